@@ -1,0 +1,1 @@
+export function buildWindow(outdir: string): Promise<void>;

@@ -1,0 +1,24 @@
+import { cpSync } from 'node:fs';
+import { build } from 'esbuild';
+
+/** Puts the page and all that it loads into one folder, where `index.html` opens as a local file. */
+export async function buildWindow(outdir) {
+  const mode = process.env.NODE_ENV === 'development' ? 'development' : 'production';
+  await build({
+    entryPoints: { app: 'ui/main.tsx' },
+    outdir,
+    bundle: true,
+    platform: 'browser',
+    format: 'iife', // browsers refuse module scripts in a local file
+    target: 'es2022',
+    jsx: 'automatic',
+    loader: { '.woff': 'file', '.woff2': 'file' },
+    define: { 'process.env.NODE_ENV': JSON.stringify(mode) },
+    // Names stay: people read the window's stack traces in the console logs.
+    minifySyntax: true,
+    minifyWhitespace: true,
+    sourcemap: 'linked',
+    logLevel: 'warning',
+  });
+  cpSync('public', outdir, { recursive: true });
+}

@@ -1,0 +1,4 @@
+import type { BuildOptions } from 'esbuild';
+
+export const hostBundleOptions: BuildOptions;
+export function bundlePrograms(files: string[], options?: BuildOptions): Promise<string[]>;

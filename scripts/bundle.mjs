@@ -1,0 +1,47 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { pageScripts } from './page-scripts.mjs';
+
+/** How our TypeScript becomes something Node runs: for the host, the tests and the benches alike. */
+export const nodeBundleOptions = {
+  bundle: true,
+  format: 'esm',
+  platform: 'node',
+  target: 'node20',
+  packages: 'external',
+  jsx: 'automatic',
+  sourcemap: 'linked',
+  loader: { '.css': 'empty' },
+  plugins: [pageScripts],
+  logLevel: 'warning',
+};
+
+/**
+ * The host as users start it. With its libraries inside, Node reads one file instead of finding
+ * hundreds. It is not minified, so that its stack traces can be read without a source map, which
+ * Node would parse at every start.
+ */
+export const hostBundleOptions = {
+  ...nodeBundleOptions,
+  packages: 'bundle',
+  external: ['better-sqlite3-multiple-ciphers', '@napi-rs/keyring'], // native code
+  sourcemap: false,
+  // The libraries written as CommonJS ask for Node's own modules with `require`.
+  banner: {
+    js: `const require = (await import('node:module')).createRequire(import.meta.url);`,
+  },
+};
+
+/**
+ * Bundles each file on its own, into a folder that goes when this process ends, and answers the
+ * bundles' paths. Shared chunks would be smaller, but they change the order in which modules
+ * load, and modules register their handlers as they load.
+ */
+export async function bundlePrograms(files, options = nodeBundleOptions) {
+  mkdirSync('.tests', { recursive: true }); // inside the checkout, where `node_modules` is found
+  const outdir = mkdtempSync(join('.tests', 'run-'));
+  process.once('exit', () => rmSync(outdir, { recursive: true, force: true }));
+  await build({ ...options, entryPoints: files, outdir, outbase: '.' });
+  return files.map((file) => join(outdir, file.replace(/\.tsx?$/, '.js')));
+}

@@ -1,0 +1,118 @@
+// Refuses imports against the layers, and modules that import each other in a circle.
+// esbuild has dropped type imports by the time it lists a file's imports, so those are free.
+import { isBuiltin } from 'node:module';
+import { build } from 'esbuild';
+import { nodeBundleOptions } from './bundle.mjs';
+import { sourceFiles } from './sources.mjs';
+
+const HOST = ['sdk/', 'shared/', 'worker/', 'orvel-isolate/', 'orvel-device/', 'orvel-webrtc/'];
+
+/** What a path may import beside its own folder. The first matching prefix counts. */
+const IMPORTS_BY_PREFIX = {
+  'sdk/': [],
+  'shared/': ['sdk/'],
+  'worker/': ['sdk/'],
+  'orvel-isolate/': ['sdk/', 'worker/'],
+  'orvel-device/': ['sdk/'],
+  'orvel-webrtc/': ['sdk/', 'shared/'],
+  'orvel-services/': ['sdk/', 'shared/'],
+  'orvel-cli/': ['sdk/', 'shared/'],
+  'orvel-package/': ['sdk/', 'shared/'],
+  'server/main.ts': [...HOST, 'server/', 'data/system/tools/'],
+  'server/': HOST,
+  'data/system/tools/': ['sdk/', 'server/'],
+  'ui/': ['sdk/', 'shared/', 'public/'],
+  'packages/': ['sdk/define/'],
+};
+
+/** Inside `sdk/`, from the ground up: a file imports from its own floor and those below. */
+const SDK_FLOORS = [
+  ['util/'],
+  ['crypto/'],
+  ['events/'],
+  ['system/'],
+  ['mentions/'],
+  ['orm/'],
+  ['identity/', 'invites/'],
+  ['context/current.ts'],
+  ['logging/', 'data/'],
+  ['key-resolution/'],
+  ['write-checks/', 'group-approval/'],
+  ['define/'],
+  ['contracts/'],
+  ['context/'],
+  ['device-links/', 'pairing/'],
+  ['package-runtime/', 'packages/'],
+  ['index.ts'],
+];
+
+/** The package author's entry stays tiny: it brings none of the tables along. */
+const DEFINE_IMPORTS = ['sdk/define/', 'sdk/util/', 'sdk/system/'];
+
+/** The window loads these, and it has none of Node's modules. */
+const PAGE_FOLDERS = ['sdk/', 'shared/', 'ui/'];
+
+const importsByFile = await readImports();
+const faults = [...layerFaults(), ...circleFaults()];
+for (const fault of faults) console.error(fault);
+if (faults.length > 0) process.exit(1);
+
+async function readImports() {
+  const files = sourceFiles(/(?<!\.test|\.d)\.tsx?$/).filter(
+    (file) => !/^(test|bench|scripts)\//.test(file),
+  );
+  const { metafile } = await build({
+    ...nodeBundleOptions,
+    stdin: { contents: files.map((file) => `import './${file}';`).join('\n'), resolveDir: '.' },
+    sourcemap: false,
+    write: false,
+    metafile: true,
+  });
+  return new Map(files.map((file) => [file, metafile.inputs[file]?.imports ?? []]));
+}
+
+function* layerFaults() {
+  for (const [file, imports] of importsByFile) {
+    for (const { path, external } of imports) {
+      const isAllowed = external ? mayImportPackage(file, path) : mayImport(file, path);
+      if (!isAllowed) yield `${file} may not import ${path}`;
+    }
+  }
+}
+
+function mayImportPackage(file, name) {
+  return !isBuiltin(name) || !isUnder(file, PAGE_FOLDERS);
+}
+
+function mayImport(file, imported) {
+  if (file.startsWith('sdk/define/')) return isUnder(imported, DEFINE_IMPORTS);
+  if (file.startsWith('sdk/') && imported.startsWith('sdk/')) {
+    return sdkFloor(imported) >= 0 && sdkFloor(imported) <= sdkFloor(file);
+  }
+  const prefix = Object.keys(IMPORTS_BY_PREFIX).find((known) => file.startsWith(known));
+  return prefix !== undefined && isUnder(imported, [prefix, ...IMPORTS_BY_PREFIX[prefix]]);
+}
+
+function sdkFloor(file) {
+  return SDK_FLOORS.findIndex((floor) => isUnder(file.slice('sdk/'.length), floor));
+}
+
+function isUnder(file, prefixes) {
+  return prefixes.some((prefix) => file.startsWith(prefix));
+}
+
+function* circleFaults() {
+  const finished = new Set();
+  function* visit(file, trail) {
+    if (finished.has(file)) return;
+    if (trail.includes(file)) {
+      yield `Import circle: ${[...trail.slice(trail.indexOf(file)), file].join(' → ')}`;
+      return;
+    }
+    for (const { path, external } of importsByFile.get(file) ?? []) {
+      if (!external) yield* visit(path, [...trail, file]);
+    }
+    finished.add(file);
+  }
+  for (const file of importsByFile.keys()) yield* visit(file, []);
+}

@@ -1,0 +1,88 @@
+// Brings a fresh machine to where the other scripts can run. Nothing is installed yet when it
+// starts, so it imports only Node's own modules.
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+const STAMP_FILE = 'node_modules/.orvel-installed';
+const BROWSERS = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+];
+
+// Each need is a Debian package and the commands of which any one meets it.
+const COMPILER = [{ debian: 'g++' }, { debian: 'make' }, { debian: 'python3' }];
+const COMPILER_CACHE = [{ debian: 'ccache' }];
+const BROWSER = process.env.ORVEL_BROWSER ? [] : [{ debian: 'chromium', commands: BROWSERS }];
+const KEYRING = [{ debian: 'gnome-keyring', commands: ['gnome-keyring-daemon'] }];
+const PRIVATE_BUS = [{ debian: 'dbus', commands: ['dbus-run-session'] }];
+
+const isForTests = process.argv.includes('--tests');
+const stamp = createHash('sha256')
+  .update(readFileSync('package-lock.json'))
+  .update(`${process.platform} ${process.arch} ${process.versions.modules}`)
+  .digest('hex');
+const isInstalled = existsSync(STAMP_FILE) && readFileSync(STAMP_FILE, 'utf8') === stamp;
+
+if (process.platform === 'linux') {
+  // A desktop may have another keyring, and without a browser the host still serves its port.
+  const desktop = [...BROWSER, ...KEYRING, ...PRIVATE_BUS];
+  provide({
+    required: [...(isInstalled ? [] : COMPILER), ...(isForTests ? desktop : [])],
+    helpful: [...(isInstalled ? [] : COMPILER_CACHE), ...(isForTests ? [] : desktop)],
+  });
+}
+if (!isInstalled) installDependencies();
+
+function provide({ required, helpful }) {
+  if (process.getuid() === 0 && hasCommand('apt-get')) {
+    const missing = missingPackages([...required, ...helpful]);
+    if (missing.length === 0) return;
+    const env = { DEBIAN_FRONTEND: 'noninteractive' };
+    run('apt-get', ['update', '-qq'], env);
+    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...missing], env);
+  }
+  const missing = missingPackages(required).join(' ');
+  if (missing) fail(`Orvel needs these system packages: ${missing} (apt-get install ${missing}).`);
+}
+
+function missingPackages(needs) {
+  return needs
+    .filter(({ debian, commands = [debian] }) => !commands.some(hasCommand))
+    .map(({ debian }) => debian);
+}
+
+function hasCommand(name) {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, name)));
+}
+
+function installDependencies() {
+  console.log('Installing dependencies. The first time, compiling SQLite takes a few minutes.');
+  // With paths relative to the checkout, every clone on this machine shares one compilation.
+  const cached = {
+    CC: 'ccache gcc',
+    CXX: 'ccache g++',
+    CCACHE_BASEDIR: process.cwd(),
+    CCACHE_NOHASHDIR: '1',
+  };
+  run('npm', ['ci', '--include=dev'], { JOBS: 'max', ...(hasCommand('ccache') ? cached : {}) });
+  writeFileSync(STAMP_FILE, stamp);
+}
+
+function run(command, args, env) {
+  const { status } = spawnSync(command, args, {
+    stdio: 'inherit',
+    env: { ...process.env, ...env },
+    shell: process.platform === 'win32', // npm is a batch file there
+  });
+  if (status !== 0) fail(`Set-up stopped: "${command} ${args.join(' ')}" failed.`);
+}
+
+function fail(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}
