@@ -1,0 +1,50 @@
+import { isPlainObject } from '../util/plain-object';
+import { toJSON, toJSONString } from '../util/serial-json';
+import { stableStringify } from '../util/stable-stringify';
+import { assertLittleRepetition } from './repetition-check';
+
+/**
+ * The text that signatures cover. Members without a value are left out and the rest sorted, so that
+ * a row still verifies after a store has reordered it and turned absent columns into null.
+ */
+export function canonicalJSONString(value: unknown): string {
+  assertLittleRepetition(value); // anybody can have us write it, by asking us to check a signature
+  return writeOrdinary(value) ?? stableStringify(toJSON(normalize(value)));
+}
+
+/** One pass for what rows are made of. Answers nothing when the value needs the long way. */
+function writeOrdinary(value: unknown): string | undefined {
+  if (typeof value === 'string' || typeof value === 'boolean') return JSON.stringify(value);
+  if (value === null || Number.isFinite(value)) return String(value);
+  if (isPlainObject(value)) return writeOrdinaryMembers(value);
+  if (Array.isArray(value)) {
+    const texts = Array.from(value, writeOrdinary);
+    return texts.includes(undefined) ? undefined : `[${texts.join(',')}]`;
+  }
+  return value instanceof Date || value instanceof Uint8Array ? toJSONString(value) : undefined;
+}
+
+function writeOrdinaryMembers(members: Record<string, unknown>): string | undefined {
+  let text = '';
+  for (const key of keysWithValue(members)) {
+    // Such a key is renamed, and then sorts to another place.
+    if (key.startsWith('$')) return undefined;
+    const member = writeOrdinary(members[key]);
+    if (member === undefined) return undefined;
+    text += `${text && ','}${JSON.stringify(key)}:${member}`;
+  }
+  return `{${text}}`;
+}
+
+function normalize(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(normalize);
+  if (!isPlainObject(value)) return value;
+  return Object.fromEntries(keysWithValue(value).map((key) => [key, normalize(value[key])]));
+}
+
+/** Without "__proto__", which serial JSON drops on the way to whoever checks the signature. */
+function keysWithValue(members: Record<string, unknown>): string[] {
+  return Object.keys(members)
+    .filter((key) => members[key] !== null && members[key] !== undefined && key !== '__proto__')
+    .sort();
+}

@@ -1,0 +1,99 @@
+import { concatBytes } from '@noble/hashes/utils.js';
+import { Decompress, gzipSync } from 'fflate';
+import { bufferToBytes } from '../util/buffer';
+import { fromJSON, toJSON, toJSONKeepingBytes } from '../util/serial-json';
+import { getNativeCodecs } from './codecs';
+import { decodeMessagePack, encodeMessagePack } from './message-pack';
+
+export interface TxEncodeOptions {
+  /** Byte arrays travel as they are, not as base64 text. */
+  binaryBytes?: boolean;
+}
+
+export interface TxDecodeOptions {
+  /** Anybody could have sent it: it must be short, and may not unpack to much more than it is. */
+  isFromStranger?: boolean;
+}
+
+const PLAIN_FLAG = 0;
+const GZIP_FLAG = 1;
+const GZIP_LEVEL = 1;
+const MAX_UNCOMPRESSED_BYTES = 8192;
+// Large payloads are mostly files that are compressed already: a sample finds that out cheaply.
+const MAX_UNSAMPLED_BYTES = 131_072;
+const SAMPLE_BYTES = 65_536;
+const WORTHWHILE_RATIO = 0.8;
+
+// Deflate unpacks to a thousand times its size, and each unpacked byte can become an object.
+const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
+const MAX_STRANGER_BYTES = 1024 * 1024;
+const MAX_STRANGER_EXPANSION = 32;
+const INFLATED_AT_ONCE = 4096;
+
+/** The byte form of boxed values and device-link messages: a flag byte, then MessagePack. */
+export function txEncode(value: unknown, options: TxEncodeOptions = {}): Uint8Array<ArrayBuffer> {
+  const converted = options.binaryBytes ? toJSONKeepingBytes(value) : toJSON(value);
+  const packed = encodeMessagePack(converted);
+  const compressed = compressIfWorthwhile(packed);
+  const body = compressed ?? packed;
+  const payload = new Uint8Array(1 + body.length);
+  payload[0] = compressed ? GZIP_FLAG : PLAIN_FLAG;
+  payload.set(body, 1);
+  return payload;
+}
+
+/** Byte arrays in the value are views of `payload` where they can be: don't reuse its memory. */
+export function txDecode<Value = unknown>(
+  payload: Uint8Array,
+  { isFromStranger }: TxDecodeOptions = {},
+): Value {
+  if (payload.length === 0) throw new Error('Empty payload');
+  const flag = payload[0];
+  if (flag !== PLAIN_FLAG && flag !== GZIP_FLAG) throw new Error(`Unknown tx flag: ${flag}`);
+  const body = payload.subarray(1);
+  const maxBytes = isFromStranger
+    ? Math.min(MAX_STRANGER_BYTES, payload.length * MAX_STRANGER_EXPANSION)
+    : MAX_UNPACKED_BYTES;
+  assertFits(body.length, maxBytes);
+  // Views of a `Buffer` are `Buffer`s, and plain byte arrays must arrive as plain ones.
+  const packed = bufferToBytes(flag === GZIP_FLAG ? decompress(body, maxBytes) : body);
+  return fromJSON(decodeMessagePack(packed));
+}
+
+function compressIfWorthwhile(bytes: Uint8Array): Uint8Array | undefined {
+  if (bytes.length <= MAX_UNCOMPRESSED_BYTES) return undefined;
+  if (bytes.length > MAX_UNSAMPLED_BYTES && !shrink(bytes.subarray(0, SAMPLE_BYTES))) {
+    return undefined;
+  }
+  return shrink(bytes);
+}
+
+function shrink(bytes: Uint8Array): Uint8Array | undefined {
+  const compressed =
+    getNativeCodecs()?.gzip(bytes, GZIP_LEVEL) ?? gzipSync(bytes, { level: GZIP_LEVEL, mtime: 0 });
+  return compressed.length < bytes.length * WORTHWHILE_RATIO ? compressed : undefined;
+}
+
+function decompress(bytes: Uint8Array, maxBytes: number): Uint8Array {
+  const native = getNativeCodecs();
+  const isGzip = bytes.length > 2 && bytes[0] === 0x1f && bytes[1] === 0x8b;
+  if (native && isGzip) return native.gunzip(bytes, maxBytes);
+
+  // The library knows no limit, so it is fed a little at a time.
+  const pieces: Uint8Array[] = [];
+  let length = 0;
+  const stream = new Decompress((piece) => {
+    length += piece.length;
+    assertFits(length, maxBytes);
+    pieces.push(piece);
+  });
+  for (let start = 0; start < bytes.length; start += INFLATED_AT_ONCE) {
+    const end = start + INFLATED_AT_ONCE;
+    stream.push(bytes.subarray(start, end), end >= bytes.length);
+  }
+  return concatBytes(...pieces);
+}
+
+function assertFits(length: number, maxBytes: number): void {
+  if (length > maxBytes) throw new Error(`Payload is larger than ${maxBytes} bytes`);
+}

@@ -1,0 +1,37 @@
+import { isPlainObject } from '../util/plain-object';
+
+// Sizes are about characters. Any value costs as much to write as a short text does.
+const VALUE_SIZE = 16;
+const MAX_REPEATED_SIZE = 4_000_000;
+const UNFINISHED = -1;
+
+/**
+ * Fails for a value that is far larger written out than it is. Serial JSON sends a shared container
+ * once, so forty lists that each hold the next twice fit into 2 KB and unfold to a trillion values.
+ */
+export function assertLittleRepetition(root: unknown): void {
+  const sizesByContainer = new Map<object, number>();
+  let repeatedSize = 0;
+
+  function sizeOf(value: unknown): number {
+    if (typeof value === 'string' || value instanceof Uint8Array) return VALUE_SIZE + value.length;
+    if (!Array.isArray(value) && !isPlainObject(value)) return VALUE_SIZE;
+    const known = sizesByContainer.get(value);
+    if (known === undefined) return measure(value);
+    if (known === UNFINISHED) throw new TypeError('Converting circular structure to JSON');
+    repeatedSize += known;
+    if (repeatedSize > MAX_REPEATED_SIZE) throw new RangeError('Value repeats too much of itself');
+    return known;
+  }
+
+  function measure(container: unknown[] | Record<string, unknown>): number {
+    sizesByContainer.set(container, UNFINISHED);
+    let size = VALUE_SIZE;
+    if (Array.isArray(container)) for (const element of container) size += sizeOf(element);
+    else for (const key of Object.keys(container)) size += key.length + sizeOf(container[key]);
+    sizesByContainer.set(container, size);
+    return size;
+  }
+
+  sizeOf(root);
+}

@@ -1,0 +1,4 @@
+export * from './lifetimes';
+export * from './replies';
+export * from './shapes';
+export * from './tokens';

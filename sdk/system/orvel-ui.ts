@@ -1,0 +1,24 @@
+import type { ReactNode } from 'react';
+
+/** Names a screen by its id, or else by a route. */
+export interface OrvelUIProps {
+  orvelUIId?: string;
+  path?: string;
+  uiCategory?: string;
+  uiSubcategory?: string;
+  uiEditMode?: string;
+  /** Handed to the screen that is found. */
+  props?: Record<string, unknown>;
+  /** Shown when none is found. */
+  children?: ReactNode;
+}
+
+/** Lets a package's screen embed another, through the finders that the window publishes. */
+export function OrvelUI(props: OrvelUIProps): ReactNode {
+  if (typeof window === 'undefined') throw new Error('OrvelUI can only be used in the browser');
+  const findScreen: (props: OrvelUIProps) => ReactNode = Reflect.get(
+    window,
+    props.orvelUIId ? 'UILoader' : 'UIRouter',
+  );
+  return findScreen(props) || props.children;
+}

@@ -1,0 +1,26 @@
+/**
+ * Turns any burst of requests into one run of `task` and at most one more after it. A request
+ * answers the runs under way, which end only once one has begun after that request.
+ */
+export function coalesce(task: () => Promise<void>): () => Promise<void> {
+  let isWanted = false;
+  let running: Promise<void> | undefined;
+
+  async function runWhileWanted(): Promise<void> {
+    try {
+      await undefined; // so that a request made by the task itself finds `running` set
+      while (isWanted) {
+        isWanted = false;
+        await task();
+      }
+    } finally {
+      running = undefined;
+    }
+  }
+
+  return () => {
+    isWanted = true;
+    running ??= runWhileWanted();
+    return running;
+  };
+}

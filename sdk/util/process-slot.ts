@@ -1,0 +1,19 @@
+export interface ProcessSlot<Value> {
+  get(): Value | undefined;
+  set(value: Value | undefined): void;
+}
+
+/**
+ * A variable that every copy of the library in one process shares; a package may bring its own
+ * copy. `key` is the whole well-known text, such as "@orvel-app/orvel-sdk/user-signing".
+ */
+export function processSlot<Value>(key: `@orvel-app/orvel-sdk/${string}`): ProcessSlot<Value> {
+  const symbol = Symbol.for(key);
+  const slots = globalThis as Record<symbol, Value | undefined>;
+  return {
+    get: () => slots[symbol],
+    set: (value) => {
+      slots[symbol] = value;
+    },
+  };
+}

@@ -1,0 +1,253 @@
+import { base64ToBytes, bytesToBase64 } from './base64';
+import { bytesToBuffer, isBuffer } from './buffer';
+
+// Other devices and existing stores hold these texts: none of them may ever change.
+const NAN = '__NAN';
+const INFINITY = '__INFINITY';
+const UNDEFINED = '__UNDEFINED';
+const REGEXP = '__REGEXP ';
+const DATE = '__DATE ';
+const ERROR = '__ERROR ';
+const BUFFER = '__BUFFER ';
+const BYTES = '__UINT8ARRAY ';
+const FUNCTION = '__FUNCTION ';
+const HTML = '__HTML ';
+const WINDOW = '__WINDOW';
+const DOLLAR = '__DOLLAR_';
+const REFERENCE = '__duplicate_ref_';
+const OBJECT_MARKER = '__this_ref';
+const LIST_MARKER = '__this_ref:';
+
+const UNDERSCORE_CODE = 0x5f;
+const DOLLAR_CODE = 0x24;
+const MAX_DANGLING_WARNINGS = 100;
+
+type Members = Record<string, unknown>;
+type Container = Members | unknown[];
+
+/** Maps dates, bytes, absent values, shared references and the like onto a plain JSON value. */
+export function toJSON(value: unknown): unknown {
+  return isObjectLike(value) ? new Writer('tagged').write(value) : value;
+}
+
+/** `toJSON` for binary encoders, which carry bytes better than base64 does. */
+export function toJSONKeepingBytes(value: unknown): unknown {
+  return isObjectLike(value) ? new Writer('raw').write(value) : value;
+}
+
+/** Rebuilds what `toJSON` converted. Nothing checks `Value`: parse outside input by a schema. */
+export function fromJSON<Value = unknown>(converted: unknown): Value {
+  const reader = new Reader();
+  const value = reader.read(converted);
+  reader.warnOfDanglingReferences();
+  return value as Value;
+}
+
+export function toJSONString(value: unknown): string {
+  return JSON.stringify(toJSON(value));
+}
+
+export function fromJSONString<Value = unknown>(text: string): Value {
+  return fromJSON(JSON.parse(text));
+}
+
+export function isObject(value: unknown): value is Record<string, unknown> {
+  return isObjectLike(value) && !Array.isArray(value) && !(value instanceof Date);
+}
+
+function isObjectLike(value: unknown): value is Members {
+  return typeof value === 'object' && value !== null;
+}
+
+interface FirstOccurrence {
+  readonly number: number;
+  readonly copy: Container;
+  reference: string | undefined;
+}
+
+class Writer {
+  readonly #bytes: 'tagged' | 'raw';
+  readonly #occurrencesByContainer = new Map<object, FirstOccurrence>();
+
+  constructor(bytes: 'tagged' | 'raw') {
+    this.#bytes = bytes;
+  }
+
+  write(value: unknown): unknown {
+    if (typeof value === 'string') return value;
+    if (isObjectLike(value)) return this.#writeObjectLike(value);
+    if (value === undefined) return UNDEFINED;
+    if (value === Infinity) return INFINITY;
+    if (Number.isNaN(value)) return NAN;
+    if (typeof value === 'function' && typeof window !== 'undefined') return FUNCTION + value;
+    return value;
+  }
+
+  #writeObjectLike(value: Members): unknown {
+    if (!Array.isArray(value) && Object.getPrototypeOf(value) !== Object.prototype) {
+      const special = this.#writeSpecial(value);
+      if (special !== undefined) return special;
+    }
+    const first = this.#occurrencesByContainer.get(value);
+    if (first) return first.reference ?? mark(first);
+    return Array.isArray(value) ? this.#writeList(value) : this.#writeMembers(value);
+  }
+
+  #writeSpecial(value: object): string | Uint8Array | undefined {
+    if (value instanceof Date) return DATE + value.toISOString();
+    if (value instanceof Uint8Array) {
+      if (this.#bytes === 'raw') return value;
+      return (isBuffer(value) ? BUFFER : BYTES) + bytesToBase64(value);
+    }
+    if (value instanceof RegExp) return `${REGEXP}/${value.source}/${value.flags}`;
+    if (value instanceof Error) return ERROR + (value.stack ?? String(value));
+    if (typeof Element !== 'undefined' && value instanceof Element) return HTML + value.outerHTML;
+    if (typeof window !== 'undefined' && value === window) return WINDOW;
+    return undefined;
+  }
+
+  #writeList(list: unknown[]): unknown[] {
+    const copy: unknown[] = [];
+    this.#register(list, copy);
+    for (const element of list) copy.push(this.write(element));
+    return copy;
+  }
+
+  #writeMembers(members: Members): Members {
+    const copy: Members = {};
+    this.#register(members, copy);
+    for (const key of Object.keys(members)) {
+      // Every reader drops this member, and assigning it would replace the copy's prototype.
+      if (key === '__proto__') continue;
+      const writtenKey = key.charCodeAt(0) === DOLLAR_CODE ? DOLLAR + key.slice(1) : key;
+      copy[writtenKey] = this.write(members[key]);
+    }
+    return copy;
+  }
+
+  #register(container: object, copy: Container): void {
+    const number = this.#occurrencesByContainer.size + 1;
+    this.#occurrencesByContainer.set(container, { number, copy, reference: undefined });
+  }
+}
+
+function mark(first: FirstOccurrence): string {
+  const { copy, number } = first;
+  first.reference = `${REFERENCE}${Array.isArray(copy) ? 'ary' : 'obj'}_${number}`;
+  if (Array.isArray(copy)) copy.unshift(LIST_MARKER + first.reference);
+  else copy[OBJECT_MARKER] = first.reference;
+  return first.reference;
+}
+
+const warnedReferences = new Set<string>();
+
+class Reader {
+  // Made on first use: most values share nothing.
+  #targetsByReference: Map<string, { container: Container; isDefined: boolean }> | undefined;
+
+  read(value: unknown): unknown {
+    if (typeof value === 'string') return isTagged(value) ? this.#readTagged(value) : value;
+    if (!isObjectLike(value)) return value;
+    if (Array.isArray(value)) return this.#readList(value);
+    return isAlreadyDecoded(value) ? value : this.#readMembers(value);
+  }
+
+  warnOfDanglingReferences(): void {
+    if (!this.#targetsByReference) return;
+    for (const [reference, { isDefined }] of this.#targetsByReference) {
+      if (isDefined || warnedReferences.has(reference)) continue;
+      if (warnedReferences.size >= MAX_DANGLING_WARNINGS) return;
+      warnedReferences.add(reference);
+      console.warn(
+        `[serial-json] shared-reference marker ${reference} has no target in the decoded value, so it decodes empty`,
+      );
+    }
+  }
+
+  #readTagged(text: string): unknown {
+    if (text.startsWith(DATE)) return new Date(text.slice(DATE.length));
+    if (text === UNDEFINED) return undefined;
+    if (text === NAN) return NaN;
+    if (text === INFINITY) return Infinity;
+    if (text.startsWith(BYTES)) return base64ToBytes(text.slice(BYTES.length));
+    if (text.startsWith(BUFFER)) return bytesToBuffer(base64ToBytes(text.slice(BUFFER.length)));
+    if (text.startsWith(REGEXP)) return readRegExp(text);
+    if (text.startsWith(ERROR)) {
+      return Object.assign(new Error(), { stack: text.slice(ERROR.length) });
+    }
+    if (text.startsWith(REFERENCE)) {
+      return this.#target(text, text.includes('_obj_') ? {} : []).container;
+    }
+    return text;
+  }
+
+  #readList(list: unknown[]): unknown[] {
+    const [head] = list;
+    const isMarked = typeof head === 'string' && head.startsWith(LIST_MARKER);
+    const result = isMarked ? this.#define<unknown[]>(head.split(':')[1]!, []) : [];
+    const shift = isMarked ? 1 : 0;
+    for (let index = shift; index < list.length; index++) {
+      result[index - shift] = this.read(list[index]);
+    }
+    return result;
+  }
+
+  #readMembers(members: Members): Members {
+    const marker = members[OBJECT_MARKER];
+    const result: Members =
+      marker && !isObjectLike(marker) ? this.#define<Members>(String(marker), {}) : {};
+    for (const key of Object.keys(members)) {
+      if (!isTagged(key)) result[key] = this.read(members[key]);
+      else if (key === '__proto__' || (marker && key === OBJECT_MARKER)) continue;
+      else result[readKey(key)] = this.read(members[key]);
+    }
+    return result;
+  }
+
+  /** The container to fill: a reference may have come first, and holds it already. */
+  #define<Kind extends Container>(reference: string, empty: Kind): Kind {
+    const target = this.#target(reference, empty);
+    if (!isSameKind(target.container, empty)) return empty;
+    target.isDefined = true;
+    return target.container;
+  }
+
+  #target(reference: string, empty: Container) {
+    this.#targetsByReference ??= new Map();
+    let target = this.#targetsByReference.get(reference);
+    if (!target) {
+      target = { container: empty, isDefined: false };
+      this.#targetsByReference.set(reference, target);
+    }
+    return target;
+  }
+}
+
+function isTagged(text: string): boolean {
+  return text.charCodeAt(0) === UNDERSCORE_CODE && text.charCodeAt(1) === UNDERSCORE_CODE;
+}
+
+function isAlreadyDecoded(value: object): boolean {
+  return (
+    Object.getPrototypeOf(value) !== Object.prototype &&
+    (value instanceof Uint8Array ||
+      value instanceof Date ||
+      value instanceof RegExp ||
+      value instanceof Error)
+  );
+}
+
+function readRegExp(text: string): RegExp {
+  const [line = ''] = text.split(REGEXP)[1]!.split(/[\n\r\u2028\u2029]/, 1);
+  const first = line.indexOf('/');
+  const last = line.lastIndexOf('/');
+  return first === last ? /(?:)/ : new RegExp(line.slice(first + 1, last), line.slice(last + 1));
+}
+
+function readKey(key: string): string {
+  return key.startsWith(DOLLAR) ? `$${key.slice(DOLLAR.length)}` : key;
+}
+
+function isSameKind<Kind extends Container>(container: Container, other: Kind): container is Kind {
+  return Array.isArray(container) === Array.isArray(other);
+}

@@ -1,0 +1,22 @@
+/** Keeps a timer from holding the host process alive. A page's timers are numbers, and never do. */
+export function unrefTimer<Timer extends number | { unref?(): unknown }>(timer: Timer): Timer {
+  if (typeof timer !== 'number') timer.unref?.();
+  return timer;
+}
+
+/** Fails with `message` unless `work` settles in time. The work itself goes on. */
+export async function withTimeout<Result>(
+  work: PromiseLike<Result>,
+  timeoutMs: number,
+  message: string,
+): Promise<Result> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const timeout = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(message)), timeoutMs);
+  });
+  try {
+    return await Promise.race([work, timeout]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
