@@ -1,0 +1,87 @@
+import type { KeySet } from '../crypto/keys';
+import { cutDisplayName, type User, Users } from '../data/users';
+import { signUserObject, verifyUserSignature } from '../data/users-signing';
+import { evaluatePresentedKey } from '../key-resolution/presented-key';
+import { clearRotatedAwayNotice, detectIdentityRotatedAway } from '../key-resolution/rotated-away';
+import { deepEqual } from '../util/deep-equal';
+import type { DataContext } from './data-context';
+import type { UserContext } from './user-context';
+
+/** Signs the user's own profile with this device's keys, unless it has moved on to another key. */
+export async function signOwnProfile(
+  userContext: UserContext,
+  userId: string,
+  keys: KeySet,
+  known?: User,
+): Promise<void> {
+  const dataContext = userContext.userDataContext;
+  const { secretKey, publicKey, publicBoxKey } = keys;
+  // Not through the cache: an outdated row would be signed over a newer one from another device.
+  const stored = await Users(dataContext).get(userId);
+  const profile = known ?? stored ?? emptyProfile(userId);
+
+  const holdsOtherKey = profile.publicKey !== '' && profile.publicKey !== publicKey;
+  if (holdsOtherKey) {
+    const { accepted, state } = await evaluatePresentedKey({
+      dataContext,
+      userId,
+      presentedKey: publicKey,
+      presentedBoxKey: publicBoxKey,
+      adopt: false,
+    });
+    if (!accepted) {
+      console.warn(
+        `The profile row for ${userId} holds a key this device does not (${state}); leaving it alone`,
+      );
+      return;
+    }
+  }
+  const settled = { userId, deviceKey: publicKey, anchorsConfirmed: holdsOtherKey };
+  await clearRotatedAwayNotice(settled, userContext);
+
+  const { signature: _earlier, ...fields } = profile;
+  const name = cutDisplayName(profile.name);
+  const signed = signUserObject({ ...fields, name, publicKey, publicBoxKey }, secretKey);
+  verifyUserSignature(signed);
+  // Signing again gives the same row; saving it would send a change everywhere at each start.
+  if (!deepEqual(signed, stored)) await Users(dataContext).save(signed, { weakInsert: true });
+}
+
+export async function copyOwnProfileTo(groupContext: DataContext): Promise<void> {
+  const { userContext, dataContextId } = groupContext;
+  const own = await Users(userContext.userDataContext).get(userContext.userId);
+  if (!own) return;
+  const inGroup = await Users(groupContext).get(own.userId);
+  if (deepEqual(own, inGroup)) return;
+  const isUnderOtherKey = inGroup && inGroup.publicKey !== own.publicKey;
+  if (isUnderOtherKey && !(await mayReplace(groupContext, inGroup, own))) return;
+  try {
+    await Users(groupContext).save(own);
+  } catch (error) {
+    console.error(`Error syncing my user row to group ${dataContextId}:`, error);
+  }
+}
+
+/** One of the two keys is outdated, and only the anchors can say which. */
+async function mayReplace(groupContext: DataContext, inGroup: User, own: User): Promise<boolean> {
+  const { userContext, dataContextId } = groupContext;
+  if (await detectIdentityRotatedAway(own, inGroup, userContext)) return false;
+  const { accepted } = await evaluatePresentedKey({
+    dataContext: userContext.userDataContext,
+    userId: own.userId,
+    presentedKey: own.publicKey,
+    presentedBoxKey: own.publicBoxKey,
+    record: inGroup,
+  });
+  if (!accepted) {
+    console.warn(
+      `Group ${dataContextId} holds my profile under another key; leaving it alone until anchors confirm`,
+    );
+  }
+  return accepted;
+}
+
+function emptyProfile(userId: string): User {
+  console.warn('My user object was not in db, creating now');
+  return { userId, name: '', publicKey: '', publicBoxKey: '' };
+}

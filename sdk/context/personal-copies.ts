@@ -1,0 +1,45 @@
+import { getGroupAuthority } from '../data/authority';
+import { personalCopyOfGroupRow } from '../data/group-life';
+import { Groups } from '../data/groups';
+import { type User, Users } from '../data/users';
+import { deepEqual } from '../util/deep-equal';
+import type { CrossStoreChange } from './cross-store-changes';
+import type { DataContext } from './data-context';
+
+/** Brings the personal copy of a group's row up to the row that the group's authority accepts. */
+export async function refreshPersonalGroupRow({
+  userContext,
+  groupId,
+}: DataContext): Promise<void> {
+  if (!groupId) {
+    console.error('Group data context is missing group id. Something went wrong');
+    return;
+  }
+  try {
+    const { group } = await getGroupAuthority(userContext, groupId);
+    if (!group) return;
+    const personalCopies = Groups(userContext.userDataContext);
+    const stored = await personalCopies.get(groupId);
+    const refreshed = personalCopyOfGroupRow(group, stored);
+    // Without `restoreIfDeleted`: a group that was deleted meanwhile must stay so.
+    if (!deepEqual(refreshed, stored)) await personalCopies.save({ ...refreshed });
+  } catch (error) {
+    console.error(`Error refreshing the personal copy of group ${groupId}:`, error);
+  }
+}
+
+/** Passes a profile that changed in a group on to the personal store, if that knows the user. */
+export async function refreshPersonalUserRow(change: CrossStoreChange<User>): Promise<void> {
+  const { userContext, dataContextId } = change;
+  const user = change.data.dataObject;
+  if (dataContextId === userContext.userId || user.userId === userContext.userId) return;
+  try {
+    const personalUsers = Users(userContext.userDataContext);
+    const stored = await personalUsers.get(user.userId);
+    // Approving a contact's join leaves a placeholder in the group, which is no news of them.
+    const isPlaceholder = stored?.signature && !user.signature;
+    if (stored && !isPlaceholder && !deepEqual(stored, user)) await personalUsers.save({ ...user });
+  } catch (error) {
+    console.error(`Error saving user ${user.userId} to personal db:`, error);
+  }
+}

@@ -1,0 +1,40 @@
+import { isClient, rpcServerCalls } from '../events/rpc';
+import { checkRemoteTableSaveOptions, isRemotelyCallable } from '../orm/remote-table-methods';
+import type { Table } from '../orm/table';
+import type { TableContainer } from '../orm/table-container';
+import { getUserContext } from './current';
+
+/** Where every table call of a window ends. */
+async function tableMethodCall(
+  dataContextId: string,
+  tableName: string,
+  methodName: string,
+  ...args: unknown[]
+): Promise<unknown> {
+  if (!tableName) throw new Error('tableName is required for tableMethodCall');
+  if (!dataContextId) {
+    console.warn(
+      'dataContextId not provided to tableMethodCall - defaulting to user context.  This is discouraged. If userDataContext was intended then pass it in explicitly.',
+    );
+  }
+  const { tableContainer } = (await getUserContext()).getDataContext(dataContextId);
+  const table = await findTable(tableContainer, tableName);
+  const method = typeof methodName === 'string' ? Reflect.get(table, methodName) : undefined;
+  if (typeof method !== 'function' || !isRemotelyCallable(methodName, method)) {
+    throw new Error(`Method ${methodName} not found on table ${tableName}`);
+  }
+  checkRemoteTableSaveOptions(methodName, args);
+  return method.apply(table, args);
+}
+
+async function findTable(container: TableContainer, tableName: string): Promise<Table> {
+  try {
+    return container.getTableByName(tableName);
+  } catch (error) {
+    const fallback = await container.getFallbackTable(tableName);
+    if (!fallback) throw error;
+    return fallback;
+  }
+}
+
+if (!isClient) rpcServerCalls.tableMethodCall = tableMethodCall;

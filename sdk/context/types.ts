@@ -1,0 +1,42 @@
+import type { ContractRegistry } from '../contracts/registry';
+import type {
+  ContractEndpointRequest,
+  ContractProviderEndpoint,
+  GetVariable,
+} from '../contracts/types';
+import type { DataContext } from './data-context';
+
+export interface LoadPackagesOptions {
+  /** Waited for first. Its failure is ignored. */
+  after?: Promise<unknown>;
+  force?: boolean;
+}
+
+export interface EndpointResolutionOptions {
+  /** Takes precedence over the request's. */
+  providerPackageId?: string;
+  /** Never route to the isolated runtime. */
+  resolverOnly?: boolean;
+  resolveVariable?: GetVariable;
+}
+
+/** What the floors below the package loader need of it. */
+export interface IPackageLoader {
+  loadAllPackages(options?: LoadPackagesOptions): Promise<void>;
+  readonly contractRegistry: ContractRegistry;
+  /** The first load of packages has settled, and the tool catalog is ready. */
+  readonly catalogReady: Promise<void>;
+  getActiveContractProviderPackageId(contractId: string, version: number): string | undefined;
+  /** Settles once the package is loaded or cannot be. */
+  loadOnDemand?(packageId: string): Promise<void>;
+  resolveContractEndpoint?(
+    request: ContractEndpointRequest,
+    options?: EndpointResolutionOptions,
+  ): Promise<ContractProviderEndpoint>;
+  resolveIsolatedEndpoint?(
+    request: ContractEndpointRequest,
+  ): ContractProviderEndpoint | undefined | Promise<ContractProviderEndpoint | undefined>;
+  dispose(): Promise<void>;
+}
+
+export type PackageLoaderFactory = (dataContext: DataContext) => IPackageLoader;

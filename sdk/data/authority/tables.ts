@@ -1,0 +1,32 @@
+import type { DataContext } from '../../context/data-context';
+import type { Table } from '../../orm/table';
+import type { GroupMember, GroupMembersTable } from '../group-members';
+import type { Group, GroupsTable } from '../groups';
+import { type User, Users } from '../users';
+
+export const groupsTableName = 'Groups';
+export const groupMembersTableName = 'GroupMembers';
+
+export interface AuthorityTables {
+  pinnedGroups: Table<Group>;
+  personalUsers: Table<User>;
+  groups: GroupsTable;
+  members: GroupMembersTable;
+  users: Table<User>;
+}
+
+/**
+ * The tables that a group's authority is read from. Groups and GroupMembers are found by name,
+ * because their classes stand on the authority.
+ */
+export function authorityTables(groupContext: DataContext): AuthorityTables {
+  const personalContext = groupContext.userContext.userDataContext;
+  const { tableContainer } = groupContext;
+  return {
+    pinnedGroups: personalContext.tableContainer.getTable<Group>(groupsTableName),
+    personalUsers: Users(personalContext),
+    groups: tableContainer.getTable<Group, GroupsTable>(groupsTableName),
+    members: tableContainer.getTable<GroupMember, GroupMembersTable>(groupMembersTableName),
+    users: Users(groupContext),
+  };
+}

@@ -1,0 +1,39 @@
+import type { GroupMemberRole } from '../../system/levels';
+import type { GroupMember } from '../group-members';
+import type { Group } from '../groups';
+import type { User } from '../users';
+
+/** Who counts in a group, as read from its signed rows at one moment. It never changes afterwards. */
+export interface GroupAuthority {
+  readonly groupId: string;
+  /** Absent when the personal store has no copy of the group's row. */
+  readonly founderUserId?: string;
+  /** The role of everyone who is not in `roles`. */
+  readonly publicRole: GroupMemberRole;
+  /** By user id, in admission order, the founder first. A blocked user has `None`. */
+  readonly roles: ReadonlyMap<string, GroupMemberRole>;
+  /** The key each counted user signs with, by user id, in admission order. */
+  readonly keys: ReadonlyMap<string, string>;
+  /** `keys` read backwards. Of several users with one key, the first admitted has it. */
+  readonly userIdsByKey: ReadonlyMap<string, string>;
+  /** The group store's row, when it is accepted. */
+  readonly group?: Group;
+  /** The self-signed profiles, by user id. */
+  readonly users: ReadonlyMap<string, User>;
+}
+
+export interface GroupAuthorityInput {
+  groupId: string;
+  /** The personal copy of the group's row: the one row that is trusted without question. */
+  pinnedGroup?: Group;
+  /** The group store's row. */
+  group?: Group;
+  members: readonly GroupMember[];
+  /** The personal store's rows first, then the group store's. */
+  users: readonly User[];
+}
+
+export interface GroupSigner {
+  signer: string;
+  signerRole: GroupMemberRole;
+}

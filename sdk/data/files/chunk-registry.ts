@@ -1,0 +1,39 @@
+import { processState } from '../../util/process-state';
+import type { ChunkStore } from './chunk-store';
+
+/** Fetches a chunk from other devices and stores it. Answers nothing when none of them has it. */
+export type ChunkDownloader = (hash: string) => Promise<Uint8Array | undefined>;
+
+interface ChunkRegistry {
+  store?: ChunkStore;
+  downloader?: ChunkDownloader;
+  waiters: ((store: ChunkStore) => void)[];
+}
+
+const registry = processState<ChunkRegistry>('@orvel-app/orvel-sdk/chunk-registry', () => ({
+  waiters: [],
+}));
+
+export function setChunkStore(store: ChunkStore): void {
+  registry.store = store;
+  for (const resolve of registry.waiters.splice(0)) resolve(store);
+}
+
+/** Waits for the boot, however long that takes. */
+export async function getChunkStore(): Promise<ChunkStore> {
+  return registry.store ?? new Promise((resolve) => registry.waiters.push(resolve));
+}
+
+export function setChunkDownloader(downloader: ChunkDownloader): void {
+  registry.downloader = downloader;
+}
+
+export async function downloadChunk(hash: string): Promise<Uint8Array | undefined> {
+  return registry.downloader?.(hash);
+}
+
+export function resetChunkStore(): void {
+  registry.store = undefined;
+  registry.downloader = undefined;
+  registry.waiters = [];
+}

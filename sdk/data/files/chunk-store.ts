@@ -1,0 +1,41 @@
+export const CHUNK_LIST_PAGE = 1000;
+
+export interface ChunkEntry {
+  hash: string;
+  size: number;
+  storedAt: number;
+}
+
+export interface ChunkTotals {
+  count: number;
+  bytes: number;
+}
+
+export interface ChunkListOptions {
+  after?: string;
+  limit?: number;
+}
+
+/** The contents of all files on this device, each chunk once, under the hash of its bytes. */
+export interface ChunkStore {
+  has(hash: string): Promise<boolean>;
+  get(hash: string): Promise<Uint8Array | undefined>;
+  /** Stores a copy, or keeps the bytes it has; either way the chunk counts as stored now. */
+  put(hash: string, bytes: Uint8Array): Promise<void>;
+  /** Deletes those of the chunks that were stored before the time, and answers how many. */
+  delete(hashes: readonly string[], storedBefore: number): Promise<number>;
+  /** For a caller that cannot let anything happen between its decision and the delete. */
+  deleteSync(hashes: readonly string[], storedBefore: number): ChunkTotals;
+  /** In hash order. */
+  list(options?: ChunkListOptions): Promise<ChunkEntry[]>;
+  stats(): Promise<ChunkTotals>;
+}
+
+/** Older rows list any text as a hash, peers send such rows, and a store may make a path of one. */
+export function isStorableHash(hash: string): boolean {
+  return /^[\w-]+$/.test(hash);
+}
+
+export function assertStorableHash(hash: string): void {
+  if (!isStorableHash(hash)) throw new Error(`Not a chunk hash: ${hash}`);
+}

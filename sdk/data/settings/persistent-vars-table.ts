@@ -1,0 +1,136 @@
+import { z } from 'zod';
+import type { DataContext } from '../../context/data-context';
+import { isRemoteClient, rpcServerCalls } from '../../events/rpc';
+import { zodPeerId } from '../../orm/field-schemas';
+import { escapeFilterText } from '../../orm/filter-operands';
+import { ProxyClientTableMethodCalls } from '../../orm/remote-table-methods';
+import { Table } from '../../orm/table';
+import type { SaveOptions, UniqueConflictResolution } from '../../orm/types';
+import { deterministicPvarId, isDeterministicPvarId } from '../../util/ids';
+import { toJSONString } from '../../util/serial-json';
+import { defineSystemTable } from '../system-table';
+import { PERSISTENT_VAR_SCOPES } from './names';
+
+export const persistentVarSchema = z.object({
+  persistentVarId: zodPeerId,
+  name: z.string(),
+  scope: z.enum(PERSISTENT_VAR_SCOPES),
+  value: z
+    .object({ value: z.unknown() })
+    .describe('The value of the persistent variable encoded as JSON'),
+  description: z.string().optional(),
+  userCreated: z.boolean().optional(),
+  isSecret: z.boolean().optional(),
+  modifiedAt: z.number().optional(),
+});
+export type PersistentVarRow = z.infer<typeof persistentVarSchema>;
+
+// A variable's id follows from its name, so one that is set again brings its deleted row back.
+const DEFAULT_SAVE_OPTIONS: SaveOptions = { saveAsSnapshot: true, restoreIfDeleted: true };
+
+export class PersistentVarsTable extends Table<PersistentVarRow> {
+  override async save(row: PersistentVarRow, options?: SaveOptions): Promise<PersistentVarRow> {
+    const persistentVarId = row.persistentVarId || deterministicPvarId(row.name);
+    const value = await this.#valueToStore({ ...row, persistentVarId });
+    return super.save(
+      { ...row, persistentVarId, value, modifiedAt: Date.now() },
+      { ...DEFAULT_SAVE_OPTIONS, ...options },
+    );
+  }
+
+  override insert(row: PersistentVarRow): Promise<PersistentVarRow> {
+    return this.save(row);
+  }
+
+  override update(row: PersistentVarRow): Promise<PersistentVarRow> {
+    return this.save(row);
+  }
+
+  /** Stores a secret that the caller has encrypted itself, as after a key rotation. */
+  @ProxyClientTableMethodCalls()
+  async replaceEncryptedValue(row: PersistentVarRow, stored: unknown): Promise<PersistentVarRow> {
+    if (!row.isSecret) throw new Error(`Persistent variable ${row.name} is not a secret`);
+    return super.save(
+      { ...row, value: { value: stored }, modifiedAt: Date.now() },
+      { saveAsSnapshot: true },
+    );
+  }
+
+  /** Moves a row, as it is, to the id that its name gives. A row that is already there wins. */
+  @ProxyClientTableMethodCalls()
+  async migrateLegacyId(row: PersistentVarRow): Promise<PersistentVarRow> {
+    if (isDeterministicPvarId(row.persistentVarId)) return row;
+    const persistentVarId = deterministicPvarId(row.name);
+    const existing = await this.get(persistentVarId);
+    if (!existing)
+      return this.replaceRecord(row, { ...row, persistentVarId }, DEFAULT_SAVE_OPTIONS);
+    await this.delete(row);
+    return existing;
+  }
+
+  /** The derived id survives, with the newer content. Every device comes to the same answer. */
+  override resolveUniqueConflict(
+    first: PersistentVarRow,
+    second: PersistentVarRow,
+  ): UniqueConflictResolution<PersistentVarRow> | undefined {
+    if (first.name !== second.name || first.persistentVarId === second.persistentVarId) return;
+    const [keeper, loser] = isKeptOver(first, second) ? [first, second] : [second, first];
+    const newer = (loser.modifiedAt ?? 0) > (keeper.modifiedAt ?? 0) ? loser : keeper;
+    const { modifiedAt, ...content } = newer;
+    const winner = { ...content, persistentVarId: keeper.persistentVarId };
+    return {
+      winner: modifiedAt ? { ...winner, modifiedAt } : winner,
+      loserId: loser.persistentVarId,
+    };
+  }
+
+  async getPersistentVarValue(name: string): Promise<unknown> {
+    const rows = await this.list({ name: escapeFilterText(name) });
+    if (rows.length > 1) {
+      console.warn(`Multiple persistent variables found with name "${name}". Using the last one.`);
+    }
+    return rows.at(-1)?.value.value;
+  }
+
+  async #valueToStore(row: PersistentVarRow): Promise<PersistentVarRow['value']> {
+    const plain = row.value?.value;
+    if (!row.isSecret || plain === undefined || isRemoteClient()) return row.value;
+    const stored = await this.get(row.persistentVarId);
+    const isAlreadyEncrypted = stored?.isSecret && stored.value.value === plain;
+    if (isAlreadyEncrypted) return row.value;
+    const encrypted = await rpcServerCalls.encryptData(secretToText(plain), this.groupId);
+    if (typeof encrypted !== 'string') {
+      throw new Error(`Persistent variable ${row.name} could not be encrypted`);
+    }
+    return { value: encrypted };
+  }
+}
+
+export const PersistentVars = defineSystemTable({
+  name: 'PersistentVars',
+  description: 'table to persist variables across sessions and devices',
+  primaryKeyName: 'persistentVarId',
+  iconClassName: 'bi bi-braces',
+  indexes: [{ fields: ['name'], unique: true }],
+  schema: persistentVarSchema,
+  tableClass: PersistentVarsTable,
+});
+
+export async function getPersistentVar(
+  name: string,
+  dataContext?: DataContext,
+): Promise<PersistentVarRow | undefined> {
+  const rows = await PersistentVars(dataContext).list({ name: escapeFilterText(name) });
+  return rows.find(({ scope }) => scope === 'device') ?? rows[0];
+}
+
+function isKeptOver({ persistentVarId: id }: PersistentVarRow, other: PersistentVarRow): boolean {
+  const isDerived = isDeterministicPvarId(id);
+  if (isDerived !== isDeterministicPvarId(other.persistentVarId)) return isDerived;
+  return id < other.persistentVarId;
+}
+
+function secretToText(value: unknown): string {
+  if (!value) return '';
+  return typeof value === 'string' ? value : toJSONString(value);
+}

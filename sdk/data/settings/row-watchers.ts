@@ -1,0 +1,46 @@
+import type { DataContext } from '../../context/data-context';
+import type { UserContext } from '../../context/user-context';
+import type { DataChangedEvent } from '../../orm/types';
+import { type PersistentVarRow, PersistentVars } from './persistent-vars-table';
+
+export type RowWatcher = (event: DataChangedEvent<PersistentVarRow>) => void;
+type WatchersByPlace = Map<string, Set<RowWatcher>>;
+
+const watchersByUserContext = new WeakMap<UserContext, WatchersByPlace>();
+
+/**
+ * Reports changes of the row with this stored name until the answered function is called. All
+ * variables share one subscription: with one each, every event would be tested hundreds of times.
+ */
+export function watchVariableRow(
+  store: DataContext,
+  name: string,
+  watcher: RowWatcher,
+): () => void {
+  const watchersByPlace = watchersOf(store.userContext);
+  const place = placeOf(store.dataContextId, name);
+  const watchers = watchersByPlace.get(place) ?? new Set();
+  watchersByPlace.set(place, watchers.add(watcher));
+  return () => {
+    if (watchers.delete(watcher) && watchers.size === 0) watchersByPlace.delete(place);
+  };
+}
+
+function watchersOf(userContext: UserContext): WatchersByPlace {
+  const known = watchersByUserContext.get(userContext);
+  if (known) return known;
+  const watchersByPlace: WatchersByPlace = new Map();
+  watchersByUserContext.set(userContext, watchersByPlace);
+  userContext.subscribeToDataChangedAcrossAllGroups<PersistentVarRow>(
+    PersistentVars.metaData.name,
+    ({ dataContextId, data }) => {
+      const watchers = watchersByPlace.get(placeOf(dataContextId, data.dataObject.name));
+      for (const watcher of [...(watchers ?? [])]) watcher(data);
+    },
+  );
+  return watchersByPlace;
+}
+
+function placeOf(dataContextId: string, name: string): string {
+  return `${dataContextId}:${name}`;
+}

@@ -1,0 +1,15 @@
+import type { PersistentVar } from './persistent-var';
+
+/** Changes a variable once it has loaded, and fails if the new value could not be stored. */
+export async function updateVariable<Value>(
+  variable: PersistentVar<Value>,
+  change: (value: Value) => Value,
+): Promise<void> {
+  // A failure here is that of an earlier write, whose own caller has been told.
+  await variable.loadingPromise.catch(() => {});
+  const value = change(variable());
+  // After a failed write the variable still holds the value, and setting it again is no change.
+  if (variable() === value) variable.notifySubscribers();
+  else variable(value);
+  await variable.loadingPromise;
+}

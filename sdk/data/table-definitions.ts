@@ -1,0 +1,15 @@
+import { getTableContainer } from '../context/current';
+import type { DataContext } from '../context/data-context';
+import type { Table } from '../orm/table';
+import {
+  type TableDefinitionRecord,
+  tableDefinitionRecordSchema,
+  tableDefinitionsMetaData,
+} from '../orm/table-definitions';
+
+export function TableDefinitions(dataContext?: DataContext): Table<TableDefinitionRecord> {
+  return getTableContainer(dataContext).getTable<TableDefinitionRecord>(
+    tableDefinitionsMetaData,
+    tableDefinitionRecordSchema,
+  );
+}

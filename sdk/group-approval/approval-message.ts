@@ -1,0 +1,26 @@
+import { z } from 'zod';
+import { deviceInfoSchema } from '../data/device-records';
+import { groupMemberSchema } from '../data/group-members';
+import { groupSchema } from '../data/groups';
+import { userSchema } from '../data/users';
+import { dataBoxSchema, inviteIdentitySchema, inviteNonceSchema } from '../invites/shapes';
+import { zodPeerId } from '../orm/field-schemas';
+
+export const MAX_SEED_ENTRIES = 20;
+
+/** Admits a joiner: enough rows to judge what the group sends next, and the group's secret key. */
+export const groupApprovalSchema = z.strictObject({
+  kind: z.literal('group-approval'),
+  inviteNonce: inviteNonceSchema.optional(),
+  group: groupSchema,
+  membership: groupMemberSchema,
+  seed: z.strictObject({
+    groupMembers: z.array(groupMemberSchema).max(MAX_SEED_ENTRIES),
+    users: z.array(userSchema).max(MAX_SEED_ENTRIES),
+    devices: z.array(deviceInfoSchema).max(MAX_SEED_ENTRIES),
+  }),
+  approver: inviteIdentitySchema,
+  approverDeviceId: zodPeerId,
+  boxedSecret: dataBoxSchema,
+});
+export type GroupApproval = z.infer<typeof groupApprovalSchema>;

@@ -1,0 +1,57 @@
+import type { DataContext } from '../context/data-context';
+import { type GroupAuthority, getGroupAuthority, groupSigner } from '../data/authority';
+import { type GroupMember, GroupMembers } from '../data/group-members';
+import { type User, Users } from '../data/users';
+import { GroupMemberRole } from '../system/levels';
+import { MAX_SEED_ENTRIES } from './approval-message';
+
+/**
+ * The rows by which a joiner can count the approver before anything has synchronised. A large
+ * group has more than a message holds, so those that lead to the approver come first.
+ */
+export async function authoritySeed(
+  groupContext: DataContext,
+): Promise<{ groupMembers: GroupMember[]; users: User[] }> {
+  const { userContext, dataContextId: groupId } = groupContext;
+  const authority = await getGroupAuthority(userContext, groupId);
+  const candidates = await GroupMembers(groupContext).list({
+    groupId,
+    deleted: { $ne: true },
+    role: { $gte: GroupMemberRole.Admin },
+  });
+  const adminsByUserId = new Map(
+    candidates
+      .filter(({ userId, role }) => authority.roles.get(userId) === role)
+      .map((member) => [member.userId, member]),
+  );
+  const userIds = new Set([
+    ...chainOfGrants(userContext.userId, adminsByUserId, authority),
+    ...adminsByUserId.keys(),
+    ...authority.keys.keys(),
+  ]);
+  const firstOf = <Entry>(byUserId: ReadonlyMap<string, Entry>) =>
+    [...userIds].flatMap((userId) => byUserId.get(userId) ?? []).slice(0, MAX_SEED_ENTRIES);
+  return { groupMembers: firstOf(adminsByUserId), users: firstOf(authority.users) };
+}
+
+/** Makes a user known to the group's store and to our own. What either knows already is kept. */
+export async function introduceUser(groupContext: DataContext, user: User): Promise<void> {
+  const options = { restoreIfDeleted: true, weakInsert: true, insertOnly: true };
+  await Users(groupContext.userContext.userDataContext).save({ ...user }, options);
+  await Users(groupContext).save({ ...user }, options);
+}
+
+/** The user, whoever granted their role, and so on up to the founder. */
+function chainOfGrants(
+  userId: string,
+  adminsByUserId: ReadonlyMap<string, GroupMember>,
+  authority: GroupAuthority,
+): Set<string> {
+  const chain = new Set([userId]);
+  for (const link of chain) {
+    const membership = adminsByUserId.get(link);
+    const granter = membership && groupSigner(authority, membership)?.signer;
+    if (granter) chain.add(granter);
+  }
+  return chain;
+}

@@ -1,0 +1,177 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import {
+  addMember,
+  foundGroup,
+  type Identity,
+  newIdentity,
+  openPerson,
+  type Person,
+  rotated,
+  withSecretsOf,
+} from '../../test/support/people';
+import { boxDataWithKeys } from '../crypto/boxes';
+import { newKeys } from '../crypto/keys';
+import { getUserRole } from '../data/authority';
+import { removeGroup, restoreGroup } from '../data/group-life';
+import { GroupMembers } from '../data/group-members';
+import { readGroupSecretKey } from '../data/group-secret-key';
+import { generateGroupShare } from '../data/group-share';
+import { Groups } from '../data/groups';
+import { Users } from '../data/users';
+import { setAnchorFetcher } from '../key-resolution/anchor-hooks';
+import { GroupMemberRole } from '../system/levels';
+import { newid } from '../util/ids';
+import { type GroupApproval, groupApprovalSchema } from './approval-message';
+import { buildGroupApproval } from './build-approval';
+import { importGroupApproval } from './import-approval';
+import { bumpInviteEpoch, currentInviteEpoch } from './invite-epoch';
+
+const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
+
+async function approve(by: Person, groupId: string, joiner: Identity, role: GroupMemberRole) {
+  const { userId, publicKey, publicBoxKey } = joiner.user;
+  const approval = await buildGroupApproval(by.userContext, {
+    groupId,
+    role,
+    joiner: { userId, publicKey, publicBoxKey },
+    approverKeys: by.keys,
+    approverDeviceId: newid(),
+  });
+  return groupApprovalSchema.parse(approval);
+}
+
+function take(joiner: Person, approval: GroupApproval) {
+  return withSecretsOf(joiner, () =>
+    importGroupApproval(joiner.userContext, approval, joiner.keys),
+  );
+}
+
+function secretOf({ userContext, keys }: Person, groupId: string) {
+  return readGroupSecretKey(userContext, groupId, keys.secretKey);
+}
+
+async function newGroup(founderName = 'Ann') {
+  const [ann, bob, cat] = [await openPerson(founderName), await openPerson(), await openPerson()];
+  const group = await foundGroup(ann);
+  return { ann, bob, cat, group, groupId: group.dataContextId };
+}
+
+test('a joiner counts, holds the secret, and may approve up to their own role', async () => {
+  const { ann, bob, cat, groupId } = await newGroup('A'.repeat(128));
+  await take(bob, await approve(ann, groupId, bob, Admin));
+  await bob.userContext.syncMyUserToAllGroups();
+  await assert.rejects(
+    approve(bob, groupId, cat, Owner),
+    /Cannot grant a role higher than your own/,
+  );
+  await take(cat, await approve(bob, groupId, cat, Writer));
+
+  assert.equal(await getUserRole(groupId, cat.userId, cat.userContext), Writer);
+  assert.equal(await secretOf(cat, groupId), await secretOf(ann, groupId));
+  await assert.rejects(approve(cat, groupId, ann, Writer), /Only Admin or higher members/);
+  await assert.rejects(approve(ann, newid(), cat, Writer), /Group not found/);
+});
+
+test('a group with more Admins than a message holds can still admit', async () => {
+  const { ann, bob, cat, group, groupId } = await newGroup();
+  const crowd = Array.from({ length: 25 }, () => newIdentity());
+  await take(bob, await approve(ann, groupId, bob, Admin));
+  const bobsGroup = bob.userContext.getDataContext(groupId);
+  for (const admin of crowd) {
+    const membership = await addMember(group, admin, Owner);
+    await Users(bobsGroup).save({ ...admin.user });
+    await GroupMembers(bobsGroup).save(membership);
+  }
+  await take(cat, await approve(bob, groupId, cat, Writer));
+  assert.equal(await getUserRole(groupId, cat.userId, cat.userContext), Writer);
+});
+
+test('a removed member is admitted again, and the group comes back to their list', async () => {
+  const { ann, bob, group, groupId } = await newGroup();
+  const first = await approve(ann, groupId, bob, Writer);
+  await take(bob, first);
+  await removeGroup(bob.userContext, groupId);
+  await GroupMembers(group).delete(first.membership);
+  await take(bob, await approve(ann, groupId, bob, Writer));
+  assert.equal(await getUserRole(groupId, bob.userId, ann.userContext), Writer);
+  assert.deepEqual(bob.userContext.groupIds(), [groupId]);
+});
+
+test('a joiner takes the real group row from an approver who once put the group aside', async () => {
+  const { ann, bob, group, groupId } = await newGroup();
+  const founded = (await Groups(group).get(groupId))!;
+  await Groups(ann.personal).save(
+    await Groups(group).signAndSave({ ...founded, publicRole: Reader }),
+  );
+  const closed = await Groups(group).signAndSave({ ...founded, publicRole: None });
+  await removeGroup(ann.userContext, groupId);
+  await restoreGroup(ann.userContext, groupId);
+
+  await take(bob, await approve(ann, groupId, bob, Writer));
+  assert.equal(await getUserRole(groupId, newid(), bob.userContext), None);
+  await Groups(bob.userContext.getDataContext(groupId)).save(closed);
+  assert.deepEqual((await generateGroupShare(groupId, ann.userContext)).group, closed);
+});
+
+test("a joiner under a member's id needs that member's key, or the anchors' word", async (t) => {
+  const { ann, group, groupId } = await newGroup();
+  const dan = anchored(newIdentity('Dan'), anchorAt('dan'));
+  await addMember(group, dan, Admin);
+  const roleOf = ({ userId, keys }: Identity) =>
+    getUserRole(groupId, userId, ann.userContext, keys.publicKey);
+
+  const impostor = newIdentity('Dan', dan.userId);
+  await assert.rejects(approve(ann, groupId, impostor, Writer), /Key change is not confirmed/);
+  assert.deepEqual([await roleOf(dan), await roleOf(impostor)], [Admin, None]);
+
+  const next = rotated(dan);
+  t.after(() => setAnchorFetcher(undefined));
+  setAnchorFetcher(async () => listing(next));
+  await approve(ann, groupId, next, Writer);
+  assert.equal(await roleOf(next), Writer);
+});
+
+test('an approval that does not hold together writes nothing', async () => {
+  const { ann, bob, cat, groupId } = await newGroup();
+  const approval = await approve(ann, groupId, bob, Writer);
+  const { membership, seed } = approval;
+  const boxed = (value: unknown, from = ann) => ({
+    boxedSecret: boxDataWithKeys(value, bob.keys.publicBoxKey, from.keys.secretKey),
+  });
+  const cases: [Partial<GroupApproval>, RegExp][] = [
+    [{ membership: { ...membership, userId: cat.userId } }, /is for a different user/],
+    [{ membership: { ...membership, groupId: newid() } }, /does not match the group$/],
+    [boxed(await secretOf(ann, groupId), cat), /approver identity is inconsistent/],
+    [{ seed: { ...seed, users: [] } }, /approver identity is inconsistent/],
+    [boxed(7), /did not contain a usable group secret/],
+    [boxed(newKeys().secretKey), /does not match the group's public keys/],
+  ];
+  for (const [damage, text] of cases)
+    await assert.rejects(take(bob, { ...approval, ...damage }), text);
+  assert.deepEqual([await Groups(bob.personal).count(), await Users(bob.personal).count()], [0, 1]);
+});
+
+test("an approval replaces neither a known group's key nor the joiner's own profile", async () => {
+  const { ann, bob, groupId } = await newGroup();
+  const approval = await approve(ann, groupId, bob, Writer);
+  const users = [...approval.seed.users, newIdentity('Not Bob', bob.userId).user];
+  await take(bob, { ...approval, seed: { ...approval.seed, users } });
+  assert.deepEqual(await Users(bob.personal).get(bob.userId), bob.user);
+
+  const { secretKey, ...publicKeys } = newKeys();
+  const boxedSecret = boxDataWithKeys(secretKey, bob.keys.publicBoxKey, ann.keys.secretKey);
+  const swapped = { ...approval, group: { ...approval.group, ...publicKeys }, boxedSecret };
+  await assert.rejects(take(bob, swapped), /does not match the group's public keys/);
+  assert.equal(await secretOf(bob, groupId), await secretOf(ann, groupId));
+});
+
+test('the invite epoch only grows, and survives a restart', async () => {
+  const ann = await openPerson();
+  assert.equal(await currentInviteEpoch(ann.userContext), 0);
+  const bumps = [bumpInviteEpoch(ann.userContext), bumpInviteEpoch(ann.userContext)];
+  assert.deepEqual(await Promise.all(bumps), [1, 2]);
+  ann.close();
+  assert.equal(await currentInviteEpoch((await openPerson(ann)).userContext), 2);
+});

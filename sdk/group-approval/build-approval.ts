@@ -1,0 +1,118 @@
+import type { DataContext } from '../context/data-context';
+import type { UserContext } from '../context/user-context';
+import { boxDataWithKeys } from '../crypto/boxes';
+import type { KeySet, PublicKeys } from '../crypto/keys';
+import { getGroupAuthority, getUserRole } from '../data/authority';
+import { Devices } from '../data/devices';
+import { type GroupMember, GroupMembers, membershipFilter } from '../data/group-members';
+import { readGroupSecretKey } from '../data/group-secret-key';
+import { groupRowToShare } from '../data/group-share';
+import type { Group } from '../data/groups';
+import { Users } from '../data/users';
+import { INVITE_NAME_MAX_LENGTH } from '../invites/shapes';
+import { evaluatePresentedKey } from '../key-resolution/presented-key';
+import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
+import { GroupMemberRole } from '../system/levels';
+import { cutText } from '../util/cut-text';
+import { deterministicGroupMemberId } from '../util/ids';
+import type { GroupApproval } from './approval-message';
+import { authoritySeed, introduceUser } from './approval-seed';
+
+export interface GroupApprovalRequest {
+  groupId: string;
+  role: GroupMemberRole;
+  joiner: PublicKeys & { userId: string; displayName?: string };
+  approverKeys: KeySet;
+  approverDeviceId: string;
+  inviteNonce?: string;
+}
+
+/** Makes the joiner a member, and answers the message that lets their device act as one. */
+export async function buildGroupApproval(
+  userContext: UserContext,
+  { groupId, role, joiner, approverKeys, approverDeviceId, inviteNonce }: GroupApprovalRequest,
+): Promise<GroupApproval> {
+  const { userId, userDataContext } = userContext;
+  const { secretKey, publicKey, publicBoxKey } = approverKeys;
+  const group = await groupRowToShare(userContext, groupId);
+  const groupContext = userContext.getDataContext(groupId);
+
+  const ownMembership = await ensureOwnMembership(groupContext, group, publicKey);
+  const ownRole = await getUserRole(groupId, userId, userContext);
+  if (!ownMembership || ownRole < GroupMemberRole.Admin) {
+    throw new Error('Only Admin or higher members can approve group joins');
+  }
+  if (role > ownRole) throw new Error('Cannot grant a role higher than your own');
+  const groupSecretKey = await readGroupSecretKey(userContext, groupId, secretKey);
+  // Whatever can still fail comes before the grant, which could not be taken back unseen.
+  const boxedSecret = boxDataWithKeys(groupSecretKey, joiner.publicBoxKey, secretKey);
+  const me = await Users(userDataContext).get(userId);
+  if (!me) throw new Error('My user object was not found in the DB. Is the user setup?');
+  await assertKeyIsTheirs(groupContext, joiner);
+
+  await introduceUser(groupContext, {
+    userId: joiner.userId,
+    name: joiner.displayName || joiner.userId,
+    publicKey: joiner.publicKey,
+    publicBoxKey: joiner.publicBoxKey,
+  });
+  const membership = await grant(groupContext, joiner.userId, joiner.publicKey, role);
+
+  const approver = { userId, publicKey, publicBoxKey };
+  const deviceName = (await Devices(userDataContext).get(approverDeviceId))?.name;
+  const device = { ...approver, deviceId: approverDeviceId, ...(deviceName && { deviceName }) };
+  return {
+    kind: 'group-approval',
+    ...(inviteNonce && { inviteNonce }),
+    group,
+    membership,
+    seed: { ...(await authoritySeed(groupContext)), devices: [device] },
+    // A profile's name may be longer than an invite can carry.
+    approver: { ...approver, displayName: cutText(me.name, INVITE_NAME_MAX_LENGTH) },
+    approverDeviceId,
+    boxedSecret,
+  };
+}
+
+/** A founder counts without a membership, but the seed has to show one. */
+async function ensureOwnMembership(
+  groupContext: DataContext,
+  { groupId, founderUserId }: Group,
+  publicKey: string,
+): Promise<GroupMember | undefined> {
+  const { userId } = groupContext.userContext;
+  const stored = await GroupMembers(groupContext).findOne(membershipFilter({ groupId, userId }));
+  if (stored || userId !== founderUserId) return stored;
+  return grant(groupContext, userId, publicKey, GroupMemberRole.Founder);
+}
+
+/** Anyone can ask to join under a member's id; the grant would put their key in that member's place. */
+async function assertKeyIsTheirs(
+  { userContext, dataContextId: groupId }: DataContext,
+  { userId, publicKey, publicBoxKey }: GroupApprovalRequest['joiner'],
+): Promise<void> {
+  const dataContext = userContext.userDataContext;
+  const personal = await Users(dataContext).get(userId);
+  const { users } = await getGroupAuthority(userContext, groupId);
+  const { accepted, state } = await evaluatePresentedKey({
+    dataContext,
+    userId,
+    presentedKey: publicKey,
+    presentedBoxKey: publicBoxKey,
+    record: personal?.publicKey ? personal : users.get(userId),
+  });
+  if (!accepted && state !== 'no-record') throw new Error(KEY_NOT_CONFIRMED);
+}
+
+async function grant(
+  groupContext: DataContext,
+  userId: string,
+  publicKey: string,
+  role: GroupMemberRole,
+): Promise<GroupMember> {
+  const groupId = groupContext.dataContextId;
+  const members = GroupMembers(groupContext);
+  const stored = await members.findOne(membershipFilter({ groupId, userId }));
+  const groupMemberId = stored?.groupMemberId ?? deterministicGroupMemberId(groupId, userId);
+  return members.signAndSave({ groupMemberId, groupId, userId, role, publicKey });
+}

@@ -1,0 +1,30 @@
+import type { DataContext } from '../context/data-context';
+import { derivePublicBoxKey } from '../crypto/keys';
+import { Users } from '../data/users';
+import { adoptKey } from './adopt-key';
+import { removeRecoveryNotice } from './recovery-notices';
+import { cancelRecoveryTimer } from './recovery-wait';
+import { findResolution, inTurn } from './resolutions';
+
+/** A person's word that the recovery is genuine. It outweighs the waiting time and any contest. */
+export function acceptRecovery(
+  dataContext: DataContext,
+  userId: string,
+  pendingKey: string,
+): Promise<void> {
+  const claim = { dataContext, userId, presentedKey: pendingKey };
+  return inTurn(claim, async () => {
+    const resolution = await findResolution(claim);
+    if (resolution?.state !== 'confirmed-recovery') {
+      throw new Error('No recovery is waiting for that key');
+    }
+    const stored = await Users(dataContext).get(userId);
+    if (!stored) throw new Error('No profile is stored for that user');
+    const publicBoxKey = derivePublicBoxKey(pendingKey);
+    if (!publicBoxKey) throw new Error('The recovered key is not a signing key');
+
+    cancelRecoveryTimer(claim);
+    await adoptKey(claim, publicBoxKey);
+    await removeRecoveryNotice(claim);
+  });
+}

@@ -1,0 +1,14 @@
+import { Users, writeResolvedUserKey } from '../data/users';
+import type { KeyClaim } from './resolutions';
+
+/** Puts a confirmed key on the user's stored row, if there is one. */
+export async function adoptKey(
+  { dataContext, userId, presentedKey: publicKey }: KeyClaim,
+  publicBoxKey: string,
+): Promise<void> {
+  const stored = await Users(dataContext).get(userId);
+  if (!stored || (stored.publicKey === publicKey && stored.publicBoxKey === publicBoxKey)) return;
+  // The row stays unsigned until the user's own copy arrives, signed by the new key.
+  const { signature: _byOldKey, ...profile } = stored;
+  await writeResolvedUserKey(dataContext, { ...profile, publicKey, publicBoxKey });
+}

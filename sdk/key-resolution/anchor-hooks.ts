@@ -1,0 +1,66 @@
+import type { AnchorDocument } from '../identity/anchor-document';
+import type { AnchorRef } from '../identity/anchors';
+import type { SignedKeyContest } from '../identity/key-contest';
+
+/** What one anchor says about one user. An anchor that cannot answer abstains. */
+export type AnchorOutcome =
+  | { outcome: 'abstain' }
+  | { outcome: 'veto' }
+  | { outcome: 'document'; document: AnchorDocument; maxAgeSeconds?: number };
+
+/** Must settle in bounded time: a handshake or a page of changes is waiting for it. */
+export type AnchorFetcher = (anchor: AnchorRef, userId: string) => Promise<AnchorOutcome>;
+
+/** The anchor to ask about a user who has none on record. */
+export type RegistryAnchor = (userId: string) => AnchorRef | undefined;
+
+export type ContestFetcher = (userId: string) => Promise<SignedKeyContest[]>;
+
+let anchorFetcher: AnchorFetcher | undefined;
+let registryAnchor: RegistryAnchor | undefined;
+let contestFetcher: ContestFetcher | undefined;
+
+export function setAnchorFetcher(fetcher: AnchorFetcher | undefined): void {
+  anchorFetcher = fetcher;
+}
+
+export function getAnchorFetcher(): AnchorFetcher | undefined {
+  return anchorFetcher;
+}
+
+export function setRegistryAnchor(hook: RegistryAnchor | undefined): void {
+  registryAnchor = hook;
+}
+
+export function getRegistryAnchor(): RegistryAnchor | undefined {
+  return registryAnchor;
+}
+
+export function setContestFetcher(fetcher: ContestFetcher | undefined): void {
+  contestFetcher = fetcher;
+}
+
+/** Asks all at once. Without a fetcher, every one of them abstains. */
+export function askAnchors(
+  anchors: readonly AnchorRef[],
+  userId: string,
+): Promise<AnchorOutcome[]> {
+  return Promise.all(anchors.map((anchor) => askAnchor(anchor, userId)));
+}
+
+export async function fetchContests(userId: string): Promise<SignedKeyContest[]> {
+  try {
+    return (await contestFetcher?.(userId)) ?? [];
+  } catch {
+    return [];
+  }
+}
+
+async function askAnchor(anchor: AnchorRef, userId: string): Promise<AnchorOutcome> {
+  try {
+    return (await anchorFetcher?.(anchor, userId)) ?? { outcome: 'abstain' };
+  } catch (error) {
+    console.warn(`Anchor ${anchor.url} failed for ${userId}`, error);
+    return { outcome: 'abstain' };
+  }
+}

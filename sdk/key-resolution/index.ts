@@ -1,0 +1,32 @@
+export * from './accept-recovery';
+export {
+  type AnchorFetcher,
+  type AnchorOutcome,
+  type ContestFetcher,
+  getAnchorFetcher,
+  getRegistryAnchor,
+  type RegistryAnchor,
+  setAnchorFetcher,
+  setContestFetcher,
+  setRegistryAnchor,
+} from './anchor-hooks';
+export * from './anchor-verdicts';
+export {
+  applyKeyContest,
+  holdKeyContest,
+  peekLocalKeyContest,
+  setLocalKeyContest,
+} from './contests';
+export * from './presented-anchors';
+export * from './presented-key';
+export { identityRecoveryNoticesVar, type RecoveryNotice } from './recovery-notices';
+export { DEFAULT_RECOVERY_DELAY_MS, recoveryDelayMs } from './recovery-wait';
+export {
+  KEY_RESOLUTION_STATES,
+  type KeyResolution,
+  type KeyResolutionState,
+  KeyResolutions,
+  keyResolutionSchema,
+} from './resolutions';
+export * from './rotated-away';
+export { resolveUserRowChange, type UserRowChange } from './user-row-guard';

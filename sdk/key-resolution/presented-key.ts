@@ -1,0 +1,146 @@
+import { derivePublicBoxKey } from '../crypto/keys';
+import { type User, Users } from '../data/users';
+import type { AnchorRef } from '../identity/anchors';
+import { newid } from '../util/ids';
+import { adoptKey } from './adopt-key';
+import { askAnchors, fetchContests, getRegistryAnchor } from './anchor-hooks';
+import { type AnchorKeyVerdict, resolvePresentedKey } from './anchor-verdicts';
+import { isContested, markContested } from './contests';
+import { removeRecoveryNotice, writeRecoveryNotice } from './recovery-notices';
+import { cancelRecoveryTimer, isRecoveryDue, startRecoveryTimer } from './recovery-wait';
+import {
+  findResolution,
+  inTurn,
+  isFresh,
+  type KeyClaim,
+  type KeyResolution,
+  KeyResolutions,
+} from './resolutions';
+
+export interface PresentedKey extends KeyClaim {
+  presentedBoxKey: string;
+  /** The row to judge against, in place of the one stored in `dataContext`. */
+  record?: User;
+  /** Unless false, an accepted key is written on the stored row. */
+  adopt?: boolean;
+}
+
+export type KeyVerdict =
+  | { accepted: true; state: 'current' | 'confirmed-rotation' | 'confirmed-recovery' }
+  | {
+      accepted: false;
+      state: 'no-record' | 'box-mismatch' | 'pending' | 'vetoed' | 'recovery-pending';
+    };
+
+/** Decides whether a key that is presented for a known user is, or replaces, the key on record. */
+export function evaluatePresentedKey(presented: PresentedKey): Promise<KeyVerdict> {
+  return inTurn(presented, () => evaluate(presented));
+}
+
+async function evaluate(presented: PresentedKey): Promise<KeyVerdict> {
+  const { dataContext, userId, presentedKey, presentedBoxKey } = presented;
+  const record = presented.record ?? (await Users(dataContext).get(userId));
+  if (!record?.publicKey) return { accepted: false, state: 'no-record' };
+  const isCurrent = presentedKey === record.publicKey;
+  const boxKey = isCurrent ? record.publicBoxKey : derivePublicBoxKey(presentedKey);
+  if (presentedBoxKey !== boxKey) return { accepted: false, state: 'box-mismatch' };
+  if (isCurrent) return { accepted: true, state: 'current' };
+
+  const known = await findResolution(presented);
+  const resolution =
+    known && isFresh(known)
+      ? await withLateContests(presented, record, known)
+      : await resolveAnew(presented, record, known);
+  switch (resolution.state) {
+    case 'confirmed-rotation':
+      await adoptIfAsked(presented);
+      return { accepted: true, state: resolution.state };
+    case 'confirmed-recovery':
+      return finishRecovery(presented, record, resolution);
+    default:
+      return { accepted: false, state: resolution.state };
+  }
+}
+
+/** A verdict may be reused, but no recovery is adopted without a last look for contests. */
+async function withLateContests(
+  claim: KeyClaim,
+  record: User,
+  resolution: KeyResolution,
+): Promise<KeyResolution> {
+  if (resolution.state !== 'confirmed-recovery' || resolution.contested) return resolution;
+  const fetched = isRecoveryDue(resolution) ? await fetchContests(claim.userId) : [];
+  return isContested(claim, record.publicKey, fetched)
+    ? markContested(claim, resolution)
+    : resolution;
+}
+
+async function resolveAnew(
+  claim: KeyClaim,
+  record: User,
+  known: KeyResolution | undefined,
+): Promise<KeyResolution> {
+  const { dataContext, userId, presentedKey } = claim;
+  const verdict = await anchorVerdict(claim, record);
+  const isNewlyContested =
+    verdict.state === 'confirmed-recovery' &&
+    isContested(claim, record.publicKey, await fetchContests(userId));
+  const now = new Date().toISOString();
+  return KeyResolutions(dataContext).save({
+    resolutionId: known?.resolutionId ?? newid(),
+    userId,
+    presentedKey,
+    firstSeenAt: known?.firstSeenAt ?? now,
+    lastCheckedAt: now,
+    ...verdict,
+    contested: known?.contested || isNewlyContested,
+  });
+}
+
+async function anchorVerdict(
+  { userId, presentedKey }: KeyClaim,
+  record: User,
+): Promise<AnchorKeyVerdict> {
+  const ask = async (anchors: readonly AnchorRef[]) =>
+    resolvePresentedKey({
+      userId,
+      recordPublicKey: record.publicKey,
+      presentedPublicKey: presentedKey,
+      outcomes: await askAnchors(anchors, userId),
+    });
+  if (record.anchors?.length) return ask(record.anchors);
+
+  // The user never chose the registry, so it may only pass on what their own key has signed.
+  const registry = getRegistryAnchor()?.(userId);
+  const verdict = await ask(registry ? [registry] : []);
+  return verdict.state === 'confirmed-rotation' ? verdict : { ...verdict, state: 'pending' };
+}
+
+async function finishRecovery(
+  presented: PresentedKey,
+  record: User,
+  resolution: KeyResolution,
+): Promise<KeyVerdict> {
+  cancelRecoveryTimer(presented);
+  if (isRecoveryDue(resolution)) {
+    await adoptIfAsked(presented);
+    await removeRecoveryNotice(presented);
+    return { accepted: true, state: 'confirmed-recovery' };
+  }
+  if (!resolution.contested) {
+    startRecoveryTimer(presented, resolution, () => evaluateAgain(presented));
+  }
+  await writeRecoveryNotice(presented, record.publicKey, resolution);
+  return { accepted: false, state: 'recovery-pending' };
+}
+
+/** Days have passed. The key that would be replaced is the one stored now, with its own anchors. */
+async function evaluateAgain(presented: PresentedKey): Promise<KeyVerdict> {
+  const stored = await Users(presented.dataContext).get(presented.userId);
+  const isReplaceable = stored?.publicKey && stored.publicKey !== presented.presentedKey;
+  return evaluatePresentedKey(isReplaceable ? { ...presented, record: stored } : presented);
+}
+
+async function adoptIfAsked(presented: PresentedKey): Promise<void> {
+  if (presented.adopt !== false) await adoptKey(presented, presented.presentedBoxKey);
+}

@@ -1,0 +1,61 @@
+import type { UserContext } from '../context/user-context';
+import { deviceVar } from '../data/settings/persistent-var';
+import { updateVariable } from '../data/settings/update-variable';
+import { recoveryReadyAt } from './recovery-wait';
+import type { KeyClaim, KeyResolution } from './resolutions';
+
+/** Tells the person at this device that a user's key is about to be replaced without its consent. */
+export interface RecoveryNotice {
+  userId: string;
+  recordPublicKey: string;
+  pendingPublicKey: string;
+  firstSeenAt: string;
+  readyAt: string;
+  contested: boolean;
+  /** It is the signed-in user's own identity that is being recovered. */
+  own: boolean;
+}
+
+export const identityRecoveryNoticesVar = recoveryNoticesOf();
+
+/** Without a user context, the process's. */
+export function recoveryNoticesOf(userContext?: UserContext) {
+  return deviceVar<RecoveryNotice[]>('identityRecoveryNotices', { defaultValue: [], userContext });
+}
+
+export async function writeRecoveryNotice(
+  claim: KeyClaim,
+  recordPublicKey: string,
+  resolution: KeyResolution,
+): Promise<void> {
+  const { userContext } = claim.dataContext;
+  try {
+    const notice: RecoveryNotice = {
+      userId: claim.userId,
+      recordPublicKey,
+      pendingPublicKey: claim.presentedKey,
+      firstSeenAt: resolution.firstSeenAt,
+      readyAt: new Date(recoveryReadyAt(resolution)).toISOString(),
+      contested: resolution.contested,
+      own: claim.userId === userContext.userId,
+    };
+    await updateVariable(recoveryNoticesOf(userContext), (notices) => [
+      ...withoutNoticeOf(claim, notices),
+      notice,
+    ]);
+  } catch (error) {
+    console.error('Could not persist a recovery notice', error);
+  }
+}
+
+/** The key has been adopted, and a notice that outstays that does no harm. */
+export async function removeRecoveryNotice(claim: KeyClaim): Promise<void> {
+  const variable = recoveryNoticesOf(claim.dataContext.userContext);
+  await updateVariable(variable, (notices) => withoutNoticeOf(claim, notices)).catch(() => {});
+}
+
+function withoutNoticeOf(claim: KeyClaim, notices: RecoveryNotice[]): RecoveryNotice[] {
+  return notices.filter(
+    (notice) => notice.userId !== claim.userId || notice.pendingPublicKey !== claim.presentedKey,
+  );
+}

@@ -1,0 +1,49 @@
+import { unrefTimer } from '../util/timers';
+import { claimToText, type KeyClaim, type KeyResolution } from './resolutions';
+
+export const DEFAULT_RECOVERY_DELAY_MS = 3 * 24 * 60 * 60 * 1000;
+
+/** A timer set for longer fires at once. The check that it starts sets the next one. */
+const MAX_TIMER_MS = 2 ** 31 - 1;
+
+const timersByClaim = new Map<string, ReturnType<typeof setTimeout>>();
+
+/** How long the holder of the key on record has to contest a recovery. */
+export function recoveryDelayMs(): number {
+  const setting = typeof process === 'undefined' ? '' : process.env.ORVEL_RECOVERY_DELAY_MS;
+  // An empty text reads as 0, which would do away with the wait unasked.
+  const delayMs = setting?.trim() ? Number(setting) : Number.NaN;
+  return Number.isFinite(delayMs) && delayMs >= 0 ? delayMs : DEFAULT_RECOVERY_DELAY_MS;
+}
+
+/** In milliseconds since the epoch; not a number when the row's time cannot be read. */
+export function recoveryReadyAt({ firstSeenAt }: KeyResolution): number {
+  return Date.parse(firstSeenAt) + recoveryDelayMs();
+}
+
+export function isRecoveryDue(resolution: KeyResolution): boolean {
+  return !resolution.contested && Date.now() >= recoveryReadyAt(resolution);
+}
+
+/** Runs `check` when the wait is over, in place of the claim's earlier timer. */
+export function startRecoveryTimer(
+  claim: KeyClaim,
+  resolution: KeyResolution,
+  check: () => Promise<unknown>,
+): void {
+  cancelRecoveryTimer(claim);
+  const waitMs = Math.max(0, recoveryReadyAt(resolution) - Date.now());
+  if (Number.isNaN(waitMs)) return;
+  const fire = () => {
+    timersByClaim.delete(claimToText(claim));
+    if (claim.dataContext.userContext.disposed) return;
+    check().catch((error) => console.error(`Recovery check failed for ${claim.userId}`, error));
+  };
+  const timer = unrefTimer(setTimeout(fire, Math.min(waitMs, MAX_TIMER_MS)));
+  timersByClaim.set(claimToText(claim), timer);
+}
+
+export function cancelRecoveryTimer(claim: KeyClaim): void {
+  clearTimeout(timersByClaim.get(claimToText(claim)));
+  timersByClaim.delete(claimToText(claim));
+}

@@ -1,0 +1,73 @@
+import { z } from 'zod';
+import type { DataContext } from '../context/data-context';
+import { defineSystemTable } from '../data/system-table';
+import { zodPeerId } from '../orm/field-schemas';
+import { escapeFilterText } from '../orm/filter-operands';
+import { KeyedQueue } from '../util/keyed-queue';
+
+export const KEY_RESOLUTION_STATES = [
+  'pending',
+  'vetoed',
+  'confirmed-rotation',
+  'confirmed-recovery',
+] as const;
+export type KeyResolutionState = (typeof KEY_RESOLUTION_STATES)[number];
+
+export const keyResolutionSchema = z.object({
+  resolutionId: zodPeerId,
+  userId: zodPeerId,
+  presentedKey: z.string(),
+  /** A recovery's waiting time counts from here, so it never changes. */
+  firstSeenAt: z.string(),
+  lastCheckedAt: z.string(),
+  state: z.enum(KEY_RESOLUTION_STATES),
+  successionByRecordKey: z.boolean(),
+  /** The key on record has objected. Once true, it stays true. */
+  contested: z.boolean(),
+  cacheSeconds: z.number(),
+});
+export type KeyResolution = z.infer<typeof keyResolutionSchema>;
+
+export const KeyResolutions = defineSystemTable({
+  name: 'KeyResolutions',
+  description: 'Local cache of key changes waiting on anchors',
+  schema: keyResolutionSchema,
+  primaryKeyName: 'resolutionId',
+  indexes: [{ fields: ['userId', 'presentedKey'], unique: true }],
+  localOnly: true,
+});
+
+/** A key that is said to be a user's, and the store in which that is decided. */
+export interface KeyClaim {
+  dataContext: DataContext;
+  userId: string;
+  presentedKey: string;
+}
+
+const turns = new KeyedQueue();
+
+export function findResolution(claim: KeyClaim): Promise<KeyResolution | undefined> {
+  return KeyResolutions(claim.dataContext).findOne({
+    userId: escapeFilterText(claim.userId),
+    presentedKey: escapeFilterText(claim.presentedKey),
+  });
+}
+
+export function isFresh({ lastCheckedAt, cacheSeconds }: KeyResolution): boolean {
+  // A check dated ahead was made under a wrong clock, and must not be reused until that day.
+  const ageMs = Date.now() - Date.parse(lastCheckedAt);
+  return ageMs >= 0 && ageMs < cacheSeconds * 1000;
+}
+
+/**
+ * Work on one claim takes turns. Otherwise an evaluation that waited for the anchors could write
+ * its row over a contest recorded meanwhile, and ten presentations would ask ten times.
+ */
+export function inTurn<Result>(claim: KeyClaim, work: () => Promise<Result>): Promise<Result> {
+  return turns.run(claimToText(claim), work);
+}
+
+/** The prefix keeps apart the user contexts that share a process. */
+export function claimToText({ dataContext, userId, presentedKey }: KeyClaim): string {
+  return `${dataContext.userContext.eventNamePrefix}${userId}:${presentedKey}`;
+}

@@ -1,0 +1,84 @@
+import { peekUserContext } from '../context/current';
+import type { UserContext } from '../context/user-context';
+import { deviceVar } from '../data/settings/persistent-var';
+import { updateVariable } from '../data/settings/update-variable';
+import { Emitter } from '../events/events';
+import { evaluatePresentedKey } from './presented-key';
+
+/** This device's key was replaced elsewhere, and it has to be paired again. */
+export interface RotatedAwayNotice {
+  userId: string;
+  oldPublicKey: string;
+  newPublicKey: string;
+  seenFromDeviceId?: string;
+  detectedAt: string;
+}
+
+export const identityRotatedAwayVar = rotatedAwayNoticeOf();
+
+export const identityRotatedAwayEvent = new Emitter<RotatedAwayNotice>('identityRotatedAway');
+
+/** Without a user context, the process's. */
+export function rotatedAwayNoticeOf(userContext?: UserContext) {
+  return deviceVar<RotatedAwayNotice | null>('identityRotatedAway', {
+    defaultValue: null,
+    userContext,
+  });
+}
+
+/** Called when our own user id turns up under another key. Only the anchors' word makes it true. */
+export async function detectIdentityRotatedAway(
+  me: { userId: string; publicKey: string },
+  presented: { userId: string; publicKey: string; publicBoxKey: string; deviceId?: string },
+  userContext = peekUserContext(),
+): Promise<RotatedAwayNotice | undefined> {
+  const { userId, publicKey, publicBoxKey, deviceId } = presented;
+  if (userId !== me.userId || publicKey === me.publicKey || !userContext) return undefined;
+  await userContext.loadingPromise;
+  const { state } = await evaluatePresentedKey({
+    dataContext: userContext.userDataContext,
+    userId,
+    presentedKey: publicKey,
+    presentedBoxKey: publicBoxKey,
+    adopt: false,
+  });
+  if (state !== 'confirmed-rotation' && state !== 'confirmed-recovery') return undefined;
+
+  const notice: RotatedAwayNotice = {
+    userId,
+    oldPublicKey: me.publicKey,
+    newPublicKey: publicKey,
+    ...(deviceId && { seenFromDeviceId: deviceId }),
+    detectedAt: new Date().toISOString(),
+  };
+  const byDevice = deviceId ? ` by device ${deviceId}` : '';
+  console.error(
+    `This device's key for user ${userId} was confirmed rotated away${byDevice}; pair this device again`,
+  );
+  await updateVariable(rotatedAwayNoticeOf(userContext), () => notice).catch((error) => {
+    console.error('Could not persist identityRotatedAway state', error);
+  });
+  void identityRotatedAwayEvent.emit(notice);
+  return notice;
+}
+
+/** The notice is settled once the device holds the new key, or another that the anchors confirm. */
+export async function clearRotatedAwayNotice(
+  {
+    userId,
+    deviceKey,
+    anchorsConfirmed,
+  }: { userId: string; deviceKey: string; anchorsConfirmed?: boolean },
+  userContext = peekUserContext(),
+): Promise<void> {
+  if (!userContext) return;
+  const isSettled = (notice: RotatedAwayNotice | null) =>
+    notice?.userId === userId && (anchorsConfirmed || notice.newPublicKey === deviceKey);
+  try {
+    await updateVariable(rotatedAwayNoticeOf(userContext), (notice) =>
+      isSettled(notice) ? null : notice,
+    );
+  } catch (error) {
+    console.error('Could not clear identityRotatedAway state', error);
+  }
+}

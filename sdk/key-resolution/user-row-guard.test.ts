@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import { newIdentity, openPerson, rotated } from '../../test/support/people';
+import { type User, Users } from '../data/users';
+import { withoutAnchors } from '../data/users-signing';
+import type { AnchorRef } from '../identity/anchors';
+import { type AnchorOutcome, setAnchorFetcher } from './anchor-hooks';
+import { rotatedAwayNoticeOf } from './rotated-away';
+import { resolveUserRowChange } from './user-row-guard';
+
+const [OLD, NEW] = [anchorAt('old'), anchorAt('new')];
+const KEY_TEXT = 'Key change is not confirmed by the anchors on record';
+const ANCHOR_TEXT = 'Anchor list change is not confirmed by the anchors on record';
+
+test('a key or an anchor list changes only with the word of the anchors on record', async () => {
+  const plain = newIdentity('Bob');
+  const bob = anchored(plain, OLD);
+  const moved = anchored(plain, NEW);
+  const next = anchored(rotated(bob), NEW);
+  const planted = { ...plain.user, anchors: [NEW] };
+  const silence = { outcome: 'abstain' } as const;
+  type Case = [known: User | undefined, incoming: User, AnchorOutcome, AnchorRef[] | string];
+  const cases: Record<string, Case> = {
+    'a stranger with signed anchors': [undefined, bob.user, silence, [OLD]],
+    'a stranger with planted anchors': [undefined, planted, silence, []],
+    'first anchors, signed': [plain.user, moved.user, silence, [NEW]],
+    'first anchors, planted': [plain.user, planted, silence, []],
+    'anchors left out': [bob.user, withoutAnchors(bob.user), silence, [OLD]],
+    'anchors moved, confirmed': [bob.user, moved.user, listing(moved), [NEW]],
+    'anchors moved, vetoed': [bob.user, moved.user, listing(bob), [OLD]],
+    'anchors moved, unanswered': [bob.user, moved.user, silence, `defer: ${ANCHOR_TEXT}`],
+    'a new key, confirmed': [bob.user, next.user, listing(next), [OLD]],
+    'a new key, vetoed': [bob.user, next.user, listing(bob), `refuse: ${KEY_TEXT}`],
+    'a new key, unanswered': [bob.user, next.user, silence, `defer: ${KEY_TEXT}`],
+  };
+  for (const [name, [known, incoming, answer, expected]] of Object.entries(cases)) {
+    const { personal: personalContext, close } = await openPerson();
+    if (known) await Users(personalContext).save({ ...known });
+    setAnchorFetcher(async ({ url }) => (url === OLD.url ? answer : assert.fail('asked the new')));
+    // What the group's store holds must not outweigh what we know ourselves.
+    const existing = known && incoming;
+    const decision = await resolveUserRowChange({ existing, incoming, personalContext });
+    const outcome =
+      decision.action === 'apply'
+        ? (decision.row.anchors ?? [])
+        : `${decision.action}: ${decision.reason}`;
+    assert.deepEqual(outcome, expected, name);
+    close();
+  }
+});
+
+test('the Users table takes a rotated profile once the anchors confirm it', async () => {
+  const { personal } = await openPerson();
+  const bob = anchored(newIdentity('Bob'), OLD);
+  const next = rotated(bob);
+  await Users(personal).save({ ...bob.user });
+  setAnchorFetcher(async () => listing(bob, 0));
+  await assert.rejects(Users(personal).save({ ...next.user }), { message: KEY_TEXT });
+  setAnchorFetcher(async () => listing(next));
+  await Users(personal).save({ ...next.user });
+  const stored = await Users(personal).get(bob.userId);
+  assert.deepEqual(stored, { ...next.user, anchorsSignature: bob.user.anchorsSignature });
+});
+
+test('a device that learns of its own new key from a group asks to be paired again', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  const me = await openPerson(anchored(newIdentity('Ann'), OLD));
+  const next = rotated(me);
+  const notice = await rotatedAwayNoticeOf(me.userContext).loadingPromise;
+  const change = { existing: me.user, incoming: next.user, personalContext: me.personal };
+  setAnchorFetcher(async () => listing(me, 0));
+  assert.equal((await resolveUserRowChange(change)).action, 'refuse');
+  assert.equal(notice(), null);
+
+  setAnchorFetcher(async () => listing(next));
+  assert.equal((await resolveUserRowChange(change)).action, 'apply');
+  assert.deepEqual(
+    [notice()?.oldPublicKey, notice()?.newPublicKey],
+    [me.keys.publicKey, next.keys.publicKey],
+  );
+});

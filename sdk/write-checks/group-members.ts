@@ -1,0 +1,64 @@
+import {
+  type GroupMember,
+  GroupMembers,
+  groupMembersTableName,
+  membershipFilter,
+} from '../data/group-members';
+import { writeNotAuthorized } from '../data/write-check';
+import type { TableWriteCheck, TableWriteCheckOptions } from '../orm/types';
+import { GroupMemberRole } from '../system/levels';
+import { countedSigner } from './counted-signer';
+import { checkSignedOrder } from './signed-order';
+
+const refusal = (reason: string) => writeNotAuthorized(groupMembersTableName, reason);
+
+export const checkGroupMember: TableWriteCheck<GroupMember> = async (stored, incoming, options) => {
+  const { dataContext, recordId } = options;
+  if (!dataContext.groupId) return;
+  if (!incoming) return stored && checkDelete(stored, options);
+  if (incoming.groupId !== dataContext.groupId || incoming.groupMemberId !== recordId) {
+    throw refusal('the row names another group');
+  }
+  if (stored && !isOfSameMember(stored, incoming)) {
+    throw refusal('membership identity cannot change');
+  }
+  // A member has one row at most. It counts under any id, or an old grant could come back past it.
+  const earlier = stored ?? (await GroupMembers(dataContext).findOne(membershipFilter(incoming)));
+  await checkSignedOrder(groupMembersTableName, earlier, incoming, options);
+
+  const { signer, signerRole, authority } = await countedSigner(
+    groupMembersTableName,
+    incoming,
+    dataContext,
+  );
+  if (incoming.userId === authority.founderUserId && signer !== incoming.userId) {
+    throw refusal("only the founder writes the founder's row");
+  }
+  const presentRole = authority.roles.get(incoming.userId) ?? GroupMemberRole.None;
+  if (!(signerRole >= Math.max(GroupMemberRole.Admin, incoming.role, presentRole))) {
+    throw refusal(`${signer} (${roleToText(signerRole)}) can't set this membership`);
+  }
+};
+
+/** A delete carries no signature, so all it may do is take away a duplicate. */
+async function checkDelete(
+  stored: GroupMember,
+  { dataContext, retainedRows = [], deletedRecordIds = [] }: TableWriteCheckOptions<GroupMember>,
+): Promise<void> {
+  const rows = await GroupMembers(dataContext).list(membershipFilter(stored));
+  const isDuplicate = [...rows, ...retainedRows].some(
+    (row) =>
+      isOfSameMember(row, stored) &&
+      row.groupMemberId !== stored.groupMemberId &&
+      !deletedRecordIds.includes(row.groupMemberId),
+  );
+  if (!isDuplicate) throw refusal('memberships are removed by a signed delete');
+}
+
+function isOfSameMember(a: GroupMember, b: GroupMember): boolean {
+  return a.groupId === b.groupId && a.userId === b.userId;
+}
+
+function roleToText(role: number): string {
+  return Object.entries(GroupMemberRole).find(([, value]) => value === role)?.[0] ?? String(role);
+}

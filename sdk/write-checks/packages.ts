@@ -1,0 +1,58 @@
+import type { DataContext } from '../context/data-context';
+import { groupSigner } from '../data/authority';
+import { isRevokedPublisherKey } from '../data/package-author';
+import type { Package } from '../data/packages';
+import { writeNotAuthorized } from '../data/write-check';
+import type { Row, TableWriteCheck } from '../orm/types';
+import { orvelCorePublishPublicKey } from '../system/core-package';
+import { orvelCorePackageId } from '../system/ids';
+import { GroupMemberRole } from '../system/levels';
+import { deepEqual } from '../util/deep-equal';
+import { authorityOf, countedSigner } from './counted-signer';
+import { checkSignedOrder } from './signed-order';
+
+const TABLE = 'Packages';
+
+/** Every other field is a setting, so one that is added later needs an Admin from the start. */
+const FIELDS_OF_WRITERS = new Set(['name', 'description', 'signature', 'signedAt']);
+
+export const checkPackageWrite: TableWriteCheck<Package> = async (stored, incoming, options) => {
+  if (!options.dataContext.groupId) return;
+  await checkSignedOrder(TABLE, stored, incoming, options);
+  if (!incoming) return;
+
+  const { signerRole } = await countedSigner(TABLE, incoming, options.dataContext);
+  const changesSettings = stored
+    ? hasOtherSettings(stored, incoming)
+    : Boolean(incoming.activePackageVersionId);
+  if (changesSettings && signerRole < GroupMemberRole.Admin) {
+    const reason = "only an Admin can change a package's settings or select a version";
+    throw writeNotAuthorized(TABLE, reason);
+  }
+  if (signerRole < GroupMemberRole.Writer) {
+    throw writeNotAuthorized(TABLE, 'only a Writer can add a package');
+  }
+};
+
+/** Whether the version that the row selects may run in this store. */
+export async function isPackageRowAdminSigned(
+  row: Package,
+  dataContext: DataContext,
+): Promise<boolean> {
+  if (!dataContext.groupId) return true;
+  if (row.packageId === orvelCorePackageId) return isCorePublisherKey(row.publishPublicKey);
+  if (row.signedContextId !== dataContext.groupId) return false;
+  const signer = groupSigner(await authorityOf(dataContext), row);
+  return signer !== undefined && signer.signerRole >= GroupMemberRole.Admin;
+}
+
+function hasOtherSettings(stored: Row, incoming: Row): boolean {
+  return Object.keys({ ...stored, ...incoming }).some(
+    (name) => !FIELDS_OF_WRITERS.has(name) && !deepEqual(stored[name], incoming[name]),
+  );
+}
+
+function isCorePublisherKey(publicKey: string): boolean {
+  if (!orvelCorePublishPublicKey) return false;
+  return publicKey === orvelCorePublishPublicKey || isRevokedPublisherKey(publicKey);
+}

@@ -1,0 +1,47 @@
+import { deletedSignedAt, packageApprovalTables } from '../data/signing-stamp';
+import { writeNotAuthorized } from '../data/write-check';
+import type { TableWriteCheckOptions } from '../orm/types';
+
+export interface SignedFields {
+  signature?: unknown;
+  signedAt?: unknown;
+  signedContextId?: unknown;
+}
+
+/**
+ * A signature holds for ever, so without this anyone could undo a decision by sending the row
+ * from before it. The same row delivered twice passes.
+ */
+export async function checkSignedOrder(
+  tableName: string,
+  stored: SignedFields | undefined,
+  incoming: SignedFields | undefined,
+  options: Pick<TableWriteCheckOptions, 'dataContext' | 'recordId'>,
+): Promise<void> {
+  const refusal = (reason: string) => writeNotAuthorized(tableName, reason);
+  const isApproval = packageApprovalTables.has(tableName);
+  if (!incoming) {
+    if (isApproval) await deletedSignedAt(tableName, options, stored);
+    return;
+  }
+  if (isApproval && incoming.signedContextId !== options.dataContext.groupId) {
+    throw refusal('signature is for another context or has no context');
+  }
+  if (incoming.signedAt !== undefined && !Number.isSafeInteger(incoming.signedAt)) {
+    throw refusal('invalid signed timestamp');
+  }
+
+  const floor = isApproval ? await deletedSignedAt(tableName, options) : 0;
+  const signedAt = signedAtOf(incoming);
+  if (signedAt < Math.max(floor, signedAtOf(stored)) || (floor > 0 && signedAt === floor)) {
+    throw refusal('signed before the row on record');
+  }
+  const isSameTime = incoming.signedAt !== undefined && incoming.signedAt === stored?.signedAt;
+  if (isSameTime && incoming.signature !== stored?.signature) {
+    throw refusal('conflicting signatures at the same signed timestamp');
+  }
+}
+
+function signedAtOf(row: SignedFields | undefined): number {
+  return typeof row?.signedAt === 'number' ? row.signedAt : 0;
+}

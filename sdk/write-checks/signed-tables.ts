@@ -1,0 +1,95 @@
+import { canonicalJSONString } from '../crypto/canonical-json';
+import { signedPackageRowForStorage } from '../data/signed-row-form';
+import { type RowIdentity, signedRowIdFor } from '../data/signed-row-id';
+import {
+  getTableWriteCheck,
+  registerTableWriteCheck,
+  writeNotAuthorized,
+} from '../data/write-check';
+import { packageScopedTableId } from '../orm/definition-rules';
+import type { ITableMetaData, Row, TableWriteCheck } from '../orm/types';
+import { GroupMemberRole } from '../system/levels';
+import { deepEqual } from '../util/deep-equal';
+import { getFullTableName } from '../util/full-table-name';
+import { isid } from '../util/ids';
+import { countedSigner } from './counted-signer';
+import { failureToText } from './failure-text';
+import { checkSignedOrder } from './signed-order';
+
+const metaDataByBuiltCheck = new WeakMap<TableWriteCheck, ITableMetaData>();
+
+/** The check in force for a table. That of an owner-signed one follows its definition. */
+export function tableWriteCheckFor(metaData: ITableMetaData): TableWriteCheck | undefined {
+  const tableName = getFullTableName(metaData);
+  const registered = getTableWriteCheck(tableName);
+  const builtFor = registered && metaDataByBuiltCheck.get(registered);
+  if (registered && !builtFor) return registered;
+  if (!metaData.signedBy) return undefined;
+  if (builtFor && hasSameRules(builtFor, metaData)) return registered;
+
+  const check = signedTableWriteCheck(metaData);
+  metaDataByBuiltCheck.set(check, metaData);
+  registerTableWriteCheck(tableName, check);
+  return check;
+}
+
+/** Accepts a row only as its owner signed it for this group and table, under an id of their own. */
+export function signedTableWriteCheck(metaData: ITableMetaData): TableWriteCheck {
+  const { name, packageId = '', primaryKeyName, signedBy, signedKey } = metaData;
+  const tableName = getFullTableName(metaData);
+  if (!signedBy) throw new Error(`Table ${tableName} isn't a signed table`);
+  const tableId = packageScopedTableId(packageId, name);
+  const refusal = (reason: string) => writeNotAuthorized(tableName, reason);
+
+  function orRefuse<Result>(reason: string, compute: () => Result): Result {
+    try {
+      return compute();
+    } catch (error) {
+      throw refusal(`${reason}: ${failureToText(error)}`);
+    }
+  }
+
+  return async (stored, incoming, options) => {
+    const { dataContext, recordId } = options;
+    if (!dataContext.groupId) return;
+    if (!incoming) throw refusal("rows in a signed table aren't deleted");
+    const owner = incoming[signedBy];
+    if (!isid(owner)) throw refusal(`"${signedBy}" must name the row's owner`);
+    if (incoming[primaryKeyName] !== recordId) throw refusal("the row's id isn't the record's");
+    if (stored && stored[signedBy] !== owner) {
+      throw refusal('the row on record belongs to another member');
+    }
+    if (!Number.isSafeInteger(incoming.signedAt)) throw refusal('the row has no signing time');
+    if (incoming.signedContextId !== dataContext.groupId || incoming.signedTableId !== tableId) {
+      throw refusal('signature is for another context or table');
+    }
+    await checkSignedOrder(tableName, stored, incoming, options);
+
+    const form = orRefuse("the row doesn't fit the table", () =>
+      signedPackageRowForStorage(metaData, incoming, undefined, stored),
+    );
+    if (canonicalJSONString(form) !== canonicalJSONString(incoming)) {
+      throw refusal('the signed row differs from its stored form');
+    }
+    const id = orRefuse("the row's id can't be checked", () =>
+      derivedIdOf({ name, signedBy, signedKey }, form),
+    );
+    if (id !== recordId) throw refusal("the row's id isn't derived from its owner and key");
+
+    const { signer, signerRole } = await countedSigner(tableName, form, dataContext);
+    if (signer !== owner) throw refusal(`signed by ${signer}, not by its owner ${owner}`);
+    if (signerRole < GroupMemberRole.Writer) throw refusal(`${owner} isn't a Writer in the group`);
+  };
+}
+
+function derivedIdOf(identity: RowIdentity, row: Row): string {
+  if (identity.signedKey && row.signedIdSeed !== undefined) {
+    throw new Error('a row with key fields has no id seed');
+  }
+  return signedRowIdFor(identity, row, row.signedIdSeed);
+}
+
+function hasSameRules(a: ITableMetaData, b: ITableMetaData): boolean {
+  const members = ['primaryKeyName', 'signedBy', 'signedKey', 'fields'] as const;
+  return members.every((member) => deepEqual(a[member], b[member]));
+}

@@ -1,0 +1,37 @@
+import type { User } from '../data/users';
+import { isSelfSignedUser } from '../data/users-signing';
+import { writeNotAuthorized } from '../data/write-check';
+import { resolveUserRowChange } from '../key-resolution/user-row-guard';
+import type { TableWriteCheck } from '../orm/types';
+
+const refusal = (reason: string) => writeNotAuthorized('Users', reason);
+
+/** Alters the incoming row: the caller then stores it with the anchors that were accepted. */
+export const checkUser: TableWriteCheck<User> = async (stored, incoming, options) => {
+  const { dataContext, recordId } = options;
+  if (!dataContext.groupId) return;
+  if (!incoming) {
+    if (stored?.signature) throw refusal("a signed profile isn't deleted");
+    return;
+  }
+  if (incoming.userId !== recordId) throw refusal('the row names another user');
+  if (incoming.signature && !isSelfSignedUser(incoming)) {
+    throw refusal("the profile isn't signed by its own key");
+  }
+
+  const personalContext = dataContext.userContext.userDataContext;
+  const decision = await resolveUserRowChange({ existing: stored, incoming, personalContext });
+  if (decision.action !== 'apply') throw refusal(decision.reason);
+  takeAnchors(incoming, decision.row);
+
+  if (stored?.signature && !incoming.signature) {
+    throw refusal("an unsigned profile can't replace a signed one");
+  }
+};
+
+function takeAnchors(row: User, { anchors, anchorsSignature }: User): void {
+  if (anchors) row.anchors = anchors;
+  else delete row.anchors;
+  if (anchorsSignature) row.anchorsSignature = anchorsSignature;
+  else delete row.anchorsSignature;
+}
