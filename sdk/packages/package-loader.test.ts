@@ -1,0 +1,141 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { callOf, notesContract } from '../../test/support/contracts';
+import { eventually } from '../../test/support/eventually';
+import { loaderOf, publishProvider } from '../../test/support/providers';
+import { openTestUser } from '../../test/support/user-context';
+import { setRemoteContractTransportFactory } from '../contracts/remote-endpoint';
+import { registerContractResolver } from '../contracts/resolvers';
+import { isRetirementOf } from '../contracts/retired-endpoint-error';
+import type {
+  ContractEndpointRequest,
+  ContractNotification,
+  ContractVersion,
+} from '../contracts/types';
+import { Tools } from '../data/tools';
+import { identityContractId } from '../system/ids';
+import { deriveToolCatalogId } from '../system/tool-catalog-ids';
+import { newid } from '../util/ids';
+
+const packageId = newid();
+
+async function openLoader(t: TestContext) {
+  const user = await openTestUser();
+  t.after(() => user.close());
+  const dataContext = user.userContext.userDataContext;
+  const loader = loaderOf(dataContext);
+  const notifications: ContractNotification[] = [];
+  const resolve = (
+    { contractId, version }: ContractVersion,
+    members: Partial<ContractEndpointRequest> = {},
+  ) =>
+    loader.resolveContractEndpoint({
+      contractId,
+      version,
+      dataContextId: user.userId,
+      context: {},
+      notify: async (notification) => notifications.push(notification),
+      ...members,
+    });
+  const publish = (...registrations: Parameters<typeof publishProvider>[2]) =>
+    publishProvider(loader.toolCatalog, packageId, registrations);
+  return { dataContext, loader, notifications, resolve, publish };
+}
+
+function served(contract = notesContract()) {
+  registerContractResolver(contract.contractId, 1, () => contract.resolution);
+  return contract;
+}
+
+test('a request that nothing can answer says what is missing', async (t) => {
+  const { resolve, publish } = await openLoader(t);
+  const notes = notesContract();
+  const label = `${notes.contractId} v1`;
+  await assert.rejects(resolve(notes), { message: `No contract provider registered for ${label}` });
+  await assert.rejects(resolve(notes, { providerPackageId: packageId }), {
+    message: `Package ${packageId} is not a registered provider for ${label}`,
+  });
+  await publish({ definition: { ...notes.definition, tools: [] } });
+  await assert.rejects(resolve(notes), {
+    message: `Provider ${packageId} has no live resolver for ${label}`,
+  });
+  const endpoint = await resolve(served(notes));
+  await assert.rejects(endpoint.handleCall(callOf(notes, 'tool echo run')), /not declare tool/);
+});
+
+test('an endpoint retires as soon as its provider is no longer the live one', async (t) => {
+  const { loader, resolve, publish } = await openLoader(t);
+  const notes = served();
+  const call = callOf(notes, 'tool echo run', { args: [{ text: 'a' }] });
+  const changes = {
+    'another bare resolver': () => served(notes),
+    'a package that takes over': () => publish(notes),
+    "another resolver for the package's contract": () => served(notes),
+    'the package leaving': () => loader.toolCatalog.removeProvider(packageId, () => {}),
+    disposal: () => loader.dispose(),
+  };
+  for (const [name, change] of Object.entries(changes)) {
+    const endpoint = await resolve(notes);
+    assert.deepEqual(await endpoint.handleCall(call), { text: 'a' });
+    await change();
+    for (const next of [call, callOf(notes, 'table notes list')]) {
+      await assert.rejects(endpoint.handleCall(next), (e) => isRetirementOf(endpoint, e), name);
+    }
+  }
+});
+
+test('a tool that is quarantined while its call is admitted does not run', async (t) => {
+  const { dataContext, resolve, publish } = await openLoader(t);
+  async function permissionCheck() {
+    const row = await Tools(dataContext).get(deriveToolCatalogId({ ...notes, toolName: 'echo' }));
+    await Tools(dataContext).save({ ...row!, catalogState: 'quarantined' });
+    return true;
+  }
+  const notes = served(notesContract({ permissionCheck }));
+  await publish(notes);
+  const endpoint = await resolve(notes);
+  await assert.rejects(endpoint.handleCall(callOf(notes, 'tool echo run')), /Quarantined/);
+});
+
+test('a provider answers another contract through its own, under the name asked for', async (t) => {
+  const { dataContext, notifications, resolve, publish } = await openLoader(t);
+  const [own, other] = [served(), notesContract().definition];
+  await publish({ definition: own.definition, alsoImplements: [{ ...other, definition: other }] });
+  assert.equal(await Tools(dataContext).count({ contractId: other.contractId }), 1);
+
+  const endpoint = await resolve(other);
+  assert.deepEqual(await endpoint.handleCall(callOf(other, 'tool echo run', { args: [{}] })), {});
+  await endpoint.handleCall(callOf(other, 'event saved subscribe', { subscriptionId: 'a' }));
+  own.saved.emit(1);
+  await eventually(() => assert.equal(notifications[0]?.contractId, other.contractId));
+  endpoint.dispose();
+  assert.equal(own.saved.handlers.size, 0);
+});
+
+test('only a request for another device leaves this one', async (t) => {
+  const { dataContext, resolve } = await openLoader(t);
+  const { userContext } = dataContext;
+  const notes = served();
+  const ownId = newid();
+  userContext.deviceId(ownId);
+  const transport = { emit: async () => 'from afar', on: () => () => {} };
+  setRemoteContractTransportFactory(() => transport, { userContext });
+  const runOn = async (targetDeviceId: string) =>
+    (await resolve(notes, { targetDeviceId })).handleCall(
+      callOf(notes, 'tool echo run', { args: ['here'] }),
+    );
+  assert.equal(await runOn(ownId), 'here');
+  assert.equal(await runOn(newid()), 'from afar');
+});
+
+test('a system contract counts as served only where a resolver stands behind it', async (t) => {
+  const { loader, publish } = await openLoader(t);
+  const identity = { contractId: identityContractId, version: 1 };
+  const notes = notesContract();
+  await publish(notes);
+  assert.equal(loader.consumedContractServed(notes, true), true);
+  assert.equal(loader.consumedContractServed(identity, true), false);
+  registerContractResolver(identityContractId, 1, () => identity);
+  assert.equal(loader.consumedContractServed(identity, true), true);
+  assert.equal(loader.consumedContractServed(identity, false), false);
+});
