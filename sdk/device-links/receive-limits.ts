@@ -1,0 +1,31 @@
+export interface BinaryPeerReceiveLimits {
+  readonly maxRpcMessageBytes: number;
+  readonly maxStreamMessageBytes: number;
+  /** The sum of the declared sizes of all messages that are still arriving. */
+  readonly maxInFlightReassemblyBytes: number;
+  readonly maxConcurrentReassemblies: number;
+  /** From a message's first frame to its last byte. */
+  readonly reassemblyTimeoutMs: number;
+}
+
+const MIB = 1024 * 1024;
+
+export const DEFAULT_BINARY_PEER_RECEIVE_LIMITS: BinaryPeerReceiveLimits = Object.freeze({
+  maxRpcMessageBytes: 256 * MIB,
+  maxStreamMessageBytes: 256 * MIB,
+  maxInFlightReassemblyBytes: 512 * MIB,
+  maxConcurrentReassemblies: 64,
+  reassemblyTimeoutMs: 30_000,
+});
+
+export function resolveReceiveLimits(
+  overrides: Partial<BinaryPeerReceiveLimits> = {},
+): BinaryPeerReceiveLimits {
+  const limits = { ...DEFAULT_BINARY_PEER_RECEIVE_LIMITS, ...overrides };
+  for (const [name, value] of Object.entries(limits)) {
+    if (!Number.isSafeInteger(value) || value <= 0) {
+      throw new Error(`Invalid binary peer receive limit ${name}: ${value}`);
+    }
+  }
+  return limits;
+}

@@ -1,0 +1,101 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { captureConsole } from '../../test/support/links';
+import { type Identity, newIdentity, openPerson, type Person } from '../../test/support/people';
+import { newKeys } from '../crypto/keys';
+import type { DeviceInfo } from '../data/device-records';
+import { Devices } from '../data/devices';
+import { UserTrustLevels } from '../data/trust-levels';
+import { Users } from '../data/users';
+import { TrustLevel } from '../system/levels';
+import { newid } from '../util/ids';
+import { getTrustLevelFn } from './trust';
+
+const { Malicious, Untrusted, Unknown, NewDevice, Known, Trusted } = TrustLevel;
+const HOUR_MS = 3_600_000;
+
+function deviceOf({ userId, keys: { publicKey, publicBoxKey } }: Identity): DeviceInfo {
+  return { userId, deviceId: newid(), publicKey, publicBoxKey };
+}
+
+function rate(me: Person, remote: DeviceInfo, serverUrl?: string) {
+  return getTrustLevelFn(me.user, serverUrl, me.userContext)(remote, true);
+}
+
+async function meet(
+  me: Person,
+  { deviceId, userId }: DeviceInfo,
+  hoursAgo: number,
+  trustLevel: TrustLevel,
+) {
+  const firstSeen = new Date(Date.now() - hoursAgo * HOUR_MS);
+  await Devices(me.personal).save({ deviceId, userId, firstSeen, lastSeen: firstSeen, trustLevel });
+}
+
+test("a device's level follows from whose it is, its age and what the user has set", async (t) => {
+  captureConsole(t);
+  const me = await openPerson();
+  const cases = [
+    { own: true, hours: 48.1, stored: NewDevice, expected: Trusted },
+    { own: true, hours: 47, stored: Untrusted, expected: NewDevice },
+    { hours: 100, stored: Unknown, expected: NewDevice },
+    { hours: 169, stored: NewDevice, expected: Known },
+    { hours: 1, stored: Trusted, user: Trusted, expected: Trusted },
+    { hours: 1, stored: NewDevice, user: Trusted, expected: NewDevice },
+    { hours: 900, stored: Malicious, expected: Malicious },
+  ];
+  for (const { own, hours, stored, user, expected } of cases) {
+    const remote = { ...deviceOf(own ? me : newIdentity()), deviceName: 'Laptop' };
+    await meet(me, remote, hours, stored);
+    if (user) await UserTrustLevels(me.personal).save({ userId: remote.userId, trustLevel: user });
+    assert.equal(await rate(me, remote), expected);
+    const row = await Devices(me.personal).get(remote.deviceId);
+    assert.deepEqual(
+      [row?.trustLevel, row?.reportedName],
+      [expected, expected < 0 ? undefined : 'Laptop'],
+    );
+  }
+});
+
+test('a stranger is noted under the best name at hand', async () => {
+  const me = await openPerson();
+  for (const [userName, serverUrl] of [['Bo', 'ws://a'], [undefined, 'ws://a'], []]) {
+    const remote = { ...deviceOf(newIdentity()), userName };
+    assert.equal(await rate(me, remote, serverUrl), NewDevice);
+    const user = await Users(me.personal).get(remote.userId);
+    const name = userName ?? serverUrl ?? `Unnamed_${remote.userId.slice(-5)}`;
+    assert.deepEqual([user?.name, user?.publicKey], [name, remote.publicKey]);
+    assert.equal((await Devices(me.personal).get(remote.deviceId))?.serverUrl, serverUrl);
+  }
+});
+
+test("another's id or key is untrusted, and changes no row", async (t) => {
+  captureConsole(t);
+  const me = await openPerson();
+  const known = deviceOf(newIdentity());
+  await rate(me, known);
+  const rows = () => Promise.all([Devices(me.personal).list(), Users(me.personal).list()]);
+  const before = await rows();
+  const { publicKey, publicBoxKey } = newKeys();
+  const impostors = [
+    { ...deviceOf(newIdentity()), deviceId: known.deviceId },
+    { ...known, publicBoxKey },
+    { ...known, publicKey, publicBoxKey },
+    { ...deviceOf(me), publicBoxKey },
+    { ...deviceOf(me), publicKey, publicBoxKey },
+  ];
+  for (const impostor of impostors) assert.equal(await rate(me, impostor), Untrusted);
+  assert.deepEqual(await rows(), before);
+});
+
+test('a user known only from groups is rated as low as any of them rates that user', async () => {
+  const me = await openPerson();
+  const other = newIdentity();
+  for (const trustLevel of [Known, Untrusted]) {
+    const group = me.userContext.getDataContext(newid());
+    await Users(group).save(other.user);
+    await UserTrustLevels(group).save({ userId: other.userId, trustLevel });
+  }
+  assert.equal(await rate(me, deviceOf(other)), Untrusted);
+  assert.equal(await Users(me.personal).get(other.userId), undefined);
+});

@@ -1,0 +1,152 @@
+import { getUserContext } from '../context/current';
+import type { DataContext } from '../context/data-context';
+import type { UserContext } from '../context/user-context';
+import type { DeviceInfo } from '../data/device-records';
+import { type DeviceRow, Devices } from '../data/devices';
+import { UserTrustLevels } from '../data/trust-levels';
+import { cutDisplayName, type User, Users } from '../data/users';
+import { evaluatePresentedKey } from '../key-resolution/presented-key';
+import { detectIdentityRotatedAway } from '../key-resolution/rotated-away';
+import { TrustLevel } from '../system/levels';
+
+/** A level below `Unknown` refuses the device. */
+export type TrustFunction = (remote: DeviceInfo, isHandshake?: boolean) => Promise<TrustLevel>;
+
+type Identity = Pick<DeviceInfo, 'userId' | 'publicKey' | 'publicBoxKey'>;
+
+interface Meeting {
+  remote: DeviceInfo;
+  serverUrl: string | undefined;
+  userContext: UserContext;
+  personal: DataContext;
+}
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+const OWN_DEVICE_TRUSTED_AFTER_MS = 2 * DAY_MS;
+const OTHER_DEVICE_KNOWN_AFTER_MS = 7 * DAY_MS;
+const AS_FIRST_SIGHT = { restoreIfDeleted: true, weakInsert: true };
+
+/**
+ * Rates the devices that `me` meets, and notes them and their users in the personal store: that of
+ * `ownContext` when given, else of the signed-in user.
+ */
+export function getTrustLevelFn(
+  me: Identity,
+  serverUrl?: string,
+  ownContext?: UserContext,
+): TrustFunction {
+  return async (remote) => {
+    const userContext = ownContext ?? (await getUserContext());
+    const meeting = { remote, serverUrl, userContext, personal: userContext.userDataContext };
+    if (remote.userId === me.userId && remote.publicKey !== me.publicKey) {
+      await detectIdentityRotatedAway(me, remote, userContext);
+      return TrustLevel.Untrusted;
+    }
+    const isOwn = remote.userId === me.userId && remote.publicBoxKey === me.publicBoxKey;
+    return isOwn ? rateOwnDevice(meeting) : rateOtherDevice(meeting);
+  };
+}
+
+async function rateOwnDevice(meeting: Meeting): Promise<TrustLevel> {
+  const { remote, personal } = meeting;
+  const device = touched(await Devices(personal).get(remote.deviceId), meeting);
+  const isSettled = ageMs(device) > OWN_DEVICE_TRUSTED_AFTER_MS;
+  const trustLevel = isSettled ? TrustLevel.Trusted : TrustLevel.NewDevice;
+  console.log(`Updating my own device: ${remote.deviceId}`);
+  await Devices(personal).save({ ...device, trustLevel }, AS_FIRST_SIGHT);
+  return trustLevel;
+}
+
+async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
+  const { remote, personal } = meeting;
+  const [ownUser, stored, userTrust] = await Promise.all([
+    Users(personal).get(remote.userId),
+    Devices(personal).get(remote.deviceId),
+    UserTrustLevels(personal).get(remote.userId),
+  ]);
+  if (stored && stored.trustLevel < TrustLevel.Unknown) return stored.trustLevel;
+  if (stored && stored.userId !== remote.userId) return TrustLevel.Untrusted;
+
+  const inGroups = ownUser ? undefined : await findInGroups(meeting);
+  const user = ownUser ?? inGroups?.user;
+  if (user && !(await areKeysAccepted(user, meeting))) return TrustLevel.Untrusted;
+
+  const device = touched(stored, meeting);
+  if (
+    Math.min(userTrust?.trustLevel ?? TrustLevel.Unknown, device.trustLevel) >= TrustLevel.Trusted
+  ) {
+    await Devices(personal).save(device, { restoreIfDeleted: true });
+    return TrustLevel.Trusted;
+  }
+
+  const earned =
+    ageMs(device) > OTHER_DEVICE_KNOWN_AFTER_MS ? TrustLevel.Known : TrustLevel.NewDevice;
+  const trustLevel = higherOf(device.trustLevel, earned);
+  if (!user) await Users(personal).save(newUser(meeting), AS_FIRST_SIGHT);
+  await Devices(personal).save({ ...device, trustLevel }, AS_FIRST_SIGHT);
+  return lowerOf(trustLevel, inGroups?.lowestLevel);
+}
+
+async function findInGroups({ remote, userContext }: Meeting) {
+  let user: User | undefined;
+  let lowestLevel: TrustLevel | undefined;
+  for (const group of userContext.groupDataContexts.values()) {
+    const found = await Users(group).get(remote.userId);
+    if (!found) continue;
+    user ??= found;
+    const trust = await UserTrustLevels(group).get(remote.userId);
+    if (trust) lowestLevel = lowerOf(trust.trustLevel, lowestLevel);
+  }
+  return { user, lowestLevel };
+}
+
+async function areKeysAccepted(user: User, { remote, personal }: Meeting): Promise<boolean> {
+  if (user.publicKey === remote.publicKey) return user.publicBoxKey === remote.publicBoxKey;
+  const verdict = await evaluatePresentedKey({
+    dataContext: personal,
+    userId: remote.userId,
+    presentedKey: remote.publicKey,
+    presentedBoxKey: remote.publicBoxKey,
+    record: user,
+  });
+  return verdict.accepted;
+}
+
+function touched(stored: DeviceRow | undefined, { remote, serverUrl }: Meeting): DeviceRow {
+  const { deviceId, userId } = remote;
+  const now = new Date();
+  const trustLevel = TrustLevel.NewDevice;
+  const device: DeviceRow = stored ?? {
+    deviceId,
+    userId,
+    firstSeen: now,
+    lastSeen: now,
+    trustLevel,
+    serverUrl,
+  };
+  return {
+    ...device,
+    lastSeen: now,
+    name: cutDisplayName(device.name ?? '') || undefined,
+    reportedName: cutDisplayName(remote.deviceName || device.reportedName || '') || undefined,
+  };
+}
+
+function newUser({ remote, serverUrl }: Meeting): User {
+  const { userId, publicKey, publicBoxKey } = remote;
+  const name = cutDisplayName(remote.userName || serverUrl || `Unnamed_${userId.slice(20)}`);
+  return { userId, name, publicKey, publicBoxKey };
+}
+
+function ageMs(device: DeviceRow): number {
+  return Date.now() - device.firstSeen.getTime();
+}
+
+function lowerOf(level: TrustLevel, other: TrustLevel = level): TrustLevel {
+  return higherOf(level, other) === level ? other : level;
+}
+
+// `Math.max` would answer a plain number.
+function higherOf(level: TrustLevel, other: TrustLevel): TrustLevel {
+  return Math.max(level, other) === level ? level : other;
+}

@@ -1,0 +1,21 @@
+// Loading this registers every built-in table, write check and system contract, and the loader.
+export * from './context';
+export * from './contracts';
+export * from './crypto';
+export * from './data';
+export * as data from './data';
+export { contractRef } from './define/contract-ref';
+export * from './device-links';
+export * from './events';
+export * from './group-approval';
+export * from './identity';
+export * from './invites';
+export * from './key-resolution';
+export * from './logging';
+export * from './mentions';
+export * from './orm';
+export * as orm from './orm';
+export * from './packages';
+export * from './system';
+export * from './util';
+export * from './write-checks';
