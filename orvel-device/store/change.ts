@@ -1,0 +1,66 @@
+import { type ChangeRecord, WHOLE_ROW_PATH } from '../../sdk/data/changes/change-record';
+import { deterministicPeerId } from '../../sdk/util/ids';
+import { fromJSONString, toJSONString } from '../../sdk/util/serial-json';
+
+/** What a change says. Its value stays in its stored text: that is what travels and is hashed. */
+export interface ChangeContent {
+  readonly tableName: string;
+  readonly recordId: string;
+  readonly op: ChangeRecord['op'];
+  readonly path: string;
+  /** Null for a delete, and for a field that is cleared. */
+  readonly value: string | null;
+  readonly createdAt: number;
+}
+
+export interface Change extends ChangeContent {
+  readonly changeId: string;
+  readonly transactionId: string | null;
+}
+
+const ID_TIME_LENGTH = 10;
+
+/** The id follows from the content, so nobody can use up the id of a change to keep it from others. */
+export function makeChange(
+  { tableName, recordId, op, path, value, createdAt }: ChangeContent,
+  madeAt: number,
+  transactionId: string | null,
+): Change {
+  const key = JSON.stringify([tableName, recordId, op, path, createdAt]) + (value ?? '');
+  const changeId = deterministicPeerId(timeToIdPrefix(madeAt), key);
+  return { changeId, transactionId, tableName, recordId, op, path, value, createdAt };
+}
+
+/** Every id made before `time` sorts below it. */
+export function timeToIdPrefix(time: number): string {
+  return Math.floor(time).toString(36).padStart(ID_TIME_LENGTH, '0');
+}
+
+/** The one order of a record's changes on every device. */
+export function compareChanges(a: Change, b: Change): number {
+  if (a.createdAt !== b.createdAt) return a.createdAt - b.createdAt;
+  if (a.changeId === b.changeId) return 0;
+  return a.changeId < b.changeId ? -1 : 1;
+}
+
+export function isWholeRow({ path }: Pick<ChangeContent, 'path'>): boolean {
+  return path === WHOLE_ROW_PATH;
+}
+
+export function fieldToPath(name: string): string {
+  return `/${name.replaceAll('~', '~0').replaceAll('/', '~1')}`;
+}
+
+export function pathToField(path: string): string {
+  return path.slice(1).replaceAll('~1', '/').replaceAll('~0', '~');
+}
+
+export function valueToText(value: unknown): string | null {
+  if (value === undefined) return null;
+  // Serial JSON tags infinity only inside a container, but reads the tag anywhere.
+  return typeof value === 'number' ? toJSONString([value]).slice(1, -1) : toJSONString(value);
+}
+
+export function textToValue(text: string | null): unknown {
+  return text === null ? undefined : fromJSONString(text);
+}

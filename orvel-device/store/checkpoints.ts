@@ -1,0 +1,36 @@
+import { deviceSyncInfoMetaData } from '../../sdk/data/changes/device-sync-infos';
+import { SQLDataSource } from '../../sdk/orm/sql-data-source';
+import type { TransactionalDatabase } from '../../sdk/orm/types';
+
+/** How far this store has read the log of each other device. */
+export class Checkpoints {
+  readonly table: SQLDataSource;
+  readonly #db: TransactionalDatabase;
+  #epoch = 0;
+
+  constructor(db: TransactionalDatabase) {
+    this.table = new SQLDataSource(db, deviceSyncInfoMetaData);
+    this.#db = db;
+  }
+
+  /** Rises with every clearing, so that a pull under way does not put its old position back. */
+  get epoch(): number {
+    return this.#epoch;
+  }
+
+  get(deviceId: string): number {
+    return Number(this.table.getSync(deviceId)?.timestampAppliedLast ?? 0);
+  }
+
+  set(deviceId: string, appliedAt: number): void {
+    this.#db.execSync('INSERT OR REPLACE INTO DeviceSyncTracking VALUES (?, ?)', [
+      deviceId,
+      appliedAt,
+    ]);
+  }
+
+  clear(): void {
+    this.#epoch++;
+    this.#db.execSync('DELETE FROM DeviceSyncTracking');
+  }
+}

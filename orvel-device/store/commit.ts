@@ -1,0 +1,145 @@
+import type { DataOperation, Row } from '../../sdk/orm/types';
+import { newid } from '../../sdk/util/ids';
+import { activeOf, isDominated } from './active-set';
+import type { Change } from './change';
+import { DEFINITIONS_TABLE } from './table-kinds';
+import type { RecordState, TrackedRows } from './tracked-rows';
+import type { TrackedStore } from './tracked-store';
+
+export interface CommitSummary {
+  /** The records whose row or changes were written. */
+  readonly recordIdsByTableName: ReadonlyMap<string, ReadonlySet<string>>;
+  /** Whether other devices have something new to fetch. */
+  readonly hasNewChanges: boolean;
+  /** Whether some of those were made on this device. */
+  readonly isLocal: boolean;
+  /** Whether an entry of the recovery queue was written or cleared. */
+  readonly hasRecoveryNews: boolean;
+}
+
+interface RecordKey {
+  readonly tableName: string;
+  readonly recordId: string;
+}
+
+/** The writes of one transaction. Each record is read before, and written at most once. */
+export class Commit implements CommitSummary {
+  readonly recordIdsByTableName = new Map<string, Set<string>>();
+  hasNewChanges = false;
+  hasRecoveryNews = false;
+  readonly #store: TrackedStore;
+  readonly #rowEvents: [rows: TrackedRows, op: DataOperation, row: Row][] = [];
+  #writeTime: number | undefined;
+  #transactionId: string | undefined;
+
+  constructor(store: TrackedStore) {
+    this.#store = store;
+  }
+
+  /** One tick for all: one for each row of a bulk would drive the clock out of others' tolerance. */
+  get writeTime(): number {
+    this.#writeTime ??= this.#store.log.table.clock.tick();
+    return this.#writeTime;
+  }
+
+  get transactionId(): string {
+    this.#transactionId ??= newid();
+    return this.#transactionId;
+  }
+
+  get isLocal(): boolean {
+    return this.#transactionId !== undefined;
+  }
+
+  /** Answers the row as it was completed. */
+  writeRow(record: RecordState, row: Row): Row {
+    const { rows, stored } = record;
+    const written = stored ? rows.updateSync(row) : rows.insertSync(row);
+    this.reportRow(record, written);
+    return written;
+  }
+
+  /** Makes the stored row what changes from anywhere have made it, as far as it has columns here. */
+  writeFoldedRow(record: RecordState, folded: Row | undefined): void {
+    if (!folded) {
+      this.deleteRow(record);
+      return;
+    }
+    const { rows, stored } = record;
+    const row = rows.declaredPartOf(folded);
+    // An update would keep the old value of a required column, where a new device gets the default.
+    const hasGap = rows.metaData.fields.some(({ name, optional }) => !optional && !(name in row));
+    if (stored && hasGap) rows.applySchemaDefaults(row);
+    this.writeRow(record, row);
+  }
+
+  deleteRow(record: RecordState): void {
+    if (!record.stored) return;
+    record.rows.deleteSync(record.recordId);
+    this.reportRow(record, undefined);
+  }
+
+  /** Notes that the record's row is now `row`, or gone. */
+  reportRow(record: RecordState, row: Row | undefined): void {
+    const { rows, stored } = record;
+    this.touch(record);
+    if (row) this.#rowEvents.push([rows, stored ? 'update' : 'insert', row]);
+    else if (stored) this.#rowEvents.push([rows, 'delete', stored]);
+    if (rows.tableName === DEFINITIONS_TABLE && stored?.deleted && !row?.deleted) {
+      // While the table was deleted, we and our readers went past its changes.
+      this.#store.checkpoints.clear();
+      this.#store.log.offerAgain(String(stored.name));
+      this.hasNewChanges = true;
+    }
+  }
+
+  /** Adds changes to a record's active ones and supersedes what they overrule. Answers the new set. */
+  activate(record: RecordState, added: readonly Change[]): readonly Change[] {
+    if (added.length === 0) return record.active;
+    const { log, now } = this.#store;
+    const active = activeOf([...record.active, ...added]);
+    for (const change of record.active) {
+      if (!active.includes(change)) log.supersede(change, now());
+    }
+    for (const held of record.held) {
+      // Stored anew when it is accepted: readers have gone past its old place in the log.
+      const isAccepted = active.some(({ changeId }) => changeId === held.changeId);
+      if (isAccepted) log.table.deleteChangesSync([held.changeId]);
+      else if (isDominated(held, active)) log.supersede(held, now());
+    }
+    for (const change of added) {
+      if (active.includes(change)) log.append(change, 'active');
+    }
+    this.touch(record);
+    this.hasNewChanges = true;
+    return active;
+  }
+
+  hold(change: Change): void {
+    this.#store.log.append(change, 'held');
+    this.touch(change);
+  }
+
+  /** Gives up a held change. Its id stays known, so it is not fetched again. */
+  discard(change: Change): void {
+    this.#store.log.supersede(change, this.#store.now());
+    this.touch(change);
+  }
+
+  clearRecoveryEntry({ tableName, recordId }: RecordKey): void {
+    this.#store.recoveryQueue.clearRecordSync(tableName, recordId);
+    this.hasRecoveryNews = true;
+  }
+
+  emitRowEvents(): void {
+    for (const [rows, op, dataObject] of this.#rowEvents) {
+      // The table on top tells its own writes from the others, which it reports as remote.
+      void rows.reporter.dataChangedEmitter.emit({ dataObject, op, source: 'local' });
+    }
+  }
+
+  touch({ tableName, recordId }: RecordKey): void {
+    const recordIds = this.recordIdsByTableName.get(tableName) ?? new Set();
+    this.recordIdsByTableName.set(tableName, recordIds.add(recordId));
+  }
+}

@@ -1,0 +1,166 @@
+import { WHOLE_ROW_PATH } from '../../sdk/data/changes/change-record';
+import { retainDeviceReachability } from '../../sdk/data/devices';
+import type { Row, SaveOptions } from '../../sdk/orm/types';
+import { idTime } from '../../sdk/util/ids';
+import { isPlainObject } from '../../sdk/util/plain-object';
+import { isDominated, wholeRowOf } from './active-set';
+import { type Change, type ChangeContent, fieldToPath, makeChange, valueToText } from './change';
+import type { Commit } from './commit';
+import {
+  DEFINITIONS_TABLE,
+  DEVICES_TABLE,
+  dictatedTime,
+  isWrittenWhole,
+  staysOnDevice,
+} from './table-kinds';
+import type { RecordState } from './tracked-rows';
+
+/** What a device's owner says of it. A first sighting by somebody else must not take these away. */
+const DEVICE_STATEMENTS = ['ownerSignature', 'reachability'];
+
+/** Writes a row of this device's own making with its change records. Answers the row that stands. */
+export function saveRecord(
+  commit: Commit,
+  record: RecordState,
+  row: Row,
+  options: SaveOptions = {},
+): Row {
+  const { rows, tableName, stored } = record;
+  if (stored && options.insertOnly) return stored;
+  if (staysOnDevice(tableName, row)) return commit.writeRow(record, row);
+
+  const whole = wholeRowOf(record.active);
+  if (!stored && whole?.op === 'delete' && !options.restoreIfDeleted) {
+    throw new Error(
+      `${nameOf(record)} was deleted; save it with restoreIfDeleted to bring it back`,
+    );
+  }
+  const dictated = dictatedTime(rows, row, rows.store.groupId !== undefined);
+  if (dictated !== undefined && whole && dictated < whole.createdAt) {
+    // Every other device would keep the later version, so this one does too.
+    if (stored) return stored;
+    throw new Error(`${nameOf(record)} has a later version than the one being saved`);
+  }
+
+  const isDevice = tableName === DEVICES_TABLE;
+  const written = commit.writeRow(record, isDevice ? retainDeviceReachability(stored, row) : row);
+  const asStored = storedFormOf(record, written);
+  if (!stored || !isRecordedByField(record, options)) {
+    recordWholeRow(commit, record, asStored, dictated, options);
+    return written;
+  }
+  const names = rows.differingFields(stored, asStored).map(({ name }) => name);
+  recordFields(commit, record, asStored, names, options.writtenAt);
+  return written;
+}
+
+/** Writes the delete whether or not this device has the row. */
+export function deleteRecord(commit: Commit, record: RecordState): void {
+  commit.deleteRow(record);
+  if (staysOnDevice(record.tableName, record.stored)) return;
+  // Dated like its version, or no definition could ever follow it.
+  const version = record.tableName === DEFINITIONS_TABLE ? wholeRowOf(record.active) : undefined;
+  const createdAt = version?.createdAt ?? nextWriteTime(record, commit.writeTime);
+  const content = { op: 'delete', path: WHOLE_ROW_PATH, value: null, createdAt } as const;
+  commit.activate(record, [localChange(commit, record, content)]);
+}
+
+export function recordFields(
+  commit: Commit,
+  record: RecordState,
+  row: Row,
+  names: readonly string[],
+  writtenAt?: number,
+): void {
+  const changes = names.map((name) => fieldChange(commit, record, row, name, writtenAt));
+  commit.activate(record, changes);
+}
+
+export function recordWholeRow(
+  commit: Commit,
+  record: RecordState,
+  row: Row,
+  dictated: number | undefined,
+  { weakInsert, writtenAt }: SaveOptions,
+): void {
+  const isWeak = weakInsert && dictated === undefined && !hasHistory(record);
+  // Below every real time, and of two such rows the older has the larger one.
+  const weakTime = isWeak ? 1 / record.rows.store.now() : undefined;
+  const createdAt = dictated ?? weakTime ?? nextWriteTime(record, writtenAt ?? commit.writeTime);
+  const value = valueToText(row);
+  const whole = wholeRowOf(record.active);
+  if (whole?.createdAt === createdAt && whole.value === value) return;
+
+  const statements = isWeak && record.tableName === DEVICES_TABLE ? DEVICE_STATEMENTS : [];
+  commit.activate(record, [
+    localChange(commit, record, { op: 'set', path: WHOLE_ROW_PATH, value, createdAt }),
+    ...statements
+      .filter((name) => row[name] !== undefined)
+      .map((name) => fieldChange(commit, record, row, name)),
+  ]);
+}
+
+/** Above every change of the record, or a write could vanish under one from a clock ahead of ours. */
+export function nextWriteTime(record: RecordState, wanted: number): number {
+  let time = wanted;
+  for (const { createdAt } of [...record.active, ...record.held]) {
+    if (createdAt >= time) time = createdAt + 1;
+  }
+  return time;
+}
+
+function isRecordedByField(record: RecordState, { saveAsSnapshot }: SaveOptions): boolean {
+  const { rows, tableName, stored, active } = record;
+  if (wholeRowOf(active)?.op !== 'set' || staysOnDevice(tableName, stored)) return false;
+  // A whole row from a writer who has not heard of the newest reachability would clear it.
+  return tableName === DEVICES_TABLE || !(saveAsSnapshot || isWrittenWhole(rows));
+}
+
+/** An update leaves the required columns that it does not name as they are. */
+function storedFormOf({ rows, stored }: RecordState, written: Row): Row {
+  const row: Row = {};
+  for (const { name, optional } of rows.metaData.fields) {
+    const value = written[name] === undefined && !optional ? stored?.[name] : written[name];
+    if (value !== undefined) row[name] = value;
+  }
+  return row;
+}
+
+/** A held delete counts: a weak row would lose to it as soon as it was written. */
+function hasHistory({ active, held }: RecordState): boolean {
+  return active.length > 0 || held.some(({ op }) => op === 'delete');
+}
+
+function fieldChange(
+  commit: Commit,
+  record: RecordState,
+  row: Row,
+  name: string,
+  writtenAt?: number,
+): Change {
+  const value = row[name];
+  const content = { op: 'set', path: fieldToPath(name), value: valueToText(value) } as const;
+  const isReachability = record.tableName === DEVICES_TABLE && name === 'reachability';
+  if (isReachability && isPlainObject(value) && typeof value.updatedAt === 'number') {
+    // The newest statement wins, whoever passes it on and when.
+    const change = localChange(commit, record, { ...content, createdAt: value.updatedAt });
+    if (!isDominated(change, record.active)) return change;
+  }
+  const createdAt = nextWriteTime(record, writtenAt ?? commit.writeTime);
+  return localChange(commit, record, { ...content, createdAt });
+}
+
+function localChange(
+  commit: Commit,
+  { rows, tableName, recordId, active }: RecordState,
+  content: Omit<ChangeContent, 'tableName' | 'recordId'>,
+): Change {
+  // Between equal author times the later id wins, and that must be ours.
+  const tie = active.find(({ createdAt }) => createdAt === content.createdAt);
+  const madeAt = Math.max(rows.store.now(), tie ? idTime(tie.changeId) + 1 : 0);
+  return makeChange({ tableName, recordId, ...content }, madeAt, commit.transactionId);
+}
+
+function nameOf({ tableName, recordId }: RecordState): string {
+  return `Record ${recordId} of ${tableName}`;
+}

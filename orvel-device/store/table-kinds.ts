@@ -1,0 +1,60 @@
+import type { ITableMetaData, Row } from '../../sdk/orm/types';
+import type { CommitSummary } from './commit';
+
+/** What the rules ask about a table. */
+export interface NamedTable {
+  readonly tableName: string;
+  readonly metaData: ITableMetaData;
+}
+
+export const DEFINITIONS_TABLE = 'TableDefinitions';
+export const DEVICES_TABLE = 'Devices';
+export const VARIABLES_TABLE = 'PersistentVars';
+
+/** Their rows decide who may read and write a group. */
+const AUTHORITY_TABLES = ['Users', 'Groups', 'GroupMembers'];
+
+const SIGNED_TABLES = new Set([...AUTHORITY_TABLES, 'Packages', 'PackageVersions']);
+
+export function hasSignedRows({ tableName, metaData }: NamedTable): boolean {
+  return SIGNED_TABLES.has(tableName) || metaData.signedBy !== undefined;
+}
+
+/** Whether the row carries a signature. Whether that holds is for the write check to say. */
+export function isSignedRow(table: NamedTable, row: Row): boolean {
+  return hasSignedRows(table) && typeof row.signature === 'string' && row.signature !== '';
+}
+
+/** Fields of two versions merged into one row would break its signature, hash or version. */
+export function isWrittenWhole(table: NamedTable): boolean {
+  const { tableName } = table;
+  return hasSignedRows(table) || tableName === 'Files' || tableName === DEFINITIONS_TABLE;
+}
+
+/** Such a setting has the same id on every device of the user, and another value on each. */
+export function staysOnDevice(tableName: string, row: Row | undefined): boolean {
+  return tableName === VARIABLES_TABLE && (row?.scope === 'device' || row?.scope === 'groupDevice');
+}
+
+/**
+ * The author time that a row dictates, so that the higher version or the later signature wins
+ * and nobody can pass an old one off as new. Signatures order nothing in the personal store.
+ */
+export function dictatedTime(table: NamedTable, row: Row, isInGroup: boolean): number | undefined {
+  if (table.tableName === DEFINITIONS_TABLE) return Number(row.versionNumber ?? 0);
+  const { signedAt } = row;
+  return isInGroup && isSignedRow(table, row) && typeof signedAt === 'number'
+    ? signedAt
+    : undefined;
+}
+
+export function changesAuthority({ recordIdsByTableName, hasNewChanges }: CommitSummary): boolean {
+  return hasNewChanges && AUTHORITY_TABLES.some((name) => recordIdsByTableName.has(name));
+}
+
+export function changesDefinitions({
+  recordIdsByTableName,
+  hasNewChanges,
+}: CommitSummary): boolean {
+  return hasNewChanges && recordIdsByTableName.has(DEFINITIONS_TABLE);
+}

@@ -1,0 +1,228 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type DeviceRow, Devices } from '../../sdk/data/devices';
+import { GroupMembers } from '../../sdk/data/group-members';
+import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
+import { TableDefinitions } from '../../sdk/data/table-definitions';
+import { TrustLevel } from '../../sdk/system/levels';
+import { deterministicPvarId, idFromKey, newid } from '../../sdk/util/ids';
+import { NOTES, type Note, notesMetaData } from '../../test/support/notes-table';
+import { newIdentity, signedMembership } from '../../test/support/people';
+import {
+  converge,
+  forgeChange,
+  SyncedStore,
+  type SyncedStoreOptions,
+} from '../../test/support/synced-stores';
+
+const noteId = idFromKey('note');
+
+async function openNotes(options?: SyncedStoreOptions) {
+  const store = await SyncedStore.open(options);
+  const notes = await store.table<Note>(notesMetaData());
+  const active = () =>
+    store.changes('active', NOTES).map(({ op, path, value }) => `${op} ${path} ${value}`);
+  return { store, notes, active };
+}
+
+test('an insert is recorded whole, an update field by field, and a delete ends them all', async () => {
+  const { store, notes, active } = await openNotes();
+  const events: string[] = [];
+  notes.dataChanged.subscribe(({ op, source }) => events.push(`${source} ${op}`));
+  const whole = `set / {"noteId":"${noteId}","title":"a","stars":1}`;
+  await notes.save({ noteId, title: 'a', stars: 1 });
+  await notes.save({ noteId, title: 'a', stars: 1 });
+  assert.deepEqual(active(), [whole]);
+  await notes.update({ noteId, title: 'b', stars: Number.POSITIVE_INFINITY });
+  await notes.update({ noteId, title: 'c', createdAt: new Date(0) });
+  assert.deepEqual(active(), [
+    whole,
+    'set /title "c"',
+    'set /stars null',
+    'set /createdAt "__DATE 1970-01-01T00:00:00.000Z"',
+  ]);
+  await notes.save({ noteId, title: 'a', stars: 1 }, { saveAsSnapshot: true });
+  assert.deepEqual(active(), [whole]);
+  await notes.delete(noteId);
+  assert.deepEqual(active(), ['delete / null']);
+  assert.equal(store.changes('superseded', NOTES).length, 7);
+  assert.deepEqual(
+    events,
+    ['insert', 'update', 'update', 'update', 'update', 'delete'].map((op) => `local ${op}`),
+  );
+});
+
+test('writes that do not happen leave no change', async () => {
+  const { notes, active } = await openNotes();
+  await notes.save({ noteId, title: 'a' });
+  const before = active();
+  assert.equal((await notes.save({ noteId, title: 'b' }, { insertOnly: true })).title, 'a');
+  await notes.update({ noteId: newid(), title: 'of no row' });
+  await notes.delete({ noteId: newid(), title: 'of no row' });
+  await assert.rejects(notes.insert({ noteId, title: 'b' }), /UNIQUE constraint failed/);
+  const bulk = [
+    { noteId, title: 'b' },
+    { noteId: 'no id', title: 'c' },
+  ];
+  await assert.rejects(notes.bulkSave(bulk), /Validation on insert failed/);
+  assert.deepEqual([active(), await notes.list()], [before, [{ noteId, title: 'a' }]]);
+});
+
+test('a deleted record comes back only when the save says so', async () => {
+  const { notes } = await openNotes();
+  await notes.save({ noteId, title: 'a' });
+  await notes.delete(noteId);
+  await assert.rejects(notes.save({ noteId, title: 'b' }), /was deleted/);
+  await notes.save({ noteId, title: 'c' }, { restoreIfDeleted: true });
+  assert.equal((await notes.get(noteId))?.title, 'c');
+});
+
+test('a bulk takes one tick, and each write lies above all that its record has', async () => {
+  const now = Date.now();
+  const { store, notes } = await openNotes({ storeOptions: { now: () => now } });
+  await notes.save({ noteId, title: 'ahead' }, { writtenAt: now + 60_000 });
+  const others = Array.from({ length: 50 }, () => ({ noteId: newid(), title: 'bulk' }));
+  await notes.bulkSave([{ noteId, title: 'first' }, ...others, { noteId, title: 'last' }]);
+  const [ahead, edit, ...rest] = store.changes('active', NOTES);
+  assert.deepEqual(
+    [ahead?.createdAt, edit?.createdAt, edit?.value],
+    [now + 60_000, now + 60_001, '"last"'],
+  );
+  assert.deepEqual(new Set(rest.map(({ createdAt }) => createdAt)), new Set([now]));
+  assert.deepEqual(store.changes('superseded'), []);
+});
+
+test('a weak first write yields to any real one, and to an older weak one', async () => {
+  const at = (offsetMs: number) =>
+    openNotes({ storeOptions: { now: () => Date.now() + offsetMs } });
+  const [older, newer, real] = [await at(-60_000), await at(0), await at(-120_000)];
+  await older.notes.save({ noteId, title: 'older' }, { weakInsert: true });
+  await newer.notes.save({ noteId, title: 'newer' }, { weakInsert: true });
+  await converge(older.store, newer.store);
+  assert.equal((await newer.notes.get(noteId))?.title, 'older');
+  await real.notes.save({ noteId, title: 'real' });
+  await converge(newer.store, real.store);
+  assert.equal((await newer.notes.get(noteId))?.title, 'real');
+  await newer.notes.save({ noteId, title: 'edited' }, { weakInsert: true });
+  await converge(newer.store, real.store);
+  assert.equal((await real.notes.get(noteId))?.title, 'edited');
+});
+
+test('a setting is not lost to a delete that came before the setting was known here', async () => {
+  const store = await SyncedStore.open();
+  const recordId = deterministicPvarId('theme');
+  await store.receive([forgeChange({ tableName: 'PersistentVars', recordId, op: 'delete' })]);
+  const variables = PersistentVars(store.dataContext);
+  const row = { persistentVarId: '', name: 'theme', scope: 'group', value: { value: 1 } } as const;
+  await variables.save(row, { weakInsert: true });
+  await store.sync.settle();
+  assert.equal(await variables.getPersistentVarValue('theme'), 1);
+});
+
+test('signed rows and definitions are dated by what they say, so an older one cannot win', async () => {
+  const { store } = await openNotes();
+  const [signer, groupId] = [newIdentity(), store.dataContext.dataContextId];
+  const members = GroupMembers(store.dataContext).dataSource;
+  const signedAt = (time: number) =>
+    signedMembership(groupId, signer, signer, 20, { signedAt: time });
+  await members.save(signedAt(2000));
+  await members.save(signedAt(2000));
+  assert.equal((await members.save(signedAt(1000))).signedAt, 2000);
+  const definitions = TableDefinitions(store.dataContext);
+  const [definition] = await definitions.list();
+  await definitions.save({ ...definition!, versionNumber: 3 });
+  await definitions.save({ ...definition!, versionNumber: 3, deleted: new Date(0) });
+  await definitions.save({ ...definition!, versionNumber: 2 });
+  assert.deepEqual(
+    store
+      .changes('active')
+      .map(({ path, createdAt, value }) => [path, createdAt, /deleted/.test(value!)]),
+    [
+      ['/', 2000, false],
+      ['/', 3, true],
+    ],
+  );
+  assert.deepEqual(store.changes('superseded', 'GroupMembers'), []);
+});
+
+test("a device's newest reachability outlives writers who do not know of it", async () => {
+  const at = (offsetMs: number) =>
+    SyncedStore.open({
+      userId: idFromKey('me'),
+      groupId: null,
+      storeOptions: { now: () => Date.now() + offsetMs },
+    });
+  const [owner, other] = [await at(0), await at(-60_000)];
+  const ids = { deviceId: owner.deviceId, userId: owner.userId, trustLevel: TrustLevel.Self };
+  const seen: DeviceRow = { ...ids, firstSeen: new Date(0), lastSeen: new Date(0) };
+  const start = Date.now();
+  const reachable = (ageMs: number) => ({
+    ...seen,
+    reachability: { addresses: [], protocols: [], updatedAt: start - ageMs, signature: 's' },
+  });
+  await Devices(other.dataContext).save({ ...seen }, { weakInsert: true });
+  await Devices(owner.dataContext).save(reachable(1000), { weakInsert: true });
+  await Devices(other.dataContext).save(reachable(2000));
+  await converge(owner, other);
+  await Devices(other.dataContext).save({ ...seen, name: 'Laptop' }, { saveAsSnapshot: true });
+  await converge(owner, other);
+  for (const { dataContext } of [owner, other]) {
+    assert.deepEqual(await Devices(dataContext).list(), [{ ...reachable(1000), name: 'Laptop' }]);
+  }
+});
+
+test('a legacy setting moves to its id in one transaction, or not at all', async (t) => {
+  const store = await SyncedStore.open({ groupId: null });
+  const variables = PersistentVars(store.dataContext);
+  const row = {
+    persistentVarId: newid(),
+    name: 'key',
+    scope: 'user',
+    value: { value: 1 },
+  } as const;
+  const legacy = await variables.save(row);
+  const { db } = store.sync.store;
+  const execSync = db.execSync.bind(db);
+  const failing = t.mock.method(db, 'execSync', (sql: string, params: unknown[]) => {
+    if (sql.startsWith('INSERT INTO "PersistentVars"')) throw new Error('disk full');
+    return execSync(sql, params);
+  });
+  await assert.rejects(variables.migrateLegacyId(legacy), /disk full/);
+  assert.deepEqual(
+    [await variables.list({ name: 'key' }), store.changes('superseded')],
+    [[legacy], []],
+  );
+  failing.mock.restore();
+  await variables.migrateLegacyId(legacy);
+  assert.deepEqual(
+    store.changes('active').map(({ op, recordId }) => [op, recordId]),
+    [
+      ['delete', row.persistentVarId],
+      ['set', deterministicPvarId('key')],
+    ],
+  );
+});
+
+test("a Reader's write to a package table is refused, since it would reach nobody", async () => {
+  const localUser = { userId: 'ann', isWriter: async () => false };
+  const { store, notes } = await openNotes({ storeOptions: { localUser } });
+  await assert.rejects(notes.save({ noteId, title: 'a' }), {
+    message: `Write not authorized: ${NOTES}: ann isn't a Writer in the group`,
+  });
+  assert.equal(await TableDefinitions(store.dataContext).count(), 1);
+  const personal = store.user.userContext.userDataContext.tableContainer;
+  await personal.getTable<Note>(notesMetaData()).save({ noteId, title: 'a' });
+});
+
+test('a store whose file was deleted is tracked again when its group comes back', async () => {
+  const { store, notes } = await openNotes();
+  await notes.save({ noteId, title: 'a' });
+  const groupId = store.dataContext.dataContextId;
+  const { userContext, databaseOf } = store.user;
+  await store.sync.dispose();
+  userContext.removeGroupDataContext(groupId);
+  databaseOf(groupId).delete();
+  const { tableContainer } = userContext.getDataContext(groupId);
+  await tableContainer.getTable<Note>(notesMetaData()).save({ noteId, title: 'b' });
+  assert.match(store.changes('active', NOTES)[0]?.value ?? '', /"b"/);
+});

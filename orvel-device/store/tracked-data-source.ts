@@ -1,0 +1,115 @@
+import { recordIdOf } from '../../sdk/orm/record-id';
+import type {
+  DataFilter,
+  DataSource,
+  ITableMetaData,
+  QueryOptions,
+  Row,
+  SaveOptions,
+} from '../../sdk/orm/types';
+import type { HybridLogicalClock } from '../../sdk/util/hybrid-logical-clock';
+import { newid } from '../../sdk/util/ids';
+import type { Commit } from './commit';
+import { deleteRecord, saveRecord } from './local-writes';
+import type { RecordState, TrackedRows } from './tracked-rows';
+
+/** The top of a synchronised table's chain: each write commits together with its change records. */
+export class TrackedDataSource implements DataSource {
+  readonly tableName: string;
+  readonly primaryKeyName: string;
+  readonly metaData: ITableMetaData;
+  readonly dataSource: DataSource;
+  readonly rows: TrackedRows;
+
+  constructor(rows: TrackedRows) {
+    this.tableName = rows.tableName;
+    this.primaryKeyName = rows.primaryKeyName;
+    this.metaData = rows.metaData;
+    this.dataSource = rows.reporter;
+    this.rows = rows;
+  }
+
+  async getWriteClock(): Promise<HybridLogicalClock> {
+    await this.rows.initTable();
+    return this.rows.store.log.table.clock;
+  }
+
+  get(id: string): Promise<Row | undefined> {
+    return this.rows.get(id);
+  }
+
+  list(filter?: DataFilter, options?: QueryOptions): Promise<Row[]> {
+    return this.rows.list(filter, options);
+  }
+
+  count(filter?: DataFilter): Promise<number> {
+    return this.rows.count(filter);
+  }
+
+  save(row: Row, options?: SaveOptions): Promise<Row> {
+    return this.write((commit) => saveRecord(commit, this.#read(row), row, options));
+  }
+
+  /** A key that is taken fails as it does in SQL. */
+  insert(row: Row): Promise<Row> {
+    return this.write((commit) => {
+      const record = this.#read(row);
+      return saveRecord(commit, { ...record, stored: undefined }, row);
+    });
+  }
+
+  /** As in SQL, an update of a row that is not there changes nothing. */
+  update(row: Row): Promise<Row> {
+    return this.write((commit) => {
+      const record = this.#read(row);
+      return record.stored ? saveRecord(commit, record, row) : this.rows.updateSync(row);
+    });
+  }
+
+  delete(idOrRow: string | Row): Promise<void> {
+    return this.write((commit) => this.#delete(commit, recordIdOf(idOrRow, this.primaryKeyName)));
+  }
+
+  /** Of a record that is given twice, the last counts. */
+  async bulkSave(rows: Row[], options?: SaveOptions): Promise<Row[]> {
+    if (rows.length === 0) return [];
+    return this.write((commit) => {
+      const rowsById = new Map(rows.map((row) => [this.#idOf(row), row]));
+      for (const record of this.rows.readRecords([...rowsById.keys()])) {
+        const { recordId } = record;
+        rowsById.set(recordId, saveRecord(commit, record, rowsById.get(recordId)!, options));
+      }
+      return rows.map((row) => rowsById.get(this.#idOf(row))!);
+    });
+  }
+
+  replace(oldId: string, row: Row, options?: SaveOptions): Promise<Row> {
+    return this.write((commit) => {
+      if (oldId !== this.#idOf(row)) this.#delete(commit, oldId);
+      return saveRecord(commit, this.#read(row), row, options);
+    });
+  }
+
+  /** One transaction of this device's own writes to the table. */
+  async write<Result>(work: (commit: Commit) => Result): Promise<Result> {
+    // Built-in tables are exempt: the package loader fills some on every device.
+    if (this.metaData.tableId) await this.rows.store.assertMayWrite(this.tableName);
+    await this.rows.open();
+    return this.rows.store.commit(work);
+  }
+
+  #delete(commit: Commit, recordId: string): void {
+    const record = this.rows.readRecord(recordId);
+    if (record.stored) deleteRecord(commit, record);
+  }
+
+  #read(row: Row): RecordState {
+    return this.rows.readRecord(this.#idOf(row));
+  }
+
+  /** Gives a row without a key a new one. */
+  #idOf(row: Row): string {
+    row[this.primaryKeyName] ||= newid();
+    return recordIdOf(row, this.primaryKeyName);
+  }
+}

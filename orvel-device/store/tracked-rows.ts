@@ -1,0 +1,95 @@
+import { SQLDataSource } from '../../sdk/orm/sql-data-source';
+import { quoteIdentifier } from '../../sdk/orm/sql-quoting';
+import { columnValue } from '../../sdk/orm/sql-values';
+import { SubscribableDataSource } from '../../sdk/orm/subscribable-data-source';
+import type { Field, ITableMetaData, Row, RowSchema } from '../../sdk/orm/types';
+import type { LiveChanges } from './change-log';
+import { fillNewColumns } from './new-columns';
+import type { TrackedStore } from './tracked-store';
+
+/** A record as it was last committed. Valid until the next wait. */
+export interface RecordState extends LiveChanges {
+  readonly rows: TrackedRows;
+  readonly tableName: string;
+  readonly recordId: string;
+  readonly stored: Row | undefined;
+}
+
+/** The write check of Users may replace these in the stored row, and no change says so. */
+const UNTRACKED_USER_FIELDS = ['anchors', 'anchorsSignature'];
+
+/** The SQL table of a synchronised table, which is never built without its store's bookkeeping. */
+export class TrackedRows extends SQLDataSource {
+  readonly store: TrackedStore;
+  /** The layer above. Writes go around it, to share a transaction, and report through it. */
+  readonly reporter = new SubscribableDataSource<Row>(this);
+
+  constructor(store: TrackedStore, metaData: ITableMetaData, schema?: RowSchema) {
+    super(store.db, metaData, schema);
+    this.store = store;
+    this.onColumnsFilled = (names) => fillNewColumns(this, names);
+  }
+
+  override async ensureTableIsNewest(): Promise<boolean> {
+    await this.store.open();
+    return super.ensureTableIsNewest();
+  }
+
+  /** After this the synchronous operations work. */
+  async open(): Promise<void> {
+    await this.initTable();
+    await this.db.get('SELECT 1'); // only an asynchronous call opens a database that was closed
+  }
+
+  readRecord(recordId: string): RecordState {
+    const { tableName } = this;
+    const { active, held } = this.store.log.liveChangesOf(tableName, recordId);
+    return { rows: this, tableName, recordId, stored: this.getSync(recordId), active, held };
+  }
+
+  /** One query tells which of them are new here, as most of a bulk or of a first sync are. */
+  readRecords(recordIds: readonly string[]): RecordState[] {
+    const { tableName, primaryKeyName } = this;
+    const known = this.store.db.allSync<{ place: number }>(
+      `SELECT wanted.key AS place FROM json_each(?) AS wanted
+      WHERE EXISTS (SELECT 1 FROM ChangeTrackingV2 WHERE tableName = ? AND recordId = wanted.value)
+        OR EXISTS (SELECT 1 FROM ${quoteIdentifier(tableName)} AS stored
+          WHERE stored.${quoteIdentifier(primaryKeyName)} = wanted.value)`,
+      [JSON.stringify(recordIds), tableName],
+    );
+    const knownPlaces = new Set(known.map(({ place }) => place));
+    return recordIds.map((recordId, place) =>
+      knownPlaces.has(place)
+        ? this.readRecord(recordId)
+        : { rows: this, tableName, recordId, stored: undefined, active: [], held: [] },
+    );
+  }
+
+  /** The members of `row` that have a column here. */
+  declaredPartOf(row: Row): Row {
+    const declared: Row = {};
+    for (const { name } of this.metaData.fields) {
+      if (row[name] !== undefined) declared[name] = row[name];
+    }
+    return declared;
+  }
+
+  /** The fields whose columns would not be the same for the two rows. */
+  differingFields(one: Row, other: Row): Field[] {
+    return this.metaData.fields.filter(
+      (field) => columnValue(field, one[field.name]) !== columnValue(field, other[field.name]),
+    );
+  }
+
+  /** Where a stored row departs from the fold of its changes. A default that fills a gap does not. */
+  strayFields(stored: Row, folded: Row): Field[] {
+    return this.differingFields(stored, folded).filter(({ name }) => {
+      if (this.tableName === 'Users' && UNTRACKED_USER_FIELDS.includes(name)) return false;
+      return folded[name] !== undefined || !this.hasDefault(name);
+    });
+  }
+
+  hasDefault(fieldName: string): boolean {
+    return this.schema.shape[fieldName]?.safeParse(undefined).data !== undefined;
+  }
+}

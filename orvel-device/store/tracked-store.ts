@@ -1,0 +1,92 @@
+import {
+  type SyncRecoveryQueueTable,
+  syncRecoveryQueueTable,
+} from '../../sdk/data/changes/recovery-queue-table';
+import { writeNotAuthorized } from '../../sdk/data/write-check';
+import type { TransactionalDatabase } from '../../sdk/orm/types';
+import { getTimestamp } from '../../sdk/util/timestamp';
+import { ChangeLog } from './change-log';
+import { Checkpoints } from './checkpoints';
+import { Commit, type CommitSummary } from './commit';
+
+export interface StoreOptions {
+  /** This device's clock, in milliseconds since the epoch. */
+  now?: () => number;
+  /** Without it, this device may write every table. */
+  localUser?: { userId: string; isWriter(groupId: string): Promise<boolean> };
+}
+
+/** One store's bookkeeping, and the one door through which its synchronised rows are written. */
+export class TrackedStore {
+  readonly db: TransactionalDatabase;
+  /** Absent for the personal store. */
+  readonly groupId: string | undefined;
+  readonly now: () => number;
+  readonly log: ChangeLog;
+  readonly checkpoints: Checkpoints;
+  readonly recoveryQueue: SyncRecoveryQueueTable;
+  readonly #localUser: StoreOptions['localUser'];
+  readonly #listeners = new Set<(summary: CommitSummary) => void>();
+  #opening: Promise<void> | undefined;
+
+  constructor(db: TransactionalDatabase, groupId: string | undefined, options: StoreOptions) {
+    this.db = db;
+    this.groupId = groupId;
+    this.now = options.now ?? getTimestamp;
+    this.#localUser = options.localUser;
+    this.log = new ChangeLog(db, this.now);
+    this.checkpoints = new Checkpoints(db);
+    this.recoveryQueue = syncRecoveryQueueTable(db);
+  }
+
+  /** Builds the bookkeeping once, and again when the file was deleted and has come back empty. */
+  async open(): Promise<void> {
+    const opening = this.#opening;
+    await opening;
+    await this.db.get('SELECT 1');
+    const isBuilt = opening !== undefined && this.hasTable(this.log.table.tableName);
+    if (!isBuilt && this.#opening === opening) this.#opening = this.#build();
+    await this.#opening;
+  }
+
+  /** No other device would take a Reader's change, so it is refused where it is made. */
+  async assertMayWrite(tableName: string): Promise<void> {
+    const user = this.#localUser;
+    if (!this.groupId || !user || (await user.isWriter(this.groupId))) return;
+    throw writeNotAuthorized(tableName, `${user.userId} isn't a Writer in the group`);
+  }
+
+  /** Runs `work` in one transaction and then reports what it wrote. Its reads see none of that. */
+  commit<Result>(work: (commit: Commit) => Result): Result {
+    const commit = new Commit(this);
+    const result = this.db.runInTransaction(() => work(commit));
+    for (const listener of this.#listeners) listener(commit);
+    commit.emitRowEvents();
+    return result;
+  }
+
+  /** The listener runs at once after each commit, and must not throw. */
+  onCommit(listener: (summary: CommitSummary) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  hasTable(name: string): boolean {
+    const sql = "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?";
+    return this.db.getSync(sql, [name]) !== undefined;
+  }
+
+  async #build(): Promise<void> {
+    try {
+      await this.log.table.initTable(true);
+      await this.checkpoints.table.initTable(true);
+      await this.recoveryQueue.initTable(true);
+    } catch (error) {
+      this.#opening = undefined;
+      throw error;
+    }
+    // Two copies of a store must never give equal stamps: a reader would take one for the other.
+    const { appliedClock } = this.log.table;
+    appliedClock.seed(appliedClock.value + Math.random());
+  }
+}

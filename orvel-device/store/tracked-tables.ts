@@ -1,0 +1,63 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import { TableDefinitions } from '../../sdk/data/table-definitions';
+import { systemTableDefinitions } from '../../sdk/orm/system-tables';
+import type { Table } from '../../sdk/orm/table';
+import { TrackedDataSource } from './tracked-data-source';
+import type { TrackedStore } from './tracked-store';
+
+/** A synchronised table with the layer that tracks it. */
+export interface TrackedTable {
+  readonly table: Table;
+  readonly source: TrackedDataSource;
+}
+
+/** The store under a data context, ready for synchronous work. */
+export async function openTrackedStore(dataContext: DataContext): Promise<TrackedStore> {
+  const source: object = TableDefinitions(dataContext).dataSource;
+  if (!(source instanceof TrackedDataSource)) throw new Error('This store tracks no changes');
+  await source.rows.open();
+  return source.rows.store;
+}
+
+/** The table of that name, from code or from another device's definition. */
+export async function findTable(
+  { tableContainer }: DataContext,
+  tableName: string,
+): Promise<Table | null> {
+  const isFromCode =
+    systemTableDefinitions.has(tableName) ||
+    tableContainer.tableDefinitions.has(tableName) ||
+    tableContainer.tableInstances.has(tableName);
+  return isFromCode
+    ? tableContainer.getTableByName(tableName)
+    : tableContainer.getFallbackTable(tableName);
+}
+
+/** The same, built; nothing when this device cannot have the table or does not sync it. */
+export async function openTrackedTable(
+  dataContext: DataContext,
+  tableName: string,
+): Promise<TrackedTable | undefined> {
+  const table = await findTable(dataContext, tableName);
+  const source = table?.dataSource;
+  if (!table || !(source instanceof TrackedDataSource)) return undefined;
+  await source.rows.open();
+  return { table, source };
+}
+
+/** The tables whose changes are neither served nor taken: the local-only and the deleted ones. */
+export function unsyncedTableNames(dataContext: DataContext, store: TrackedStore): Set<string> {
+  const deleted = store.db
+    .allSync<{ name: string }>(
+      'SELECT name FROM TableDefinitions GROUP BY name HAVING count(deleted) = count(*)',
+    )
+    .map(({ name }) => name)
+    // Or any Writer could stop a group's memberships from spreading.
+    .filter((name) => !systemTableDefinitions.has(name));
+  return new Set([
+    ...dataContext.tableContainer.getLocalOnlyTableNames(),
+    ...deleted,
+    store.log.table.tableName,
+    store.recoveryQueue.tableName,
+  ]);
+}

@@ -1,0 +1,48 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import type { TableWriteCheck } from '../../sdk/orm/types';
+import { AccessLevel } from '../../sdk/system/levels';
+import {
+  DEVICES_TABLE,
+  hasSignedRows,
+  type NamedTable,
+  VARIABLES_TABLE,
+} from '../store/table-kinds';
+import type { TrackedStore } from '../store/tracked-store';
+import type { PeerIdentity, SyncRules } from './types';
+
+/** What every step of one store's synchronisation works on. */
+export interface SyncContext {
+  readonly dataContext: DataContext;
+  readonly store: TrackedStore;
+  readonly rules: SyncRules;
+  /** Steps that write the store take turns. Local writes do not wait for them. */
+  exclusively<Result>(step: () => Promise<Result>): Promise<Result>;
+}
+
+export async function accessLevelOf(
+  { dataContext, rules }: SyncContext,
+  peer: PeerIdentity,
+): Promise<AccessLevel> {
+  const isOwn = isOwnDevice({ dataContext, rules }, peer);
+  if (!dataContext.groupId) return isOwn ? AccessLevel.Self : AccessLevel.None;
+  const level = await rules.accessLevelOf(dataContext, peer);
+  // A store that is still empty knows no members, and must be able to fill from our own devices.
+  return isOwn ? Math.max(level, AccessLevel.Reader) : level;
+}
+
+export function isOwnDevice(
+  { dataContext, rules }: Pick<SyncContext, 'dataContext' | 'rules'>,
+  peer: PeerIdentity,
+): boolean {
+  return peer.userId === dataContext.userContext.userId && rules.isOwnKey(peer.publicKey);
+}
+
+/** The check in force. Those of settings, devices and signed rows judge groups only. */
+export function writeCheckOf(
+  { store, rules }: SyncContext,
+  table: NamedTable,
+): TableWriteCheck | undefined {
+  const judgesGroupsOnly =
+    hasSignedRows(table) || [VARIABLES_TABLE, DEVICES_TABLE].includes(table.tableName);
+  return judgesGroupsOnly && !store.groupId ? undefined : rules.writeCheckFor(table.metaData);
+}

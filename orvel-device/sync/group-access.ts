@@ -1,0 +1,39 @@
+import type { UserContext } from '../../sdk/context/user-context';
+import type { KeySet } from '../../sdk/crypto/keys';
+import { addSignatureToObject } from '../../sdk/crypto/signatures';
+import { getUserAccessLevel, getUserRole } from '../../sdk/data/authority';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import '../../sdk/write-checks/built-in-checks';
+import { tableWriteCheckFor } from '../../sdk/write-checks/signed-tables';
+import type { StoreOptions } from '../store/tracked-store';
+import type { SyncRules } from './types';
+
+/**
+ * Tells the engine who may read and write, by the roles of each group. The keys are asked for at
+ * each use, so a rotation holds from the next call on.
+ */
+export function groupAccessRules(ownKeys: () => KeySet): SyncRules {
+  return {
+    // With the key: a user id alone is something that anyone can claim in a handshake.
+    accessLevelOf: (dataContext, { userId, publicKey }) =>
+      getUserAccessLevel(dataContext, userId, publicKey),
+    isOwnKey: (publicKey) => publicKey === ownKeys().publicKey,
+    writeCheckFor: tableWriteCheckFor,
+    resign: (row) => addSignatureToObject(row, ownKeys().secretKey),
+  };
+}
+
+/**
+ * Lets the stores refuse a Reader's own saves. The user context is built over those stores, so
+ * it is asked for only when the first save comes.
+ */
+export function localGroupAccess(
+  userId: string,
+  userContext: () => UserContext,
+): NonNullable<StoreOptions['localUser']> {
+  return {
+    userId,
+    isWriter: async (groupId) =>
+      (await getUserRole(groupId, userId, userContext())) >= GroupMemberRole.Writer,
+  };
+}

@@ -1,0 +1,199 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { DataContext } from '../../sdk/context/data-context';
+import { addSignatureToObject } from '../../sdk/crypto/signatures';
+import { getUserAccessLevel } from '../../sdk/data/authority';
+import { DeviceSyncInfos } from '../../sdk/data/changes/device-sync-infos';
+import { Devices, deviceOwnerStatement } from '../../sdk/data/devices';
+import { GroupMembers } from '../../sdk/data/group-members';
+import { Users } from '../../sdk/data/users';
+import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { notesMetaData } from '../../test/support/notes-table';
+import {
+  addMember,
+  foundGroup,
+  joinGroup,
+  newIdentity,
+  openPerson,
+  type Person,
+  signedMembership,
+} from '../../test/support/people';
+import { votesDefinition, votesTable } from '../../test/support/signed-table';
+import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
+
+const { None, Reader, Writer, Admin } = GroupMemberRole;
+const VOTES = `Votes_${votesDefinition().packageId}`;
+
+/** With the real authority, write checks and signatures. */
+function openStore(person: Person, group: DataContext): Promise<SyncedStore> {
+  return SyncedStore.open({
+    user: person,
+    groupId: group.dataContextId,
+    publicKey: person.keys.publicKey,
+    rules: {
+      accessLevelOf: (context, peer) => getUserAccessLevel(context, peer.userId, peer.publicKey),
+      resign: (row) => addSignatureToObject(row, person.keys.secretKey),
+    },
+  });
+}
+
+async function groupOf(role: GroupMemberRole, now?: () => number) {
+  const [ann, bob] = [await openPerson('Ann', { storeOptions: { now } }), await openPerson('Bob')];
+  const group = await foundGroup(ann);
+  const a = await openStore(ann, group);
+  const b = await openStore(bob, await joinGroup(group, bob, role));
+  await converge(a, b);
+  return { ann, bob, a, b, group };
+}
+
+test("a Reader's unsigned changes count only once the Reader has become a Writer", async () => {
+  const { bob, a, b, group } = await groupOf(Reader);
+  const notes = await a.table(notesMetaData());
+  await (await b.table(notesMetaData())).save({ noteId: newid(), title: 'too early' });
+  await converge(a, b);
+  assert.deepEqual([await notes.count(), await DeviceSyncInfos(group).count()], [0, 0]);
+  await addMember(group, bob, Writer);
+  await a.pullFrom(b);
+  assert.deepEqual([await notes.count(), await DeviceSyncInfos(group).count()], [1, 1]);
+});
+
+test("a Reader's device row counts when its owner's signature holds", async () => {
+  const { bob, a, b, group } = await groupOf(Reader);
+  const devices = Devices(b.dataContext);
+  const seen = { firstSeen: new Date(0), lastSeen: new Date(0), trustLevel: TrustLevel.Self };
+  const [own, claimed] = [newid(), newid()].map((deviceId) => ({
+    ...seen,
+    deviceId,
+    userId: bob.userId,
+  }));
+  for (const row of [own!, claimed!]) await devices.save({ ...row });
+  await a.pullFrom(b);
+  const { signature } = addSignatureToObject(deviceOwnerStatement(own!), bob.keys.secretKey);
+  for (const row of [own!, claimed!]) {
+    await devices.save({ ...row, ownerSignature: signature.split(':')[1] });
+  }
+  await a.pullFrom(b);
+  assert.deepEqual(
+    (await Devices(group).list()).map(({ deviceId }) => deviceId),
+    [own?.deviceId],
+  );
+});
+
+test("a Reader's device row is read again when its owner becomes known in the middle of a pull", async () => {
+  const { bob, a, b, group } = await groupOf(Reader);
+  const carol = newIdentity('Carol');
+  const seen = { firstSeen: new Date(0), lastSeen: new Date(0), trustLevel: TrustLevel.Self };
+  const row = { ...seen, deviceId: newid(), userId: carol.userId };
+  const { signature } = addSignatureToObject(deviceOwnerStatement(row), carol.keys.secretKey);
+  await Devices(b.dataContext).save({ ...row, ownerSignature: signature.split(':')[1] });
+  await a.pullFrom(b);
+  await Devices(b.dataContext).save({ ...seen, deviceId: newid(), userId: bob.userId });
+  let joining: Promise<unknown> | undefined;
+  await a.pullFrom(b, async (_name, _request, pass) => {
+    joining ??= addMember(group, carol, Reader);
+    await joining;
+    return pass();
+  });
+  assert.equal((await Devices(group).get(row.deviceId))?.userId, carol.userId);
+});
+
+test('a signed row that comes before its grant is written when the grant comes', async () => {
+  const { a, b, group } = await groupOf(Reader);
+  const carol = await openPerson('Carol');
+  const c = await openStore(carol, await joinGroup(group, carol, Writer));
+  await converge(a, c);
+  await votesTable(c.dataContext).save({ voter: carol.userId, poll: 'lunch' });
+  await a.pullFrom(c);
+  const grantless = a.changes('active').filter(({ tableName }) => tableName !== 'GroupMembers');
+  await b.receive(grantless, a);
+  assert.equal((await b.sync.recovery.list())[0]?.parkedReason, 'authorization');
+  await b.pullFrom(a);
+  const votes = b.dataContext.tableContainer.getTable(VOTES);
+  assert.deepEqual([await votes.count(), await b.sync.recovery.list()], [1, []]);
+});
+
+test('a member cannot promote himself, nor pass an old grant off as new', async () => {
+  const { ann, bob, a, group } = await groupOf(Admin);
+  const oldGrant = await GroupMembers(group).findOne({ userId: bob.userId });
+  await addMember(group, bob, Writer);
+  const signedAt = Date.now() + 1000;
+  const groupId = group.dataContextId;
+  const rows = [
+    oldGrant,
+    signedMembership(groupId, bob, bob, Admin, { signedAt }),
+    signedMembership(groupId, ann, bob, Admin, { signedAt: signedAt - 1 }),
+  ];
+  const recordId = oldGrant!.groupMemberId;
+  const forged = rows.map((value) =>
+    forgeChange({ tableName: 'GroupMembers', recordId, value }, signedAt),
+  );
+  await a.receive(forged, { userId: bob.userId, publicKey: bob.keys.publicKey });
+  assert.deepEqual(
+    [await getUserAccessLevel(group, bob.userId), a.changes('held').length],
+    [Writer, 3],
+  );
+
+  const [entry] = await a.sync.recovery.list();
+  const refused = await a.sync.recovery.resolve(entry!, 'deleteEverywhere');
+  assert.match(refused.message, /memberships are removed by a signed delete/);
+  assert.equal((await a.sync.recovery.resolve(entry!, 'keepLocal')).success, true);
+  const kept = await GroupMembers(group).get(recordId);
+  assert.deepEqual([kept?.role, kept!.signedAt! > signedAt, a.changes('held')], [Writer, true, []]);
+  assert.equal(await getUserAccessLevel(group, bob.userId), Writer);
+});
+
+test('a held membership cannot be deleted on every device, since the others would keep theirs', async () => {
+  const { bob, a, b, group } = await groupOf(Writer);
+  const value = signedMembership(group.dataContextId, bob, newIdentity('Carol'), Reader);
+  const grant = { tableName: 'GroupMembers', recordId: value.groupMemberId, value };
+  await a.receive([forgeChange(grant, value.signedAt)], b);
+  const [entry] = await a.sync.recovery.list();
+  const { message } = await a.sync.recovery.resolve(entry!, 'deleteEverywhere');
+  assert.match(message, /memberships are removed by a signed delete/);
+});
+
+test('keeping a profile against a forged one leaves it signed by its owner', async () => {
+  const { ann, bob, a, b } = await groupOf(Writer);
+  for (const { userId } of [ann, bob]) {
+    const profile = await Users(a.dataContext).get(userId);
+    const forged = { tableName: 'Users', recordId: userId, value: { ...profile, name: 'Eve' } };
+    await a.receive([forgeChange(forged, Date.now() + 1000)], b);
+    const [entry] = await a.sync.recovery.list();
+    assert.equal((await a.sync.recovery.resolve(entry!, 'keepLocal')).success, true);
+    await converge(a, b);
+    for (const { dataContext } of [a, b]) {
+      assert.deepEqual(await Users(dataContext).get(userId), profile);
+    }
+  }
+});
+
+test('every call is checked against the role that the caller has now', async () => {
+  const { bob, a, b, group } = await groupOf(Writer);
+  const peer = a.asPeerOf(b);
+  await addMember(group, bob, None);
+  for (const name of ['sync.list', 'sync.get', 'sync.record', 'sync.count'] as const) {
+    await assert.rejects(peer.call(name, { store: group.dataContextId }), /not shared/);
+  }
+});
+
+test('rows signed under a wrong clock are signed again, and then count elsewhere', async () => {
+  let offsetMs = 0;
+  const { ann, a, b, group } = await groupOf(Writer, () => Date.now() + offsetMs);
+  const carol = newIdentity('Carol');
+  offsetMs = 48 * 3_600_000;
+  await addMember(group, carol, Admin);
+  await votesTable(group).save({ voter: ann.userId, poll: 'lunch' });
+  // As after a restart, before the package of a table whose definition was never recorded is loaded.
+  group.tableContainer.tableInstances.delete(VOTES);
+  a.sync.store.db.execSync('DELETE FROM TableDefinitions');
+  offsetMs = 0;
+  await converge(a, b);
+  const [vote] = await votesTable(b.dataContext).list();
+  await converge(a, b);
+  assert.deepEqual([vote?.poll, await votesTable(group).list()], ['lunch', [vote]]);
+  for (const { dataContext } of [a, b]) {
+    assert.equal(await getUserAccessLevel(dataContext, carol.userId), Admin);
+  }
+  assert.deepEqual(await a.digest(), await b.digest());
+});

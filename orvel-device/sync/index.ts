@@ -1,0 +1,3 @@
+export * from './store-sync';
+export * from './sync-engine';
+export * from './types';

@@ -1,0 +1,110 @@
+import { z } from 'zod';
+import { changeRecordSchema } from '../../sdk/data/changes/change-record';
+import type { SyncCall, SyncPeer } from './types';
+
+/** The most changes or ids that one request may name or ask for. */
+export const MAX_PAGE_SIZE = 1000;
+/** The values of one answer stay below this, and a longer one travels in pieces of this size. */
+export const MAX_ANSWER_BYTES = 1024 * 1024;
+
+// With a lone surrogate a text would come back from the store as another, and so get another id.
+const textSchema = z.string().refine((text) => !/\p{Surrogate}/u.test(text));
+const idSchema = z.string().regex(/^[0-9a-z]{25}$/);
+const timeSchema = z.number().finite().nonnegative();
+const store = z.string().max(25);
+const storesSchema = z.object({ stores: z.array(store).max(10_000) });
+
+export const offeredChangeSchema = z.object({
+  changeId: idSchema,
+  transactionId: z.string().max(64).nullish(),
+  tableName: z.string().min(1).max(256).pipe(textSchema),
+  recordId: z.string().min(1).pipe(textSchema),
+  op: changeRecordSchema.shape.op,
+  path: textSchema,
+  value: textSchema.nullish(),
+  /** Set in place of a value that is too long for the answer. */
+  valueBytes: z.number().int().positive().nullish(),
+  createdAt: timeSchema,
+});
+export type OfferedChange = z.infer<typeof offeredChangeSchema>;
+
+/** Parsed one by one later: a malformed change must not keep the good ones around it from us. */
+const changesSchema = z.array(z.unknown()).max(10 * MAX_PAGE_SIZE);
+
+export const requestSchemas = {
+  stores: storesSchema,
+  changed: z.object({ store, appliedAt: timeSchema }),
+  list: z.object({
+    store,
+    after: timeSchema,
+    limit: z.number().int().min(1).max(MAX_PAGE_SIZE),
+    idsOnly: z.boolean(),
+  }),
+  get: z.union([
+    z.object({ store, ids: z.array(idSchema).max(MAX_PAGE_SIZE) }),
+    z.object({ store, id: idSchema, from: z.number().int().nonnegative() }),
+  ]),
+  record: z.object({ store, tableName: z.string(), recordId: z.string() }),
+  /** The other members are the count's own request, which it checks itself. */
+  any: z.object({ store }),
+};
+export type ListRequest = z.infer<typeof requestSchemas.list>;
+
+export const answerSchemas = {
+  stores: storesSchema,
+  list: z.object({
+    changes: changesSchema.nullish(),
+    ids: z.array(idSchema).max(MAX_PAGE_SIZE).nullish(),
+    /** The last apply time that was looked at. */
+    through: timeSchema,
+  }),
+  /** `looked` counts the ids that were dealt with; the rest did not fit. */
+  get: z.object({
+    changes: changesSchema,
+    looked: z.number().int().positive(),
+    /** Deletes that are not served, but will take effect there if their row ever comes. */
+    waitingDeleteIds: z.array(idSchema).max(MAX_PAGE_SIZE).nullish(),
+  }),
+  /** No bytes when the change is no longer active. */
+  piece: z.object({ bytes: z.instanceof(Uint8Array).nullish() }),
+  record: z.object({ changes: changesSchema }),
+  count: z.object({
+    excludedTableNames: z.array(z.string()),
+    counts: z.array(
+      z.object({
+        tableName: z.string().min(1).max(256),
+        prefix: z
+          .string()
+          .regex(/^[0-9a-z]{1,25}$/)
+          .optional(),
+        count: z.number().int().positive(),
+        sums: z.string(),
+      }),
+    ),
+  }),
+};
+export type ListAnswer = z.infer<typeof answerSchemas.list>;
+export type GetAnswer = z.infer<typeof answerSchemas.get>;
+export type CountAnswer = z.infer<typeof answerSchemas.count>;
+
+/** The errors name the call and nothing that was in it: they end up in logs that others can read. */
+export function parseRequest<Request>(
+  name: SyncCall,
+  schema: z.ZodType<Request>,
+  request: unknown,
+): Request {
+  const parsed = schema.safeParse(request);
+  if (!parsed.success) throw new Error(`Malformed ${name} request`);
+  return parsed.data;
+}
+
+export async function ask<Answer>(
+  peer: SyncPeer,
+  name: SyncCall,
+  request: object,
+  schema: z.ZodType<Answer>,
+): Promise<Answer> {
+  const parsed = schema.safeParse(await peer.call(name, request));
+  if (!parsed.success) throw new Error(`Malformed ${name} answer`);
+  return parsed.data;
+}

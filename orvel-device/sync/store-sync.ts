@@ -1,0 +1,287 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import { AccessLevel } from '../../sdk/system/levels';
+import { BoundedMap } from '../../sdk/util/bounded-map';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import type { Change } from '../store/change';
+import type { CommitSummary } from '../store/commit';
+import { compactDatabase, releaseFreeSpace } from '../store/compaction';
+import { deleteTable } from '../store/delete-table';
+import { emptyStore } from '../store/empty-store';
+import { resetChangeTracking } from '../store/reset';
+import { changesAuthority, changesDefinitions } from '../store/table-kinds';
+import type { TrackedStore } from '../store/tracked-store';
+import { openTrackedStore } from '../store/tracked-tables';
+import { applyChanges } from './applying';
+import { accessLevelOf, isOwnDevice, type SyncContext, writeCheckOf } from './context';
+import { countServedChanges } from './counting';
+import { type CountAnswer, parseRequest, requestSchemas } from './protocol';
+import { Puller } from './pulling';
+import { Recovery } from './recovery';
+import { fetchRekeyedProfile } from './rekeyed-member';
+import { RemoteStore } from './remote-store';
+import { Retries } from './retries';
+import { getChanges, getRecordChanges, getValuePiece, listChanges } from './serving';
+import { findMissingChanges, holdsAllOf } from './sync-gaps';
+import type { PeerIdentity, SyncCall, SyncGap, SyncPeer, SyncRules } from './types';
+import { findFarChanges, hasAnyOf, restartClockIfFar, rewriteFarChanges } from './wrong-clock';
+
+const REMEMBERED_DEVICES = 200;
+const LISTED_MISSING_CHANGES = 100;
+
+/** Everything about the synchronisation of one store but when it happens: that is the engine's. */
+export class StoreSync {
+  readonly storeId: string;
+  readonly store: TrackedStore;
+  readonly recovery: Recovery;
+  readonly #context: SyncContext;
+  readonly #retries: Retries;
+  readonly #queues = new KeyedQueue();
+  readonly #pullersByDevice = new BoundedMap<string, Puller>(REMEMBERED_DEVICES);
+  readonly #peersWithOurFarChanges = new WeakSet<SyncPeer>();
+  readonly #unsubscribers: (() => void)[];
+  #pullCount = 0;
+  #isBeingEmptied = false;
+  #isSettleQueued = false;
+  #isDisposed = false;
+
+  static async open(dataContext: DataContext, rules: SyncRules): Promise<StoreSync> {
+    return new StoreSync(dataContext, await openTrackedStore(dataContext), rules);
+  }
+
+  private constructor(dataContext: DataContext, store: TrackedStore, rules: SyncRules) {
+    this.storeId = dataContext.dataContextId;
+    this.store = store;
+    this.#context = { dataContext, store, rules, exclusively: (step) => this.#run('write', step) };
+    this.recovery = new Recovery(this.#context);
+    this.#retries = new Retries(this.#context);
+    this.#unsubscribers = [
+      store.onCommit((summary) => this.#noteCommit(summary)),
+      dataContext.tableContainer.onDefinitionChanged(() => this.#reconsider('definitions')),
+    ];
+    this.#reconsider('definitions');
+  }
+
+  async mayRead(peer: PeerIdentity): Promise<boolean> {
+    return (await accessLevelOf(this.#context, peer)) >= AccessLevel.Reader;
+  }
+
+  /** The calls that read the store. Roles change, so each of them is checked. */
+  async answer(peer: SyncPeer, name: SyncCall, request: unknown): Promise<unknown> {
+    if (this.#isDisposed || !(await this.mayRead(peer))) throw storeNotShared();
+    const context = this.#context;
+    switch (name) {
+      case 'sync.list': {
+        const parsed = parseRequest(name, requestSchemas.list, request);
+        await this.#correctClock(peer);
+        return listChanges(context, parsed);
+      }
+      case 'sync.get': {
+        const parsed = parseRequest(name, requestSchemas.get, request);
+        if ('ids' in parsed) return getChanges(context, parsed.ids);
+        return getValuePiece(context, parsed.id, parsed.from);
+      }
+      case 'sync.record': {
+        const { tableName, recordId } = parseRequest(name, requestSchemas.record, request);
+        return getRecordChanges(context, tableName, recordId);
+      }
+      case 'sync.count':
+        // Or two devices could each be emptied on the strength of the other's copy.
+        if (this.#isBeingEmptied) throw new Error('The other device is deleting this database');
+        return this.countChanges(request);
+      default:
+        throw new Error('Unknown sync call');
+    }
+  }
+
+  /** Takes what the peer has. Answers false when some of it is dated ahead and has to wait. */
+  async pull(peer: SyncPeer, onProgress?: () => void): Promise<boolean> {
+    const device = `${peer.userId}:${peer.deviceId}`;
+    const puller = this.#pullersByDevice.get(device) ?? new Puller(this.#context);
+    this.#pullersByDevice.set(device, puller);
+    this.#pullCount++;
+    try {
+      return await this.#run(device, async () => {
+        await this.#correctClock(peer);
+        return puller.pull(this.#remote(peer), onProgress);
+      });
+    } finally {
+      this.#pullCount--;
+      await this.settle();
+    }
+  }
+
+  /** For a peer that offers this store but may not read it here. */
+  fetchRekeyedProfile(peer: SyncPeer): Promise<void> {
+    return fetchRekeyedProfile(this.#context, this.#remote(peer));
+  }
+
+  /** Tries again whatever is held or unwritten and may now succeed. */
+  async settle(): Promise<void> {
+    await this.#run('settle', () => {
+      this.#isSettleQueued = false;
+      return this.#retries.run();
+    });
+  }
+
+  /** The personal store's rows have a say in every group's authority. */
+  noteAuthorityChange(): void {
+    this.#reconsider('authority');
+  }
+
+  countChanges(request: unknown): Promise<CountAnswer> {
+    return countServedChanges(this.#context, request);
+  }
+
+  /** Only reports. */
+  async findGap(peer: SyncPeer): Promise<SyncGap> {
+    const missing: SyncGap['missing'] = [];
+    let missingCount = 0;
+    const isComplete = await this.#compare(peer, (changes) => {
+      missingCount += changes.length;
+      const listed = changes.slice(0, LISTED_MISSING_CHANGES - missing.length);
+      missing.push(...listed.map(({ value, transactionId, ...described }) => described));
+    });
+    const { storeId: dataContextId, store } = this;
+    const found = { missing, missingCount, truncated: !isComplete, checkedAt: store.now() };
+    return { dataContextId, deviceId: peer.deviceId, ...found };
+  }
+
+  /** Fetches what `findGap` finds, and answers how many of those changes this store now has. */
+  async repairGap(peer: SyncPeer): Promise<number> {
+    let repaired = 0;
+    await this.#compare(peer, async (changes, isWriter) => {
+      const sender = { deviceId: peer.deviceId, isWriter };
+      await this.#run('write', () => applyChanges(this.#context, changes, sender));
+      const ids = changes.map(({ changeId }) => changeId);
+      repaired += ids.length - (await this.store.log.table.filterToMissingChangeIds(ids)).length;
+    });
+    await this.settle();
+    return repaired;
+  }
+
+  compactDatabase(beforeTimestamp?: number): Promise<void> {
+    return this.#run('write', () => compactDatabase(this.store, beforeTimestamp));
+  }
+
+  resetChangeTracking(): Promise<void> {
+    const context = this.#context;
+    return this.#run('write', () =>
+      resetChangeTracking(context.dataContext, (table) => writeCheckOf(context, table)),
+    );
+  }
+
+  resetDeviceSyncInfo(): void {
+    this.store.checkpoints.clear();
+  }
+
+  deleteTable(tableName: string): Promise<void> {
+    return this.#run('write', () => deleteTable(this.#context.dataContext, tableName));
+  }
+
+  /** Empties the store, to be filled again from the user's other devices. Refuses to lose a change. */
+  deleteLocalDatabase(peers: readonly SyncPeer[]): Promise<void> {
+    return this.#run('empty', async () => {
+      this.#isBeingEmptied = true;
+      try {
+        for (const peer of peers) {
+          if (isOwnDevice(this.#context, peer) && (await this.#emptyIfHeldBy(peer))) return;
+        }
+      } finally {
+        this.#isBeingEmptied = false;
+      }
+      throw new Error(
+        'None of your other connected devices has every change of this database yet. Let one of them finish syncing, then try again.',
+      );
+    });
+  }
+
+  /** Completes when nothing touches the store any more. */
+  async dispose(): Promise<void> {
+    this.#isDisposed = true;
+    for (const unsubscribe of this.#unsubscribers) unsubscribe();
+    await this.#queues.run('write', () => {});
+  }
+
+  async #emptyIfHeldBy(peer: SyncPeer): Promise<boolean> {
+    await this.#correctClock(peer);
+    const comparedUpTo = this.store.log.latestAppliedAt();
+    if (!(await holdsAllOf(this.#context, this.#remote(peer)))) return false;
+    return this.#run('write', async () => {
+      if (this.store.log.latestAppliedAt() !== comparedUpTo) return false;
+      emptyStore(this.#context.dataContext, this.store);
+      await releaseFreeSpace(this.store);
+      return true;
+    });
+  }
+
+  #noteCommit(summary: CommitSummary): void {
+    this.#retries.noteCommit(summary);
+    if (changesDefinitions(summary)) this.#reconsider('definitions');
+    else if (changesAuthority(summary)) this.#reconsider('authority');
+    else this.#settleSoon();
+  }
+
+  #reconsider(changed: 'authority' | 'definitions'): void {
+    this.#retries.noteChangeOf(changed);
+    for (const puller of this.#pullersByDevice.values()) puller.reconsider();
+    this.#settleSoon();
+  }
+
+  /** A pull settles when it ends: after each page would be wasted work, and see conflicts that pass. */
+  #settleSoon(): void {
+    if (!this.#retries.isDue || this.#pullCount > 0 || this.#isSettleQueued) return;
+    this.#isSettleQueued = true;
+    this.settle().catch((error) => {
+      if (!this.#isDisposed)
+        console.error(`Error retrying held changes of ${this.storeId}:`, error);
+    });
+  }
+
+  /** Devices connect only when their clocks agree, so a peer is the proof that ours is right. */
+  async #correctClock(peer: SyncPeer): Promise<void> {
+    if (this.#peersWithOurFarChanges.has(peer)) return;
+    const far = findFarChanges(this.store);
+    if (far.length === 0) restartClockIfFar(this.store);
+    else if (await hasAnyOf(this.#remote(peer), far)) this.#peersWithOurFarChanges.add(peer);
+    else await this.#run('write', () => rewriteFarChanges(this.#context));
+  }
+
+  async #compare(
+    peer: SyncPeer,
+    take: (missing: Change[], isWriter: boolean) => void | Promise<void>,
+  ): Promise<boolean> {
+    const level = await accessLevelOf(this.#context, peer);
+    if (level < AccessLevel.Reader) throw storeNotShared();
+    const isWriter = level >= AccessLevel.Writer;
+    return findMissingChanges(this.#context, this.#remote(peer), isWriter, (missing) =>
+      take(missing, isWriter),
+    );
+  }
+
+  #remote(peer: SyncPeer): RemoteStore {
+    const call: SyncPeer['call'] = async (name, request) => {
+      const answer = await peer.call(name, request);
+      // Going on would open the store's file again, which may have been deleted meanwhile.
+      this.#assertNotDisposed();
+      return answer;
+    };
+    const { deviceId, userId, publicKey } = peer;
+    return new RemoteStore({ deviceId, userId, publicKey, call }, this.storeId);
+  }
+
+  #run<Result>(queue: string, step: () => Promise<Result>): Promise<Result> {
+    return this.#queues.run(queue, () => {
+      this.#assertNotDisposed();
+      return step();
+    });
+  }
+
+  #assertNotDisposed(): void {
+    if (this.#isDisposed) throw new Error('The store is no longer synchronised');
+  }
+}
+
+/** The same for a store that is not there, so that nobody learns which groups this device has. */
+export function storeNotShared(): Error {
+  return new Error('This store is not shared with you');
+}

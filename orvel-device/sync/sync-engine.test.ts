@@ -1,0 +1,137 @@
+import assert from 'node:assert/strict';
+import { mock, type TestContext, test } from 'node:test';
+import { AccessLevel } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { eventually } from '../../test/support/eventually';
+import { NOTES, notesMetaData } from '../../test/support/notes-table';
+import { connectEngines, TEST_GROUP_ID } from '../../test/support/synced-stores';
+import { openTestUser, type TestUserOptions } from '../../test/support/user-context';
+import { SyncEngine } from './sync-engine';
+import type { SyncEngineOptions } from './types';
+
+mock.method(console, 'warn', () => {});
+
+async function openDevice(t: TestContext, options: SyncEngineOptions & TestUserOptions = {}) {
+  const { userId, storeOptions, ...engineOptions } = options;
+  const { userContext } = await openTestUser({ userId, storeOptions, storeId: newid() });
+  const notesOf = (storeId?: string) =>
+    userContext.getDataContext(storeId).tableContainer.getTable(notesMetaData());
+  const notes = notesOf(TEST_GROUP_ID);
+  const engine = new SyncEngine(userContext, engineOptions);
+  t.after(() => engine.dispose());
+  const identity = { deviceId: newid(), userId: userContext.userId, publicKey: 'key' };
+  return { ...identity, userContext, engine, notes, notesOf };
+}
+
+const note = () => ({ noteId: newid(), title: 'a' });
+
+test('a save reaches a device two links away by itself', async (t) => {
+  const [a, b, c] = [await openDevice(t), await openDevice(t), await openDevice(t)];
+  await a.notes.save(note());
+  connectEngines(a, b);
+  const [link] = connectEngines(c, b);
+  await eventually(async () => assert.equal(await c.notes.count(), 1));
+  for (let count = 0; count < 20; count++) await a.notes.save(note());
+  await eventually(async () => assert.equal(await c.notes.count(), 21));
+  await eventually(() => assert.ok(link.statusOf(TEST_GROUP_ID).lastSyncedAt));
+});
+
+test('a device that is no partner hears nothing, and catches up at its poll', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const [a, b] = [await openDevice(t, { isPartner: () => false }), await openDevice(t)];
+  const notices: string[] = [];
+  const [, link] = connectEngines(a, b, (name, _request, from) => {
+    if (from === a && name === 'sync.changed') notices.push(name);
+  });
+  await eventually(() => assert.ok(link.statusOf(TEST_GROUP_ID).lastSyncedAt));
+  await a.notes.save(note());
+  t.mock.timers.tick(60_000);
+  await eventually(async () => assert.equal(await b.notes.count(), 1));
+  assert.deepEqual(notices, []);
+});
+
+test('the personal store is shared only with devices of the same user and key', async (t) => {
+  const userId = newid();
+  const a = await openDevice(t, { userId, isOwnKey: (key) => key === 'key' });
+  await a.notesOf().save(note());
+  const callers = [
+    [await openDevice(t, { userId }), 1],
+    [{ ...(await openDevice(t, { userId })), publicKey: 'another' }, 0],
+    [await openDevice(t), 0],
+  ] as const;
+  for (const [caller, count] of callers) {
+    const [link] = connectEngines(a, caller);
+    await caller.engine.syncNow();
+    await eventually(() => assert.ok(link.sharedStoreIds.includes(TEST_GROUP_ID)));
+    await eventually(async () => assert.equal(await caller.notesOf().count(), count));
+    const listing = link.answer('sync.list', { store: userId, after: 0, limit: 1, idsOnly: true });
+    await (count ? listing : assert.rejects(listing, /not shared/));
+  }
+});
+
+test('a stranger is sent nothing, learns no group and can make no store', async (t) => {
+  const a = await openDevice(t, { accessLevelOf: async () => AccessLevel.None });
+  const calls: string[] = [];
+  const identity = { deviceId: newid(), userId: newid(), publicKey: '' };
+  const link = a.engine.connect({ ...identity, call: async (name) => calls.push(name) });
+  assert.deepEqual(await link.answer('sync.stores', { stores: [TEST_GROUP_ID] }), { stores: [] });
+  await link.answer('sync.changed', { store: TEST_GROUP_ID, appliedAt: 1 });
+  for (const store of [TEST_GROUP_ID, newid()]) {
+    await assert.rejects(link.answer('sync.count', { store, before: 'z' }), {
+      message: 'This store is not shared with you',
+    });
+  }
+  await assert.rejects(link.answer('sync.list', 'secret'), {
+    message: 'Malformed sync.list request',
+  });
+  await a.notes.save(note());
+  await a.engine.syncNow();
+  assert.deepEqual([calls, a.userContext.groupIds()], [[], [TEST_GROUP_ID]]);
+});
+
+test('groups that come and go while devices are connected are followed', async (t) => {
+  const [a, b] = [await openDevice(t), await openDevice(t)];
+  const [link] = connectEngines(a, b);
+  const groupId = newid();
+  await a.notesOf(groupId).save(note());
+  await eventually(async () => assert.equal(await b.notesOf(groupId).count(), 1));
+  b.userContext.removeGroupDataContext(groupId);
+  await eventually(() => assert.deepEqual(link.sharedStoreIds, [TEST_GROUP_ID]));
+  await a.notesOf(groupId).save(note());
+  await eventually(async () => assert.equal(await b.notesOf(groupId).count(), 2));
+});
+
+test('a pull that fails shows in the status, until one succeeds', async (t) => {
+  const [a, b] = [await openDevice(t), await openDevice(t)];
+  let isBroken = true;
+  const [link] = connectEngines(a, b, (name) => {
+    if (isBroken && name === 'sync.list') throw new Error('broken pipe');
+  });
+  const errors = new Set<string | undefined>();
+  a.engine.onStatusChanged(() => errors.add(link.statusOf(TEST_GROUP_ID).error));
+  await eventually(() => assert.ok(errors.has('broken pipe')));
+  isBroken = false;
+  await a.engine.syncNow();
+  assert.equal(link.statusOf(TEST_GROUP_ID).error, undefined);
+});
+
+test('the daily check reports what a checkpoint has passed by, and a repair fetches it', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const a = await openDevice(t, { storeOptions: { now: () => Date.now() - 2 * 3_600_000 } });
+  const b = await openDevice(t, { storeOptions: { now: () => Date.now() } });
+  await a.notes.save(note());
+  const [{ store: storeOfA }, { store: storeOfB }] = await Promise.all([
+    a.engine.store(TEST_GROUP_ID),
+    b.engine.store(TEST_GROUP_ID),
+  ]);
+  storeOfB.checkpoints.set(a.deviceId, storeOfA.log.latestAppliedAt());
+  const [link] = connectEngines(b, a);
+  await eventually(() => assert.ok(link.statusOf(TEST_GROUP_ID).lastSyncedAt));
+  t.mock.timers.tick(60_000);
+  const { gaps } = b.engine;
+  await eventually(() => assert.equal(gaps.getSyncGaps()[0]?.missing[0]?.tableName, NOTES));
+  const { repaired, remaining } = await gaps.repairSyncGaps(TEST_GROUP_ID, a.deviceId);
+  assert.deepEqual([repaired, remaining, await b.notes.count()], [1, 0, 1]);
+  const { compared, missingCount } = await gaps.checkSyncGaps();
+  assert.deepEqual([compared, missingCount, gaps.getSyncGaps()], [1, 0, []]);
+});

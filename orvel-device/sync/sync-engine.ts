@@ -1,0 +1,229 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import type { UserContext } from '../../sdk/context/user-context';
+import type { ObservableSubscription } from '../../sdk/events/observable';
+import { AccessLevel } from '../../sdk/system/levels';
+import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
+import { unrefTimer } from '../../sdk/util/timers';
+import '../../sdk/write-checks/built-in-checks';
+import { tableWriteCheckFor } from '../../sdk/write-checks/signed-tables';
+import type { CommitSummary } from '../store/commit';
+import { changesAuthority, changesDefinitions } from '../store/table-kinds';
+import { GapChecks } from './gap-checks';
+import { PeerLink } from './peer-link';
+import { StoreSync } from './store-sync';
+import { Throttle } from './throttle';
+import type { SyncEngineOptions, SyncLink, SyncPeer, SyncRules } from './types';
+
+const { NOTIFY_CHANGE_DELAY, RESYNC_INTERVAL } = PeerDeviceConsts;
+
+export const DEFAULT_SYNC_RULES: SyncRules = {
+  accessLevelOf: async () => AccessLevel.Writer,
+  isOwnKey: () => true,
+  writeCheckFor: tableWriteCheckFor,
+};
+
+interface OpenStore {
+  readonly dataContext: DataContext;
+  readonly sync: Promise<StoreSync>;
+  close(): Promise<void>;
+}
+
+/**
+ * Keeps a user's stores in step with those of the connected devices. Data is only ever pulled.
+ * Notices make that prompt, and the poll makes it certain.
+ */
+export class SyncEngine {
+  readonly gaps: GapChecks;
+  readonly #userContext: UserContext;
+  readonly #rules: SyncRules;
+  readonly #isPartner: (storeId: string, deviceId: string) => boolean;
+  readonly #links = new Set<PeerLink>();
+  readonly #storesById = new Map<string, OpenStore>();
+  readonly #statusListeners = new Set<() => void>();
+  readonly #resharing = new Throttle(() => this.#reshareSoon(), NOTIFY_CHANGE_DELAY);
+  readonly #groupsSubscription: ObservableSubscription;
+  readonly #pollTimer: NodeJS.Timeout;
+  #isUpkeepRunning = false;
+  #isDisposed = false;
+
+  constructor(userContext: UserContext, { isPartner, ...rules }: SyncEngineOptions = {}) {
+    this.#userContext = userContext;
+    this.#rules = { ...DEFAULT_SYNC_RULES, ...rules };
+    this.#isPartner = isPartner ?? (() => true);
+    this.gaps = new GapChecks(this, () => this.#reportStatus());
+    this.#groupsSubscription = userContext.groupIds.subscribe(() => this.#followGroups());
+    this.#pollTimer = unrefTimer(setInterval(() => void this.#poll(), RESYNC_INTERVAL));
+  }
+
+  get links(): SyncLink[] {
+    return [...this.#links];
+  }
+
+  /** The personal store's id, and those of the user's groups. */
+  storeIds(): string[] {
+    return [this.#userContext.userId, ...this.#userContext.groupIds()];
+  }
+
+  /** For a device that has proved who it is. Dispose the link when the connection closes. */
+  connect(peer: SyncPeer): SyncLink {
+    const link = new PeerLink(peer, {
+      storeIds: () => this.storeIds(),
+      store: (storeId) => this.store(storeId),
+      onStatusChanged: () => this.#reportStatus(),
+      onDisposed: (closed) => {
+        this.#links.delete(closed);
+        this.#reportStatus();
+      },
+    });
+    this.#links.add(link);
+    void link.exchangeStores();
+    return link;
+  }
+
+  /** One store's maintenance and recovery queue. It is opened on first use. */
+  async store(storeId: string): Promise<StoreSync> {
+    if (this.#isDisposed || !this.storeIds().includes(storeId)) {
+      throw new Error(`There is no store ${storeId} to synchronise`);
+    }
+    return (this.#storesById.get(storeId) ?? this.#open(storeId)).sync;
+  }
+
+  peersSharing(storeId: string): SyncPeer[] {
+    return this.#linksSharing(storeId).map(({ peer }) => peer);
+  }
+
+  /** Pulls one store, or all, from every device that shares it, and tells those to do the same. */
+  async syncNow(storeId?: string): Promise<void> {
+    await Promise.all([...this.#links].map((link) => link.exchangeStores()));
+    await Promise.all(
+      (storeId ? [storeId] : this.storeIds()).map(async (id) => {
+        const links = this.#linksSharing(id);
+        if (links.length === 0) return;
+        const appliedAt = (await this.store(id)).store.log.latestAppliedAt();
+        for (const link of links) link.announce(id, appliedAt);
+        await Promise.all(links.map((link) => link.pull(id)));
+      }),
+    );
+  }
+
+  /** Empties a store of all that the user's other devices can give back, and fetches it again. */
+  async deleteLocalDatabase(storeId: string): Promise<void> {
+    await (await this.store(storeId)).deleteLocalDatabase(this.peersSharing(storeId));
+    for (const link of this.#linksSharing(storeId)) void link.pull(storeId);
+  }
+
+  /** Called when links, shared stores, pulls, recovery entries or gaps have changed. */
+  onStatusChanged(listener: () => void): () => void {
+    this.#statusListeners.add(listener);
+    return () => void this.#statusListeners.delete(listener);
+  }
+
+  /** Completes when the engine writes to no store any more. */
+  async dispose(): Promise<void> {
+    this.#isDisposed = true;
+    clearInterval(this.#pollTimer);
+    this.#resharing.dispose();
+    this.#groupsSubscription.dispose();
+    for (const link of this.#links) link.dispose();
+    await Promise.all([...this.#storesById.values()].map((open) => open.close()));
+  }
+
+  #open(storeId: string): OpenStore {
+    const dataContext = this.#userContext.getDataContext(storeId);
+    let stopListening = () => {};
+    const sync = StoreSync.open(dataContext, this.#rules).then((opened) => {
+      const notices = new Throttle(() => this.#announce(opened), NOTIFY_CHANGE_DELAY);
+      const unsubscribe = opened.store.onCommit((summary) => {
+        if (summary.hasNewChanges) notices.request();
+        this.#noteCommit(storeId, summary);
+      });
+      stopListening = () => {
+        unsubscribe();
+        notices.dispose();
+      };
+      return opened;
+    });
+    const close = async () => {
+      if (this.#storesById.get(storeId) === open) this.#storesById.delete(storeId);
+      const opened = await sync.catch(() => undefined);
+      stopListening();
+      await opened?.dispose();
+    };
+    const open = { dataContext, sync, close };
+    this.#storesById.set(storeId, open);
+    sync.catch(close); // so that the next use tries again
+    return open;
+  }
+
+  #noteCommit(storeId: string, summary: CommitSummary): void {
+    if (summary.hasRecoveryNews) this.#reportStatus();
+    if (!changesAuthority(summary) && !changesDefinitions(summary)) return;
+    this.#resharing.request();
+    if (storeId !== this.#userContext.userId || !changesAuthority(summary)) return;
+    for (const [id, { sync }] of this.#storesById) {
+      if (id === storeId) continue;
+      sync.then((group) => group.noteAuthorityChange()).catch(() => {});
+    }
+  }
+
+  #announce({ storeId, store }: StoreSync): void {
+    for (const link of this.#linksSharing(storeId)) {
+      if (this.#isPartner(storeId, link.peer.deviceId)) {
+        link.announce(storeId, store.log.latestAppliedAt());
+      }
+    }
+  }
+
+  #followGroups(): void {
+    const { groupDataContexts, userId } = this.#userContext;
+    for (const [storeId, open] of this.#storesById) {
+      if (storeId !== userId && groupDataContexts.get(storeId) !== open.dataContext)
+        void open.close();
+    }
+    this.#resharing.request();
+  }
+
+  /** Other stores may be shared now, and a device that has become a Writer has more to give. */
+  #reshareSoon(): void {
+    // Not in this turn: those who keep the authority have yet to hear of the commit.
+    queueMicrotask(() => void this.#pullAll());
+  }
+
+  async #pullAll(): Promise<void> {
+    await Promise.all(
+      [...this.#links].map(async (link) => {
+        await link.exchangeStores();
+        await Promise.all(link.sharedStoreIds.map((storeId) => link.pull(storeId)));
+      }),
+    );
+  }
+
+  async #poll(): Promise<void> {
+    await this.#pullAll();
+    if (this.#isUpkeepRunning) return;
+    this.#isUpkeepRunning = true;
+    for (const [storeId, { sync }] of [...this.#storesById]) {
+      try {
+        await (await sync).recovery.sweep(this.peersSharing(storeId));
+        await this.gaps.checkIfDue(storeId);
+      } catch (error) {
+        if (!this.#isDisposed) console.error(`Error in the upkeep of store ${storeId}:`, error);
+      }
+    }
+    this.#isUpkeepRunning = false;
+  }
+
+  #linksSharing(storeId: string): PeerLink[] {
+    return [...this.#links].filter((link) => link.sharedStoreIds.includes(storeId));
+  }
+
+  #reportStatus(): void {
+    for (const listener of this.#statusListeners) {
+      try {
+        listener();
+      } catch (error) {
+        console.error('A sync status listener failed:', error);
+      }
+    }
+  }
+}

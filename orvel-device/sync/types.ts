@@ -1,0 +1,81 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import type { ITableMetaData, Row, TableWriteCheck } from '../../sdk/orm/types';
+import type { Change } from '../store/change';
+
+/** The calls that two engines make on each other. Their shapes are in `protocol.ts`. */
+export const SYNC_CALLS = [
+  'sync.stores',
+  'sync.changed',
+  'sync.list',
+  'sync.get',
+  'sync.record',
+  'sync.count',
+] as const;
+export type SyncCall = (typeof SYNC_CALLS)[number];
+
+/** Who is at the other end, as the handshake proved it. Never taken from a request. */
+export interface PeerIdentity {
+  readonly deviceId: string;
+  readonly userId: string;
+  readonly publicKey: string;
+}
+
+/** Another device whose clock agrees with ours. Requests and answers are plain data and bytes. */
+export interface SyncPeer extends PeerIdentity {
+  /** Must fail, not hang, when the device is gone. */
+  call(name: SyncCall, request: unknown): Promise<unknown>;
+}
+
+/** What `SyncEngine.connect` answers: the engine's side of one connection. */
+export interface SyncLink {
+  readonly peer: SyncPeer;
+  /** The stores that each side lets the other read. */
+  readonly sharedStoreIds: readonly string[];
+  /** Hand it every call of `SYNC_CALLS` that the peer makes, unparsed. */
+  answer(name: SyncCall, request: unknown): Promise<unknown>;
+  statusOf(storeId: string): PullStatus;
+  dispose(): void;
+}
+
+export interface PullStatus {
+  readonly isSyncing: boolean;
+  /** When this device last had everything that the peer offers. */
+  readonly lastSyncedAt?: number;
+  /** Why the latest pull failed; absent once one succeeds. */
+  readonly error?: string;
+}
+
+/** What the engine is told about people. The clock is the one given to the data-source factory. */
+export interface SyncRules {
+  /** An `AccessLevel`; asked again for every call and page. By default everyone is a Writer. */
+  accessLevelOf(dataContext: DataContext, peer: PeerIdentity): Promise<number>;
+  /** Whether a key is the signed-in user's. Only devices that prove one share the personal store. */
+  isOwnKey(publicKey: string): boolean;
+  /** By default the registered check, or the one that an owner-signed table's definition gives. */
+  writeCheckFor(metaData: ITableMetaData): TableWriteCheck | undefined;
+  /** The row with this user's signature over it. Without it no row is signed again. */
+  resign?(row: Row, tableName: string): Row;
+}
+
+export interface SyncEngineOptions extends Partial<SyncRules> {
+  /** Whether a device hears of changes at once; the others poll. By default all do. */
+  isPartner?(storeId: string, deviceId: string): boolean;
+}
+
+/** How an action that a person asked for ended. */
+export interface ActionResult {
+  success: boolean;
+  message: string;
+}
+
+/** What one comparison with one device found. */
+export interface SyncGap {
+  dataContextId: string;
+  deviceId: string;
+  missingCount: number;
+  /** The comparison was cut short, so the count is a lower bound. */
+  truncated: boolean;
+  checkedAt: number;
+  /** The first of them. */
+  missing: Omit<Change, 'value' | 'transactionId'>[];
+}
