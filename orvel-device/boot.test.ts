@@ -1,0 +1,204 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { UserContext } from '../sdk/context/user-context';
+import { decryptData, encryptData } from '../sdk/crypto/boxes';
+import { newKeys } from '../sdk/crypto/keys';
+import { Devices, isDeviceOwnerSigned } from '../sdk/data/devices';
+import { createGroup } from '../sdk/data/group-life';
+import { deviceVar } from '../sdk/data/settings/persistent-var';
+import { PersistentVars } from '../sdk/data/settings/persistent-vars-table';
+import { Users } from '../sdk/data/users';
+import { isSelfSignedUser } from '../sdk/data/users-signing';
+import { rpcServerCalls } from '../sdk/events/rpc';
+import { newid } from '../sdk/util/ids';
+import { buildChunkStorage } from '../server/database/chunk-storage';
+import { storeFilePath } from '../server/database/paths';
+import { userDatabaseFiles } from '../server/database/user-files';
+import { ensureScratchHome, TEST_DB_SECRET, testDatabase } from '../test/support/database';
+import { eventually } from '../test/support/eventually';
+import { captureConsole } from '../test/support/links';
+import { NOTES, notesMetaData } from '../test/support/notes-table';
+import { newUser, type PeerProgram, peerEnvironment, startPeer } from '../test/support/peers';
+import { startProgram } from '../test/support/program';
+import { initializePeerDevice, type PeerDeviceOptions } from './boot';
+import { getDeviceRuntime } from './runtime/device-runtime';
+
+ensureScratchHome();
+
+interface BootOptions extends Partial<PeerDeviceOptions> {
+  dbSecret?: string;
+  getSecretKey?: () => string | Promise<string>;
+  setUserContext?: (userContext: UserContext) => void;
+}
+
+/** Many boots in one process: none becomes the process's user context, and `stop` frees the lock. */
+async function boot({ userId, keys } = newUser(), options: BootOptions = {}) {
+  const { dbSecret = TEST_DB_SECRET, getSecretKey = () => keys.secretKey } = options;
+  const files = userDatabaseFiles(userId);
+  const locking = files.lock();
+  const userContext = await initializePeerDevice(
+    userId,
+    (groupId) => testDatabase({ userId, groupId, dbSecret }),
+    options.setUserContext ?? (() => {}),
+    buildChunkStorage(userId, () => dbSecret),
+    getSecretKey,
+    { databaseFiles: { ...files, lock: () => locking }, ...options },
+  );
+  const runtime = getDeviceRuntime(userContext);
+  const stop = async () => {
+    await runtime.dispose();
+    (await locking).release();
+  };
+  return { userId, keys, userContext, personal: userContext.userDataContext, runtime, stop };
+}
+
+test('the first start signs the profile and the device; the next keeps both and writes nothing', async (t) => {
+  captureConsole(t);
+  const configuredId = newid();
+  process.env.DEVICE_ID = configuredId;
+  const onNetworkReady = t.mock.fn();
+  const first = await boot(newUser(), { onNetworkReady });
+  delete process.env.DEVICE_ID;
+  const { connectionManager, networkManager } = first.runtime;
+  assert.deepEqual(
+    onNetworkReady.mock.calls.map((call) => call.arguments),
+    [[connectionManager, networkManager]],
+  );
+  const me = (await Users(first.personal).get(first.userId))!;
+  const row = (await Devices(first.personal).get(configuredId))!;
+  assert.ok(isSelfSignedUser(me) && isDeviceOwnerSigned(row, first.keys.publicKey));
+
+  await Users(first.personal).signAndSave({ ...me, name: 'Ada' });
+  await Devices(first.personal).save({ ...row, name: 'Desk' });
+  const { localDevice } = connectionManager;
+  await eventually(() =>
+    assert.deepEqual([localDevice.userName, localDevice.deviceName], ['Ada', 'Desk']),
+  );
+  const latestChange = async ({ runtime, userId }: typeof first) =>
+    (await runtime.syncEngine.store(userId)).store.log.latestAppliedAt();
+  const written = await latestChange(first);
+  await first.stop();
+  assert.equal(connectionManager.onDisposed(), true);
+
+  const second = await boot(first);
+  assert.equal(second.userContext.deviceId(), configuredId);
+  assert.equal(await latestChange(second), written);
+  await second.stop();
+});
+
+test('a boot that fails sets no user context and frees the stores for the next', async (t) => {
+  captureConsole(t);
+  const first = await boot();
+  await first.stop();
+  const setUserContext = t.mock.fn();
+  await assert.rejects(boot(first, { dbSecret: 'wrong', setUserContext }), /not a database/);
+  assert.equal(setUserContext.mock.callCount(), 0);
+  const next = await boot(first, { setUserContext });
+  assert.equal(setUserContext.mock.calls[0]?.arguments[0], next.userContext);
+  await next.stop();
+});
+
+test('a damaged group store does not keep the user from the others', async (t) => {
+  captureConsole(t);
+  const first = await boot();
+  const { groupId } = await createGroup(first.userContext, { name: 'Damaged' });
+  await first.stop();
+  writeFileSync(storeFilePath(first.userId, groupId), 'x'.repeat(8192));
+  const second = await boot(first);
+  await second.personal.tableContainer.getTable(notesMetaData()).save({ title: 'still here' });
+  await second.stop();
+});
+
+test('an interrupted rotation is finished, and the old key is kept until it is', async (t) => {
+  const logged = captureConsole(t);
+  const first = await boot();
+  const { userId, keys } = first;
+  const old = newKeys();
+  const storedByName = {
+    old: encryptData('a', old.secretKey),
+    twice: encryptData(encryptData('b', old.secretKey), old.secretKey),
+    done: encryptData('c', keys.secretKey),
+  };
+  for (const [name, stored] of Object.entries(storedByName)) {
+    const variables = PersistentVars(first.personal);
+    const row = { persistentVarId: '', name, scope: 'user', isSecret: true } as const;
+    await variables.replaceEncryptedValue(
+      await variables.save({ ...row, value: { value: '' } }),
+      stored,
+    );
+  }
+  const failWrites = `CREATE TRIGGER full BEFORE UPDATE ON PersistentVars WHEN NEW.name = 'twice'
+    BEGIN SELECT RAISE(FAIL, 'disk full'); END`;
+  await first.stop();
+
+  const completeRewrap = t.mock.fn(async () => {});
+  const record = { userId, secretKey: keys.secretKey, dbSecret: TEST_DB_SECRET, rewrapFrom: old };
+  const credentialStore = { getRecord: async () => record, completeRewrap };
+  const db = testDatabase({ userId });
+  await db.exec(failWrites);
+  await (await boot(first, { credentialStore })).stop();
+  assert.equal(completeRewrap.mock.callCount(), 0);
+  await db.exec('DROP TRIGGER full');
+
+  const last = await boot(first, { credentialStore });
+  const open = (value: unknown) => decryptData(String(value), keys.secretKey);
+  const read = async (name: string) =>
+    open(await PersistentVars(last.personal).getPersistentVarValue(name));
+  assert.deepEqual(
+    [await read('old'), open(await read('twice')), await read('done')],
+    ['a', 'b', 'c'],
+  );
+  assert.equal(completeRewrap.mock.callCount(), 1);
+  assert.ok(!logged().includes(old.secretKey));
+  await last.stop();
+});
+
+test('flushDatabases answers once a setting that was only set has been written', async (t) => {
+  captureConsole(t);
+  const user = newUser();
+  const slowKeychain = () => nextTurn(user.keys.secretKey);
+  const { userContext, personal, stop } = await boot(user, { getSecretKey: slowKeychain });
+  const token = await deviceVar<string>('token', { userContext, isSecret: true }).loadingPromise;
+  token('secret');
+  await rpcServerCalls.flushDatabases();
+  const stored = await PersistentVars(personal).getPersistentVarValue('token');
+  assert.equal(decryptData(String(stored), user.keys.secretKey), 'secret');
+  await stop();
+});
+
+test("a store's upkeep reaches that store: history goes, rows stay, a deleted table goes", async (t) => {
+  captureConsole(t);
+  const { runtime, personal, userId, stop } = await boot();
+  const { db } = (await runtime.syncEngine.store(userId)).store;
+  const changeCount = async () =>
+    (await db.all('SELECT 1 FROM ChangeTrackingV2 WHERE tableName = ?', [NOTES])).length;
+  const notes = personal.tableContainer.getTable(notesMetaData());
+  const noteId = newid();
+  const upkeep = runtime.connectionManager.getPeerGroupDevice(personal);
+  for (const title of ['one', 'two', 'three']) await notes.save({ noteId, title });
+  await upkeep.compactDatabase();
+  assert.equal(await changeCount(), 3);
+  await upkeep.compactDatabase(Date.now() + 1000);
+  assert.equal(await changeCount(), 2);
+  await notes.save({ noteId, title: 'four' });
+  await upkeep.resetChangeTracking();
+  assert.deepEqual([await changeCount(), (await notes.get(noteId))?.title], [2, 'four']);
+  await upkeep.deleteTable(NOTES);
+  assert.equal(await changeCount(), 0);
+  await stop();
+});
+
+test('a second process waits for the stores until the first has died', async (t) => {
+  const first = await startPeer(t, newUser());
+  const second: PeerProgram = await startProgram('test/support/peer-process.ts', {
+    home: first.program.home,
+    env: peerEnvironment(first.port),
+  });
+  t.after(() => second.stop('SIGKILL'));
+  const started = second.call('start', { userId: first.userId, keys: first.keys });
+  await eventually(() => assert.match(second.output, /Waiting for another Orvel process/));
+  await first.program.stop('SIGKILL');
+  assert.equal(await started, first.deviceId);
+});

@@ -1,0 +1,123 @@
+import { UserContext } from '../sdk/context/user-context';
+import { hydrateKeys, type KeySet } from '../sdk/crypto/keys';
+import { waitForVariableWrites } from '../sdk/data/settings/pending-writes';
+import { rpcServerCalls } from '../sdk/events/rpc';
+import { setAnchorFetcher } from '../sdk/key-resolution/anchor-hooks';
+import type { HostChunkStorage } from './files/host-chunk-storage';
+import type { ConnectionManager } from './net/connection-manager';
+import { announceNetwork } from './net/managers';
+import type { NetworkManager } from './net/network-manager';
+import { fetchAnchor } from './runtime/anchor-fetcher';
+import { DeviceRuntime } from './runtime/device-runtime';
+import { openLocalDevice } from './runtime/local-device';
+import { OpenDatabases } from './runtime/open-databases';
+import { finishInterruptedRewrap } from './runtime/rewrap';
+import type { DatabaseFactory, DatabaseFiles, RuntimeCredentialStore } from './runtime/types';
+import { installSigners } from './signers';
+import { createDataSourceFactory } from './store/data-source-factory';
+import { installEncryptData, type SecretKeyProvider } from './store/secrets';
+import { localGroupAccess } from './sync/group-access';
+
+export interface PeerDeviceOptions {
+  databaseFiles: DatabaseFiles;
+  /** The moment to add protocol managers: dialling begins when it returns. */
+  onNetworkReady?(connectionManager: ConnectionManager, networkManager: NetworkManager): unknown;
+  credentialStore?: RuntimeCredentialStore;
+}
+
+/**
+ * Boots the device runtime. All that can fail comes before `setUserContext`, which cannot be taken
+ * back: a boot that fails leaves nothing open, and another may follow.
+ */
+export async function initializePeerDevice(
+  userId: string,
+  createDatabase: DatabaseFactory,
+  setUserContext: (userContext: UserContext) => void,
+  chunkStorage: HostChunkStorage,
+  getSecretKey: SecretKeyProvider,
+  { databaseFiles, onNetworkReady, credentialStore }: PeerDeviceOptions,
+): Promise<UserContext> {
+  const keys = hydrateKeys(await getSecretKey());
+  const lock = await databaseFiles.lock();
+  // Signing cannot wait for the keychain. A rotation restarts the host, so this key stays the user's.
+  installSigners(() => keys.secretKey);
+  installEncryptData(getSecretKey);
+  setAnchorFetcher(fetchAnchor);
+
+  const databases = new OpenDatabases(createDatabase);
+  const userContext = createUserContext(userId, databases);
+  let runtime: DeviceRuntime | undefined;
+  try {
+    await userContext.loadingPromise;
+    if (credentialStore)
+      await finishInterruptedRewrap(userContext.userDataContext, credentialStore);
+    await spreadOwnProfile(userContext, keys);
+    const localDevice = await openLocalDevice(userContext, keys);
+    runtime = new DeviceRuntime({
+      userContext,
+      localDevice,
+      databases,
+      databaseFiles,
+      chunkStorage,
+    });
+    setUserContext(userContext);
+  } catch (error) {
+    await runtime?.dispose();
+    userContext.dispose();
+    databases.dispose();
+    lock.release();
+    throw error;
+  }
+  startServices(runtime);
+  await startNetwork(runtime, onNetworkReady);
+  return userContext;
+}
+
+function createUserContext(userId: string, databases: OpenDatabases): UserContext {
+  const localUser = localGroupAccess(userId, () => userContext);
+  const factory = createDataSourceFactory((groupId) => databases.of(groupId), { localUser });
+  const userContext: UserContext = new UserContext(userId, factory);
+  return userContext;
+}
+
+/** One damaged group store must not lock the user out of all the others. */
+async function spreadOwnProfile(userContext: UserContext, keys: KeySet): Promise<void> {
+  try {
+    await userContext.syncUserAndGroupObjects(userContext.userId, keys);
+  } catch (error) {
+    if (!(await userContext.getMe())) throw error;
+    console.error('Could not bring the own profile up to date in every store:', error);
+  }
+}
+
+function startServices(runtime: DeviceRuntime): void {
+  const { userContext, files, syncEngine } = runtime;
+  rpcServerCalls.deleteLocalDatabase = () => runtime.deleteLocalDatabase();
+  // Every other write has been committed by the time it answers.
+  rpcServerCalls.flushDatabases = waitForVariableWrites;
+  files.install();
+  void files.migrateIfNeeded();
+  for (const [storeId, load] of userContext.startPackageLoads().byContext) {
+    load.catch((error) => console.error(`Could not load the packages of ${storeId}:`, error));
+  }
+  // Opening a store tries its held changes again, which this version may be able to take.
+  for (const storeId of syncEngine.storeIds()) {
+    syncEngine.store(storeId).catch((error) => {
+      console.error(`Store ${storeId} cannot be synchronised:`, error);
+    });
+  }
+}
+
+async function startNetwork(
+  { connectionManager, networkManager }: DeviceRuntime,
+  onNetworkReady: PeerDeviceOptions['onNetworkReady'],
+): Promise<void> {
+  try {
+    await onNetworkReady?.(connectionManager, networkManager);
+  } catch (error) {
+    console.error('Could not set up the network; working offline:', error);
+  }
+  networkManager.start();
+  await networkManager.review(); // which writes this device's own row into each store
+  announceNetwork({ connectionManager, networkManager });
+}

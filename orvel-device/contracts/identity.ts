@@ -1,0 +1,89 @@
+import { peekUserContext } from '../../sdk/context/current';
+import { registerContractResolver } from '../../sdk/contracts/resolvers';
+import { IDENTITY_CONTRACT_VERSION } from '../../sdk/contracts/system/identity';
+import type { IdentityTools, PairingState } from '../../sdk/contracts/system/identity-shape';
+import type { ContractResolution } from '../../sdk/contracts/types';
+import { assertWholeSecretKey } from '../../sdk/crypto/secret-key-check';
+import { ORVEL_SERVICES_REGISTERED_VAR } from '../../sdk/data/settings/app-settings';
+import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
+import { observable } from '../../sdk/events/observable';
+import { identityContractId } from '../../sdk/system/ids';
+import { AccessLevel } from '../../sdk/system/levels';
+import { accountStored } from './account-stored';
+
+/** What only the host can do with the signed-in identity. */
+export interface IdentitySession {
+  getUserId(): Promise<string | undefined>;
+  /** Stores the credentials and, unless a runtime is running, boots one for them. */
+  setUserIdAndSecretKey(userId: string, secretKey: string): Promise<void>;
+  /** Clears the credentials, and restarts the application on a later turn. */
+  logout(): Promise<void>;
+}
+
+export interface IdentityHost {
+  session: IdentitySession;
+}
+
+const pairingState = observable<PairingState>({ phase: 'idle' });
+
+/** Provides the Identity contract, also before anybody has signed in. */
+export function registerIdentityContractResolver(
+  resolveHost: () => IdentityHost | Promise<IdentityHost>,
+): void {
+  registerContractResolver(
+    identityContractId,
+    IDENTITY_CONTRACT_VERSION,
+    // Before sign-in no caller has a level. Afterwards only the user may change who is signed in.
+    async ({ dataContext }) =>
+      identityResolution(await resolveHost(), dataContext ? AccessLevel.Self : AccessLevel.None),
+    { requiresUserContext: false },
+  );
+}
+
+function identityResolution({ session }: IdentityHost, changeLevel: number): ContractResolution {
+  return {
+    contractId: identityContractId,
+    version: IDENTITY_CONTRACT_VERSION,
+    tools: {
+      getSession: {
+        tool: { name: 'getSession', accessLevel: AccessLevel.None },
+        toolFn: () => getSession(session),
+      },
+      signIn: {
+        tool: { name: 'signIn', accessLevel: changeLevel },
+        toolFn: (credentials: SignInInput) => signIn(session, credentials),
+      },
+      signOut: {
+        tool: { name: 'signOut', accessLevel: changeLevel },
+        toolFn: () => signOut(session),
+      },
+    },
+    observables: { state: pairingState },
+  };
+}
+
+type SignInInput = Parameters<IdentityTools['signIn']>[0];
+
+/** Never waits for the runtime: the window asks this first, also while a boot hangs or has failed. */
+async function getSession(session: IdentitySession): ReturnType<IdentityTools['getSession']> {
+  const userId = await session.getUserId();
+  if (!userId) return { registered: false };
+  const userContext = peekUserContext();
+  if (userContext?.userId !== userId) return { userId, registered: false };
+  const variables = PersistentVars(userContext.userDataContext);
+  const registeredAt = await variables.getPersistentVarValue(ORVEL_SERVICES_REGISTERED_VAR);
+  return { userId, registered: Boolean(registeredAt) };
+}
+
+async function signIn(session: IdentitySession, { userId, secretKey }: SignInInput) {
+  assertWholeSecretKey(secretKey);
+  await session.setUserIdAndSecretKey(userId, secretKey);
+  // The window reloads on our answer, and reads the profile and the device id at once.
+  await accountStored(userId);
+  return {};
+}
+
+async function signOut(session: IdentitySession) {
+  await session.logout();
+  return {};
+}

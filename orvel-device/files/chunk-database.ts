@@ -1,0 +1,93 @@
+import type { SqlParams } from '../../sdk/orm/types';
+
+/** An open, encrypted SQLite file. Only the host knows the driver. */
+export interface ChunkConnection {
+  get<Result>(sql: string, params: SqlParams): Result | undefined;
+  all<Result>(sql: string, params: SqlParams): Result[];
+  run(sql: string, params: SqlParams): { changes: number };
+  runInTransaction<Result>(work: () => Result): Result;
+  close(): void;
+}
+
+export interface ChunkDatabaseOptions {
+  dbPath: string;
+  getDbSecret(): string | Promise<string>;
+  /** Creates the file when it is missing. */
+  openDatabase(path: string, key: string): ChunkConnection;
+}
+
+/** Takes a list as one JSON parameter, so that one kept statement serves every length. */
+export const IN_LIST = 'IN (SELECT value FROM json_each(?))';
+
+const SCHEMA = [
+  // Apart from the bytes: SQLite would rewrite a whole megabyte to change the time beside it.
+  `CREATE TABLE Chunks (hash TEXT PRIMARY KEY, size INTEGER NOT NULL, storedAt REAL NOT NULL)
+    WITHOUT ROWID`,
+  'CREATE TABLE ChunkContents (hash TEXT NOT NULL UNIQUE, bytes BLOB NOT NULL)',
+  'CREATE TABLE ChunkTotals AS SELECT 0 AS count, 0 AS bytes',
+  `CREATE TRIGGER ChunkAdded AFTER INSERT ON Chunks BEGIN
+    UPDATE ChunkTotals SET count = count + 1, bytes = bytes + new.size;
+  END`,
+  `CREATE TRIGGER ChunkDeleted AFTER DELETE ON Chunks BEGIN
+    UPDATE ChunkTotals SET count = count - 1, bytes = bytes - old.size;
+    DELETE FROM ChunkContents WHERE hash = old.hash;
+    DELETE FROM ReleasedChunks WHERE hash = old.hash;
+  END`,
+  `CREATE TABLE UnusedFiles (storeId TEXT, fileId TEXT, since REAL NOT NULL,
+    PRIMARY KEY (storeId, fileId)) WITHOUT ROWID`,
+  'CREATE TABLE ReleasedChunks (hash TEXT PRIMARY KEY, since REAL NOT NULL) WITHOUT ROWID',
+];
+
+/** The file that holds an account's chunks, and what the collector remembers. Opened on first use. */
+export class ChunkDatabase {
+  readonly #options: ChunkDatabaseOptions;
+  #connection: ChunkConnection | undefined;
+  #closeCount = 0;
+
+  constructor(options: ChunkDatabaseOptions) {
+    this.#options = options;
+  }
+
+  async open(): Promise<ChunkConnection> {
+    if (this.#connection) return this.#connection;
+    const closeCount = this.#closeCount;
+    const key = await this.#options.getDbSecret();
+    // Going on would bring back a file that has just been set aside.
+    if (closeCount !== this.#closeCount) throw new Error('Chunk database not open');
+    this.#connection ??= this.#connect(key);
+    return this.#connection;
+  }
+
+  /** For work that may not wait. */
+  opened(): ChunkConnection {
+    if (!this.#connection) throw new Error('Chunk database not open');
+    return this.#connection;
+  }
+
+  /** The next use opens it again. */
+  close(): void {
+    this.#closeCount++;
+    this.#connection?.close();
+    this.#connection = undefined;
+  }
+
+  #connect(key: string): ChunkConnection {
+    const connection = this.#options.openDatabase(this.#options.dbPath, key);
+    try {
+      if (!connection.get('SELECT 1 FROM sqlite_master', [])) build(connection);
+      return connection;
+    } catch (error) {
+      connection.close();
+      throw error;
+    }
+  }
+}
+
+function build(connection: ChunkConnection): void {
+  // Freed chunks go back to the disk at once: a later VACUUM would have to copy every other one.
+  connection.run('PRAGMA auto_vacuum = FULL', []);
+  connection.run('VACUUM', []);
+  connection.runInTransaction(() => {
+    for (const sql of SCHEMA) connection.run(sql, []);
+  });
+}

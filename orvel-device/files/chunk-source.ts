@@ -1,0 +1,47 @@
+import { errorMessage } from '../../sdk/util/error-message';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import { withTimeout } from '../../sdk/util/timers';
+import type { PeerIdentity } from '../sync/types';
+
+/** `{ hash }` → the chunk's bytes, or nothing. */
+export const CHUNK_CALL = 'files.chunk';
+
+export interface ChunkPeer extends PeerIdentity {
+  call(name: typeof CHUNK_CALL, request: unknown): Promise<unknown>;
+}
+
+/** Enough to fill a link. More would only make changes wait behind megabytes of file. */
+const REQUESTS_AT_ONCE = 4;
+const ANSWER_TIMEOUT_MS = 60_000;
+const NO_ANSWER = `No answer to ${CHUNK_CALL}`;
+
+/** A connected device, as one to ask for chunks. */
+export class ChunkSource {
+  readonly peer: ChunkPeer;
+  readonly #lines = new KeyedQueue<number>();
+  #requestCount = 0;
+  #timeoutCount = 0;
+
+  constructor(peer: ChunkPeer) {
+    this.peer = peer;
+  }
+
+  /** Whatever the device answers, unchecked; nothing when it fails or stays silent. */
+  request(hash: string): Promise<unknown> {
+    const timeoutCount = this.#timeoutCount;
+    return this.#lines.run(this.#requestCount++ % REQUESTS_AT_ONCE, async () => {
+      // Those that waited behind a silence go on to the next device, not into one of their own.
+      if (timeoutCount !== this.#timeoutCount) return undefined;
+      try {
+        return await withTimeout(
+          this.peer.call(CHUNK_CALL, { hash }),
+          ANSWER_TIMEOUT_MS,
+          NO_ANSWER,
+        );
+      } catch (error) {
+        if (errorMessage(error) === NO_ANSWER) this.#timeoutCount++;
+        return undefined;
+      }
+    });
+  }
+}

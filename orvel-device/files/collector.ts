@@ -1,0 +1,77 @@
+import type { Subscription } from '../../sdk/events/events';
+import { unrefTimer } from '../../sdk/util/timers';
+import { Collection, type CollectionResult } from './collection';
+import { watchFileActivity } from './file-activity';
+import type { FileSurroundings } from './surroundings';
+
+export interface CollectorStatus {
+  state: 'idle' | 'running';
+  lastRun?: CollectionResult;
+  nextRunAt?: number;
+}
+
+/** Long enough for packages to load and for other devices to bring their references. */
+const FIRST_RUN_DELAY_MS = 10 * 60_000;
+const RUN_INTERVAL_MS = 24 * 60 * 60_000;
+
+/** Collects once a day, and in between starts a file's retention anew whenever it is used. */
+export class FileCollector {
+  readonly #surroundings: FileSurroundings;
+  readonly #activity: Subscription;
+  #current: { collection: Collection; result: Promise<CollectionResult> } | undefined;
+  #lastRun: CollectionResult | undefined;
+  #nextRunAt: number | undefined;
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(surroundings: FileSurroundings) {
+    this.#surroundings = surroundings;
+    const { sources, storage, disuse } = surroundings;
+    this.#activity = watchFileActivity(sources.userContext, {
+      onReferenced: (storeId, fileIds) => {
+        for (const fileId of fileIds) this.#current?.collection.spare(storeId, fileId);
+        return disuse.noteUsed(storeId, fileIds);
+      },
+      onFileWritten: async (storeId, { op, dataObject: { fileId, chunkHashes = [] } }) => {
+        if (op === 'delete') await disuse.noteReleased(chunkHashes, storage.now());
+        else this.#current?.collection.spare(storeId, fileId, chunkHashes);
+        await disuse.noteUsed(storeId, [fileId]);
+      },
+    });
+    this.#schedule(FIRST_RUN_DELAY_MS);
+  }
+
+  async collect({ dryRun = false }: { dryRun?: boolean } = {}): Promise<CollectionResult> {
+    const collection = new Collection(this.#surroundings, dryRun);
+    if (this.#current) return collection.skip('a collection is already running');
+    this.#current = { collection, result: collection.run() };
+    this.#lastRun = await this.#current.result;
+    this.#current = undefined;
+    return this.#lastRun;
+  }
+
+  status(): CollectorStatus {
+    const state = this.#current ? 'running' : 'idle';
+    return { state, lastRun: this.#lastRun, nextRunAt: this.#nextRunAt };
+  }
+
+  /** Completes when a run that is under way has stopped; it is the signal that stops it. */
+  async dispose(): Promise<void> {
+    clearTimeout(this.#timer);
+    this.#nextRunAt = undefined;
+    await this.#current?.result;
+    this.#activity.unsubscribe();
+  }
+
+  #schedule(delayMs: number): void {
+    this.#nextRunAt = this.#surroundings.storage.now() + delayMs;
+    this.#timer = unrefTimer(setTimeout(() => void this.#runScheduled(), delayMs));
+  }
+
+  async #runScheduled(): Promise<void> {
+    this.#schedule(RUN_INTERVAL_MS);
+    const { state, reason } = await this.collect();
+    if (reason && !this.#surroundings.signal.aborted) {
+      console.warn(`File collection ${state}: ${reason}`);
+    }
+  }
+}

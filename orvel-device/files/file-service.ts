@@ -1,0 +1,163 @@
+import {
+  resetChunkStore,
+  setChunkDownloader,
+  setChunkStore,
+} from '../../sdk/data/files/chunk-registry';
+import type { ChunkTotals } from '../../sdk/data/files/chunk-store';
+import { errorMessage } from '../../sdk/util/error-message';
+import { ChunkExchange, type ChunkLink, type ReadableStores } from './chunk-exchange';
+import { ChunkIndex } from './chunk-index';
+import type { ChunkPeer } from './chunk-source';
+import type { CollectionResult } from './collection';
+import { type CollectorStatus, FileCollector } from './collector';
+import { DisuseLog } from './disuse-log';
+import type { HostChunkStorage } from './host-chunk-storage';
+import { type MigrationResult, migrateLegacyChunks } from './legacy-migration';
+import { type FileListing, type FileListingOptions, listFiles } from './listing';
+import { localStoreIds, openLocalStore, type StoreSources } from './local-stores';
+import { readReferences } from './references';
+import type { FileSurroundings } from './surroundings';
+
+export interface FileServiceOptions extends StoreSources {
+  readonly storage: HostChunkStorage;
+  readonly storeIdsReadableBy: ReadableStores;
+}
+
+export interface FileStorageStatus {
+  store: ChunkTotals;
+  /** Absent once the folder is gone. */
+  legacy?: { location: string; unmigratedAccountIds: string[] };
+  migration: {
+    state: 'not-needed' | 'pending' | 'running' | 'verified';
+    lastRun?: MigrationResult;
+  };
+  collection: CollectorStatus;
+}
+
+/** The signed-in user's file contents on this device: stored, exchanged, collected and migrated. */
+export class FileService {
+  readonly #surroundings: FileSurroundings;
+  readonly #abort = new AbortController();
+  readonly #index: ChunkIndex;
+  readonly #exchange: ChunkExchange;
+  readonly #collector: FileCollector;
+  #migration: Promise<MigrationResult> | undefined;
+  #lastMigration: MigrationResult | undefined;
+  #isInstalled = false;
+  #disposal: Promise<void> | undefined;
+
+  constructor(options: FileServiceOptions) {
+    const { storage, storeIdsReadableBy } = options;
+    const disuse = new DisuseLog(storage.database);
+    this.#surroundings = { sources: options, storage, disuse, signal: this.#abort.signal };
+    this.#index = new ChunkIndex(options);
+    this.#exchange = new ChunkExchange(storage, this.#index, storeIdsReadableBy);
+    this.#collector = new FileCollector(this.#surroundings);
+  }
+
+  /** From now on the process's `Files` tables read and write through this service. */
+  install(): void {
+    this.#isInstalled = true;
+    setChunkStore(this.#surroundings.storage);
+    setChunkDownloader((hash) => this.#exchange.download(hash));
+  }
+
+  /** For each verified connection. */
+  connect(peer: ChunkPeer): ChunkLink {
+    return this.#exchange.connect(peer);
+  }
+
+  collect(options?: { dryRun?: boolean }): Promise<CollectionResult> {
+    return this.#collector.collect(options);
+  }
+
+  listFiles(dataContextId: string, options?: FileListingOptions): Promise<FileListing> {
+    return listFiles(this.#surroundings, dataContextId, options);
+  }
+
+  /** References are read afresh at each use, so this only says which tables cannot be read. */
+  async reindex(): Promise<{ contexts: number; problems: string[] }> {
+    const { sources } = this.#surroundings;
+    const result = { contexts: 0, problems: [] as string[] };
+    this.#index.forget();
+    for (const storeId of localStoreIds(sources)) {
+      try {
+        const { dataContext, db } = await openLocalStore(sources, storeId);
+        if (!dataContext) continue;
+        result.problems.push(...(await readReferences(dataContext, db)).problems);
+        result.contexts++;
+      } catch (error) {
+        result.problems.push(`${storeId}: ${errorMessage(error)}`);
+      }
+    }
+    return result;
+  }
+
+  /** A call made while one runs shares it. */
+  migrate(): Promise<MigrationResult> {
+    this.#migration ??= this.#migrate().finally(() => {
+      this.#migration = undefined;
+    });
+    return this.#migration;
+  }
+
+  /** For the boot, which need not wait for it: files can be read meanwhile. Never fails. */
+  async migrateIfNeeded(): Promise<void> {
+    if (this.#migrationState() !== 'pending') return;
+    try {
+      const { verified, problems, corrupt } = await this.migrate();
+      if (!verified) console.warn('Legacy chunks are not fully migrated:', { problems, corrupt });
+    } catch (error) {
+      if (!this.#abort.signal.aborted) console.error('Could not migrate the legacy chunks:', error);
+    }
+  }
+
+  /** Verifies again first: rows may have arrived since, whose chunks only the folder has. */
+  async removeLegacyChunks(): Promise<{ removed: boolean; location?: string }> {
+    const { legacy } = this.#surroundings.storage;
+    if (legacy.exists() && !(await this.migrate()).verified) {
+      throw new Error("The legacy chunks are still needed: this account's could not all be copied");
+    }
+    return legacy.remove();
+  }
+
+  async getStatus(): Promise<FileStorageStatus> {
+    const { storage } = this.#surroundings;
+    const { legacy } = storage;
+    return {
+      store: await storage.stats(),
+      ...(legacy.exists() && {
+        legacy: { location: legacy.location, unmigratedAccountIds: legacy.unmigratedAccountIds() },
+      }),
+      migration: { state: this.#migrationState(), lastRun: this.#lastMigration },
+      collection: this.#collector.status(),
+    };
+  }
+
+  /** Await it before the stores are closed. */
+  dispose(): Promise<void> {
+    this.#disposal ??= this.#dispose();
+    return this.#disposal;
+  }
+
+  async #dispose(): Promise<void> {
+    this.#abort.abort(new Error('interrupted'));
+    if (this.#isInstalled) resetChunkStore();
+    this.#exchange.dispose();
+    this.#index.dispose();
+    await Promise.allSettled([this.#collector.dispose(), this.#migration]);
+    this.#surroundings.storage.close();
+  }
+
+  async #migrate(): Promise<MigrationResult> {
+    this.#lastMigration = await migrateLegacyChunks(this.#surroundings);
+    return this.#lastMigration;
+  }
+
+  #migrationState(): FileStorageStatus['migration']['state'] {
+    const { legacy } = this.#surroundings.storage;
+    if (this.#migration !== undefined) return 'running';
+    if (legacy.isMigrated()) return 'verified';
+    return legacy.exists() ? 'pending' : 'not-needed';
+  }
+}

@@ -1,0 +1,164 @@
+import { hashBytes } from '../../sdk/crypto/hashes';
+import {
+  assertStorableHash,
+  CHUNK_LIST_PAGE,
+  type ChunkEntry,
+  type ChunkListOptions,
+  type ChunkStore,
+  type ChunkTotals,
+} from '../../sdk/data/files/chunk-store';
+import { bufferToBytes } from '../../sdk/util/buffer';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import { nextTurn } from '../../sdk/util/next-turn';
+import {
+  type ChunkConnection,
+  ChunkDatabase,
+  type ChunkDatabaseOptions,
+  IN_LIST,
+} from './chunk-database';
+import { LegacyChunks, type LegacyChunksOptions } from './legacy-chunks';
+
+export interface ChunkStorageOptions extends ChunkDatabaseOptions, LegacyChunksOptions {
+  now?: () => number;
+}
+
+/** Each deleted chunk has a megabyte moved into its place, and nothing else runs meanwhile. */
+export const CHUNKS_DELETED_AT_ONCE = 4;
+
+/** An account's chunk store. Making it touches no file. */
+export function hostChunkStorage(options: ChunkStorageOptions): HostChunkStorage {
+  return new HostChunkStorage(options);
+}
+
+/** Chunks in an encrypted database. One that only the legacy folder has is copied when it is asked for. */
+export class HostChunkStorage implements ChunkStore {
+  readonly database: ChunkDatabase;
+  readonly legacy: LegacyChunks;
+  readonly now: () => number;
+  readonly #transfers = new KeyedQueue<this>();
+
+  constructor(options: ChunkStorageOptions) {
+    this.database = new ChunkDatabase(options);
+    this.legacy = new LegacyChunks(options);
+    this.now = options.now ?? (() => Date.now());
+  }
+
+  has(hash: string): Promise<boolean> {
+    return this.#findOrAdopt(hash, async () => (await this.storedAmong([hash])).size > 0);
+  }
+
+  get(hash: string): Promise<Uint8Array | undefined> {
+    return this.#findOrAdopt(hash, () => this.#read(hash));
+  }
+
+  async put(hash: string, bytes: Uint8Array): Promise<void> {
+    assertStorableHash(hash);
+    await this.#transfer((db) =>
+      db.runInTransaction(() => {
+        const now = this.now();
+        if (db.run('UPDATE Chunks SET storedAt = ? WHERE hash = ?', [now, hash]).changes) return;
+        db.run('INSERT INTO Chunks VALUES (?, ?, ?)', [hash, bytes.length, now]);
+        db.run('INSERT INTO ChunkContents VALUES (?, ?)', [hash, bytes]);
+      }),
+    );
+  }
+
+  async delete(hashes: readonly string[], storedBefore: number): Promise<number> {
+    let count = 0;
+    for (let start = 0; start < hashes.length; start += CHUNKS_DELETED_AT_ONCE) {
+      const batch = hashes.slice(start, start + CHUNKS_DELETED_AT_ONCE);
+      count += await this.#transfer(() => this.deleteSync(batch, storedBefore).count);
+    }
+    return count;
+  }
+
+  /** Only once an asynchronous call has opened the database. */
+  deleteSync(hashes: readonly string[], storedBefore: number): ChunkTotals {
+    return totalsOf(
+      this.database
+        .opened()
+        .all(`DELETE FROM Chunks WHERE ${LISTED_AND_OLD} RETURNING size`, [
+          JSON.stringify(hashes),
+          storedBefore,
+        ]),
+    );
+  }
+
+  /** What `deleteSync` would free. */
+  measureSync(hashes: readonly string[], storedBefore: number): ChunkTotals {
+    return totalsOf(
+      this.database
+        .opened()
+        .all(`SELECT size FROM Chunks WHERE ${LISTED_AND_OLD}`, [
+          JSON.stringify(hashes),
+          storedBefore,
+        ]),
+    );
+  }
+
+  async list({
+    after = '',
+    limit = CHUNK_LIST_PAGE,
+  }: ChunkListOptions = {}): Promise<ChunkEntry[]> {
+    const db = await this.database.open();
+    return db.all('SELECT * FROM Chunks WHERE hash > ? ORDER BY hash LIMIT ?', [after, limit]);
+  }
+
+  async stats(): Promise<ChunkTotals> {
+    const db = await this.database.open();
+    return db.get<ChunkTotals>('SELECT count, bytes FROM ChunkTotals', [])!;
+  }
+
+  /** Those that the database holds. The legacy folder is not asked. */
+  async storedAmong(hashes: readonly string[]): Promise<Set<string>> {
+    const db = await this.database.open();
+    const rows = db.all<{ hash: string }>(`SELECT hash FROM Chunks WHERE hash ${IN_LIST}`, [
+      JSON.stringify(hashes),
+    ]);
+    return new Set(rows.map(({ hash }) => hash));
+  }
+
+  /** Copies a chunk from the legacy folder. Wrong bytes, once under a hash, would stay for good. */
+  async adopt(hash: string): Promise<'copied' | 'missing' | 'corrupt'> {
+    const bytes = await this.legacy.read(hash);
+    if (!bytes) return 'missing';
+    if (hashBytes(bytes) !== hash) return 'corrupt';
+    await this.put(hash, bytes);
+    return 'copied';
+  }
+
+  /** The next use opens it again. */
+  close(): void {
+    this.database.close();
+  }
+
+  /** Looks again whatever the folder had: a download may have brought the chunk meanwhile. */
+  async #findOrAdopt<Found>(hash: string, find: () => Promise<Found>): Promise<Found> {
+    const found = await find();
+    if (found) return found;
+    await this.adopt(hash);
+    return find();
+  }
+
+  #read(hash: string): Promise<Uint8Array | undefined> {
+    return this.#transfer((db) => {
+      const sql = 'SELECT bytes FROM ChunkContents WHERE hash = ?';
+      const row = db.get<{ bytes: Uint8Array }>(sql, [hash]);
+      return row && bufferToBytes(row.bytes);
+    });
+  }
+
+  /** One chunk a turn: the driver blocks, and a large file would otherwise hold up everything. */
+  #transfer<Result>(work: (db: ChunkConnection) => Result): Promise<Result> {
+    return this.#transfers.run(this, async () => {
+      await nextTurn();
+      return work(await this.database.open());
+    });
+  }
+}
+
+const LISTED_AND_OLD = `hash ${IN_LIST} AND storedAt < ?`;
+
+function totalsOf(chunks: readonly { size: number }[]): ChunkTotals {
+  return { count: chunks.length, bytes: chunks.reduce((sum, { size }) => sum + size, 0) };
+}

@@ -1,0 +1,52 @@
+import { DERIVED_ROW_ID_PREFIX } from '../../sdk/data/derived-row-id';
+import { isFileReferenceField } from '../../sdk/orm/fields';
+import { type Field, FieldType } from '../../sdk/orm/types';
+import { isPlainObject } from '../../sdk/util/plain-object';
+
+const DERIVED_ID = new RegExp(`${DERIVED_ROW_ID_PREFIX}[0-9a-z]{21}`, 'gi');
+
+/**
+ * The fields of a table that may name a file. A package's structured fields always may: a schema
+ * loses its nesting when it becomes fields, and a recorded definition is not renewed for nesting.
+ */
+export function referenceFields(tableName: string, fields: readonly Field[]): Field[] {
+  const isOfPackage = isPackageTableName(tableName);
+  return fields.filter(
+    (field) => declaresReferences(field) || (isOfPackage && isStructured(field)),
+  );
+}
+
+export function isPackageTableName(tableName: string): boolean {
+  return /_[0-9a-z]{25}$/i.test(tableName);
+}
+
+/** May hold ids that are no file's. */
+export function referencedFileIds(fields: readonly Field[], row: unknown): string[] {
+  if (!isPlainObject(row)) return [];
+  const undeclared = fields.filter(isStructured).flatMap(({ name }) => derivedIdsIn(row[name]));
+  return [...declaredFileIds(fields, row), ...undeclared];
+}
+
+function declaresReferences(field: Field): boolean {
+  return isFileReferenceField(field) || (field.fields?.some(declaresReferences) ?? false);
+}
+
+function isStructured({ type }: Field): boolean {
+  return type === FieldType.object || type === FieldType.any;
+}
+
+function declaredFileIds(fields: readonly Field[], row: unknown): string[] {
+  if (!isPlainObject(row)) return [];
+  return fields.flatMap((field) => {
+    const values = [row[field.name]].flat();
+    if (isFileReferenceField(field)) return values.filter((value) => typeof value === 'string');
+    return values.flatMap((value) => declaredFileIds(field.fields ?? [], value));
+  });
+}
+
+/** Other ids need no search: a user's file is collected only if its id is derived. */
+function derivedIdsIn(value: unknown): string[] {
+  if (typeof value === 'string') return value.match(DERIVED_ID) ?? [];
+  if (Array.isArray(value)) return value.flatMap(derivedIdsIn);
+  return isPlainObject(value) ? Object.entries(value).flatMap(derivedIdsIn) : [];
+}

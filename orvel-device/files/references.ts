@@ -1,0 +1,145 @@
+import { z } from 'zod';
+import type { DataContext } from '../../sdk/context/data-context';
+import { changeTrackingMetaData } from '../../sdk/data/changes/change-record';
+import { syncRecoveryQueueMetaData } from '../../sdk/data/changes/recovery-entry';
+import { filesTableName } from '../../sdk/data/files/file-row';
+// The one built-in table with references: unloaded, its bundles would look unused.
+import '../../sdk/data/package-versions';
+import { TableDefinitions } from '../../sdk/data/table-definitions';
+import { fieldSchema } from '../../sdk/orm/fields';
+import { quoteIdentifier } from '../../sdk/orm/sql-quoting';
+import { sqlValueToJsValue } from '../../sdk/orm/sql-values';
+import { systemTableDefinitions } from '../../sdk/orm/system-tables';
+import type { Field, SqlDatabase } from '../../sdk/orm/types';
+import { errorMessage } from '../../sdk/util/error-message';
+import { HELD } from '../store/change-log';
+import { isPackageTableName, referencedFileIds, referenceFields } from './reference-fields';
+import { columnsOf, rowPages } from './row-pages';
+
+export interface FileUse {
+  count: number;
+  readonly tableNames: Set<string>;
+}
+
+export interface StoreReferences {
+  readonly usesByFileId: ReadonlyMap<string, FileUse>;
+  /** With any, a file that seems unused may not be. */
+  readonly problems: readonly string[];
+}
+
+type NoteUse = (tableName: string, fileIds: readonly string[]) => void;
+
+const ID_IN_JSON = /(?<=")[0-9a-z]{25}(?=")/gi;
+const definitionSchema = z.object({ fields: z.array(fieldSchema) });
+
+/**
+ * Who uses which file, read from the rows themselves each time. An index kept beside them would
+ * cost every write, and be wrong after the first edit in raw SQL.
+ */
+export async function readReferences(
+  dataContext: DataContext,
+  db: SqlDatabase,
+): Promise<StoreReferences> {
+  const usesByFileId = new Map<string, FileUse>();
+  const problems: string[] = [];
+  const noteUse: NoteUse = (tableName, fileIds) => {
+    for (const fileId of fileIds) {
+      const use = usesByFileId.get(fileId) ?? { count: 0, tableNames: new Set() };
+      use.count++;
+      use.tableNames.add(tableName);
+      usesByFileId.set(fileId, use);
+    }
+  };
+  const fieldsByTableName = await knownFields(dataContext);
+  // Before the rows: a change that is accepted meanwhile moves from here to there.
+  await readWaitingChanges(db, noteUse);
+  const tables = await db.all<{ name: string }>(
+    "SELECT name FROM sqlite_master WHERE type = 'table'",
+  );
+  for (const { name } of tables) {
+    try {
+      const fields = fieldsByTableName.get(name);
+      if (fields) await readTable(db, name, referenceFields(name, fields), noteUse);
+      else if (isPackageTableName(name)) await assertEmpty(db, name);
+    } catch (error) {
+      problems.push(`${name}: ${errorMessage(error)}`);
+    }
+  }
+  return { usesByFileId, problems };
+}
+
+/** From the code and from the recorded definitions alike: either may be the newer. */
+async function knownFields(dataContext: DataContext): Promise<Map<string, Field[]>> {
+  const { tableDefinitions, tableInstances } = dataContext.tableContainer;
+  const recorded = await TableDefinitions(dataContext).list();
+  const fieldsByTableName = new Map<string, Field[]>();
+  const add = (name: string, fields: Field[]) =>
+    fieldsByTableName.set(name, [...(fieldsByTableName.get(name) ?? []), ...fields]);
+  for (const definitions of [systemTableDefinitions, tableDefinitions, tableInstances]) {
+    for (const [name, { metaData }] of definitions) add(name, metaData.fields);
+  }
+  for (const { name, metaData } of recorded) {
+    const definition = definitionSchema.safeParse(metaData).data;
+    if (definition && isPackageTableName(name)) add(name, definition.fields);
+  }
+  return fieldsByTableName;
+}
+
+/**
+ * Changes that this device holds back or cannot write are rows on other devices. Their table may
+ * be unknown here, so any id in them counts.
+ */
+async function readWaitingChanges(db: SqlDatabase, noteUse: NoteUse): Promise<void> {
+  const changes = changeTrackingMetaData.name;
+  const queue = syncRecoveryQueueMetaData.name;
+  const held = {
+    select: 'appliedAt, tableName, value',
+    from: changes,
+    where: `supersededAt = ${HELD}`,
+    keyName: 'appliedAt',
+  };
+  const unwritten = {
+    select: `syncRecoveryId, tableName, (SELECT group_concat(value) FROM ${changes} AS change
+      WHERE change.tableName = entry.tableName AND change.recordId = entry.recordId
+        AND supersededAt IS NULL) AS value`,
+    from: `${queue} AS entry`,
+    keyName: 'syncRecoveryId',
+  };
+  for (const query of [held, unwritten]) {
+    for await (const page of rowPages<{ tableName: string; value: string | null }>(db, query)) {
+      for (const { tableName, value } of page) {
+        if (tableName !== filesTableName) noteUse(tableName, value?.match(ID_IN_JSON) ?? []);
+      }
+    }
+  }
+}
+
+async function readTable(
+  db: SqlDatabase,
+  tableName: string,
+  declared: readonly Field[],
+  noteUse: NoteUse,
+): Promise<void> {
+  if (declared.length === 0) return;
+  const columns = await columnsOf(db, tableName);
+  const fields = declared.filter((field) => columns.some(({ name }) => name === field.name));
+  const keyName = columns.find(({ pk }) => pk === 1)?.name;
+  if (keyName === undefined) throw new Error('it has no primary key');
+  const names = new Set([keyName, ...fields.map(({ name }) => name)]);
+  const select = [...names].map(quoteIdentifier).join(', ');
+  for await (const page of rowPages(db, { select, from: quoteIdentifier(tableName), keyName })) {
+    for (const row of page) {
+      const fileIds = fields.flatMap((field) => {
+        const value = sqlValueToJsValue(row[field.name], field.type, field.isArray);
+        return referencedFileIds([field], { [field.name]: value });
+      });
+      noteUse(tableName, [...new Set(fileIds)]);
+    }
+  }
+}
+
+async function assertEmpty(db: SqlDatabase, tableName: string): Promise<void> {
+  if (await db.get(`SELECT 1 FROM ${quoteIdentifier(tableName)} LIMIT 1`)) {
+    throw new Error("its definition isn't known on this device");
+  }
+}

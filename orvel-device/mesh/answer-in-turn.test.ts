@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { eventually } from '../../test/support/eventually';
+import { connectionPair } from '../../test/support/links';
+import { answerInTurn } from './answer-in-turn';
+
+for (const size of [100_000, 1024 * 1024]) {
+  test(`answers of ${size} bytes are not piled up for a device that does not read`, async () => {
+    const { client, server, serverWire, address } = connectionPair();
+    await client.doHandshake(address);
+    let madeCount = 0;
+    answerInTurn(server, 'chunk', async () => {
+      serverWire.bufferedAmount = ++madeCount === 1 ? Number.MAX_SAFE_INTEGER : 0;
+      return new Uint8Array(size);
+    });
+    const answers = Promise.all(Array.from({ length: 30 }, () => client.emit('chunk')));
+    await eventually(() => assert.ok(madeCount > 0));
+    for (let turn = 0; turn < 100; turn++) await nextTurn();
+    assert.equal(madeCount, 1);
+
+    serverWire.bufferedAmount = 0;
+    serverWire.fire('drain');
+    assert.equal((await answers).length, 30);
+    client.closeLocal();
+  });
+}

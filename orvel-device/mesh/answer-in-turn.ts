@@ -1,0 +1,21 @@
+import type { Connection } from '../../sdk/device-links/connection';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
+
+/**
+ * For calls whose answers are large. A device that asks without reading would have us hold every
+ * one of them, so the next is made only when those before it have left. Each call has a line of
+ * its own, since answering one may take another to the same device.
+ */
+export function answerInTurn(
+  connection: Connection,
+  name: string,
+  answer: (request: unknown) => Promise<unknown>,
+): void {
+  const line = new KeyedQueue();
+  connection.on(name, (request) =>
+    line.run(name, async () => {
+      await connection.socket.whenSent();
+      return connection.socket.connected ? answer(request) : undefined;
+    }),
+  );
+}

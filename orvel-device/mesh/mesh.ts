@@ -1,0 +1,76 @@
+import type { FileService } from '../files/file-service';
+import type { ConnectionManager } from '../net/connection-manager';
+import type { DeviceLink } from '../net/device-link';
+import { SyncEngine } from '../sync/sync-engine';
+import type { SyncRules } from '../sync/types';
+import { type LinkServices, ServedLink } from './served-link';
+import { StoreElections } from './store-elections';
+
+/** Puts the connection manager's links to work, each from its opening to its close. */
+export class Mesh {
+  readonly syncEngine: SyncEngine;
+  readonly elections: StoreElections;
+  readonly #services: LinkServices;
+  readonly #servedByLink = new Map<DeviceLink, ServedLink>();
+  readonly #stops: (() => void)[];
+
+  /** Make it before the manager is given its first connection. */
+  constructor(manager: ConnectionManager, files: FileService, rules: SyncRules) {
+    const { userContext, localDevice } = manager;
+    const elections = new StoreElections({
+      deviceId: localDevice.deviceId,
+      getFreeSlots: () => manager.getNetworkInfo().connectionSlotsAvailable,
+      onElected: (result) => {
+        manager.election = result;
+      },
+      onReopened: () => this.#catchUp(),
+    });
+    const syncEngine = new SyncEngine(userContext, {
+      ...rules,
+      isPartner: (storeId, deviceId) => elections.isPartner(storeId, deviceId),
+    });
+    this.elections = elections;
+    this.syncEngine = syncEngine;
+    const onPeerStores = manager.setPeerStores.bind(manager);
+    this.#services = { userContext, syncEngine, files, elections, onPeerStores };
+    this.#stops = [
+      manager.onLinkOpened((link) => this.#serve(link)),
+      manager.onLinkClosed((link) => this.#release(link)),
+      manager.onResume(() => this.#catchUp()),
+      syncEngine.onStatusChanged(() => this.#followSharing()),
+    ];
+  }
+
+  /** Completes when nothing from another device is written any more. */
+  async dispose(): Promise<void> {
+    for (const stop of this.#stops.splice(0)) stop();
+    for (const link of this.#servedByLink.keys()) this.#release(link);
+    this.elections.dispose();
+    await this.syncEngine.dispose();
+  }
+
+  #serve(link: DeviceLink): void {
+    this.#servedByLink.set(link, new ServedLink(link, this.#services));
+  }
+
+  #release(link: DeviceLink): void {
+    const served = this.#servedByLink.get(link);
+    this.#servedByLink.delete(link);
+    served?.dispose();
+  }
+
+  #followSharing(): void {
+    for (const [{ connection }, { sharedStoreIds }] of this.#servedByLink) {
+      // The manager learns of a new member a moment after the engine, which is fetching by then.
+      if (sharedStoreIds.length > 0) connection.socket.limitPayloadsWhile(() => false);
+    }
+    this.elections.follow([...this.#servedByLink.values()]);
+  }
+
+  /** For when notices may have been missed: this device slept, or the partner that sent them went. */
+  #catchUp(): void {
+    this.syncEngine.syncNow().catch((error) => {
+      console.error('Could not catch up with the other devices:', error);
+    });
+  }
+}

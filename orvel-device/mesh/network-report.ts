@@ -1,0 +1,21 @@
+import { z } from 'zod';
+
+export const NETWORK_INFO_CALL = 'net.info';
+
+// Far above what a device can hold; the election's work grows with the square of these.
+const deviceIdsSchema = z.array(z.string().max(25)).max(256);
+
+/** A device's place in the mesh of each store that it shares with the one it tells. */
+export const networkReportSchema = z.object({
+  connectionSlotsAvailable: z.number(),
+  stores: z
+    .array(
+      z.object({
+        store: z.string().max(25),
+        connectedDeviceIds: deviceIdsSchema,
+        preferredDeviceIds: deviceIdsSchema,
+      }),
+    )
+    .max(10_000),
+});
+export type NetworkReport = z.infer<typeof networkReportSchema>;

@@ -1,0 +1,109 @@
+import type { UserContext } from '../../sdk/context/user-context';
+import { CONTRACT_REQUEST_CHANNEL } from '../../sdk/contracts/channels';
+import { createUserContextContractProviderRouter } from '../../sdk/contracts/router-remote';
+import { connectionContractTransport } from '../../sdk/contracts/transports';
+import { callFailureText } from '../../sdk/device-links/call-failure';
+import { CHUNK_CALL } from '../files/chunk-source';
+import type { FileService } from '../files/file-service';
+import type { DeviceLink } from '../net/device-link';
+import { answerSchemas } from '../sync/protocol';
+import type { SyncEngine } from '../sync/sync-engine';
+import { SYNC_CALLS, type SyncCall, type SyncLink } from '../sync/types';
+import { answerInTurn } from './answer-in-turn';
+import { NETWORK_INFO_CALL } from './network-report';
+import type { Neighbour, StoreElections } from './store-elections';
+
+export interface LinkServices {
+  readonly userContext: UserContext;
+  readonly syncEngine: SyncEngine;
+  readonly files: FileService;
+  readonly elections: StoreElections;
+  /** Told the stores that the device lets us read, whenever it says them. */
+  onPeerStores(link: DeviceLink, storeIds: readonly string[]): void;
+}
+
+/**
+ * Carries changes, chunks, reports and contract calls over one link. Every service is given the
+ * identity that the handshake proved, and decides by that alone, call by call, what it answers.
+ */
+export class ServedLink implements Neighbour {
+  readonly #link: DeviceLink;
+  readonly #services: LinkServices;
+  readonly #sync: SyncLink;
+  readonly #attachments: { dispose(): void }[];
+
+  constructor(link: DeviceLink, services: LinkServices) {
+    this.#link = link;
+    this.#services = services;
+    const { userContext, syncEngine, files, elections } = services;
+    const { connection } = link;
+    const { deviceId, userId, publicKey, publicBoxKey } = link.device;
+    const peer = { deviceId, userId, publicKey, call: this.call.bind(this) };
+
+    this.#sync = syncEngine.connect(peer);
+    for (const name of SYNC_CALLS) {
+      answerInTurn(connection, name, (request) => this.#answer(name, request));
+    }
+    const chunks = files.connect(peer);
+    answerInTurn(connection, CHUNK_CALL, (request) => chunks.answer(request));
+    connection.on(NETWORK_INFO_CALL, (report) =>
+      this.sharedStoreIds.length > 0 ? elections.answer(this, report) : undefined,
+    );
+    const router = createUserContextContractProviderRouter(
+      connectionContractTransport(connection),
+      { userContext, remoteIdentity: { deviceId, userId, publicKey, publicBoxKey } },
+    );
+    this.#attachments = [this.#sync, chunks, router];
+  }
+
+  get deviceId(): string {
+    return this.#link.deviceId;
+  }
+
+  get latencyMs(): number {
+    return this.#link.latencyMs;
+  }
+
+  get errorRate(): number {
+    return this.#link.errorRate;
+  }
+
+  get sharedStoreIds(): readonly string[] {
+    return this.#sync.sharedStoreIds;
+  }
+
+  async mayRead(storeId: string): Promise<boolean> {
+    const { syncEngine } = this.#services;
+    if (!syncEngine.storeIds().includes(storeId)) return false;
+    return (await syncEngine.store(storeId)).mayRead(this.#link.device);
+  }
+
+  async call(name: string, request: unknown): Promise<unknown> {
+    try {
+      const answer = await this.#link.connection.emit(name, request);
+      if (name === 'sync.stores') this.#notePeerStores(answer);
+      return answer;
+    } catch (failure) {
+      throw new Error(callFailureText(failure));
+    }
+  }
+
+  dispose(): void {
+    // The socket outlives the link by a moment. A contract call that found no router in that time
+    // would be answered with nothing, as if it had succeeded.
+    for (const name of [...SYNC_CALLS, CHUNK_CALL, NETWORK_INFO_CALL, CONTRACT_REQUEST_CHANNEL]) {
+      this.#link.connection.removeAllListeners(name);
+    }
+    for (const attachment of this.#attachments) attachment.dispose();
+  }
+
+  #answer(name: SyncCall, request: unknown): Promise<unknown> {
+    if (name === 'sync.stores') this.#notePeerStores(request);
+    return this.#sync.answer(name, request);
+  }
+
+  #notePeerStores(said: unknown): void {
+    const stores = answerSchemas.stores.safeParse(said).data?.stores;
+    if (stores) this.#services.onPeerStores(this.#link, stores);
+  }
+}

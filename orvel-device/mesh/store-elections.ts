@@ -1,0 +1,170 @@
+import {
+  type DeviceLinkQuality,
+  type ElectionResult,
+  electDevices,
+  type NetworkInfo,
+} from '../../sdk/device-links/election';
+import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
+import { unrefTimer, withTimeout } from '../../sdk/util/timers';
+import { NETWORK_INFO_CALL, type NetworkReport, networkReportSchema } from './network-report';
+
+/** A connected device, as the elections see it. */
+export interface Neighbour extends DeviceLinkQuality {
+  readonly sharedStoreIds: readonly string[];
+  /** Asked for every report: `sharedStoreIds` follows a change of roles a moment later. */
+  mayRead(storeId: string): Promise<boolean>;
+  call(name: typeof NETWORK_INFO_CALL, report: NetworkReport): Promise<unknown>;
+}
+
+export interface ElectionOptions {
+  deviceId: string;
+  getFreeSlots(): number;
+  /** Given the partners of all stores together. */
+  onElected(result: ElectionResult): void;
+  /** Every neighbour is a partner again, and knows it. */
+  onReopened(): void;
+}
+
+const REPORT_TIMEOUT_MS = 10_000;
+
+/**
+ * Chooses, for each store, the neighbours that hear of a change at once. That only saves traffic,
+ * so whoever is in doubt counts as a partner: a newcomer, and everyone once a partner has gone.
+ */
+export class StoreElections {
+  readonly #options: ElectionOptions;
+  /** The neighbours that share a store, and which stores those were when we last looked. */
+  #sharingByNeighbour = new Map<Neighbour, string>();
+  /** What each neighbour last told us, by store id. */
+  readonly #infosByNeighbour = new WeakMap<Neighbour, Map<string, NetworkInfo>>();
+  #passedOverByStoreId = new Map<string, Set<string>>();
+  #timers: NodeJS.Timeout[] = [];
+
+  constructor(options: ElectionOptions) {
+    this.#options = options;
+  }
+
+  isPartner(storeId: string, deviceId: string): boolean {
+    if (this.#prefers(storeId, deviceId)) return true;
+    const neighbour = this.#neighbours().find((one) => one.deviceId === deviceId);
+    const info = neighbour && this.#infoOf(neighbour, storeId);
+    return info?.preferredDeviceIds.includes(this.#options.deviceId) ?? true;
+  }
+
+  /** Given all connected devices whenever one may have come, gone or changed what it shares. */
+  follow(connected: readonly Neighbour[]): void {
+    const before = this.#sharingByNeighbour;
+    const sharers = connected.filter(({ sharedStoreIds }) => sharedStoreIds.length > 0);
+    const now = new Map(sharers.map((sharer) => [sharer, sharer.sharedStoreIds.join()]));
+    this.#sharingByNeighbour = now;
+    const isAsItWas = [...before].every(([neighbour, sharing]) => now.get(neighbour) === sharing);
+    if (!isAsItWas) this.#reopen();
+    if (!isAsItWas || now.size > before.size) this.#schedule();
+  }
+
+  /** Both sides tell, so that a device learns at once that another has come to rely on it. */
+  async answer(neighbour: Neighbour, report: unknown): Promise<NetworkReport> {
+    this.#takeReport(neighbour, report);
+    return this.#reportFor(neighbour);
+  }
+
+  async elect(): Promise<void> {
+    await this.#exchangeReports();
+    const storeIds = new Set(this.#neighbours().flatMap(({ sharedStoreIds }) => sharedStoreIds));
+    this.#passedOverByStoreId = new Map();
+    const results = [...storeIds].map((storeId) => this.#electFor(storeId));
+    const all = (side: keyof ElectionResult) => [...new Set(results.flatMap((one) => one[side]))];
+    this.#options.onElected({
+      preferredDeviceIds: all('preferredDeviceIds'),
+      preferredByDeviceIds: all('preferredByDeviceIds'),
+    });
+    await this.#exchangeReports();
+  }
+
+  dispose(): void {
+    for (const timer of this.#timers) clearTimeout(timer);
+    this.#sharingByNeighbour.clear();
+  }
+
+  #electFor(storeId: string): ElectionResult {
+    const myConnections = this.#sharersOf(storeId);
+    const allNetworkInfo = myConnections.flatMap((sharer) => this.#infoOf(sharer, storeId) ?? []);
+    const { deviceId } = this.#options;
+    const result = electDevices({ deviceId, myConnections, allNetworkInfo });
+    const others = allNetworkInfo.map((info) => info.deviceId);
+    const passedOver = others.filter((id) => !result.preferredDeviceIds.includes(id));
+    if (passedOver.length > 0) this.#passedOverByStoreId.set(storeId, new Set(passedOver));
+    return result;
+  }
+
+  /** Those we passed over may be our only way to the rest now, and have to be told. */
+  #reopen(): void {
+    if (this.#passedOverByStoreId.size === 0) return;
+    this.#passedOverByStoreId.clear();
+    void this.#exchangeReports().then(() => this.#options.onReopened());
+  }
+
+  #schedule(): void {
+    for (const timer of this.#timers) clearTimeout(timer);
+    this.#timers = PeerDeviceConsts.ELECTION_SETTLE_DELAYS_MS.map((delayMs) =>
+      unrefTimer(setTimeout(() => void this.elect(), delayMs)),
+    );
+  }
+
+  async #exchangeReports(): Promise<void> {
+    const exchanges = this.#neighbours().map(async (neighbour) => {
+      try {
+        const answer = neighbour.call(NETWORK_INFO_CALL, await this.#reportFor(neighbour));
+        this.#takeReport(neighbour, await withTimeout(answer, REPORT_TIMEOUT_MS, 'No report'));
+      } catch {
+        this.#infosByNeighbour.delete(neighbour); // which makes it a partner
+      }
+    });
+    await Promise.all(exchanges);
+  }
+
+  async #reportFor(neighbour: Neighbour): Promise<NetworkReport> {
+    const readable: string[] = [];
+    for (const storeId of neighbour.sharedStoreIds) {
+      if (await neighbour.mayRead(storeId)) readable.push(storeId);
+    }
+    const stores = readable.map((store) => {
+      const connectedDeviceIds = this.#sharersOf(store).map(({ deviceId }) => deviceId);
+      const preferredDeviceIds = connectedDeviceIds.filter((id) => this.#prefers(store, id));
+      return { store, connectedDeviceIds, preferredDeviceIds };
+    });
+    return { connectionSlotsAvailable: this.#options.getFreeSlots(), stores };
+  }
+
+  #takeReport(neighbour: Neighbour, unparsed: unknown): void {
+    const report = networkReportSchema.safeParse(unparsed).data;
+    if (!report) throw new Error(`Malformed ${NETWORK_INFO_CALL} report`);
+    const infosByStoreId = new Map<string, NetworkInfo>();
+    for (const { store, connectedDeviceIds, preferredDeviceIds } of report.stores) {
+      if (!neighbour.sharedStoreIds.includes(store)) continue;
+      infosByStoreId.set(store, {
+        deviceId: neighbour.deviceId,
+        connections: connectedDeviceIds.map((deviceId) => ({ deviceId })),
+        preferredDeviceIds,
+        connectionSlotsAvailable: report.connectionSlotsAvailable,
+      });
+    }
+    this.#infosByNeighbour.set(neighbour, infosByStoreId);
+  }
+
+  #prefers(storeId: string, deviceId: string): boolean {
+    return !this.#passedOverByStoreId.get(storeId)?.has(deviceId);
+  }
+
+  #infoOf(neighbour: Neighbour, storeId: string): NetworkInfo | undefined {
+    return this.#infosByNeighbour.get(neighbour)?.get(storeId);
+  }
+
+  #sharersOf(storeId: string): Neighbour[] {
+    return this.#neighbours().filter(({ sharedStoreIds }) => sharedStoreIds.includes(storeId));
+  }
+
+  #neighbours(): Neighbour[] {
+    return [...this.#sharingByNeighbour.keys()];
+  }
+}

@@ -1,0 +1,25 @@
+const FIRST_DELAY_MS = 1000;
+const LONGEST_DELAY_MS = 5 * 60_000;
+// Devices that lost each other at the same moment should not all dial at the same moment.
+const JITTER = 0.2;
+
+/** When to try again: a second after the first failure, doubling to five minutes. */
+export class Backoff {
+  failures = 0;
+  /** On the monotonic clock, so that setting the time back does not put the next try off. */
+  #dueAt = 0;
+
+  get remainingMs(): number {
+    return Math.max(0, this.#dueAt - performance.now());
+  }
+
+  fail(): void {
+    const delayMs = Math.min(FIRST_DELAY_MS * 2 ** this.failures++, LONGEST_DELAY_MS);
+    this.#dueAt = performance.now() + delayMs * (1 - JITTER * Math.random());
+  }
+
+  reset(): void {
+    this.failures = 0;
+    this.#dueAt = 0;
+  }
+}

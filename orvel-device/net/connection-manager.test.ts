@@ -1,0 +1,219 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { promisify } from 'node:util';
+import { Devices } from '../../sdk/data/devices';
+import { Invites } from '../../sdk/data/invites';
+import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { eventually } from '../../test/support/eventually';
+import { captureConsole, connectionPair } from '../../test/support/links';
+import { openDevice, type TestDevice } from '../../test/support/network';
+import { addMember, foundGroup, newIdentity } from '../../test/support/people';
+import { PING_INTERVAL_MS, STRANGER_GRACE_MS } from './connection-manager';
+import { PING_TIMEOUT_MS } from './device-link';
+
+async function ownDevices(t: TestContext) {
+  captureConsole(t);
+  const user = newIdentity();
+  const [low, high] = [newid(), newid()].sort();
+  return [
+    await openDevice(t, user, { deviceId: low }),
+    await openDevice(t, user, { deviceId: high }),
+  ] as const;
+}
+
+/** A handshaken pair that neither manager has been given yet. */
+async function handshaken(from: TestDevice, to: TestDevice, protocol = 'ws') {
+  const pair = connectionPair({
+    clientDevice: from.localDevice,
+    serverDevice: to.localDevice,
+    protocol,
+  });
+  await pair.client.doHandshake(pair.address);
+  const add = () =>
+    Promise.all([
+      from.connectionManager.addConnection(pair.client),
+      to.connectionManager.addConnection(pair.server),
+    ]);
+  return { ...pair, add };
+}
+
+test('a link is announced on both sides, and the first calls find their handlers', async (t) => {
+  const [a, b] = await ownDevices(t);
+  const heard: unknown[] = [];
+  for (const { connectionManager, deviceId } of [a, b]) {
+    connectionManager.onLinkOpened(({ connection }) => {
+      connection.on('hello', () => deviceId);
+      connection.emit('hello').then((answer) => heard.push(answer), assert.fail);
+    });
+    connectionManager.onLinkClosed(() => heard.push('closed'));
+  }
+  const link = await a.connectTo(b);
+  assert.equal(link.connection.connectionAddress, b.address.replace('http', 'ws'));
+  await eventually(() => assert.deepEqual(heard.toSorted(), [a.deviceId, b.deviceId]));
+  assert.deepEqual(b.linkTo(a)?.sharedStoreIds, [a.userId]);
+  assert.deepEqual(a.connectionManager.getStatus(), {
+    connectionCount: 1,
+    connectedContextCount: 1,
+    disconnectedContextCount: 0,
+  });
+  await eventually(() =>
+    assert.ok(a.connectionManager.getNetworkInfo().connections[0]!.latencyMs > 0),
+  );
+
+  assert.equal(await a.connectTo(b), link);
+  await b.connectionManager.disconnectDevice(a.deviceId);
+  await eventually(() => assert.deepEqual(heard.slice(2), ['closed', 'closed']));
+});
+
+test('two devices that dial each other at once end with the same single link', async (t) => {
+  const [a, b] = await ownDevices(t);
+  for (let round = 0; round < 10; round++) {
+    await Promise.allSettled([a.connectTo(b), b.connectTo(a)]);
+    await eventually(async () => {
+      const [ours, theirs] = [a.linkTo(b), b.linkTo(a)];
+      assert.ok(ours && (await ours.probe()));
+      assert.equal(ours.connection.connectionId, theirs?.connection.connectionId);
+      const sockets = await Promise.all(
+        [a, b].map(({ listener }) => promisify(listener.getConnections).call(listener)),
+      );
+      assert.deepEqual(sockets.toSorted(), [0, 1]);
+    });
+    await a.connectionManager.disconnectDevice(b.deviceId);
+    await eventually(() => assert.equal(b.linkTo(a), undefined));
+  }
+});
+
+test('of two links the better path stays, then the one that the smaller id dialled', async (t) => {
+  const [low, high] = await ownDevices(t);
+  const steps = [
+    [low, high, 'relay', 'kept'],
+    [high, low, 'wrtc', 'kept'],
+    [high, low, 'ws', 'kept'],
+    [low, high, 'wt', 'closed'],
+    [low, high, 'ws', 'kept'],
+    [high, low, 'ws', 'closed'],
+  ] as const;
+  let keptId: string | undefined;
+  for (const [from, to, protocol, fate] of steps) {
+    const { add, client } = await handshaken(from, to, protocol);
+    await add();
+    if (fate === 'kept') keptId = client.connectionId;
+    const ids = [low.linkTo(high), high.linkTo(low)].map((link) => link?.connection.connectionId);
+    assert.deepEqual(ids, [keptId, keptId]);
+    assert.equal(client.socket.connected, fate === 'kept');
+  }
+});
+
+test('a dead link is found by its ping, and gives way to a worse one that lives', async (t) => {
+  const [low, high] = await ownDevices(t);
+  const [dead, fresh] = [await handshaken(low, high), await handshaken(low, high, 'wrtc')];
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  dead.clientWire.peer = undefined;
+  await low.connectionManager.addConnection(dead.client);
+  const adding = low.connectionManager.addConnection(fresh.client);
+  t.mock.timers.tick(PING_TIMEOUT_MS);
+  const link = await adding;
+  assert.deepEqual([link?.connection, dead.client.closeIntent], [fresh.client, 'unresponsive']);
+
+  await link?.probe();
+  fresh.clientWire.peer = undefined;
+  t.mock.timers.tick(PING_INTERVAL_MS);
+  t.mock.timers.tick(PING_TIMEOUT_MS);
+  t.mock.timers.reset();
+  await eventually(() => assert.equal(low.linkTo(high), undefined));
+});
+
+test('the wrong device answering is left before it learns who called', async (t) => {
+  const [a, b] = await ownDevices(t);
+  const dial = (wanted: { deviceId: string; userId: string }, address = b.address) =>
+    a.client.connect(a.connectionManager, address, { reason: 'test', wanted });
+  await assert.rejects(dial({ ...b, deviceId: newid() }), /answered in place of/);
+  await assert.rejects(dial({ ...b, userId: newid() }), /answered in place of/);
+  await assert.rejects(dial(a, a.address), /This device answered itself/);
+  assert.deepEqual([a.connectionManager.getLinks(), await Devices(b.personal).list()], [[], []]);
+  assert.equal(a.connectionManager.meshMetrics.snapshot().outcomeCounts.failed, 3);
+});
+
+test('a device that resets its handshake loses its link', async (t) => {
+  const [a, b] = await ownDevices(t);
+  const { client, server } = await handshaken(a, b);
+  await b.connectionManager.addConnection(server);
+  await client.emit('reset').catch(() => {});
+  assert.deepEqual([b.linkTo(a), server.socket.connected], [undefined, false]);
+});
+
+test('a stranger is noted, sent nothing and closed after a minute, unless invited', async (t) => {
+  captureConsole(t);
+  const [host, stranger, guest] = [
+    await openDevice(t, 'Host'),
+    await openDevice(t, 'Stranger'),
+    await openDevice(t, 'Guest'),
+  ];
+  const now = new Date();
+  await Invites(host.personal).save({
+    ...{ inviteId: newid(), direction: 'out', type: 'contact', mode: 'direct', status: 'pending' },
+    ...{
+      recipientUserId: guest.userId,
+      epoch: 0,
+      createdAt: now,
+      expiresAt: new Date(+now + 3_600_000),
+    },
+  });
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  await Promise.all([stranger.connectTo(host), guest.connectTo(host)]);
+  const link = await eventually(
+    () => host.linkTo(guest)!.device && host.linkTo(stranger)!.connection,
+  );
+  assert.equal(
+    (await Devices(host.personal).get(stranger.deviceId))?.trustLevel,
+    TrustLevel.NewDevice,
+  );
+  t.mock.timers.tick(STRANGER_GRACE_MS - 1);
+  const HANDSHAKE_ANSWERS = 3;
+  assert.deepEqual(
+    [link.getStats()?.messagesSent, link.closeIntent],
+    [HANDSHAKE_ANSWERS, undefined],
+  );
+  t.mock.timers.tick(1);
+  assert.deepEqual([link.closeIntent, host.linkTo(guest)?.isOpen], ['stranger', true]);
+});
+
+test('what a link shares follows the roles, and what the device says of itself', async (t) => {
+  captureConsole(t);
+  const [host, member] = [await openDevice(t, 'Host'), await openDevice(t, 'Member')];
+  const group = await foundGroup(host);
+  const link = await host.connectTo(member);
+  const heard: string[][] = [];
+  host.connectionManager.onSharingChanged(({ sharedStoreIds }) => heard.push([...sharedStoreIds]));
+  const shared = [group.dataContextId];
+
+  await addMember(group, member, GroupMemberRole.Reader);
+  await eventually(() =>
+    assert.deepEqual(host.connectionManager.getLinks(group.dataContextId), [link]),
+  );
+  host.connectionManager.setPeerStores(link, []);
+  host.connectionManager.setPeerStores(link, [...shared, host.userId]);
+  await addMember(group, member, GroupMemberRole.None);
+  await eventually(() => assert.deepEqual(heard, [shared, [], shared, []]));
+});
+
+test('when full, a needed device takes the place of a stranger, and no unneeded one that of a partner', async (t) => {
+  captureConsole(t);
+  const user = newIdentity();
+  const host = await openDevice(t, user, { maxConnections: 2 });
+  const arrive = async (who: Parameters<typeof openDevice>[1]) => {
+    const device = await openDevice(t, who);
+    await host.connectionManager.addConnection((await handshaken(device, host)).server);
+    return device.deviceId;
+  };
+  const connected = () => host.connectionManager.getLinks().map((link) => link.deviceId);
+  const [stranger, first] = [await arrive('Stranger'), await arrive(user)];
+  await arrive('Another stranger');
+  assert.deepEqual(connected(), [stranger, first]);
+  const second = await arrive(user);
+  assert.deepEqual(connected(), [first, second]);
+  host.connectionManager.election = { preferredDeviceIds: [first], preferredByDeviceIds: [second] };
+  await arrive(user);
+  assert.deepEqual(connected(), [first, second]);
+});

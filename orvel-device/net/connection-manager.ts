@@ -1,0 +1,291 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import type { UserContext } from '../../sdk/context/user-context';
+import type { Connection } from '../../sdk/device-links/connection';
+import type { Device } from '../../sdk/device-links/device';
+import type { ElectionResult } from '../../sdk/device-links/election';
+import { observable } from '../../sdk/events/observable';
+import { TrustLevel } from '../../sdk/system/levels';
+import { deepEqual } from '../../sdk/util/deep-equal';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import { Listeners } from '../../sdk/util/listeners';
+import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
+import { unrefTimer } from '../../sdk/util/timers';
+import { CarriedMessages } from './carried-messages';
+import { DeviceLink } from './device-link';
+import { chooseLinkToDrop } from './link-capacity';
+import { MeshMetrics } from './mesh-metrics';
+import { StoreDirectory } from './store-directory';
+import { TransportSetups } from './transport-setups';
+
+/** The upkeep of one store. */
+export interface PeerGroupDevice {
+  compactDatabase(beforeTimestamp?: number): Promise<unknown>;
+  resetChangeTracking(): Promise<unknown>;
+  deleteTable(tableName: string): Promise<unknown>;
+}
+
+export interface ConnectionManagerOptions {
+  userContext: UserContext;
+  localDevice: Device;
+  getPeerGroupDevice(dataContext: DataContext): PeerGroupDevice;
+  maxConnections?: number;
+}
+
+export interface LocalNetworkInfo {
+  deviceId: string;
+  connections: { deviceId: string; latencyMs: number; errorRate: number }[];
+  preferredDeviceIds: string[];
+  connectionSlotsAvailable: number;
+}
+
+export interface ConnectionStatus {
+  connectionCount: number;
+  connectedContextCount: number;
+  disconnectedContextCount: number;
+}
+
+export const PING_INTERVAL_MS = 30_000;
+export const STRANGER_GRACE_MS = 60_000;
+
+type LinkListener = (link: DeviceLink) => void;
+
+/** Keeps one live, verified link to each connected device, and knows which stores it shares. */
+export class ConnectionManager {
+  readonly MAX_CONNECTIONS: number;
+  readonly userContext: UserContext;
+  readonly localDevice: Device;
+  readonly getPeerGroupDevice: (dataContext: DataContext) => PeerGroupDevice;
+  readonly directory: StoreDirectory;
+  readonly carriedMessages: CarriedMessages;
+  readonly transportSetups = new TransportSetups();
+  readonly meshMetrics = new MeshMetrics();
+  readonly onDisposed = observable(false);
+  /** The partners of all stores together. They are the last to go when no slot is free. */
+  election: ElectionResult = { preferredDeviceIds: [], preferredByDeviceIds: [] };
+
+  readonly #linksByDeviceId = new Map<string, DeviceLink>();
+  readonly #timersByLink = new Map<DeviceLink, NodeJS.Timeout[]>();
+  readonly #releasesByConnection = new WeakMap<Connection, () => void>();
+  readonly #workByDeviceId = new KeyedQueue();
+  readonly #opened = new Listeners<[DeviceLink]>('Error handling an opened link:');
+  readonly #closed = new Listeners<[DeviceLink]>('Error handling a closed link:');
+  readonly #sharingChanged = new Listeners<[DeviceLink]>(
+    'Error handling a change of shared stores:',
+  );
+  readonly #resumed = new Listeners('Error handling a resume check:');
+
+  constructor(options: ConnectionManagerOptions) {
+    this.MAX_CONNECTIONS = options.maxConnections ?? PeerDeviceConsts.MAX_CONNECTIONS;
+    this.userContext = options.userContext;
+    this.localDevice = options.localDevice;
+    this.getPeerGroupDevice = options.getPeerGroupDevice;
+    this.directory = new StoreDirectory(this.userContext, this.localDevice);
+    this.directory.onChanged(() => {
+      for (const link of this.getLinks()) void this.#refreshSharing(link);
+    });
+    this.carriedMessages = new CarriedMessages(this);
+  }
+
+  /** Register the link's handlers in the listener itself: the device's calls wait until then. */
+  onLinkOpened(listener: LinkListener): () => void {
+    return this.#opened.add(listener);
+  }
+
+  /** Once for every opened link, and before the link that replaces it is announced. */
+  onLinkClosed(listener: LinkListener): () => void {
+    return this.#closed.add(listener);
+  }
+
+  onSharingChanged(listener: LinkListener): () => void {
+    return this.#sharingChanged.add(listener);
+  }
+
+  onResume(listener: () => void): () => void {
+    return this.#resumed.add(listener);
+  }
+
+  getLink(deviceId: string): DeviceLink | undefined {
+    return this.#linksByDeviceId.get(deviceId);
+  }
+
+  /** All links, or those that share the store. */
+  getLinks(storeId?: string): DeviceLink[] {
+    const links = [...this.#linksByDeviceId.values()];
+    return storeId ? links.filter((link) => link.sharedStoreIds.includes(storeId)) : links;
+  }
+
+  getDeviceConnection(deviceId: string): Connection | undefined {
+    return this.getLink(deviceId)?.connection;
+  }
+
+  getAllConnections(): Connection[] {
+    return this.getLinks().map((link) => link.connection);
+  }
+
+  getNetworkInfo(): LocalNetworkInfo {
+    const links = this.getLinks();
+    return {
+      deviceId: this.localDevice.deviceId,
+      connections: links.map(({ deviceId, latencyMs, errorRate }) => ({
+        deviceId,
+        latencyMs,
+        errorRate,
+      })),
+      preferredDeviceIds: [...this.election.preferredDeviceIds],
+      connectionSlotsAvailable: this.MAX_CONNECTIONS - links.length,
+    };
+  }
+
+  getStatus(): ConnectionStatus {
+    const stores = this.directory.dataContexts();
+    const connected = stores.filter((store) => this.getLinks(store.dataContextId).length > 0);
+    return {
+      connectionCount: this.#linksByDeviceId.size,
+      connectedContextCount: connected.length,
+      disconnectedContextCount: stores.length - connected.length,
+    };
+  }
+
+  /** Call it before the handshake: the other end may add the connection first, and start calling. */
+  expectConnection(connection: Connection): void {
+    this.#releasesByConnection.set(connection, connection.socket.holdUnknownCalls());
+    // Anybody can finish a handshake, so that alone lifts no limit.
+    connection.socket.limitPayloadsWhile(() => {
+      if (connection.trustLevel >= TrustLevel.Trusted) return false;
+      const link = this.getLink(connection.remoteDeviceInfo.deviceId);
+      return link?.connection !== connection || link.isStranger;
+    });
+  }
+
+  /** Takes a verified connection, or closes it. Answers the link that its device has now. */
+  async addConnection(connection: Connection): Promise<DeviceLink | undefined> {
+    const link = new DeviceLink(connection);
+    connection.onEnded(() => {
+      this.#forget(link);
+      connection.closeLocal();
+    });
+    try {
+      await this.#workByDeviceId.run(link.deviceId, () => this.#admit(link));
+    } catch (error) {
+      void link.close('failed');
+      throw error;
+    }
+    return this.getLink(link.deviceId);
+  }
+
+  async removeConnection(connection: Connection): Promise<void> {
+    const link = this.getLinks().find((candidate) => candidate.connection === connection);
+    if (link) await this.#drop(link, 'removed');
+  }
+
+  async disconnectDevice(deviceId: string): Promise<void> {
+    const link = this.getLink(deviceId);
+    if (link) await this.#drop(link, 'disconnected');
+  }
+
+  /** What the device says it lets us read. Until it has, whatever it may read counts as shared. */
+  setPeerStores(link: DeviceLink, storeIds: readonly string[]): void {
+    this.#changeSharing(link, () => {
+      link.peerStoreIds = storeIds;
+    });
+  }
+
+  /** After sleep, which stops the ping timers and kills links without a word. */
+  requestResumeCheck(): void {
+    for (const link of this.getLinks()) void link.probe();
+    this.#resumed.notify();
+  }
+
+  async dispose(): Promise<void> {
+    if (this.onDisposed()) return;
+    const closings = this.getLinks().map((link) => this.#drop(link, 'disposed'));
+    this.directory.dispose();
+    this.transportSetups.dispose();
+    this.onDisposed(true);
+    await Promise.all(closings);
+  }
+
+  async #admit(link: DeviceLink): Promise<void> {
+    if (!link.isOpen) return link.close('refused');
+    const rival = this.getLink(link.deviceId);
+    if (rival?.connection === link.connection) return;
+    const isImpostor = rival !== undefined && rival.device.userId !== link.device.userId;
+    if (isImpostor || link.deviceId === this.localDevice.deviceId) return link.close('refused');
+    // A device that lost power dials anew while its old link still looks fine from here.
+    if (rival?.isOpen && rival.isBetterThan(link) && (await rival.probe())) {
+      return link.close('duplicate');
+    }
+
+    Object.assign(link, await this.#readSharing(link));
+    if (!link.isOpen || this.onDisposed()) return link.close('disposed');
+    if (rival) void this.#drop(rival, 'duplicate');
+    if (this.#linksByDeviceId.size >= this.MAX_CONNECTIONS) {
+      const dropped = chooseLinkToDrop(this.getLinks(), link, this.election);
+      if (dropped === link) return link.close('full');
+      void this.#drop(dropped, 'full');
+    }
+    this.#open(link);
+  }
+
+  #open(link: DeviceLink): void {
+    this.#linksByDeviceId.set(link.deviceId, link);
+    const ping = () => {
+      if (!link.isStranger) void link.probe();
+    };
+    let hadBusiness = false;
+    const closeIfIdle = () => {
+      const hasBusiness = link.sharedStoreIds.length > 0 || link.isInvited;
+      if (!hasBusiness && !hadBusiness) void this.#drop(link, 'stranger');
+      hadBusiness = hasBusiness;
+    };
+    this.#timersByLink.set(link, [
+      unrefTimer(setInterval(ping, PING_INTERVAL_MS)),
+      unrefTimer(setInterval(closeIfIdle, STRANGER_GRACE_MS)),
+    ]);
+    this.#opened.notify(link);
+    this.#releasesByConnection.get(link.connection)?.();
+    ping();
+    void this.#refreshSharing(link); // the stores may have changed while it was being admitted
+  }
+
+  async #readSharing({ device }: DeviceLink) {
+    const [readableStoreIds, isInvited] = await Promise.all([
+      this.directory.storeIdsReadableBy(device),
+      this.directory.hasPendingInvite(device),
+    ]);
+    return { readableStoreIds, isInvited };
+  }
+
+  async #refreshSharing(link: DeviceLink): Promise<void> {
+    try {
+      await this.#workByDeviceId.run(link.deviceId, async () => {
+        if (!link.isOpen) return;
+        const sharing = await this.#readSharing(link);
+        this.#changeSharing(link, () => Object.assign(link, sharing));
+      });
+    } catch (error) {
+      if (link.isOpen) console.error(`Could not read what is shared with ${link.deviceId}:`, error);
+    }
+  }
+
+  #changeSharing(link: DeviceLink, change: () => void): void {
+    const sharing = () => [link.readableStoreIds, link.sharedStoreIds, link.isInvited];
+    const before = sharing();
+    change();
+    if (link.isOpen && !deepEqual(before, sharing())) this.#sharingChanged.notify(link);
+  }
+
+  #drop(link: DeviceLink, reason: string): Promise<void> {
+    link.connection.closeIntent ??= reason;
+    this.#forget(link);
+    return link.close(reason);
+  }
+
+  #forget(link: DeviceLink): void {
+    if (this.getLink(link.deviceId) !== link) return;
+    this.#linksByDeviceId.delete(link.deviceId);
+    for (const timer of this.#timersByLink.get(link) ?? []) clearInterval(timer);
+    this.#timersByLink.delete(link);
+    this.#closed.notify(link);
+  }
+}

@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type DeviceState, planConnections } from './connection-plan';
+
+const CONNECTED: DeviceState = { phase: 'connected', failures: 0 };
+const DIALLING: DeviceState = { phase: 'dialling', failures: 0 };
+const WAITING: DeviceState = { phase: 'waiting', failures: 1 };
+const DUE_AGAIN: DeviceState = { phase: 'due', failures: 1 };
+
+/** Each letter is a device, each text a store; this device is "m". */
+function plan(stores: string[], states: Record<string, DeviceState> = {}, freeSlots = 9) {
+  const devices = [...new Set(stores.join(''))].map((deviceId) => ({
+    deviceId,
+    userId: '',
+    publicKey: '',
+    storeIds: [],
+    addresses: [],
+  }));
+  const { toDial, coverage } = planConnections({
+    localDeviceId: 'm',
+    freeSlots,
+    stores: stores.map((storeId) => ({
+      storeId,
+      devices: devices.filter(({ deviceId }) => storeId.includes(deviceId)),
+    })),
+    stateOf: (deviceId) => states[deviceId] ?? { phase: 'due', failures: 0 },
+    sharersOf: (storeId) => [...storeId].filter((deviceId) => states[deviceId] === CONNECTED),
+  });
+  return { dialled: toDial.map((device) => device.deviceId).join(''), coverage };
+}
+
+test('each store is covered twice, and joined to the next device of its ring', () => {
+  const cases: [string, string[], Record<string, DeviceState>?][] = [
+    ['ab', ['abcd']],
+    ['abc', ['ab', 'abc', 'c']],
+    ['b', ['abcd'], { a: DIALLING }],
+    ['cd', ['abcd'], { a: WAITING, b: WAITING }],
+    ['bca', ['abcd'], { a: DUE_AGAIN }],
+    ['', ['abcd'], { a: CONNECTED, d: CONNECTED }],
+    ['x', ['abxy'], { a: CONNECTED, b: CONNECTED }],
+    ['y', ['abxy'], { a: CONNECTED, b: CONNECTED, x: WAITING }],
+  ];
+  for (const [expected, stores, states] of cases)
+    assert.equal(plan(stores, states).dialled, expected);
+});
+
+test('a store that gets no slot is reported, and one whose devices are off is not', () => {
+  const { dialled, coverage } = plan(['a', 'b', 'c', 'd', ''], { a: CONNECTED, d: WAITING }, 1);
+  assert.equal(dialled, 'b');
+  assert.deepEqual(
+    coverage.map((store) => store.isCovered),
+    [true, false, false, false, true],
+  );
+  assert.deepEqual(
+    coverage.map((store) => store.isLimitedByCapacity),
+    [false, false, true, false, false],
+  );
+});

@@ -1,0 +1,84 @@
+import { CONNECTIONS_PER_STORE } from './link-capacity';
+import type { KnownDevice, StoreDevices } from './store-directory';
+
+export interface DeviceState {
+  /** "waiting" is between two tries. */
+  phase: 'connected' | 'dialling' | 'waiting' | 'due';
+  failures: number;
+}
+
+export interface PlanInput {
+  localDeviceId: string;
+  stores: readonly StoreDevices[];
+  freeSlots: number;
+  stateOf(deviceId: string): DeviceState;
+  /** The connected devices that share the store. */
+  sharersOf(storeId: string): readonly string[];
+}
+
+export interface StoreCoverage {
+  storeId: string;
+  knownDevices: number;
+  connectedDevices: number;
+  isCovered: boolean;
+  /** There is a device to dial, and no slot for it. */
+  isLimitedByCapacity: boolean;
+}
+
+export interface ConnectionPlan {
+  toDial: KnownDevice[];
+  coverage: StoreCoverage[];
+}
+
+/** Whom to dial now. Every store gets its two connections before any gets more. */
+export function planConnections(input: PlanInput): ConnectionPlan {
+  const { stores, stateOf, sharersOf, freeSlots } = input;
+  const toDial = new Set<KnownDevice>();
+  const choose = (device: KnownDevice) => {
+    if (toDial.size < freeSlots) toDial.add(device);
+    return toDial.has(device);
+  };
+
+  const coverage = stores.map(({ storeId, devices }): StoreCoverage => {
+    const connectedDevices = sharersOf(storeId).length;
+    const wanted = Math.min(CONNECTIONS_PER_STORE, devices.length);
+    const underWay = devices.filter(
+      (device) => toDial.has(device) || stateOf(device.deviceId).phase === 'dialling',
+    );
+    // Fewest failures first, or two dead devices of the user's own would keep all others waiting.
+    const picks = devices
+      .filter((device) => !toDial.has(device) && stateOf(device.deviceId).phase === 'due')
+      .sort((a, b) => stateOf(a.deviceId).failures - stateOf(b.deviceId).failures)
+      .slice(0, Math.max(0, wanted - connectedDevices - underWay.length));
+    return {
+      storeId,
+      knownDevices: devices.length,
+      connectedDevices,
+      isCovered: connectedDevices >= wanted,
+      isLimitedByCapacity: picks.map(choose).includes(false),
+    };
+  });
+  for (const store of stores) for (const device of ringCandidates(store, input)) choose(device);
+  return { toDial: [...toDial], coverage };
+}
+
+/**
+ * Two members with three devices each would be covered by their own and never meet. So each device
+ * also dials the next one that answers in the order of ids, which joins them all in a ring.
+ */
+function ringCandidates({ storeId, devices }: StoreDevices, input: PlanInput): KnownDevice[] {
+  const sorted = devices.toSorted((a, b) => (a.deviceId < b.deviceId ? -1 : 1));
+  const isAfterUs = (device: KnownDevice) => device.deviceId > input.localDeviceId;
+  const sharers = input.sharersOf(storeId);
+  const candidates: KnownDevice[] = [];
+  for (const device of [
+    ...sorted.filter(isAfterUs),
+    ...sorted.filter((each) => !isAfterUs(each)),
+  ]) {
+    if (sharers.includes(device.deviceId)) break;
+    const { phase, failures } = input.stateOf(device.deviceId);
+    if (phase === 'due') candidates.push(device);
+    if (phase !== 'connected' && failures === 0) break;
+  }
+  return candidates;
+}

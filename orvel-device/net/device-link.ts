@@ -1,0 +1,106 @@
+import type { DeviceInfo } from '../../sdk/data/device-records';
+import type { Connection } from '../../sdk/device-links/connection';
+import type { TransportType } from '../../sdk/device-links/transport';
+import { withTimeout } from '../../sdk/util/timers';
+
+export const PING_TIMEOUT_MS = 10_000;
+/** Best first. A relay's socket has no transport type of its own. */
+const PATHS: readonly TransportType[] = ['ws', 'wt', 'wrtc', 'unknown'];
+const NEWEST_SAMPLE_WEIGHT = 0.2;
+
+/** A verified connection in the manager's care. Its device never changes. */
+export class DeviceLink {
+  readonly connection: Connection;
+  /** As the handshake proved it. */
+  readonly device: DeviceInfo;
+  readonly openedAt = Date.now();
+  latencyMs = 0;
+  /** The share of recent pings that got no answer in time. */
+  errorRate = 0;
+  /** The stores that this side lets the device read. */
+  readableStoreIds: readonly string[] = [];
+  /** The stores that the device lets us read, once it has said so. */
+  peerStoreIds: readonly string[] | undefined;
+  /** An invite between the two users is pending. */
+  isInvited = false;
+  #probe: Promise<boolean> | undefined;
+
+  constructor(connection: Connection) {
+    this.connection = connection;
+    this.device = connection.remoteDeviceInfo;
+  }
+
+  get deviceId(): string {
+    return this.device.deviceId;
+  }
+
+  get sharedStoreIds(): readonly string[] {
+    return this.readableStoreIds.filter((id) => this.peerStoreIds?.includes(id) ?? true);
+  }
+
+  /** A stranger has no business with us, and is sent nothing. */
+  get isStranger(): boolean {
+    return this.readableStoreIds.length === 0 && !this.isInvited;
+  }
+
+  get isOpen(): boolean {
+    const { verified, closed, closeIntent } = this.connection;
+    return verified && !closed && !closeIntent && this.connection.socket.connected;
+  }
+
+  get path(): TransportType {
+    return this.connection.socket.transportType;
+  }
+
+  get isDialledByUs(): boolean {
+    return this.connection.localDeviceServerAddresses === undefined;
+  }
+
+  hasPathAsGoodAs(path: TransportType): boolean {
+    return PATHS.indexOf(this.path) <= PATHS.indexOf(path);
+  }
+
+  /** Of two links to one device. Both ends judge by the same facts, and so keep the same one. */
+  isBetterThan(other: DeviceLink): boolean {
+    if (this.path !== other.path) return this.hasPathAsGoodAs(other.path);
+    if (this.isDialledByUs === other.isDialledByUs) {
+      return this.connection.connectionId < other.connection.connectionId;
+    }
+    return this.isDialledByUs === this.connection.localDevice.deviceId < this.deviceId;
+  }
+
+  /** Pings, closes the link when it is dead, and answers whether it lives. */
+  probe(): Promise<boolean> {
+    this.#probe ??= this.#ping().finally(() => {
+      this.#probe = undefined;
+    });
+    return this.#probe;
+  }
+
+  close(reason: string): Promise<void> {
+    this.connection.closeIntent ??= reason;
+    return this.connection.close();
+  }
+
+  async #ping(): Promise<boolean> {
+    const bytesReceived = () => this.connection.socket.stats?.bytesReceived;
+    const receivedBefore = bytesReceived();
+    try {
+      const roundTripMs = await withTimeout(this.connection.ping(), PING_TIMEOUT_MS, 'No answer');
+      this.latencyMs = this.latencyMs ? blend(this.latencyMs, roundTripMs) : roundTripMs;
+      this.errorRate = blend(this.errorRate, 0);
+      return true;
+    } catch {
+      this.errorRate = blend(this.errorRate, 1);
+      // On a slow line the answer can be stuck behind a file that is still arriving.
+      if (this.isOpen && bytesReceived() !== receivedBefore) return true;
+      this.connection.closeIntent ??= 'unresponsive';
+      this.connection.closeLocal();
+      return false;
+    }
+  }
+}
+
+function blend(average: number, sample: number): number {
+  return average + (sample - average) * NEWEST_SAMPLE_WEIGHT;
+}

@@ -1,0 +1,77 @@
+import type { DeviceInfo } from '../../sdk/data/device-records';
+import type { Connection } from '../../sdk/device-links/connection';
+import { withTimeout } from '../../sdk/util/timers';
+import type { ConnectionManager } from './connection-manager';
+import type { DeviceLink } from './device-link';
+import { SETUP_TIMEOUT_MS } from './transport-setups';
+
+export interface DialOptions {
+  /** Becomes the connection's address. */
+  address: string;
+  /** For the metrics, such as "websocket". */
+  path: string;
+  reason: string;
+  /** Without it, any device that answers is welcome. */
+  wanted?: Pick<DeviceInfo, 'deviceId' | 'userId'>;
+  /** Opens the transport and gives the client's side of a connection over it. */
+  open(): Promise<Connection>;
+  /** Told who lives at the address, even when the dial goes no further. */
+  onIdentified?(device: DeviceInfo): void;
+}
+
+/**
+ * Opens a connection, shakes hands with the device that was meant, and hands it to the manager.
+ * Answers that device's link, or fails with the reason.
+ */
+export async function dial(manager: ConnectionManager, options: DialOptions): Promise<DeviceLink> {
+  const { address, path, reason, wanted } = options;
+  const metrics = manager.meshMetrics;
+  const attempt = metrics.begin({
+    direction: 'outgoing',
+    reason,
+    path,
+    address,
+    deviceId: wanted?.deviceId,
+  });
+  let connection: Connection | undefined;
+  let existing: DeviceLink | undefined;
+  try {
+    const opened = await options.open();
+    connection = opened;
+    metrics.stage(attempt, 'started');
+    metrics.bind(opened, attempt);
+    manager.expectConnection(opened);
+
+    // Before we show who we are: the device would else take this link and drop a good one for it.
+    const vetServer = (server: DeviceInfo) => {
+      options.onIdentified?.(server);
+      assertMeant(server, wanted, manager.localDevice.deviceId);
+      const link = manager.getLink(server.deviceId);
+      if (!link?.isOpen || !link.hasPathAsGoodAs(opened.socket.transportType)) return;
+      existing = link;
+      metrics.settle(attempt, 'abandoned');
+      throw new Error('Already connected');
+    };
+    await withTimeout(
+      opened.doHandshake(address, vetServer),
+      SETUP_TIMEOUT_MS,
+      'Handshake timed out',
+    );
+    const link = await manager.addConnection(opened);
+    if (!link) throw new Error(`Connection to ${address} was not kept`);
+    metrics.settle(attempt, 'connected');
+    return link;
+  } catch (error) {
+    metrics.settle(attempt, 'failed', error);
+    connection?.closeLocal();
+    if (existing) return existing;
+    throw error;
+  }
+}
+
+function assertMeant(server: DeviceInfo, wanted: DialOptions['wanted'], ownDeviceId: string): void {
+  if (server.deviceId === ownDeviceId) throw new Error('This device answered itself');
+  if (wanted && (server.deviceId !== wanted.deviceId || server.userId !== wanted.userId)) {
+    throw new Error(`Device ${server.deviceId} answered in place of ${wanted.deviceId}`);
+  }
+}

@@ -1,0 +1,47 @@
+import {
+  setRemoteContractTransportFactory,
+  setRemoteDeviceConnector,
+} from '../../sdk/contracts/remote-endpoint';
+import { connectionContractTransport } from '../../sdk/contracts/transports';
+import { ConnectionManager, type ConnectionManagerOptions } from './connection-manager';
+import { NetworkManager } from './network-manager';
+
+export interface Network {
+  readonly connectionManager: ConnectionManager;
+  readonly networkManager: NetworkManager;
+}
+
+let announce: (network: Network) => void;
+// Never rejected: a boot that fails may be followed by one that succeeds.
+const announced = new Promise<Network>((resolve) => {
+  announce = resolve;
+});
+
+export const connectionManagerPromise = announced.then((network) => network.connectionManager);
+export const networkManagerPromise = announced.then((network) => network.networkManager);
+
+/** One device's managers, not dialling yet. Disposing the connection manager ends both. */
+export function createNetwork(options: ConnectionManagerOptions): Network {
+  const connectionManager = new ConnectionManager(options);
+  const network = { connectionManager, networkManager: new NetworkManager(connectionManager) };
+  carryContractCalls(network);
+  return network;
+}
+
+/** Hands the process's network to all who wait for it. Call it when the boot can no longer fail. */
+export function announceNetwork(network: Network): void {
+  announce(network);
+}
+
+function carryContractCalls({ connectionManager, networkManager }: Network): void {
+  const { userContext } = connectionManager;
+  setRemoteContractTransportFactory(
+    ({ deviceId }) => {
+      const connection = connectionManager.getDeviceConnection(deviceId);
+      if (!connection) throw new Error(`Device is not connected: ${deviceId}`);
+      return connectionContractTransport(connection);
+    },
+    { userContext },
+  );
+  setRemoteDeviceConnector(({ deviceId }) => networkManager.connectToDevice(deviceId), userContext);
+}

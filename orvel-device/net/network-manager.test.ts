@@ -1,0 +1,203 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { DataContext } from '../../sdk/context/data-context';
+import { connectToRemoteDevice } from '../../sdk/contracts/remote-endpoint';
+import { Devices, isDeviceOwnerSigned, isDeviceReachabilitySigned } from '../../sdk/data/devices';
+import { GroupMembers } from '../../sdk/data/group-members';
+import { Users } from '../../sdk/data/users';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { eventually } from '../../test/support/eventually';
+import { freePort } from '../../test/support/free-port';
+import { captureConsole, connectionPair } from '../../test/support/links';
+import { openDevice, type TestDevice } from '../../test/support/network';
+import { foundGroup, joinGroup, newIdentity } from '../../test/support/people';
+import { Backoff } from './backoff';
+import { ICE_SERVERS_RPC } from './cloud-server';
+import { publishReachability } from './reachability';
+
+/** Leaves in the store what synchronisation would have brought from the device. */
+function learnOf(store: DataContext, device: TestDevice, addresses = [device.address]) {
+  return publishReachability(store, device.localDevice, { addresses, protocols: ['ws'] });
+}
+
+test('a device publishes its signed addresses in every store, and again only when they change', async (t) => {
+  captureConsole(t);
+  const device = await openDevice(t, 'Ann');
+  const stores = [device.personal, await foundGroup(device)];
+  const published = async () => {
+    await device.networkManager.review();
+    return Promise.all(stores.map((store) => Devices(store).get(device.deviceId)));
+  };
+  device.networkManager.start();
+  const rows = await published();
+  for (const row of rows) {
+    assert.ok(row && isDeviceOwnerSigned(row, device.keys.publicKey));
+    assert.ok(isDeviceReachabilitySigned(row, device.keys.publicKey));
+    assert.deepEqual(
+      [row.reachability?.addresses, row.reachability?.protocols],
+      [[device.address], ['ws']],
+    );
+  }
+  await learnOf(device.personal, device);
+  assert.deepEqual(await published(), rows);
+  device.advertised[0] = 'http://127.0.0.9:1';
+  for (const row of await published())
+    assert.deepEqual(row?.reachability?.addresses, device.advertised);
+});
+
+test("a member's device is dialled at its signed address, past a stale one, and again when lost", async (t) => {
+  captureConsole(t);
+  const [ann, bo, squatter] = [
+    await openDevice(t, 'Ann'),
+    await openDevice(t, 'Bo'),
+    await openDevice(t, 'Squatter'),
+  ];
+  const group = await foundGroup(ann);
+  await joinGroup(group, bo, GroupMemberRole.Writer);
+  await learnOf(group, squatter);
+  ann.networkManager.start();
+  await learnOf(group, bo, ['file:///etc', squatter.address, bo.address]);
+
+  const first = await eventually(() => bo.linkTo(ann)!.connection);
+  await eventually(() =>
+    assert.equal(ann.networkManager.getSchedulerState().coverage[1]?.connectedDevices, 1),
+  );
+  first.closeLocal();
+  await eventually(() => assert.ok(bo.linkTo(ann)));
+  assert.deepEqual(await Devices(squatter.personal).list(), []);
+});
+
+test('addresses that the owner did not sign are never dialled', async (t) => {
+  captureConsole(t);
+  const user = newIdentity();
+  const [a, b] = [await openDevice(t, user), await openDevice(t, user)];
+  await learnOf(a.personal, b, []);
+  const row = (await Devices(a.personal).get(b.deviceId))!;
+  const reachability = {
+    ...row.reachability!,
+    addresses: [b.address],
+    updatedAt: Date.now() + 1000,
+  };
+  await Devices(a.personal).save({ ...row, reachability });
+  assert.equal(await a.networkManager.connectToDevice(b.deviceId), false);
+  assert.deepEqual(a.connectionManager.meshMetrics.snapshot().attempts, []);
+});
+
+test('a device that has moved is asked for its addresses through a common neighbour', async (t) => {
+  captureConsole(t);
+  const user = newIdentity();
+  const [a, neighbour, moved] = [
+    await openDevice(t, user),
+    await openDevice(t, user),
+    await openDevice(t, user),
+  ];
+  await learnOf(a.personal, moved, [`http://127.0.0.1:${await freePort()}`]);
+  await a.connectTo(neighbour);
+  await neighbour.connectTo(moved);
+  const target = { deviceId: moved.deviceId, dataContextId: a.userId };
+  assert.equal(await connectToRemoteDevice(target, a.userContext), true);
+  assert.ok(a.linkTo(moved));
+});
+
+test('a carried question is answered only for a sender who shares a store', async (t) => {
+  captureConsole(t);
+  const [asker, carrier, target] = [
+    await openDevice(t, 'Asker'),
+    await openDevice(t, 'Carrier'),
+    await openDevice(t, 'Target'),
+  ];
+  const group = await foundGroup(carrier);
+  const atTarget = await joinGroup(group, target, GroupMemberRole.Writer);
+  const atAsker = await joinGroup(group, asker, GroupMemberRole.Writer);
+  await asker.connectTo(carrier);
+  await carrier.connectTo(target);
+  const handler = t.mock.fn((body: unknown) => [body]);
+  target.connectionManager.carriedMessages.handle('echo', handler);
+  const known = {
+    ...target,
+    publicKey: target.keys.publicKey,
+    storeIds: [atAsker.dataContextId],
+    addresses: [],
+  };
+  const ask = () => asker.connectionManager.carriedMessages.ask(known, 'echo', 'hi');
+
+  assert.equal(await ask(), undefined);
+  await Users(atTarget).save({ ...asker.user });
+  for (const row of await GroupMembers(group).list({ userId: asker.userId }))
+    await GroupMembers(atTarget).save(row);
+  assert.deepEqual(await ask(), ['hi']);
+  assert.equal(handler.mock.callCount(), 1);
+});
+
+test('an indirect link is moved to WebSocket once one can be made', async (t) => {
+  captureConsole(t);
+  const user = newIdentity();
+  const [a, b] = [await openDevice(t, user), await openDevice(t, user)];
+  const { client, server, address } = connectionPair({
+    clientDevice: a.localDevice,
+    serverDevice: b.localDevice,
+    protocol: 'wrtc',
+  });
+  await client.doHandshake(address);
+  await Promise.all([
+    a.connectionManager.addConnection(client),
+    b.connectionManager.addConnection(server),
+  ]);
+  await learnOf(a.personal, b);
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  a.networkManager.start();
+  t.mock.timers.tick(60_000);
+  await eventually(() => assert.deepEqual([a.linkTo(b)?.path, b.linkTo(a)?.path], ['ws', 'ws']));
+});
+
+test('the scan greets the listeners of its own network, and remembers who lives where', async (t) => {
+  captureConsole(t);
+  const user = newIdentity();
+  const port = await freePort();
+  const lan = {
+    getLanAddresses: () => ['127.77.1.1'],
+    getPort: () => port,
+    schemes: ['ws'],
+    intervalMs: 60_000,
+  };
+  const scanner = await openDevice(t, user, { host: '127.77.1.1', port, lan });
+  const near = await openDevice(t, user, { host: '127.77.1.200', port });
+  await openDevice(t, user, { host: '127.77.2.200', port });
+  await scanner.client.setup(scanner.connectionManager);
+  assert.deepEqual(
+    scanner.connectionManager.getLinks().map((link) => link.deviceId),
+    [near.deviceId],
+  );
+
+  await scanner.connectionManager.disconnectDevice(near.deviceId);
+  assert.equal(await scanner.networkManager.connectToDevice(near.deviceId), true);
+});
+
+test('the cloud service hands out ICE servers, and is dialled again when lost', async (t) => {
+  captureConsole(t);
+  const service = await openDevice(t, 'Service');
+  const servers = [{ urls: 'stun:stun.invalid' }];
+  service.connectionManager.onLinkOpened(({ connection }) =>
+    connection.on(ICE_SERVERS_RPC, () => servers),
+  );
+  const { client, connectionManager, deviceId } = await openDevice(t, 'Ann', {
+    cloudServerAddresses: [service.address],
+  });
+  const changed = new Promise((resolve) => client.onIceServersChanged(resolve));
+  await client.setup(connectionManager);
+  assert.deepEqual([await changed, client.getServerIceServers()], [servers, servers]);
+
+  const urls: string[] = [];
+  client.onCloudServerConnected(({ serverUrl }) => urls.push(serverUrl), { emitCurrent: true });
+  await service.connectionManager.disconnectDevice(deviceId);
+  await eventually(() => assert.deepEqual(urls, [service.address, service.address]));
+});
+
+test('tries are put off from a second to five minutes', (t) => {
+  t.mock.method(performance, 'now', () => 0);
+  const backoff = new Backoff();
+  for (const seconds of [1, 2, 4, 8, 16, 32, 64, 128, 256, 300, 300]) {
+    backoff.fail();
+    assert.ok(backoff.remainingMs > seconds * 790 && backoff.remainingMs <= seconds * 1000);
+  }
+});

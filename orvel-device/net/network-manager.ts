@@ -1,0 +1,238 @@
+import { callFailureText } from '../../sdk/device-links/call-failure';
+import { deepEqual } from '../../sdk/util/deep-equal';
+import { unrefTimer, withTimeout } from '../../sdk/util/timers';
+import { Backoff } from './backoff';
+import type { ConnectionManager } from './connection-manager';
+import { type DeviceState, planConnections, type StoreCoverage } from './connection-plan';
+import type { DeviceLink } from './device-link';
+import type { ProtocolManager } from './protocol-manager';
+import { publishReachability, type Reach, reachOf } from './reachability';
+import type { KnownDevice, StoreDevices } from './store-directory';
+
+export interface SchedulerState {
+  coverage: StoreCoverage[];
+  diallingDeviceIds: string[];
+}
+
+interface DialHistory {
+  readonly backoff: Backoff;
+  addresses: readonly string[];
+}
+
+// Nothing tells a process that its addresses have changed: it has to look.
+const REVIEW_INTERVAL_MS = 5000;
+const UPKEEP_INTERVAL_MS = 60_000;
+const CONNECT_TIMEOUT_MS = 15_000;
+// A device that accepts a link and drops it at once must not be dialled every second for ever.
+const STABLE_LINK_MS = 10_000;
+
+/** Keeps every store in touch: decides whom to dial and when, and publishes how to dial us. */
+export class NetworkManager {
+  /** In the order of trying. */
+  readonly protocolManagers: ProtocolManager[] = [];
+
+  readonly #connections: ConnectionManager;
+  readonly #historiesByDeviceId = new Map<string, DialHistory>();
+  readonly #dialsByDeviceId = new Map<string, Promise<void>>();
+  readonly #publishedStoreIds = new Set<string>();
+  readonly #stops: (() => void)[] = [];
+  #reach: Reach | undefined;
+  #coverage: StoreCoverage[] = [];
+  #reviews: Promise<void> = Promise.resolve();
+  #isReviewQueued = false;
+  #reviewTimer: NodeJS.Timeout | undefined;
+  #isRunning = false;
+
+  constructor(connectionManager: ConnectionManager) {
+    this.#connections = connectionManager;
+  }
+
+  /** Call it once the protocol managers are in place. It stops with the connection manager. */
+  start(): void {
+    const connections = this.#connections;
+    if (this.#isRunning || connections.onDisposed()) return;
+    this.#isRunning = true;
+    const upkeep = unrefTimer(setInterval(() => this.#keepUp(), UPKEEP_INTERVAL_MS));
+    connections.onDisposed.subscribe(() => this.dispose());
+    this.#stops.push(
+      () => clearInterval(upkeep),
+      connections.directory.onChanged(() => void this.review()),
+      connections.onSharingChanged(() => void this.review()),
+      connections.onLinkOpened((link) => this.#noteOpened(link)),
+      connections.onLinkClosed((link) => this.#noteClosed(link)),
+      connections.onResume(() => {
+        this.#forgetFailures();
+        void this.review();
+      }),
+    );
+    void this.review();
+  }
+
+  getSchedulerState(): SchedulerState {
+    return { coverage: this.#coverage, diallingDeviceIds: [...this.#dialsByDeviceId.keys()] };
+  }
+
+  /** Dials now, whatever failed before. Answers within 15 seconds whether there is a connection. */
+  async connectToDevice(deviceId: string): Promise<boolean> {
+    const isConnected = () => this.#connections.getLink(deviceId) !== undefined;
+    if (isConnected()) return true;
+    const device = await this.#connections.directory.findDevice(deviceId);
+    if (!device) return false;
+    const dial = this.#dial(device, 'requested', this.#availableManagers());
+    await withTimeout(dial, CONNECT_TIMEOUT_MS, 'Still dialling').catch(() => {});
+    return isConnected();
+  }
+
+  /** Looks at addresses and stores again, and dials whoever is missing. Never fails. */
+  review(): Promise<void> {
+    if (this.#isReviewQueued) return this.#reviews;
+    this.#isReviewQueued = true;
+    this.#reviews = this.#reviews.then(async () => {
+      this.#isReviewQueued = false;
+      try {
+        if (this.#isRunning) await this.#publish();
+        if (this.#isRunning) this.#dialWanted(await this.#connections.directory.listStores());
+      } catch (error) {
+        if (this.#isRunning) console.error('Could not review the connections:', error);
+      }
+      this.#scheduleReview();
+    });
+    return this.#reviews;
+  }
+
+  dispose(): void {
+    this.#isRunning = false;
+    clearTimeout(this.#reviewTimer);
+    for (const stop of this.#stops.splice(0)) stop();
+  }
+
+  async #publish(): Promise<void> {
+    const { directory, localDevice } = this.#connections;
+    const reach = reachOf(this.#availableManagers());
+    if (!deepEqual(reach, this.#reach)) {
+      this.#reach = reach;
+      this.#publishedStoreIds.clear();
+      this.#forgetFailures();
+    }
+    for (const store of directory.dataContexts()) {
+      if (!this.#isRunning || this.#publishedStoreIds.has(store.dataContextId)) continue;
+      this.#publishedStoreIds.add(store.dataContextId);
+      await publishReachability(store, localDevice, reach).catch((error) => {
+        console.error(
+          `Could not publish this device's addresses in ${store.dataContextId}:`,
+          error,
+        );
+      });
+    }
+  }
+
+  #dialWanted(stores: readonly StoreDevices[]): void {
+    const connections = this.#connections;
+    this.#noteAddresses(stores.flatMap((store) => store.devices));
+    // A stranger's slot is as good as free: it goes when a needed device arrives.
+    const usedSlots = connections.getLinks().filter((link) => !link.isStranger).length;
+    const { toDial, coverage } = planConnections({
+      localDeviceId: connections.localDevice.deviceId,
+      stores,
+      freeSlots: connections.MAX_CONNECTIONS - usedSlots - this.#dialsByDeviceId.size,
+      stateOf: (deviceId) => this.#stateOf(deviceId),
+      sharersOf: (storeId) => connections.getLinks(storeId).map((link) => link.deviceId),
+    });
+    this.#coverage = coverage;
+    for (const device of toDial) void this.#dial(device, 'coverage', this.#availableManagers());
+  }
+
+  /** A device that has moved deserves a fresh try; one that no store lists is forgotten. */
+  #noteAddresses(devices: readonly KnownDevice[]): void {
+    const listed = new Set(devices.map((device) => device.deviceId));
+    for (const deviceId of this.#historiesByDeviceId.keys()) {
+      if (!listed.has(deviceId)) this.#historiesByDeviceId.delete(deviceId);
+    }
+    for (const { deviceId, addresses } of devices) {
+      if (deepEqual(this.#historiesByDeviceId.get(deviceId)?.addresses, addresses)) continue;
+      this.#historiesByDeviceId.set(deviceId, { backoff: new Backoff(), addresses });
+    }
+  }
+
+  #stateOf(deviceId: string): DeviceState {
+    const { failures = 0, remainingMs = 0 } = this.#backoffOf(deviceId) ?? {};
+    if (this.#connections.getLink(deviceId)) return { phase: 'connected', failures };
+    if (this.#dialsByDeviceId.has(deviceId)) return { phase: 'dialling', failures };
+    return { phase: remainingMs > 0 ? 'waiting' : 'due', failures };
+  }
+
+  #dial(device: KnownDevice, reason: string, managers: ProtocolManager[]): Promise<void> {
+    const { deviceId } = device;
+    const running = this.#dialsByDeviceId.get(deviceId);
+    if (running !== undefined) return running;
+    const backoff = this.#backoffOf(deviceId);
+    const dial = this.#tryProtocols(device, reason, managers).then(() => {
+      this.#dialsByDeviceId.delete(deviceId);
+      if (!this.#connections.getLink(deviceId)) backoff?.fail();
+      void this.review();
+    });
+    this.#dialsByDeviceId.set(deviceId, dial);
+    return dial;
+  }
+
+  async #tryProtocols(device: KnownDevice, reason: string, managers: ProtocolManager[]) {
+    for (const manager of managers) {
+      if (this.#connections.onDisposed()) return;
+      try {
+        await manager.connect(device, reason);
+      } catch (error) {
+        console.warn(
+          `Dialling ${device.deviceId} by ${manager.protocolName} failed: ${callFailureText(error)}`,
+        );
+      }
+      if (this.#connections.getLink(device.deviceId)) return;
+    }
+  }
+
+  #noteOpened(link: DeviceLink): void {
+    if (!link.isDialledByUs) this.#backoffOf(link.deviceId)?.reset();
+    void this.review();
+  }
+
+  #noteClosed(link: DeviceLink): void {
+    const backoff = this.#backoffOf(link.deviceId);
+    const wasStable = Date.now() - link.openedAt >= STABLE_LINK_MS;
+    if (wasStable && link.sharedStoreIds.length > 0) backoff?.reset();
+    backoff?.fail();
+    void this.review();
+  }
+
+  #keepUp(): void {
+    this.#publishedStoreIds.clear(); // a store may have refused the row, or lost it since
+    const webSocket = this.#availableManagers().filter(({ protocolName }) => protocolName === 'ws');
+    for (const link of this.#connections.getLinks()) {
+      if (link.isStranger || link.hasPathAsGoodAs('wt')) continue;
+      this.#connections.directory
+        .findDevice(link.deviceId)
+        .then((device) => device && this.#dial(device, 'upgrade', webSocket))
+        .catch((error) =>
+          console.error(`Could not look for a direct way to ${link.deviceId}:`, error),
+        );
+    }
+  }
+
+  #scheduleReview(): void {
+    clearTimeout(this.#reviewTimer);
+    if (!this.#isRunning) return;
+    const waits = [...this.#historiesByDeviceId.values()].map(({ backoff }) => backoff.remainingMs);
+    const delayMs = Math.min(REVIEW_INTERVAL_MS, ...waits.filter((ms) => ms > 0));
+    this.#reviewTimer = unrefTimer(setTimeout(() => void this.review(), Math.ceil(delayMs)));
+  }
+
+  #forgetFailures(): void {
+    this.#historiesByDeviceId.clear();
+  }
+
+  #backoffOf(deviceId: string): Backoff | undefined {
+    return this.#historiesByDeviceId.get(deviceId)?.backoff;
+  }
+
+  #availableManagers(): ProtocolManager[] {
+    return this.protocolManagers.filter((manager) => manager.isAvailable !== false);
+  }
+}

@@ -1,0 +1,14 @@
+import type { KnownDevice } from './store-directory';
+
+/** One way of reaching other devices. */
+export interface ProtocolManager {
+  /** Such as "ws" or "wrtc". */
+  readonly protocolName: string;
+  /** Absent counts as available. */
+  readonly isAvailable?: boolean;
+  /** Where other devices can dial this one with this protocol. */
+  getAdvertisedAddresses?(): readonly string[];
+  /** Finishes, in bounded time, when the device is connected or every way has been tried. */
+  connect(device: KnownDevice, reason: string): Promise<void>;
+  dispose(): void;
+}

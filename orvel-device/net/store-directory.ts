@@ -1,0 +1,205 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import type { UserContext } from '../../sdk/context/user-context';
+import { getGroupAuthority, getUserAccessLevel } from '../../sdk/data/authority';
+import type { DeviceInfo } from '../../sdk/data/device-records';
+import {
+  type DeviceRow,
+  Devices,
+  isDeviceOwnerSigned,
+  isDeviceReachabilitySigned,
+} from '../../sdk/data/devices';
+import { Invites } from '../../sdk/data/invites';
+import { Users } from '../../sdk/data/users';
+import type { Device } from '../../sdk/device-links/device';
+import { AccessLevel, GroupMemberRole } from '../../sdk/system/levels';
+import { Listeners } from '../../sdk/util/listeners';
+import { unrefTimer } from '../../sdk/util/timers';
+
+/** Another device of the user, or of a fellow member. */
+export interface KnownDevice {
+  readonly deviceId: string;
+  readonly userId: string;
+  readonly publicKey: string;
+  readonly storeIds: readonly string[];
+  /** From the newest reachability that its owner signed. */
+  readonly addresses: readonly string[];
+}
+
+export interface StoreDevices {
+  readonly storeId: string;
+  /** The user's own first. */
+  readonly devices: readonly KnownDevice[];
+}
+
+type Identity = Pick<DeviceInfo, 'userId' | 'publicKey'>;
+type Sighting = { storeId: string; row: DeviceRow; publicKey: string };
+
+const WATCHED_TABLES = ['Devices', 'Groups', 'GroupMembers', 'Users', 'Invites'];
+// A synchronisation brings these rows by the hundred.
+const SETTLE_MS = 100;
+
+/** What the stores say about who shares them, and where those devices can be reached. */
+export class StoreDirectory {
+  readonly #userContext: UserContext;
+  readonly #localDevice: Device;
+  readonly #changeListeners = new Listeners('Error in a store directory listener:');
+  readonly #unsubscribers: (() => void)[];
+  #stores: Promise<StoreDevices[]> | undefined;
+  #settleTimer: NodeJS.Timeout | undefined;
+
+  constructor(userContext: UserContext, localDevice: Device) {
+    this.#userContext = userContext;
+    this.#localDevice = localDevice;
+    const onChange = () => this.#noteChange();
+    const groups = userContext.groupIds.subscribe(onChange);
+    const tables = WATCHED_TABLES.map((name) =>
+      userContext.subscribeToDataChangedAcrossAllGroups(name, onChange),
+    );
+    this.#unsubscribers = [
+      () => groups.dispose(),
+      ...tables.map((table) => () => table.unsubscribe()),
+    ];
+  }
+
+  onChanged(listener: () => void): () => void {
+    return this.#changeListeners.add(listener);
+  }
+
+  /** The personal store first. */
+  dataContexts(): DataContext[] {
+    return [this.#userContext.userDataContext, ...this.#groups()];
+  }
+
+  async storeIdsReadableBy({ userId, publicKey }: Identity): Promise<string[]> {
+    const isMe = userId === this.#localDevice.userId && publicKey === this.#localDevice.publicKey;
+    const storeIds = isMe ? [userId] : [];
+    for (const group of this.#groups()) {
+      const level = await orSkip(group, getUserAccessLevel(group, userId, publicKey));
+      if (level !== undefined && level >= AccessLevel.Reader) storeIds.push(group.dataContextId);
+    }
+    return storeIds;
+  }
+
+  async hasPendingInvite({ userId }: Identity): Promise<boolean> {
+    const pending = await Invites(this.#userContext.userDataContext).list({ status: 'pending' });
+    return pending.some(
+      ({ counterpart, recipientUserId, expiresAt }) =>
+        [counterpart?.userId, recipientUserId].includes(userId) && expiresAt.getTime() > Date.now(),
+    );
+  }
+
+  listStores(): Promise<StoreDevices[]> {
+    this.#stores ??= this.#readStores().catch((error) => {
+      this.#stores = undefined;
+      throw error;
+    });
+    return this.#stores;
+  }
+
+  /** Also finds a device that shares nothing but was met before, such as a contact's. */
+  async findDevice(deviceId: string): Promise<KnownDevice | undefined> {
+    const sharing = (await this.listStores()).flatMap((store) => store.devices);
+    return sharing.find((device) => device.deviceId === deviceId) ?? this.#findMetDevice(deviceId);
+  }
+
+  dispose(): void {
+    clearTimeout(this.#settleTimer);
+    for (const unsubscribe of this.#unsubscribers.splice(0)) unsubscribe();
+  }
+
+  #noteChange(): void {
+    this.#stores = undefined;
+    this.#settleTimer ??= unrefTimer(
+      setTimeout(() => {
+        this.#settleTimer = undefined;
+        this.#stores = undefined;
+        this.#changeListeners.notify();
+      }, SETTLE_MS),
+    );
+  }
+
+  #groups(): DataContext[] {
+    return this.#userContext.groupIds().map((id) => this.#userContext.getDataContext(id));
+  }
+
+  async #readStores(): Promise<StoreDevices[]> {
+    const { userId, deviceId, publicKey } = this.#localDevice;
+    const met = await Devices(this.#userContext.userDataContext).list();
+    const sightings = met
+      .filter((row) => row.userId === userId)
+      .map((row): Sighting => ({ storeId: userId, row, publicKey }));
+    for (const group of this.#groups()) {
+      sightings.push(...((await orSkip(group, readMemberDevices(group, met))) ?? []));
+    }
+    const devices = mergeSightings(sightings.filter(({ row }) => row.deviceId !== deviceId));
+    return this.dataContexts().map(({ dataContextId: storeId }) => ({
+      storeId,
+      devices: devices.filter((device) => device.storeIds.includes(storeId)),
+    }));
+  }
+
+  async #findMetDevice(deviceId: string): Promise<KnownDevice | undefined> {
+    const personal = this.#userContext.userDataContext;
+    const row = await Devices(personal).get(deviceId);
+    const user = row && (await Users(personal).get(row.userId));
+    if (!user || deviceId === this.#localDevice.deviceId) return undefined;
+    return {
+      deviceId,
+      userId: user.userId,
+      publicKey: user.publicKey,
+      storeIds: [],
+      addresses: [],
+    };
+  }
+}
+
+/** In a group only a signed row says whose a device is; a device that we met has proven it. */
+async function readMemberDevices(group: DataContext, met: DeviceRow[]): Promise<Sighting[]> {
+  const { roles, keys } = await getGroupAuthority(group.userContext, group.dataContextId);
+  const claimed = (await Devices(group).list()).filter((row) =>
+    isDeviceOwnerSigned(row, keys.get(row.userId)),
+  );
+  return [...met, ...claimed].flatMap((row) => {
+    const publicKey = keys.get(row.userId);
+    const isMember = (roles.get(row.userId) ?? GroupMemberRole.None) >= GroupMemberRole.Reader;
+    return publicKey && isMember ? { storeId: group.dataContextId, row, publicKey } : [];
+  });
+}
+
+/** In the order first seen. Of two users who claim one device, the first keeps it. */
+function mergeSightings(sightings: Sighting[]): KnownDevice[] {
+  const sightingsByDeviceId = new Map<string, [Sighting, ...Sighting[]]>();
+  for (const sighting of sightings) {
+    const earlier = sightingsByDeviceId.get(sighting.row.deviceId);
+    if (!earlier) sightingsByDeviceId.set(sighting.row.deviceId, [sighting]);
+    else if (earlier[0].row.userId === sighting.row.userId) earlier.push(sighting);
+  }
+  return [...sightingsByDeviceId.values()].map((all) => {
+    const [{ row, publicKey }] = all;
+    const [newest] = all
+      .filter((sighting) => isDeviceReachabilitySigned(sighting.row, sighting.publicKey))
+      .flatMap((sighting) => sighting.row.reachability ?? [])
+      .sort((a, b) => b.updatedAt - a.updatedAt);
+    const storeIds = [...new Set(all.map((sighting) => sighting.storeId))];
+    return {
+      deviceId: row.deviceId,
+      userId: row.userId,
+      publicKey,
+      storeIds,
+      addresses: newest?.addresses ?? [],
+    };
+  });
+}
+
+/** One store that can't be read must not cut the device off from all the others. */
+async function orSkip<Result>(
+  group: DataContext,
+  read: Promise<Result>,
+): Promise<Result | undefined> {
+  try {
+    return await read;
+  } catch (error) {
+    console.error(`Could not read who shares group ${group.dataContextId}:`, error);
+    return undefined;
+  }
+}

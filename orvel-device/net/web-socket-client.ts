@@ -1,0 +1,118 @@
+import { Connection } from '../../sdk/device-links/connection';
+import { getTrustLevelFn } from '../../sdk/device-links/trust';
+import { deepEqual } from '../../sdk/util/deep-equal';
+import { Listeners } from '../../sdk/util/listeners';
+import { type CloudConnection, CloudServer, type IceServer } from './cloud-server';
+import type { ConnectionManager } from './connection-manager';
+import type { DeviceLink } from './device-link';
+import { type DialOptions, dial } from './dial';
+import { LanDiscovery, type LanDiscoveryOptions } from './lan-discovery';
+import { openWebSocket, toWebSocketAddress } from './web-socket';
+
+export interface WebSocketClientOptions {
+  /** Where this device's own listener answers: a scan never greets those. */
+  getServerAddresses(): Promise<readonly string[]>;
+  cloudServerAddresses: readonly string[];
+  /** Without it nothing is scanned. */
+  lan?: LanDiscoveryOptions;
+}
+
+// A neighbour answers in milliseconds, and a stale address must leave time for the next one.
+const OPEN_TIMEOUT_MS = 4000;
+
+/** Dials the listeners of other devices, finds those on the LAN, and keeps to the cloud service. */
+export class WebSocketConnectionClient {
+  readonly #options: WebSocketClientOptions;
+  readonly #iceListeners = new Listeners<[IceServer[]]>('Error handling new ICE servers:');
+  readonly #cloudListeners = new Listeners<[CloudConnection]>('Error handling a cloud connection:');
+  #discovery: LanDiscovery | undefined;
+  #cloudServers: CloudServer[] | undefined;
+  #iceServers: IceServer[] = [];
+
+  constructor(options: WebSocketClientOptions) {
+    this.#options = options;
+  }
+
+  /** Starts scanning and connecting, until the manager is disposed. Finishes with the first scan. */
+  async setup(manager: ConnectionManager): Promise<void> {
+    if (this.#cloudServers || manager.onDisposed()) return;
+    manager.onDisposed.subscribe(() => this.dispose());
+    this.#cloudServers = this.#options.cloudServerAddresses.map(
+      (serverUrl) =>
+        new CloudServer(serverUrl, manager.localDevice, {
+          onConnected: (current) => this.#cloudListeners.notify(current),
+          onIceServers: (servers) => this.#takeIceServers(servers),
+        }),
+    );
+    for (const server of this.#cloudServers) void server.connect();
+
+    const { lan } = this.#options;
+    this.#discovery = lan && new LanDiscovery(lan, (address) => this.#greet(manager, address));
+    await this.#discovery?.scan();
+  }
+
+  /** Answers the link to the device at the address, or fails with the reason. */
+  async connect(
+    manager: ConnectionManager,
+    givenAddress: string,
+    { reason, wanted }: Pick<DialOptions, 'reason' | 'wanted'>,
+  ): Promise<DeviceLink> {
+    const address = toWebSocketAddress(givenAddress);
+    if (!address) throw new Error(`Not a WebSocket address: ${givenAddress}`);
+    const { localDevice, userContext } = manager;
+    const getTrustLevel = getTrustLevelFn(localDevice, address, userContext);
+    return dial(manager, {
+      address,
+      path: 'websocket',
+      reason,
+      wanted,
+      open: async () =>
+        new Connection(
+          await openWebSocket(address, OPEN_TIMEOUT_MS),
+          localDevice,
+          undefined,
+          getTrustLevel,
+        ),
+      onIdentified: ({ deviceId }) => this.#discovery?.noteResident(address, deviceId),
+    });
+  }
+
+  getDiscoveredAddresses(deviceId: string): string[] {
+    return this.#discovery?.addressesOf(deviceId) ?? [];
+  }
+
+  getServerIceServers(): IceServer[] {
+    return this.#iceServers;
+  }
+
+  onIceServersChanged(callback: (servers: IceServer[]) => void): () => void {
+    return this.#iceListeners.add(callback);
+  }
+
+  onCloudServerConnected(
+    callback: (current: CloudConnection) => void,
+    { emitCurrent = false } = {},
+  ): () => void {
+    if (emitCurrent)
+      for (const { current } of this.#cloudServers ?? []) if (current) callback(current);
+    return this.#cloudListeners.add(callback);
+  }
+
+  dispose(): void {
+    this.#discovery?.dispose();
+    for (const server of this.#cloudServers ?? []) server.dispose();
+    this.#cloudServers = undefined;
+  }
+
+  async #greet(manager: ConnectionManager, address: string): Promise<void> {
+    const ownAddresses = (await this.#options.getServerAddresses()).map(toWebSocketAddress);
+    if (!ownAddresses.includes(address))
+      await this.connect(manager, address, { reason: 'lan-scan' });
+  }
+
+  #takeIceServers(servers: IceServer[]): void {
+    if (deepEqual(servers, this.#iceServers)) return;
+    this.#iceServers = servers;
+    this.#iceListeners.notify(servers);
+  }
+}

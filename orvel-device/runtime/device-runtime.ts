@@ -1,0 +1,110 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import type { UserContext } from '../../sdk/context/user-context';
+import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
+import type { Device } from '../../sdk/device-links/device';
+import { FileService } from '../files/file-service';
+import type { HostChunkStorage } from '../files/host-chunk-storage';
+import { Mesh } from '../mesh/mesh';
+import type { ConnectionManager, PeerGroupDevice } from '../net/connection-manager';
+import { createNetwork } from '../net/managers';
+import type { NetworkManager } from '../net/network-manager';
+import { groupAccessRules } from '../sync/group-access';
+import type { SyncEngine } from '../sync/sync-engine';
+import { followNames } from './local-device';
+import type { OpenDatabases } from './open-databases';
+import type { DatabaseFiles } from './types';
+
+export interface RuntimeParts {
+  readonly userContext: UserContext;
+  readonly localDevice: Device;
+  readonly databases: OpenDatabases;
+  readonly databaseFiles: DatabaseFiles;
+  readonly chunkStorage: HostChunkStorage;
+}
+
+const runtimesByUserContext = new WeakMap<UserContext, DeviceRuntime>();
+
+/** For the providers of system contracts, which are given only a data context. */
+export function getDeviceRuntime(userContext: UserContext): DeviceRuntime {
+  const runtime = runtimesByUserContext.get(userContext);
+  if (!runtime) throw new Error('The device runtime is not running');
+  return runtime;
+}
+
+/** Everything that runs for the signed-in user over the open stores. */
+export class DeviceRuntime {
+  readonly userContext: UserContext;
+  readonly databaseFiles: DatabaseFiles;
+  readonly connectionManager: ConnectionManager;
+  readonly networkManager: NetworkManager;
+  readonly files: FileService;
+  readonly mesh: Mesh;
+  readonly #databases: OpenDatabases;
+  readonly #stopFollowingNames: () => void;
+  #disposal: Promise<void> | undefined;
+
+  constructor({ userContext, localDevice, databases, databaseFiles, chunkStorage }: RuntimeParts) {
+    this.userContext = userContext;
+    this.databaseFiles = databaseFiles;
+    this.#databases = databases;
+    const { connectionManager, networkManager } = createNetwork({
+      userContext,
+      localDevice,
+      getPeerGroupDevice: (dataContext) => this.#upkeepOf(dataContext),
+    });
+    this.connectionManager = connectionManager;
+    this.networkManager = networkManager;
+    this.files = new FileService({
+      userContext,
+      databaseOf: (groupId) => databases.of(groupId),
+      storedGroupIds: () => databaseFiles.list().flatMap(({ groupId }) => groupId ?? []),
+      storage: chunkStorage,
+      storeIdsReadableBy: (peer) => connectionManager.directory.storeIdsReadableBy(peer),
+    });
+    const rules = groupAccessRules(() => localDevice.keys);
+    this.mesh = new Mesh(connectionManager, this.files, rules);
+    this.#stopFollowingNames = followNames(userContext, localDevice);
+    runtimesByUserContext.set(userContext, this);
+  }
+
+  get syncEngine(): SyncEngine {
+    return this.mesh.syncEngine;
+  }
+
+  /** The active store is emptied and fetched again, unless that would lose a change. */
+  async deleteLocalDatabase(): Promise<void> {
+    await waitForVariableWrites();
+    await this.syncEngine.deleteLocalDatabase(this.userContext.defaultDataContext().dataContextId);
+  }
+
+  /** Runs once. The lock stays until the process ends: a late write opens its store again. */
+  dispose(): Promise<void> {
+    this.#disposal ??= this.#dispose();
+    return this.#disposal;
+  }
+
+  /** From the outside in, so that nothing still writes to what has been closed. */
+  async #dispose(): Promise<void> {
+    runtimesByUserContext.delete(this.userContext);
+    this.#stopFollowingNames();
+    try {
+      await this.connectionManager.dispose();
+      await this.mesh.dispose();
+      await this.userContext.disposeIsolatedRuntimes();
+    } finally {
+      await this.files.dispose();
+      await waitForVariableWrites();
+      this.userContext.dispose();
+      this.#databases.dispose();
+    }
+  }
+
+  #upkeepOf({ dataContextId }: DataContext): PeerGroupDevice {
+    const store = () => this.syncEngine.store(dataContextId);
+    return {
+      compactDatabase: async (beforeTimestamp) => (await store()).compactDatabase(beforeTimestamp),
+      deleteTable: async (tableName) => (await store()).deleteTable(tableName),
+      resetChangeTracking: async () => (await store()).resetChangeTracking(),
+    };
+  }
+}

@@ -1,0 +1,3 @@
+export * from './device-runtime';
+export * from './rewrap';
+export * from './types';

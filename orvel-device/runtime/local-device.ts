@@ -1,0 +1,68 @@
+import { hostname } from 'node:os';
+import type { UserContext } from '../../sdk/context/user-context';
+import type { KeySet } from '../../sdk/crypto/keys';
+import { Devices } from '../../sdk/data/devices';
+import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
+import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
+import { Users } from '../../sdk/data/users';
+import { Device } from '../../sdk/device-links/device';
+import { cryptoRandomString, idTime, isid } from '../../sdk/util/ids';
+import { timeToIdPrefix } from '../store/change';
+
+/** This device as others will see it. The first start gives it its id. */
+export async function openLocalDevice(userContext: UserContext, keys: KeySet): Promise<Device> {
+  const device = new Device(userContext.userId, await ensureDeviceId(userContext), keys);
+  await readNames(userContext, device);
+  return device;
+}
+
+/** Keeps the names that it announces up to date. Answers the function that stops this. */
+export function followNames(userContext: UserContext, device: Device): () => void {
+  const personal = userContext.userDataContext;
+  const refresh = () => readNames(userContext, device);
+  const subscriptions = [
+    Users(personal).dataChanged.subscribe(async ({ dataObject }) => {
+      if (dataObject.userId === device.userId) await refresh();
+    }),
+    Devices(personal).dataChanged.subscribe(async ({ dataObject }) => {
+      if (dataObject.deviceId === device.deviceId) await refresh();
+    }),
+  ];
+  return () => {
+    for (const subscription of subscriptions) subscription.unsubscribe();
+  };
+}
+
+async function ensureDeviceId(userContext: UserContext): Promise<string> {
+  const { userId, deviceId, userDataContext } = userContext;
+  const known = deviceId();
+  if (known) return known;
+  const configured = process.env.DEVICE_ID;
+  const id = configured && isid(configured) ? configured : newDeviceId(userId);
+  deviceId(id);
+  await waitForVariableWrites();
+  // A variable never stores its default, and `DEVICE_ID` is this one's: the id must outlive it.
+  const variables = PersistentVars(userDataContext);
+  if ((await variables.getPersistentVarValue('thisDeviceId')) !== id) {
+    const value = { value: id };
+    await variables.save({ persistentVarId: '', name: 'thisDeviceId', scope: 'device', value });
+  }
+  return id;
+}
+
+/**
+ * Dated like the user's id. Dated by a clock that ran ahead on the first start, it would be an id
+ * from the future once the clock is right, and no handshake would take it.
+ */
+function newDeviceId(userId: string): string {
+  const time = timeToIdPrefix(idTime(userId));
+  return time + cryptoRandomString(userId.length - time.length);
+}
+
+async function readNames({ userDataContext }: UserContext, device: Device): Promise<void> {
+  const [user, row] = await Promise.all([
+    Users(userDataContext).get(device.userId),
+    Devices(userDataContext).get(device.deviceId),
+  ]);
+  device.setDisplayInfo({ userName: user?.name, deviceName: row?.name || hostname() });
+}

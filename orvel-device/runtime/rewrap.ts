@@ -1,0 +1,55 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import { decryptData, encryptData } from '../../sdk/crypto/boxes';
+import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
+import type { RuntimeCredentialStore } from './types';
+
+export interface KeyChange {
+  oldSecretKey: string;
+  newSecretKey: string;
+}
+
+/**
+ * Finishes a rotation that ended after the keychain took the new key. The retired key is given up
+ * only when no secret needs it any more; after a failure, the next start tries again.
+ */
+export async function finishInterruptedRewrap(
+  personal: DataContext,
+  credentialStore: RuntimeCredentialStore,
+): Promise<void> {
+  try {
+    const record = await credentialStore.getRecord();
+    if (!record?.rewrapFrom || record.userId !== personal.dataContextId) return;
+    const keys = { oldSecretKey: record.rewrapFrom.secretKey, newSecretKey: record.secretKey };
+    const count = await rewrapSecrets(personal, keys);
+    await credentialStore.completeRewrap();
+    console.log(`Finished an interrupted key rotation: ${count} secrets encrypted again`);
+  } catch (error) {
+    console.error('Could not finish the interrupted key rotation:', error);
+  }
+}
+
+/** Moves the personal store's secrets to the new key, and answers how many. Safe to repeat. */
+export async function rewrapSecrets(personal: DataContext, keys: KeyChange): Promise<number> {
+  const variables = PersistentVars(personal);
+  let count = 0;
+  for (const row of await variables.list({ isSecret: true })) {
+    const rewrapped = rewrap(row.value.value, keys);
+    if (rewrapped === undefined) continue;
+    await variables.replaceEncryptedValue(row, rewrapped);
+    count++;
+  }
+  return count;
+}
+
+/** Nothing for a value that the old key does not open. */
+function rewrap(stored: unknown, keys: KeyChange): string | undefined {
+  if (typeof stored !== 'string') return undefined;
+  let plain: unknown;
+  try {
+    plain = decryptData(stored, keys.oldSecretKey);
+  } catch {
+    return undefined;
+  }
+  // A secret that was saved again in its stored form is wrapped twice, and is read so.
+  return encryptData(rewrap(plain, keys) ?? plain, keys.newSecretKey);
+}

@@ -1,0 +1,32 @@
+import type { CredentialRecord } from '../../sdk/identity/credential-record';
+import type { TransactionalDatabase } from '../../sdk/orm/types';
+
+/** One store's file. It opens on first use. */
+export interface StoreDatabase extends TransactionalDatabase {
+  close(): void;
+}
+
+/** Makes a new database object for a group's store; without an id, for the personal one. */
+export type DatabaseFactory = (groupId?: string) => StoreDatabase;
+
+export interface StoreFile {
+  /** Absent for the personal store. */
+  groupId?: string;
+  bytes: number;
+  /** Absent when the store has no write-ahead log. */
+  journalBytes?: number;
+}
+
+/** The files of one user's stores. */
+export interface DatabaseFiles {
+  /** Waits until this process has them to itself. */
+  lock(): Promise<{ release(): void }>;
+  list(): StoreFile[];
+  delete(groupId: string): void;
+}
+
+export interface RuntimeCredentialStore {
+  /** Nothing while booting for a pairing, whose record is not stored yet. */
+  getRecord(): Promise<CredentialRecord | null | undefined>;
+  completeRewrap(): Promise<void>;
+}
