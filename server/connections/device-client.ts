@@ -1,0 +1,54 @@
+import type { CloudConnection, IceServer } from '../../orvel-device/net/cloud-server';
+import type { ConnectionManager } from '../../orvel-device/net/connection-manager';
+import { connectionManagerPromise } from '../../orvel-device/net/managers';
+import { WebSocketConnectionClient } from '../../orvel-device/net/web-socket-client';
+import { WebSocketProtocolManager } from '../../orvel-device/net/web-socket-protocol-manager';
+import { getAdvertisedPeerAddresses, getLanIPv4Addresses, getServerPort } from './local-addresses';
+import { getLocalDeviceServerAddresses } from './server-addresses';
+
+const cloudOrigin = process.env.ORVEL_SERVICES_URL;
+
+const client = new WebSocketConnectionClient({
+  getServerAddresses: () => getLocalDeviceServerAddresses(),
+  cloudServerAddresses: cloudOrigin ? [cloudOrigin] : [],
+  lan: {
+    getLanAddresses: () => getLanIPv4Addresses(),
+    getPort: getServerPort,
+    schemes: ['ws', 'wss'],
+    intervalMs: 60_000,
+  },
+});
+
+/** Starts the LAN scan and the cloud connection as soon as the runtime has booted. */
+export function setupWebsocketConnectionsClient(): void {
+  connectionManagerPromise
+    .then((manager) => client.setup(manager))
+    .catch((error) => console.error('Could not start the WebSocket client:', error));
+}
+
+export function createWsProtocolManager(manager: ConnectionManager): WebSocketProtocolManager {
+  return new WebSocketProtocolManager(manager, client, () => getAdvertisedPeerAddresses());
+}
+
+/** Connects to whichever device listens at the address. Answers its id. */
+export async function connectToAddress(address: string): Promise<string> {
+  const link = await client.connect(await connectionManagerPromise, address, {
+    reason: 'requested',
+  });
+  return link.deviceId;
+}
+
+export function getServerIceServers(): IceServer[] {
+  return client.getServerIceServers();
+}
+
+export function onIceServersChanged(callback: (servers: IceServer[]) => void): () => void {
+  return client.onIceServersChanged(callback);
+}
+
+export function onCloudServerConnected(
+  callback: (current: CloudConnection) => void,
+  options?: { emitCurrent?: boolean },
+): () => void {
+  return client.onCloudServerConnected(callback, options);
+}

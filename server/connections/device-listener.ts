@@ -1,0 +1,118 @@
+import { once } from 'node:events';
+import { createServer, type Server as HttpServer } from 'node:http';
+import { Server, type Socket } from 'socket.io';
+import type { ConnectionManager } from '../../orvel-device/net/connection-manager';
+import { isLoopbackOnly, LOOPBACK_ADDRESS } from '../../orvel-device/net/loopback-only';
+import { connectionManagerPromise } from '../../orvel-device/net/managers';
+import { getMe } from '../../sdk/data/users';
+import { createBinaryPeerSocket } from '../../sdk/device-links/binary-peer-socket';
+import { Connection } from '../../sdk/device-links/connection';
+import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/socket-io-transport';
+import { getTrustLevelFn, type TrustFunction } from '../../sdk/device-links/trust';
+import { getServerPort } from './local-addresses';
+
+export interface DeviceListenerOptions {
+  port: number;
+  /** By default every interface, or loopback alone when the host is kept there. */
+  host?: string;
+  getTrustLevel: TrustFunction;
+}
+
+const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
+
+/** Starts the listener for other devices once the runtime has booted. Fails when the port is taken. */
+export async function setupWebsocketConnectionsServer(): Promise<void> {
+  const manager = await connectionManagerPromise;
+  const me = await getMe();
+  if (manager.onDisposed()) return;
+  await listenForDevices(manager, { port: getServerPort(), getTrustLevel: getTrustLevelFn(me) });
+}
+
+/** Accepts other devices for the manager, until it is disposed. */
+export async function listenForDevices(
+  manager: ConnectionManager,
+  {
+    port,
+    host = isLoopbackOnly() ? LOOPBACK_ADDRESS : undefined,
+    getTrustLevel,
+  }: DeviceListenerOptions,
+): Promise<HttpServer> {
+  const httpServer = createServer();
+  // The library's browser script is no part of the host's bundle, so it cannot be served.
+  const server = new Server(httpServer, {
+    maxHttpBufferSize: MAX_MESSAGE_BYTES,
+    serveClient: false,
+  });
+  const connectionsByDeviceId = new Map<string, Connection>();
+  server.on('connection', (socket) =>
+    accept(socket, manager, getTrustLevel, connectionsByDeviceId),
+  );
+
+  await once(httpServer.listen(port, host), 'listening');
+  const close = () => {
+    disposal.dispose();
+    server.close().catch((error) => console.error('Could not close the device listener:', error));
+    httpServer.closeAllConnections();
+  };
+  const disposal = manager.onDisposed.subscribe(close);
+  if (manager.onDisposed()) close();
+  return httpServer;
+}
+
+function accept(
+  socket: Socket,
+  manager: ConnectionManager,
+  getTrustLevel: TrustFunction,
+  connectionsByDeviceId: Map<string, Connection>,
+): void {
+  const releaseSlot = manager.transportSetups.incoming(() => socket.disconnect(true));
+  const { address } = socket.handshake;
+  console.log('client connected', socket.id, address);
+
+  const peerSocket = createBinaryPeerSocket(socket.id, wrapSocketIOAsBinaryPeer(socket), 'ws');
+  const connection = new Connection(peerSocket, manager.localDevice, [socket.id], getTrustLevel);
+  manager.expectConnection(connection);
+
+  const { meshMetrics } = manager;
+  const attempt = meshMetrics.begin({
+    direction: 'incoming',
+    reason: 'incoming',
+    path: 'websocket',
+    address,
+  });
+  meshMetrics.stage(attempt, 'started');
+  meshMetrics.bind(connection, attempt);
+  const observeForMetrics = connection.onHandshakeObserved;
+  connection.onHandshakeObserved = (stage, error) => {
+    observeForMetrics?.(stage, error);
+    if (stage === 'authenticated') return;
+    releaseSlot();
+    // Without its slot nothing would bound the socket. The refusal leaves first.
+    setImmediate(() => void connection.close());
+  };
+
+  let deviceId: string | undefined;
+  connection.onHandshakeComplete = (remote) => {
+    deviceId = remote.deviceId;
+    connectionsByDeviceId.set(deviceId, connection);
+    console.log('on handshake complete', remote);
+    manager
+      .addConnection(connection)
+      .catch((error) => console.error(`Could not add the connection to ${deviceId}:`, error))
+      .finally(releaseSlot);
+  };
+
+  socket.on('disconnect', (reason) => {
+    releaseSlot();
+    console.log('client disconnected', socket.id, reason, deviceId);
+    socket.removeAllListeners();
+    // A peer can leave the namespace and keep the connection under it, where no slot counts it.
+    socket.conn.close();
+    void manager.removeConnection(connection);
+    connection.reset();
+    if (deviceId && connectionsByDeviceId.get(deviceId) === connection) {
+      connectionsByDeviceId.delete(deviceId);
+    }
+    console.log('connection count', connectionsByDeviceId.size);
+  });
+}

@@ -1,0 +1,56 @@
+import { isIPv4 } from 'node:net';
+import { networkInterfaces } from 'node:os';
+import { isLoopbackOnly, LOOPBACK_ADDRESS } from '../../orvel-device/net/loopback-only';
+
+export type NetworkInterfaces = Record<
+  string,
+  readonly { address: string; family: string | number; internal: boolean }[] | undefined
+>;
+
+const DEFAULT_PORT = 3333;
+/** VPNs, tunnels, bridges, container networks and the system's own peer-to-peer links. */
+const VIRTUAL_INTERFACE =
+  /^(utun|tun|tap|ppp|ipsec|vmnet|vboxnet|docker|br-|veth|bridge|awdl|llw|virbr|zt|tailscale|wg)/i;
+
+export function getServerPort(): number {
+  return Number(process.env.SOCKET_SERVER_PORT || DEFAULT_PORT);
+}
+
+/** The first IPv4 address of any interface, a virtual one too. */
+export function getLocalIPAddress(interfaces?: NetworkInterfaces): string | null {
+  return externalIPv4Addresses(interfaces)[0]?.address ?? null;
+}
+
+export function getLanIPv4Addresses(interfaces?: NetworkInterfaces): string[] {
+  const addresses = externalIPv4Addresses(interfaces)
+    .filter(({ name, address }) => !VIRTUAL_INTERFACE.test(name) && isPrivateIPv4(address))
+    .map(({ address }) => address);
+  return [...new Set(addresses)].sort();
+}
+
+/** Only LAN addresses: loopback reaches no other machine, and the public one has no port mapping. */
+export function getAdvertisedPeerAddresses(interfaces?: NetworkInterfaces): string[] {
+  const hosts =
+    !interfaces && isLoopbackOnly() ? [LOOPBACK_ADDRESS] : getLanIPv4Addresses(interfaces);
+  return hosts.map((host) => `http://${host}:${getServerPort()}`);
+}
+
+export function isPrivateIPv4(address: string): boolean {
+  return isIPv4(address) && /^(10|172\.(1[6-9]|2\d|3[01])|192\.168)\./.test(address);
+}
+
+function externalIPv4Addresses(
+  interfaces?: NetworkInterfaces,
+): { name: string; address: string }[] {
+  try {
+    const all: NetworkInterfaces = interfaces ?? (isLoopbackOnly() ? {} : networkInterfaces());
+    return Object.entries(all).flatMap(([name, entries = []]) =>
+      entries
+        .filter(({ family, internal }) => (family === 'IPv4' || family === 4) && !internal)
+        .map(({ address }) => ({ name, address })),
+    );
+  } catch (error) {
+    console.error('Could not read the network interfaces:', error);
+    return [];
+  }
+}

@@ -1,0 +1,185 @@
+import {
+  type CredentialRecord,
+  completeCredentialRewrap,
+  type KeyRotation,
+  rotateCredentialRecord,
+} from '../../sdk/identity/credential-record';
+import { newid } from '../../sdk/util/ids';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import { type Keychain, systemKeychain } from './keychain';
+import {
+  type Credentials,
+  type ExistingDatabaseHooks,
+  recordForSignIn,
+} from './record-for-sign-in';
+import { StoredRecord } from './stored-record';
+
+/** A pairing ceremony's claim on the signed-out state that it found. */
+export interface CredentialInstallReservation {
+  readonly ownerId: string;
+  readonly revision: number;
+}
+
+const NO_CREDENTIALS = 'No credentials found. User may not be logged in.';
+
+/** The signed-in identity. Reads take their turn among the changes, so none sees half of one. */
+export class CredentialStore {
+  readonly #stored: StoredRecord;
+  readonly #chain = new KeyedQueue();
+  #hooks?: ExistingDatabaseHooks;
+  #authRevision = 0;
+  /** The reservation whose commit made the latest change, if one did. */
+  #lastMutationOwner?: string;
+  #activeInstall?: CredentialInstallReservation;
+
+  constructor(keychain: Keychain, environment = process.env) {
+    this.#stored = new StoredRecord(keychain, environment);
+  }
+
+  setExistingDatabaseHooks(hooks: ExistingDatabaseHooks): void {
+    this.#hooks = hooks;
+  }
+
+  getCredentialRecord(): Promise<CredentialRecord | undefined> {
+    return this.#serializeAuthMutation(() => this.#stored.read());
+  }
+
+  async getUserId(): Promise<string | undefined> {
+    return (await this.getCredentialRecord())?.userId;
+  }
+
+  async getSecretKey(): Promise<string> {
+    const record = await this.getCredentialRecord();
+    if (!record) throw new Error('No secret key found. User may not be logged in.');
+    return record.secretKey;
+  }
+
+  async getDbSecret(): Promise<string> {
+    const record = await this.getCredentialRecord();
+    if (!record) throw new Error(NO_CREDENTIALS);
+    return record.dbSecret;
+  }
+
+  async isCredentialStoreMutable(): Promise<boolean> {
+    await this.getCredentialRecord();
+    return this.#stored.isMutable;
+  }
+
+  setUserIdAndSecretKey(userId: string, secretKey: string): Promise<void> {
+    return this.#changeUnlessReserved(async () => {
+      await this.#replace(await this.#recordForSignIn({ userId, secretKey }));
+    });
+  }
+
+  /** The record that signing in would store. It is not stored. */
+  prepareCredentialRecord(credentials: Credentials): Promise<CredentialRecord> {
+    return this.#serializeAuthMutation(() => this.#recordForSignIn(credentials));
+  }
+
+  rotateStoredSecretKey(next: KeyRotation): Promise<CredentialRecord> {
+    return this.#changeUnlessReserved(async () => {
+      const current = await this.#stored.read();
+      if (!current) throw new Error(NO_CREDENTIALS);
+      const rotated = rotateCredentialRecord(current, next);
+      await this.#replace(rotated);
+      return rotated;
+    });
+  }
+
+  completeStoredRewrap(): Promise<void> {
+    return this.#serializeAuthMutation(async () => {
+      const current = await this.#stored.read();
+      if (!current?.rewrapFrom) return;
+      this.#assertMutable();
+      await this.#replace(completeCredentialRewrap(current));
+    });
+  }
+
+  clearUserIdAndSecretKey(): Promise<void> {
+    return this.#changeUnlessReserved(() => this.#replace(undefined));
+  }
+
+  reserveCredentialInstall(): Promise<CredentialInstallReservation> {
+    return this.#change(async () => {
+      if (this.#activeInstall) throw new Error('Credential installation is already in progress');
+      if (await this.#stored.read()) throw new Error('Credentials are already installed');
+      this.#activeInstall = { ownerId: newid(), revision: this.#authRevision };
+      return { ...this.#activeInstall };
+    });
+  }
+
+  /** Answers the revision with which this commit can be rolled back. */
+  commitCredentialInstall(
+    reservation: CredentialInstallReservation,
+    { userId, secretKey, dbSecret }: Credentials & { dbSecret?: string },
+    signal?: AbortSignal,
+  ): Promise<number> {
+    return this.#change(async () => {
+      const isHeld = this.#isActive(reservation) && reservation.revision === this.#authRevision;
+      if (!isHeld || (await this.#stored.read()) || signal?.aborted) {
+        throw new Error('Credential installation reservation was lost');
+      }
+      const record = dbSecret
+        ? { userId, secretKey, dbSecret }
+        : await this.#recordForSignIn({ userId, secretKey });
+      await this.#replace(record, reservation.ownerId);
+      this.#activeInstall = undefined;
+      return this.#authRevision;
+    });
+  }
+
+  /** Never removes a record that somebody else has changed since the commit. */
+  rollbackCredentialInstall(
+    reservation: CredentialInstallReservation,
+    committedRevision?: number,
+  ): Promise<void> {
+    return this.#change(async () => {
+      if (this.#isActive(reservation)) {
+        this.#activeInstall = undefined;
+        return;
+      }
+      const isUntouched =
+        committedRevision === this.#authRevision && this.#lastMutationOwner === reservation.ownerId;
+      if (isUntouched) await this.#replace(undefined);
+    });
+  }
+
+  #changeUnlessReserved<Result>(link: () => Promise<Result>): Promise<Result> {
+    return this.#change(() => {
+      if (this.#activeInstall) throw new Error('Credential installation is in progress');
+      return link();
+    });
+  }
+
+  #change<Result>(link: () => Promise<Result>): Promise<Result> {
+    return this.#serializeAuthMutation(() => {
+      this.#assertMutable();
+      return link();
+    });
+  }
+
+  #serializeAuthMutation<Result>(link: () => Promise<Result>): Promise<Result> {
+    return this.#chain.run('keychain', link);
+  }
+
+  #assertMutable(): void {
+    if (this.#stored.isMutable) return;
+    throw new Error('Cannot change user id and secret key when loaded from environment variables');
+  }
+
+  #isActive({ ownerId, revision }: CredentialInstallReservation): boolean {
+    return this.#activeInstall?.ownerId === ownerId && this.#activeInstall.revision === revision;
+  }
+
+  #recordForSignIn(credentials: Credentials): Promise<CredentialRecord> {
+    return recordForSignIn(credentials, this.#stored, this.#hooks);
+  }
+
+  async #replace(record: CredentialRecord | undefined, ownerId?: string): Promise<void> {
+    await (record ? this.#stored.write(record) : this.#stored.delete());
+    this.#authRevision++;
+    this.#lastMutationOwner = ownerId;
+  }
+}
+
+export const credentialStore = new CredentialStore(systemKeychain('Orvel Safe Storage'));

@@ -1,0 +1,63 @@
+import {
+  type CredentialRecord,
+  normalizeCredentialRecord,
+  parseCredentialRecord,
+  serializeCredentialRecord,
+} from '../../sdk/identity/credential-record';
+import type { Keychain } from './keychain';
+
+const RECORD_ACCOUNT = 'Orvel Key';
+const dbSecretAccount = (userId: string) => `Orvel DB Secret ${userId}`;
+
+/** Where the credential record rests: in the keychain, unless the environment brought one. */
+export class StoredRecord {
+  readonly #keychain: Keychain;
+  readonly #environment: NodeJS.ProcessEnv;
+  #cached?: CredentialRecord;
+  #isFromEnvironment = false;
+
+  constructor(keychain: Keychain, environment: NodeJS.ProcessEnv) {
+    this.#keychain = keychain;
+    this.#environment = environment;
+  }
+
+  get isMutable(): boolean {
+    const { SECRET_KEY, USER_ID } = this.#environment;
+    return !this.#isFromEnvironment && !SECRET_KEY && !USER_ID;
+  }
+
+  async read(): Promise<CredentialRecord | undefined> {
+    this.#cached ??=
+      this.#takeFromEnvironment() ??
+      parseCredentialRecord(await this.#keychain.get(RECORD_ACCOUNT)) ??
+      undefined;
+    return this.#cached;
+  }
+
+  /** It outlives sign-out, so that the same user finds their databases again. */
+  async rememberedDbSecret(userId: string): Promise<string | undefined> {
+    return (await this.#keychain.get(dbSecretAccount(userId))) || undefined;
+  }
+
+  async write(record: CredentialRecord): Promise<void> {
+    // The database key goes first: held by the record alone, it would be lost at sign-out.
+    await this.#keychain.set(dbSecretAccount(record.userId), record.dbSecret);
+    await this.#keychain.set(RECORD_ACCOUNT, serializeCredentialRecord(record));
+    this.#cached = record;
+  }
+
+  async delete(): Promise<void> {
+    await this.#keychain.delete(RECORD_ACCOUNT);
+    this.#cached = undefined;
+  }
+
+  #takeFromEnvironment(): CredentialRecord | undefined {
+    const { USER_ID: userId, SECRET_KEY: secretKey, DB_SECRET: dbSecret } = this.#environment;
+    if (!secretKey) return undefined;
+    if (!userId) throw new Error('USER_ID must be set if SECRET_KEY is set in environment');
+    // Every program that we start would inherit them.
+    for (const name of ['USER_ID', 'SECRET_KEY', 'DB_SECRET']) delete this.#environment[name];
+    this.#isFromEnvironment = true;
+    return normalizeCredentialRecord({ userId, secretKey, dbSecret });
+  }
+}

@@ -1,0 +1,117 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, test } from 'node:test';
+import { hashBytes } from '../../sdk/crypto/hashes';
+import { computeFileHash } from '../../sdk/data/files/file-hash';
+import { Files } from '../../sdk/data/files/files-table';
+import { newid } from '../../sdk/util/ids';
+import { newDbSecret, TEST_DB_SECRET } from '../../test/support/database';
+import { contentOf, testFileService } from '../../test/support/files';
+import { enterScratchHome } from '../../test/support/scratch';
+import { openTestUser } from '../../test/support/user-context';
+import { buildChunkStorage } from './chunk-storage';
+import { chunkDbPath, legacyFilesDir, migrationRecordPath } from './paths';
+import { setAsideUserDatabases } from './user-files';
+
+beforeEach(() => void enterScratchHome());
+
+test('chunks outlive a restart, encrypted, and open with no other key', async () => {
+  const userId = newid();
+  const bytes = new TextEncoder().encode('a very private letter');
+  const storage = buildChunkStorage(userId, () => TEST_DB_SECRET);
+  assert.equal(existsSync(chunkDbPath(userId)), false);
+  await storage.put('letter', bytes);
+  storage.close();
+
+  assert.equal(readFileSync(chunkDbPath(userId)).includes('private'), false);
+  await assert.rejects(buildChunkStorage(userId, newDbSecret).get('letter'), /not a database/);
+  assert.deepEqual(await buildChunkStorage(userId, () => TEST_DB_SECRET).get('letter'), bytes);
+});
+
+test('freed chunks give their space back to the disk', async () => {
+  const userId = newid();
+  const storage = buildChunkStorage(userId, () => TEST_DB_SECRET);
+  const survivor = contentOf(1);
+  for (const hash of 'abc') await storage.put(hash, contentOf(1));
+  await storage.put('survivor', survivor);
+  await storage.delete([...'abc'], Number.MAX_SAFE_INTEGER);
+  storage.close();
+
+  assert.ok(statSync(chunkDbPath(userId)).size < 1.2 * survivor.length);
+  assert.deepEqual(await storage.get('survivor'), survivor);
+});
+
+test('an open chunk database is set aside with the stores, and written no further', async () => {
+  const userId = newid();
+  const storage = buildChunkStorage(userId, () => TEST_DB_SECRET);
+  await storage.put('old', Uint8Array.of(1));
+  assert.equal(setAsideUserDatabases(userId).length, 1);
+  assert.equal(await storage.has('old'), false);
+});
+
+test('legacy chunks are read before the migration, but never wrong bytes or other paths', async () => {
+  const storage = buildChunkStorage(newid(), () => TEST_DB_SECRET);
+  const good = writeLegacyChunk('good');
+  const damaged = writeLegacyChunk('damaged', 'other bytes');
+  writeFileSync(join(legacyFilesDir(), 'secret'), 'secret');
+
+  assert.deepEqual(await storage.get(good), new TextEncoder().encode('good'));
+  assert.equal(await storage.get(damaged), undefined);
+  assert.equal(await storage.legacy.read('../secret'), undefined);
+  assert.equal(await storage.has('x'.repeat(5000)), false);
+  assert.equal((await storage.stats()).count, 1);
+});
+
+test('the legacy folder goes only when every account holds a verified copy of its own chunks', async (t) => {
+  const [first, second] = [await openAccount(), await openAccount()];
+  t.after(() => Promise.all([first.service.dispose(), second.service.dispose()]));
+  const letterId = await first.addLegacyFile('letter', writeLegacyChunk('letter'));
+  await first.addLegacyFile('lost', hashOf('lost'));
+  await first.addLegacyFile('unused', writeLegacyChunk('unused'), `${newid()}-uis.bundle.js`);
+  await second.addLegacyFile('photo', writeLegacyChunk('photo', 'damaged'));
+
+  const { startedAt: _started, finishedAt: _finished, ...result } = await first.service.migrate();
+  assert.deepEqual(result, {
+    ...{ verified: true, problems: [], contexts: 1, files: 3, needed: 2, skippedBundleChunks: 1 },
+    ...{ alreadyStored: 0, copied: 1, missing: 1, corrupt: 0 },
+  });
+  assert.ok(existsSync(migrationRecordPath(first.userId)));
+  const failed = await second.service.migrate();
+  assert.deepEqual([failed.verified, failed.corrupt], [false, 1]);
+  await assert.rejects(first.service.removeLegacyChunks(), new RegExp(second.userId));
+
+  writeLegacyChunk('photo');
+  await second.service.migrateIfNeeded();
+  const lateId = await first.addLegacyFile('late', writeLegacyChunk('late'));
+  const location = join(legacyFilesDir(), 'file_chunks');
+  assert.deepEqual(await first.service.removeLegacyChunks(), { removed: true, location });
+  assert.deepEqual(await first.service.removeLegacyChunks(), { removed: false });
+
+  first.service.install();
+  assert.equal(new TextDecoder().decode(await first.files.getFileContents(letterId)), 'letter');
+  assert.equal(await first.files.fetchFile(lateId), true);
+  assert.equal((await first.service.getStatus()).store.count, 2);
+});
+
+async function openAccount() {
+  const user = await openTestUser();
+  const storage = buildChunkStorage(user.userId, () => TEST_DB_SECRET);
+  const files = Files(user.userContext.userDataContext);
+  async function addLegacyFile(text: string, hash: string, name = text): Promise<string> {
+    const content = { fileSize: text.length, fileHash: computeFileHash(text), chunkHashes: [hash] };
+    return (await files.saveFileRecord({ fileId: newid(), name, ...content })).fileId;
+  }
+  return { userId: user.userId, files, addLegacyFile, service: testFileService(user, { storage }) };
+}
+
+function writeLegacyChunk(text: string, storedText = text): string {
+  const folder = join(legacyFilesDir(), 'file_chunks');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, hashOf(text)), storedText);
+  return hashOf(text);
+}
+
+function hashOf(text: string): string {
+  return hashBytes(new TextEncoder().encode(text));
+}

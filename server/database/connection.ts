@@ -1,0 +1,82 @@
+import type Database from 'better-sqlite3-multiple-ciphers';
+import type { SqlParams } from '../../sdk/orm/types';
+import { BoundedMap } from '../../sdk/util/bounded-map';
+import type { SqliteConnection } from './encrypted-file';
+import { isKeyPragma, isSettingPragma, type Pragma, parsePragma } from './pragmas';
+
+/** Filters put their values into the text, so there is no end to distinct statements. */
+const KEPT_STATEMENTS = 500;
+/** A longer text is a one-off, such as a list of ids, and its compiled form is large. */
+const LONGEST_KEPT_SQL = 10_000;
+
+/** An open file with the statements it has compiled: running a kept one takes a quarter of the time. */
+export class Connection {
+  readonly #sqlite: SqliteConnection;
+  readonly #statementsBySql = new BoundedMap<string, Database.Statement>(KEPT_STATEMENTS);
+  readonly #inTransaction: (work: () => unknown) => unknown;
+
+  constructor(sqlite: SqliteConnection) {
+    this.#sqlite = sqlite;
+    this.#inTransaction = sqlite.transaction((work: () => unknown) => work());
+  }
+
+  get<Result>(sql: string, params: SqlParams): Result | undefined {
+    return this.#prepare(sql).get(paramsToBindings(params)) as Result | undefined;
+  }
+
+  all<Result>(sql: string, params: SqlParams): Result[] {
+    return this.#prepare(sql).all(paramsToBindings(params)) as Result[];
+  }
+
+  run(sql: string, params: SqlParams): { changes: number } {
+    return { changes: this.#prepare(sql).run(paramsToBindings(params)).changes };
+  }
+
+  isReadOnlyQuery(sql: string): boolean {
+    const pragma = allowedPragmaOf(sql);
+    // Merely asking SQLite about it would change how every later read of the store behaves.
+    if (pragma && isSettingPragma(pragma)) return false;
+    const statement = this.#prepare(sql);
+    return statement.readonly && statement.reader;
+  }
+
+  runInTransaction<Result>(work: () => Result): Result {
+    return this.#inTransaction(work) as Result;
+  }
+
+  close(): void {
+    this.#sqlite.close();
+  }
+
+  #prepare(sql: string): Database.Statement {
+    const kept = this.#statementsBySql.get(sql);
+    if (kept) return kept;
+    const pragma = allowedPragmaOf(sql);
+    const statement = this.#sqlite.prepare(sql);
+    // Many pragmas do their work while they compile, so a kept one would answer from the past.
+    if (!pragma && sql.length <= LONGEST_KEPT_SQL) this.#statementsBySql.set(sql, statement);
+    return statement;
+  }
+}
+
+function allowedPragmaOf(sql: string): Pragma | undefined {
+  const pragma = parsePragma(sql);
+  if (pragma && isKeyPragma(pragma)) throw new Error(`PRAGMA ${pragma.name} is not allowed`);
+  return pragma;
+}
+
+/** The driver binds "$name" from a member without the sign. */
+function paramsToBindings(params: SqlParams): unknown {
+  if (Array.isArray(params)) return params.map(valueToBinding);
+  return Object.fromEntries(
+    Object.entries(params).map(([name, value]) => [
+      name.replace(/^[$:@]/, ''),
+      valueToBinding(value),
+    ]),
+  );
+}
+
+function valueToBinding(value: unknown): unknown {
+  if (typeof value === 'boolean') return Number(value);
+  return value instanceof Date ? value.toISOString() : (value ?? null);
+}

@@ -1,0 +1,124 @@
+import type { Row, SqlParams, TransactionalDatabase } from '../../sdk/orm/types';
+import { Connection } from './connection';
+import { openForReading, openForWriting } from './encrypted-file';
+import { removeDatabaseFile, trackOpenFile, untrackOpenFile } from './open-files';
+import { storeFilePath } from './paths';
+
+export type DbSecretProvider = () => string | Promise<string>;
+
+interface Connections {
+  writer: Connection;
+  reader: Connection;
+}
+
+const NOT_OPEN = 'Database not open';
+
+/**
+ * One store: an encrypted file, opened on first use. Reads have a connection of their own, so
+ * they see the last committed state, even from inside a transaction.
+ */
+export class DBServer implements TransactionalDatabase {
+  readonly userId: string;
+  /** Absent for the personal store. */
+  readonly groupId: string | undefined;
+  readonly #getDbSecret: DbSecretProvider;
+  #opening: Promise<void> | undefined;
+  #connections: Connections | undefined;
+
+  constructor(getDbSecret: DbSecretProvider, userId: string, groupId?: string) {
+    this.#getDbSecret = getDbSecret;
+    this.userId = userId;
+    this.groupId = groupId;
+  }
+
+  openDb(): Promise<void> {
+    if (this.#opening !== undefined) return this.#opening;
+    const isCurrent = () => this.#opening === opening;
+    const opening: Promise<void> = this.#open(isCurrent).catch((error) => {
+      if (isCurrent()) this.close();
+      throw error;
+    });
+    this.#opening = opening;
+    return opening;
+  }
+
+  async get<Result = Row>(sql: string, params: SqlParams = []): Promise<Result | undefined> {
+    await this.openDb();
+    return this.#opened(NOT_OPEN).reader.get(sql, params);
+  }
+
+  async all<Result = Row>(sql: string, params: SqlParams = []): Promise<Result[]> {
+    await this.openDb();
+    return this.#opened(NOT_OPEN).reader.all(sql, params);
+  }
+
+  async exec(sql: string, params: SqlParams = []): Promise<{ changes: number }> {
+    await this.openDb();
+    return this.#opened(NOT_OPEN).writer.run(sql, params);
+  }
+
+  getSync<Result = Row>(sql: string, params: SqlParams = []): Result | undefined {
+    const { reader } = this.#opened('Database not open. Call openDb() first or use async get().');
+    return reader.get(sql, params);
+  }
+
+  allSync<Result = Row>(sql: string, params: SqlParams = []): Result[] {
+    const { reader } = this.#opened('Database not open. Call openDb() first or use async all().');
+    return reader.all(sql, params);
+  }
+
+  execSync(sql: string, params: SqlParams = []): { changes: number } {
+    const { writer } = this.#opened('Database not open. Call openDb() first or use async exec().');
+    return writer.run(sql, params);
+  }
+
+  /** Commits when `work` returns and rolls back when it throws. Transactions may be nested. */
+  runInTransaction<Result>(work: () => Result): Result {
+    return this.#opened('Database not open. Call openDb() first.').writer.runInTransaction(work);
+  }
+
+  /** Whether it is one statement that returns rows and changes nothing, as SQLite judges it. */
+  async isReadOnlyQuery(sql: string): Promise<boolean> {
+    await this.openDb();
+    return this.#opened(NOT_OPEN).reader.isReadOnlyQuery(sql);
+  }
+
+  /** Calls that still wait for the open fail; later ones open the file again. */
+  close(): void {
+    const connections = this.#connections;
+    this.#connections = undefined;
+    this.#opening = undefined;
+    untrackOpenFile(this);
+    // The last connection to close folds the log into the file, and only the writer can.
+    connections?.reader.close();
+    connections?.writer.close();
+  }
+
+  delete(): void {
+    removeDatabaseFile(storeFilePath(this.userId, this.groupId));
+  }
+
+  async rekeyDb(_newKey: string): Promise<never> {
+    throw new Error('rekeyDb not implemented');
+  }
+
+  async #open(isCurrent: () => boolean): Promise<void> {
+    const path = storeFilePath(this.userId, this.groupId);
+    trackOpenFile(this, path);
+    const key = await this.#getDbSecret();
+    // Closed meanwhile. Going on would bring back a file that has just been deleted.
+    if (!isCurrent()) throw new Error(NOT_OPEN);
+    const writer = new Connection(openForWriting(path, key));
+    try {
+      this.#connections = { writer, reader: new Connection(openForReading(path, key)) };
+    } catch (error) {
+      writer.close();
+      throw error;
+    }
+  }
+
+  #opened(failureText: string): Connections {
+    if (!this.#connections) throw new Error(failureText);
+    return this.#connections;
+  }
+}

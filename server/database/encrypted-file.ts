@@ -1,0 +1,58 @@
+import { createHash } from 'node:crypto';
+import Database from 'better-sqlite3-multiple-ciphers';
+import { JOURNAL_SIZE_LIMIT_BYTES } from '../../orvel-device/journal';
+
+export type SqliteConnection = Database.Database;
+
+/** 32 random bytes in base64url, as the credential store makes them. */
+const GENERATED_KEY = /^[\w-]{43}$/;
+
+/** Creates the file when it is missing. */
+export function openForWriting(path: string, key: string): SqliteConnection {
+  return openWithKey(path, key, {}, (connection) => {
+    connection.pragma('journal_mode = WAL');
+    connection.pragma(`journal_size_limit = ${JOURNAL_SIZE_LIMIT_BYTES}`);
+    // The driver's default for a write-ahead log may lose the last commits when the power fails.
+    connection.pragma('synchronous = FULL');
+  });
+}
+
+/** Fails unless the key opens the file. The journal mode is kept in the file, by its writer. */
+export function openForReading(path: string, key: string): SqliteConnection {
+  return openWithKey(path, key, { readonly: true });
+}
+
+/** A wrong key cannot be told from a file that is no database, but both can from a busy one. */
+export function isWrongKeyError(error: unknown): boolean {
+  return error instanceof Database.SqliteError && error.code === 'SQLITE_NOTADB';
+}
+
+function openWithKey(
+  path: string,
+  key: string,
+  options: Database.Options,
+  setUp?: (connection: SqliteConnection) => void,
+): SqliteConnection {
+  // SQLite takes an empty key as the wish to store everything in the clear.
+  if (!key) throw new Error('The database key is empty');
+  const connection = new Database(path, options);
+  try {
+    connection.pragma("cipher = 'aegis'");
+    connection.pragma(`key = '${keyToLiteral(key)}'`);
+    // A large sort would otherwise spill its rows into a temporary file, in the clear.
+    connection.pragma('temp_store = MEMORY');
+    setUp?.(connection);
+    // Only a read proves the key, and only a writer that has read clears the log away on closing.
+    connection.prepare('SELECT count(*) FROM sqlite_master').get();
+    return connection;
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
+}
+
+/** Stretching costs some 50 ms for each connection, and only a typed key gains by it. */
+function keyToLiteral(key: string): string {
+  if (!GENERATED_KEY.test(key)) return key.replaceAll("'", "''");
+  return `raw:${createHash('sha256').update(key).digest('hex')}`;
+}

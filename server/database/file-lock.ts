@@ -1,0 +1,30 @@
+import Database from 'better-sqlite3-multiple-ciphers';
+
+export interface FileLock {
+  release(): void;
+}
+
+// A connection that was collected as garbage would give its lock up.
+const heldConnections = new Set<Database.Database>();
+
+/**
+ * Takes the lock, or answers nothing while another holds it. It is an open SQLite transaction, so
+ * the system frees it when the holder dies, however that happens.
+ */
+export function tryLockFile(path: string): FileLock | undefined {
+  const connection = new Database(path, { timeout: 0 });
+  try {
+    // Of two that start at once, both could fail to get an exclusive one. One gets this.
+    connection.exec('BEGIN IMMEDIATE');
+  } catch (error) {
+    connection.close();
+    if (error instanceof Database.SqliteError && error.code === 'SQLITE_BUSY') return undefined;
+    throw error;
+  }
+  heldConnections.add(connection);
+  return {
+    release() {
+      if (heldConnections.delete(connection)) connection.close();
+    },
+  };
+}

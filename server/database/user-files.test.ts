@@ -1,0 +1,98 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { test } from 'node:test';
+import { newid } from '../../sdk/util/ids';
+import {
+  ensureScratchHome,
+  newDbSecret,
+  openTestDatabase,
+  TEST_DB_SECRET,
+} from '../../test/support/database';
+import { openForWriting } from './encrypted-file';
+import {
+  chunkDbPath,
+  dbsFolder,
+  legacyFilesDir,
+  migrationRecordPath,
+  storeFilePath,
+} from './paths';
+import { probePersonalDb } from './probe';
+import { localAccountIds, setAsideUserDatabases, userDatabaseFiles } from './user-files';
+
+ensureScratchHome();
+
+const fileNamesWith = (id: string) => readdirSync(dbsFolder()).filter((name) => name.includes(id));
+
+test('the probe tells a missing store from a lost key, and finds the right one', async () => {
+  const userId = newid();
+  await openTestDatabase({ userId, groupId: newid() });
+  assert.equal(probePersonalDb(userId, [TEST_DB_SECRET]), 'none');
+  (await openTestDatabase({ userId })).close();
+  assert.equal(probePersonalDb(userId, [newDbSecret(), '']), 'stale');
+  assert.deepEqual(probePersonalDb(userId, [newDbSecret(), TEST_DB_SECRET]), {
+    opensWith: TEST_DB_SECRET,
+  });
+});
+
+test('a locked store is a failure, not a lost key', () => {
+  const userId = newid();
+  const holder = openForWriting(storeFilePath(userId), TEST_DB_SECRET);
+  holder.exec('PRAGMA locking_mode = EXCLUSIVE; CREATE TABLE Notes (title)');
+  assert.throws(() => probePersonalDb(userId, [TEST_DB_SECRET]), { code: 'SQLITE_BUSY' });
+  holder.close();
+});
+
+test("setting aside moves all of one user's files, the personal store last, and only once", async () => {
+  const [userId, otherId] = [newid(), newid()];
+  await openTestDatabase({ userId });
+  await openTestDatabase({ userId, groupId: newid() });
+  await openTestDatabase({ userId: otherId });
+  mkdirSync(dirname(migrationRecordPath(userId)), { recursive: true });
+  for (const path of [
+    chunkDbPath(userId),
+    `${chunkDbPath(userId)}-wal`,
+    migrationRecordPath(userId),
+  ]) {
+    writeFileSync(path, '');
+  }
+  const moved = setAsideUserDatabases(userId);
+  assert.match(moved.at(-1)!, /_personal\.sqlite\.stale-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z$/);
+  assert.equal(moved.filter(existsSync).length, 4);
+  assert.equal(fileNamesWith(userId).length, 4);
+  assert.equal(existsSync(migrationRecordPath(userId)), false);
+  assert.equal(existsSync(storeFilePath(otherId)), true);
+  assert.deepEqual(setAsideUserDatabases(userId), []);
+});
+
+test("a user's stores are listed, and a group's is closed before it is deleted", async () => {
+  const [userId, groupId] = [newid(), newid()];
+  (await openTestDatabase({ userId })).close();
+  const group = await openTestDatabase({ userId, groupId });
+  await group.exec('CREATE TABLE Notes (title)');
+  writeFileSync(chunkDbPath(userId), '');
+  writeFileSync(storeFilePath(userId, 'no-id'), '');
+  const files = userDatabaseFiles(userId);
+  assert.deepEqual(
+    files.list().map((file) => [file.groupId, file.bytes > 0, 'journalBytes' in file]),
+    [
+      [groupId, true, true],
+      [undefined, true, false],
+    ],
+  );
+  assert.throws(() => files.delete('../x'), { message: 'Not a group id: ../x' });
+  files.delete(groupId);
+  assert.deepEqual(fileNamesWith(groupId), []);
+  assert.throws(() => group.execSync("INSERT INTO Notes VALUES ('lost')"), /Database not open/);
+});
+
+test('accounts of another namespace count only when the chunk folder is shared', async () => {
+  const plain = await openTestDatabase();
+  process.env.DB_NAME = 'beta';
+  const named = await openTestDatabase();
+  assert.ok(fileNamesWith(named.userId).includes(`OrvelDB_beta_${named.userId}_personal.sqlite`));
+  assert.match(legacyFilesDir(), /files_beta$/);
+  assert.deepEqual(localAccountIds(), [named.userId]);
+  process.env.FILES_DIR = dbsFolder();
+  assert.ok(localAccountIds().includes(plain.userId));
+});

@@ -1,0 +1,78 @@
+import { readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import type { DatabaseFiles, StoreFile } from '../../orvel-device/runtime/types';
+import { isid } from '../../sdk/util/ids';
+import { closeFile, removeDatabaseFile } from './open-files';
+import {
+  BASE_NAMESPACE,
+  dbNamespace,
+  dbsFolder,
+  migrationRecordPath,
+  storeFilePath,
+  userFilePrefix,
+} from './paths';
+import { lockUserStores } from './store-lock';
+
+const STALE_MARK = '.stale-';
+const STORE_NAME = /^(?:personal|group_(?<groupId>.+))\.sqlite$/;
+const PERSONAL_STORE_FILE_NAME = /^(?<namespace>.+)_(?<userId>.{25})_personal\.sqlite$/;
+
+/** What the runtime and the storage screens may know of a user's stores, and do to them. */
+export function userDatabaseFiles(userId: string): DatabaseFiles {
+  return {
+    lock: () => lockUserStores(userId),
+    list: () => listStores(userId),
+    delete(groupId) {
+      if (!isid(groupId)) throw new Error(`Not a group id: ${groupId}`);
+      removeDatabaseFile(storeFilePath(userId, groupId));
+    },
+  };
+}
+
+function listStores(userId: string): StoreFile[] {
+  return filesOfUser(userId).flatMap(({ path, nameAfterPrefix }) => {
+    const match = STORE_NAME.exec(nameAfterPrefix);
+    const groupId = match?.groups?.groupId;
+    if (!match || (groupId && !isid(groupId))) return [];
+    const journal = statSync(`${path}-wal`, { throwIfNoEntry: false });
+    return {
+      ...(groupId && { groupId }),
+      bytes: statSync(path).size,
+      ...(journal && { journalBytes: journal.size }),
+    };
+  });
+}
+
+/** Renames every file of a user whose key is lost, deleting none, and answers the new paths. */
+export function setAsideUserDatabases(userId: string): string[] {
+  const suffix = STALE_MARK + new Date().toISOString().replace(/[:.]/g, '-');
+  for (const { path } of filesOfUser(userId)) closeFile(path);
+  // The next chunk database will not hold the copy that this record vouches for.
+  rmSync(migrationRecordPath(userId), { force: true });
+  // The personal store goes last, so that a move broken off half-way is found stale again.
+  const personalPath = storeFilePath(userId);
+  const paths = filesOfUser(userId)
+    .filter(({ nameAfterPrefix }) => !nameAfterPrefix.includes(STALE_MARK))
+    .map(({ path }) => path)
+    .sort((a, b) => Number(a === personalPath) - Number(b === personalPath));
+  for (const path of paths) renameSync(path, path + suffix);
+  return paths.map((path) => path + suffix);
+}
+
+/** The accounts that share our legacy chunk folder. */
+export function localAccountIds(): string[] {
+  const userIds = readdirSync(dbsFolder()).flatMap((name) => {
+    const { namespace, userId } = PERSONAL_STORE_FILE_NAME.exec(name)?.groups ?? {};
+    if (!namespace?.startsWith(BASE_NAMESPACE) || !userId || !isid(userId)) return [];
+    return process.env.FILES_DIR || namespace === dbNamespace() ? userId : [];
+  });
+  return [...new Set(userIds)];
+}
+
+function filesOfUser(userId: string): { path: string; nameAfterPrefix: string }[] {
+  const folder = dbsFolder();
+  const prefix = userFilePrefix(userId);
+  return readdirSync(folder)
+    .filter((name) => name.startsWith(prefix))
+    .map((name) => ({ path: join(folder, name), nameAfterPrefix: name.slice(prefix.length) }));
+}

@@ -1,0 +1,93 @@
+import { join } from 'node:path';
+import { Browser } from './browser';
+import { BrowserWindow, type WindowHost } from './browser-window';
+import { Clipboard } from './clipboard';
+import { NoWindowError } from './no-window-error';
+import { watchPower } from './power';
+import { ProcessApp } from './process-app';
+import { openUrl } from './shell';
+import type { BridgeHandler, Desktop, MessageBox, WindowOptions } from './types';
+import { DISMISSED } from './window-boxes';
+import type { MenuSettings } from './window-menus';
+
+/** The desktop made of the user's Chromium, Chrome or Edge. It has one window at a time. */
+export class BrowserDesktop implements Desktop {
+  readonly app = new ProcessApp(() => this.#closeForGood());
+  readonly clipboard = new Clipboard((use) => this.#withBrowser(use));
+  readonly power = watchPower();
+  readonly shell = { openUrl };
+  readonly windows = {
+    all: () => (this.#window ? [this.#window] : []),
+    create: (options: WindowOptions) => this.#createWindow(options),
+  };
+  readonly dialog = {
+    message: async (box: MessageBox) => this.#window?.boxes.show(box) ?? DISMISSED,
+  };
+  readonly menu: Desktop['menu'] = {
+    set: (menus) => this.#changeMenus({ menus }),
+    setContextMenu: (buildContextMenu) => this.#changeMenus({ buildContextMenu }),
+  };
+  readonly theme: Desktop['theme'] = { set: (theme) => this.#changeMenus({ theme }) };
+
+  readonly #handlersByChannel = new Map<string, BridgeHandler>();
+  readonly #menuSettings: MenuSettings = { menus: [], buildContextMenu: () => [], theme: 'system' };
+  readonly #quitting = new AbortController();
+  #browser?: Promise<Browser>;
+  #window?: BrowserWindow;
+  #isOpening = false;
+
+  handle(channel: string, answer: BridgeHandler): void {
+    this.#handlersByChannel.set(channel, answer);
+  }
+
+  async #createWindow(options: WindowOptions): Promise<BrowserWindow> {
+    if (this.#window || this.#isOpening) throw new Error('A window is open already');
+    const host: WindowHost = {
+      menuSettings: this.#menuSettings,
+      handlersByChannel: this.#handlersByChannel,
+      startBrowser: () => this.#startBrowser(),
+    };
+    this.#isOpening = true;
+    try {
+      this.#window = await BrowserWindow.open(options, host);
+    } finally {
+      this.#isOpening = false;
+    }
+    return this.#window.once('closed', () => {
+      this.#window = undefined;
+      if (!this.app.isEnding) this.app.emit('windowAllClosed');
+    });
+  }
+
+  async #startBrowser(): Promise<Browser> {
+    await this.#closeBrowser();
+    // A browser that finds its profile in use defers to the one using it.
+    const { DB_NAME } = process.env;
+    const profile = DB_NAME ? `window-${encodeURIComponent(DB_NAME)}` : 'window';
+    this.#browser = Browser.start(join(this.app.paths.userData, profile), this.#quitting.signal);
+    return (await this.#browser).on('processGone', (gone) => this.app.emit('processGone', gone));
+  }
+
+  /** The window's browser ends with the window, and a copied secret is cleared after that. */
+  async #withBrowser<Result>(use: (browser: Browser) => Promise<Result>): Promise<Result> {
+    const page = this.#window?.page;
+    if (page && page.state !== 'ended') return use(page.browser);
+    const spare = await Browser.start(join(this.app.paths.userData, 'clipboard'));
+    return use(spare).finally(() => spare.close());
+  }
+
+  #closeForGood(): Promise<void> {
+    this.#quitting.abort(new NoWindowError('it is quitting'));
+    return this.#closeBrowser();
+  }
+
+  async #closeBrowser(): Promise<void> {
+    const browser = await this.#browser?.catch(() => undefined);
+    await browser?.close();
+  }
+
+  #changeMenus(change: Partial<MenuSettings>): void {
+    Object.assign(this.#menuSettings, change);
+    this.#window?.drawMenus();
+  }
+}

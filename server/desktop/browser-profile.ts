@@ -1,0 +1,40 @@
+import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+
+// The browser would offer to keep the secret key that the user types, all but unprotected.
+const FIRST_PREFERENCES = {
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+};
+
+const START_PAGE = '<!doctype html><title>Orvel</title><body style="background: #212529">';
+
+/** Makes the browser's folder ready. It is ours alone, apart from the user's own browsing. */
+export function prepareProfile(folder: string): void {
+  const isNew = mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 }) !== undefined;
+  if (isNew) {
+    writeFileSync(join(folder, 'Default', 'Preferences'), JSON.stringify(FIRST_PREFERENCES));
+  }
+  writeFileSync(startPageOf(folder), START_PAGE);
+  // At a lock left under an earlier name of this machine, the browser would ask and wait.
+  const lock = join(folder, 'SingletonLock');
+  if (lockHolder(lock)?.startsWith(`${hostname()}-`) === false) rmSync(lock, { force: true });
+}
+
+/**
+ * What a window shows until all is prepared for its page. A blank page would get an ordinary
+ * browser window, with tabs; after anything but a file, the page would wait for a new process.
+ */
+export function startPageOf(profileFolder: string): string {
+  return join(profileFolder, 'start.html');
+}
+
+function lockHolder(lock: string): string | undefined {
+  try {
+    return readlinkSync(lock);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,190 @@
+import type { EventEmitter } from 'node:events';
+
+/** All that the host may ask of the desktop. Nothing outside this folder knows how it is done. */
+export interface Desktop {
+  readonly app: DesktopApp;
+  readonly windows: {
+    all(): DesktopWindow[];
+    /** The window is empty until `load`. Fails with `NoWindowError` where none can be shown. */
+    create(options: WindowOptions): Promise<DesktopWindow>;
+  };
+  readonly menu: {
+    set(menus: Menu[]): void;
+    /** Where `build` answers no item, a right click shows nothing. */
+    setContextMenu(build: (target: ContextTarget) => MenuItem[]): void;
+  };
+  /** Answers the index of the chosen button. */
+  readonly dialog: { message(box: MessageBox): Promise<number> };
+  readonly clipboard: {
+    read(): Promise<string>;
+    write(text: string): Promise<void>;
+    /** Empties it, unless it holds something other than `text` by now. */
+    clearIfUnchanged(text: string): Promise<void>;
+  };
+  readonly power: EventEmitter<PowerEvents>;
+  /** Web and mail links only. */
+  readonly shell: { openUrl(url: string): Promise<void> };
+  readonly theme: { set(source: ThemeSource): void };
+  /** Answers the page's requests on one channel of the bridge. */
+  handle(channel: string, answer: BridgeHandler): void;
+}
+
+/** `sender` is absent unless the top frame asks, and asks while it shows the window's own page. */
+export type BridgeHandler = (sender: DesktopWindow | undefined, ...args: unknown[]) => unknown;
+
+export type ThemeSource = 'system' | 'light' | 'dark';
+
+export interface PowerEvents {
+  suspend: [];
+  resume: [];
+}
+
+export interface DesktopApp extends EventEmitter<AppEvents> {
+  readonly name: string;
+  readonly version: string;
+  readonly platform: NodeJS.Platform;
+  readonly paths: AppPaths;
+  whenReady(): Promise<void>;
+  /** False when another process holds it. Our command line is then handed over before we quit. */
+  takeInstanceLock(): boolean;
+  /** Has the system start this program for links of the scheme. */
+  registerScheme(scheme: string): Promise<void>;
+  /** Asks `beforeQuit`, and unless held back closes the window and ends the process. */
+  quit(): void;
+  relaunchAfterExit(): void;
+}
+
+export interface AppPaths {
+  /** The desktop's own files for this user. The stores are not among them. */
+  readonly userData: string;
+  readonly page: string;
+  readonly icon: string;
+}
+
+export interface AppEvents {
+  beforeQuit: [request: { holdBack(): void }];
+  windowAllClosed: [];
+  secondInstance: [argv: string[]];
+  processGone: [process: ProcessEnd & { type: string; name?: string }];
+}
+
+export interface ProcessEnd {
+  /** Such as "crashed" or "killed"; "clean-exit" when nothing went wrong. */
+  reason: string;
+  exitCode: number | 'unknown';
+}
+
+export interface WindowOptions {
+  /** The path of the one page that the window will ever show. */
+  page: string;
+  /** Otherwise it merely has the size of the work area. */
+  isMaximized: boolean;
+}
+
+export interface DesktopWindow extends EventEmitter<WindowEvents> {
+  /** Never used for another window. */
+  readonly id: number;
+  readonly isDestroyed: boolean;
+  readonly isFocused: boolean;
+  readonly isLoading: boolean;
+  /** A hidden bar still comes out for the Alt key. */
+  readonly isMenuBarShown: boolean;
+  /** Starts the page from its beginning, also after a crash. `loaded` follows. */
+  load(): Promise<void>;
+  reload(options?: { ignoreCache?: boolean }): Promise<void>;
+  /** Runs an expression as if the user had caused it, waits for it, and answers a copy. */
+  run(script: string): Promise<unknown>;
+  /** Answers nothing when there is nothing to see. */
+  capture(options?: CaptureOptions): Promise<Capture | undefined>;
+  /** The page keeps a message until it listens to the channel. */
+  send(channel: string, ...args: unknown[]): void;
+  /** Restores it when minimised, and gives it the focus. */
+  bringForward(): Promise<void>;
+  close(): Promise<void>;
+  setMenuBarShown(isShown: boolean): void;
+  /** "#rrggbb", seen where the page paints nothing. */
+  setBackground(color: string): void;
+  /** Puts a picture of the page among the user's downloads, and answers its path. */
+  saveImage(url: string): Promise<string>;
+}
+
+export interface WindowEvents {
+  loaded: [];
+  closed: [];
+  pageGone: [end: ProcessEnd];
+  unresponsive: [];
+  responsive: [];
+  /** Told again as the list grows. */
+  bluetoothDevices: [devices: BluetoothDevice[], choose: (deviceId: string) => void];
+}
+
+export interface BluetoothDevice {
+  id: string;
+  name: string;
+}
+
+export interface CaptureOptions {
+  format?: 'png' | 'jpeg';
+  /** Of a JPEG, from 0 to 100. */
+  quality?: number;
+  maxWidth?: number;
+}
+
+/** Sizes are in the display's own pixels. */
+export interface Capture {
+  data: Buffer;
+  width: number;
+  height: number;
+}
+
+export interface Menu {
+  label: string;
+  items: MenuItem[];
+}
+
+export type MenuItem = 'separator' | { role: MenuRole; isDisabled?: boolean } | CommandItem;
+
+export interface CommandItem {
+  label: string;
+  /** Such as "Ctrl+Q". */
+  shortcut?: string;
+  isDisabled?: boolean;
+  /** Makes it a checkbox. It has flipped when `click` is called, and `click` may flip it back. */
+  isChecked?: boolean;
+  click?(item: CommandItem, window: DesktopWindow): unknown;
+}
+
+export type MenuRole =
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'selectAll'
+  | 'reload'
+  | 'forceReload'
+  | 'toggleDevTools'
+  | 'resetZoom'
+  | 'zoomIn'
+  | 'zoomOut'
+  | 'toggleFullScreen'
+  | 'minimize'
+  | 'zoom'
+  | 'close';
+
+/** What lies under a right click. */
+export interface ContextTarget {
+  isEditable: boolean;
+  hasSelection: boolean;
+  linkUrl?: string;
+  imageUrl?: string;
+}
+
+export interface MessageBox {
+  type: 'info' | 'warning' | 'error';
+  title: string;
+  message: string;
+  detail: string;
+  /** "OK" alone unless given. The first is the default, and the answer of a dismissed box. */
+  buttons?: string[];
+}

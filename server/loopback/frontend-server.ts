@@ -1,0 +1,85 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { Server, type Socket } from 'socket.io';
+import { type ServerOptions, WebSocketServer } from 'ws';
+import { getUserContext, peekUserContext } from '../../sdk/context/current';
+import {
+  createLocalUserContextContractProviderRouter,
+  type LocalRouterOptions,
+} from '../../sdk/contracts/router-local';
+import type { IContractTransport } from '../../sdk/contracts/types';
+import '../../sdk/events/client-interests'; // answers the calls by which clients ask for events
+import { rpcClientCalls, rpcServerCalls } from '../../sdk/events/rpc';
+import { LOOPBACK_ADDRESS, MAX_MESSAGE_BYTES, WEBSOCKET_LIMITS } from '../../shared/loopback-wire';
+import { answerCallTable, bindCallTable } from '../../shared/socket-calls';
+import { socketIoContractTransport } from '../../shared/socket-contract-transport';
+import { broadcastCall } from './broadcast';
+import { isClientToken } from './client-token';
+
+export interface FrontendServerOptions extends Pick<LocalRouterOptions, 'resolveVariable'> {
+  /** Serves one client's contract traffic in place of the local router, until that client goes. */
+  createRouter?(transport: IContractTransport): { dispose(): unknown };
+}
+
+export interface FrontendServer {
+  readonly port: number;
+  dispose(): Promise<void>;
+}
+
+const DEFAULT_PORT = 9337;
+
+export function getFrontendPort(): number {
+  return Number(process.env.FRONTEND_PORT) || DEFAULT_PORT;
+}
+
+/**
+ * Opens the one door into the host, for the window and the command-line tool. Completes once it
+ * listens, and fails when the port is taken.
+ */
+export async function setupFrontendServer(
+  options: FrontendServerOptions = {},
+): Promise<FrontendServer> {
+  const httpServer = createServer((_request, response) => response.writeHead(404).end());
+  const server = new Server(httpServer, {
+    transports: ['websocket'],
+    allowEIO3: false,
+    serveClient: false,
+    maxHttpBufferSize: MAX_MESSAGE_BYTES,
+    wsEngine: LargeMessageServer,
+  });
+  server.use(admitByToken);
+  server.on('connection', (socket) => serveClient(socket, options));
+  bindCallTable(rpcClientCalls, (name, args) =>
+    broadcastCall(server.sockets.sockets.values(), name, args),
+  );
+
+  const port = getFrontendPort();
+  await once(httpServer.listen(port, LOOPBACK_ADDRESS), 'listening');
+  console.log(`Frontend server listening on ${LOOPBACK_ADDRESS}:${port}`);
+  return { port, dispose: () => server.close() };
+}
+
+function admitByToken(socket: Socket, next: (refusal?: Error) => void): void {
+  const isAdmitted = isClientToken(socket.handshake.auth.token);
+  if (!isAdmitted) console.warn('Unauthorized access attempt on frontend server');
+  next(isAdmitted ? undefined : new Error('unauthorized'));
+}
+
+function serveClient(socket: Socket, options: FrontendServerOptions): void {
+  const transport = socketIoContractTransport(socket);
+  const router =
+    options.createRouter?.(transport) ??
+    createLocalUserContextContractProviderRouter(transport, {
+      getUserContext,
+      peekUserContext,
+      resolveVariable: options.resolveVariable,
+    });
+  answerCallTable(socket, rpcServerCalls);
+  socket.on('disconnect', () => router.dispose());
+}
+
+class LargeMessageServer extends WebSocketServer {
+  constructor(options: ServerOptions) {
+    super({ ...options, ...WEBSOCKET_LIMITS });
+  }
+}

@@ -1,0 +1,57 @@
+// The order is behaviour: modules register their tables, variables and handlers as they load.
+import './error-logging';
+import '../sdk/index';
+import { setupWebsocketConnectionsClient } from './connections/device-client';
+import { setupWebsocketConnectionsServer } from './connections/device-listener';
+import { credentialStore } from './credentials/credential-store';
+import { getDesktop } from './desktop/current';
+import { installAppShutdownHandlers } from './exit-path';
+import { installCommandLineCalls } from './loopback/command-line-calls';
+import {
+  initDbAccessFromStorage,
+  isDbAccessEnabled,
+  setDbAccessEnabled,
+} from './loopback/db-access';
+import { openLoopback } from './loopback/open-loopback';
+import { type AppMenuServices, setupAppMenu } from './menu/app-menu';
+import { followAppearanceSettings } from './menu/appearance';
+import { watchProcessesAndPower } from './process-health';
+import { startRuntimeHost } from './runtime-boot/boot';
+import { resolveLocalContractVariable } from './runtime-boot/contract-variables';
+import { provideIdentity } from './runtime-boot/identity-session';
+import { installProtocolHandler } from './single-instance';
+import { setupBluetoothHandlers } from './window/bluetooth';
+import { createWindow } from './window/main-window';
+
+const { app } = getDesktop();
+const menuServices: AppMenuServices = { credentialStore, isDbAccessEnabled, setDbAccessEnabled };
+
+// A later launch only hands its link over: the keychain and the stores are the first one's.
+const isPrimaryInstance = installProtocolHandler();
+if (isPrimaryInstance) start();
+else app.quit();
+
+/** Synchronous to its end, so that the runtime boots only once the exit path stands. */
+function start(): void {
+  startRuntimeHost();
+  provideIdentity();
+  installCommandLineCalls();
+  followAppearanceSettings();
+  void app.whenReady().then(runReadySequence);
+  app.on('windowAllClosed', () => app.quit());
+  installAppShutdownHandlers();
+}
+
+/** The window waits for none of the servers. A failure that nothing catches here is logged. */
+async function runReadySequence(): Promise<void> {
+  watchProcessesAndPower();
+  void openLoopback({ resolveVariable: resolveLocalContractVariable });
+  initDbAccessFromStorage()
+    // The menu is usually built before the setting has loaded, and would show access as off.
+    .then(() => setupAppMenu(menuServices))
+    .catch((error) => console.error('Failed to load CLI DB access setting:', error));
+  void setupWebsocketConnectionsServer();
+  setupWebsocketConnectionsClient();
+  const window = await createWindow(menuServices);
+  if (window) setupBluetoothHandlers(window);
+}

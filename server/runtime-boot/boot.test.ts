@@ -1,0 +1,93 @@
+// One process boots once, so the tests follow each other: signed out, paired, running.
+import '../../sdk/index';
+import assert from 'node:assert/strict';
+import { mkdirSync, rmSync } from 'node:fs';
+import { mock, test } from 'node:test';
+import { connectionManagerPromise, networkManagerPromise } from '../../orvel-device/net/managers';
+import { getUserContext, peekUserContext } from '../../sdk/context/current';
+import { encryptData } from '../../sdk/crypto/boxes';
+import { newKeys } from '../../sdk/crypto/keys';
+import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
+import { newid } from '../../sdk/util/ids';
+import { savedConsole } from '../../sdk/util/saved-console';
+import { installFakeDesktop } from '../../test/support/fake-desktop';
+import { startKeyring } from '../../test/support/keyring';
+import { enterScratchHome } from '../../test/support/scratch';
+import { credentialStore } from '../credentials/credential-store';
+import { DBServer } from '../database/db-server';
+import { storeFilePath } from '../database/paths';
+import { doInit, initializeDesktopRuntimeForPairing, signInWithCredentials } from './boot';
+import { resolveLocalContractVariable } from './contract-variables';
+
+enterScratchHome();
+Object.assign(process.env, await startKeyring());
+for (const output of [console, savedConsole]) {
+  for (const level of ['log', 'warn'] as const) mock.method(output, level, () => {});
+}
+const desktop = installFakeDesktop();
+const record = { userId: newid(), secretKey: newKeys().secretKey, dbSecret: 'the database key' };
+
+test('a boot that finds nobody, or that fails, leaves room for the next', async () => {
+  await doInit();
+  const obstacle = storeFilePath(record.userId);
+  mkdirSync(obstacle);
+  await assert.rejects(initializeDesktopRuntimeForPairing(record), /unable to open/);
+  assert.equal(peekUserContext(), undefined);
+  rmSync(obstacle, { recursive: true });
+
+  const boot = initializeDesktopRuntimeForPairing(record);
+  assert.equal(doInit(), boot);
+  await boot;
+  assert.equal(peekUserContext()?.userId, record.userId);
+  assert.equal(await credentialStore.getUserId(), undefined);
+});
+
+test("another user's sign-in is only stored: new stores still get the running user's key", async () => {
+  const otherUserId = newid();
+  await signInWithCredentials(otherUserId, newKeys().secretKey);
+  assert.equal(await credentialStore.getUserId(), otherUserId);
+
+  const userContext = await getUserContext();
+  assert.equal(userContext.userId, record.userId);
+  const groupId = newid();
+  await PersistentVars(userContext.getDataContext(groupId)).count();
+  const afterRestart = new DBServer(() => record.dbSecret, record.userId, groupId);
+  assert.ok(await afterRestart.get('SELECT name FROM sqlite_master'));
+});
+
+test("a tool gets a variable as text, and a secret in the clear by the running user's key", async () => {
+  const dataContext = (await getUserContext()).userDataContext;
+  const wrap = (value: unknown) => encryptData(value, record.secretKey);
+  const onceTooOften = wrap('deep');
+  const cases: [value: unknown, isSecret: boolean, expected: string][] = [
+    ['plain~text', false, 'plain~text'],
+    [0, false, '0'],
+    [null, false, ''],
+    [undefined, true, ''],
+    ['token', true, 'token'],
+    ['pass~word', true, 'pass~word'],
+    [wrap(wrap('token')), true, 'token'],
+    [wrap(wrap(onceTooOften)), true, onceTooOften],
+  ];
+  for (const [value, isSecret, expected] of cases) {
+    const name = newid();
+    const row = { persistentVarId: '', name, value: { value }, isSecret };
+    await PersistentVars(dataContext).save({ ...row, scope: 'user' });
+    assert.equal(await resolveLocalContractVariable({ dataContext, variableName: name }), expected);
+  }
+  assert.equal(await resolveLocalContractVariable({ dataContext, variableName: 'none' }), '');
+});
+
+test('every wake from sleep has the links checked, until the connections are disposed', async (context) => {
+  const connectionManager = await connectionManagerPromise;
+  const { protocolManagers } = await networkManagerPromise;
+  assert.deepEqual(
+    protocolManagers.map(({ protocolName }) => protocolName),
+    ['ws'],
+  );
+  const checks = context.mock.method(connectionManager, 'requestResumeCheck').mock;
+  desktop.power.emit('resume');
+  await connectionManager.dispose();
+  desktop.power.emit('resume');
+  assert.equal(checks.callCount(), 1);
+});

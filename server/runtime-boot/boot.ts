@@ -1,0 +1,91 @@
+import { initializePeerDevice } from '../../orvel-device/boot';
+import { installHostCodecs } from '../../orvel-device/host-codecs';
+import { connectionManagerPromise } from '../../orvel-device/net/managers';
+import { setUserContext } from '../../sdk/context/current';
+import type { CredentialRecord } from '../../sdk/identity/credential-record';
+import { setupConsoleLogsProxy } from '../../sdk/logging/console-proxy';
+import { Logger } from '../../sdk/logging/logger';
+import { errorMessage } from '../../sdk/util/error-message';
+import { credentialStore } from '../credentials/credential-store';
+import { buildChunkStorage } from '../database/chunk-storage';
+import { DBServer } from '../database/db-server';
+import { probePersonalDb } from '../database/probe';
+import { setAsideUserDatabases, userDatabaseFiles } from '../database/user-files';
+import { onNetworkReady } from './network-ready';
+import { bindRuntimeKeys } from './runtime-keys';
+
+const logger = new Logger('orvel-init');
+
+/** The one boot of this process, under way or done. A failed one makes room for another. */
+let pendingBoot: Promise<void> | undefined;
+
+/** Wires the host's hooks, and boots in the background when the keychain holds a user. */
+export function startRuntimeHost(): void {
+  credentialStore.setExistingDatabaseHooks({
+    probe: probePersonalDb,
+    setAside: setAsideUserDatabases,
+  });
+  setupConsoleLogsProxy('host');
+  void bootStoredUser();
+}
+
+/** While a runtime runs, the identity is only stored: it begins with the next start. */
+export async function signInWithCredentials(userId: string, secretKey: string): Promise<void> {
+  await credentialStore.setUserIdAndSecretKey(userId, secretKey);
+  if (pendingBoot !== undefined) return;
+  logger.log('Initializing PeerDevice after setting user ID and secret key');
+  await doInit();
+}
+
+/** Boots on a record that is not stored yet. The pairing must go on to commit that same record. */
+export function initializeDesktopRuntimeForPairing(credentials: CredentialRecord): Promise<void> {
+  return doInit(credentials);
+}
+
+export function doInit(inMemoryCredentials?: CredentialRecord): Promise<void> {
+  pendingBoot ??= initializeRuntime(inMemoryCredentials).catch((error) => {
+    pendingBoot = undefined;
+    throw error;
+  });
+  return pendingBoot;
+}
+
+async function bootStoredUser(): Promise<void> {
+  const userId = await credentialStore.getUserId().catch((error) => {
+    // Without its causes: the library nests three, each with a stack, that all say the same.
+    throw new Error(`Could not read the keychain: ${errorMessage(error)}`);
+  });
+  if (!userId) return logger.log('No User ID found on startup. PeerDevice not initialized.');
+  logger.log('User ID found on startup:', userId);
+  await doInit();
+}
+
+async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promise<void> {
+  installHostCodecs();
+  const record = inMemoryCredentials ?? (await credentialStore.getCredentialRecord());
+  if (!record) {
+    pendingBoot = undefined; // or the next sign-in would take this for a runtime
+    return logger.warn('Cannot initialize orvel device, userId has not been set');
+  }
+  const { userId } = record;
+  const { getSecretKey, getDbSecret } = bindRuntimeKeys(record);
+  await initializePeerDevice(
+    userId,
+    (groupId) => new DBServer(getDbSecret, userId, groupId),
+    setUserContext,
+    buildChunkStorage(userId, getDbSecret),
+    getSecretKey,
+    {
+      databaseFiles: userDatabaseFiles(userId),
+      onNetworkReady,
+      credentialStore: {
+        getRecord: async () =>
+          inMemoryCredentials ? undefined : credentialStore.getCredentialRecord(),
+        completeRewrap: () => credentialStore.completeStoredRewrap(),
+      },
+    },
+  );
+  logger.log('PeerDevice initialized');
+  await connectionManagerPromise;
+  logger.log('Orvel initialization complete');
+}

@@ -1,0 +1,46 @@
+import { registerIdentityContractResolver } from '../../orvel-device/contracts/identity';
+import { errorMessage } from '../../sdk/util/error-message';
+import { onNextTurn } from '../../sdk/util/next-turn';
+import { credentialStore } from '../credentials/credential-store';
+import { quitApp } from '../exit-path';
+import { doInit, signInWithCredentials } from './boot';
+
+const ACCOUNT_WAS_HIDDEN =
+  'The keychain answers again, and it already holds an account. Reload the window to open it.';
+
+/** We last said "nobody is signed in" only because the keychain gave no answer. */
+let mayHideAccount = false;
+
+/** Lets the window and the command-line tool ask who is signed in, sign in and sign out. */
+export function provideIdentity(): void {
+  registerIdentityContractResolver(() => ({
+    session: { getUserId, setUserIdAndSecretKey, logout },
+  }));
+}
+
+/** A keychain that fails counts as signed out: the sign-in is where a person can read its error. */
+async function getUserId(): Promise<string | undefined> {
+  try {
+    const userId = await credentialStore.getUserId();
+    mayHideAccount = false;
+    // The asker will wait for the runtime, which has not booted if the keychain was locked at first.
+    if (userId) void doInit();
+    return userId;
+  } catch (error) {
+    mayHideAccount = true;
+    console.warn('Could not read the keychain:', errorMessage(error));
+    return undefined;
+  }
+}
+
+async function setUserIdAndSecretKey(userId: string, secretKey: string): Promise<void> {
+  // The new record would replace what may be the only copy of that account's secret key.
+  if (mayHideAccount && (await credentialStore.getUserId())) throw new Error(ACCOUNT_WAS_HIDDEN);
+  mayHideAccount = false;
+  await signInWithCredentials(userId, secretKey);
+}
+
+async function logout(): Promise<void> {
+  await credentialStore.clearUserIdAndSecretKey();
+  onNextTurn(() => quitApp({ relaunch: true })); // the caller has its answer first
+}

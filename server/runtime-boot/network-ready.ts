@@ -1,0 +1,24 @@
+import type { ConnectionManager } from '../../orvel-device/net/connection-manager';
+import type { NetworkManager } from '../../orvel-device/net/network-manager';
+import { createWsProtocolManager } from '../connections/device-client';
+import { getDesktop } from '../desktop/current';
+
+/** Gives the runtime the host's ways to other devices, for as long as its connections live. */
+export function onNetworkReady(
+  connectionManager: ConnectionManager,
+  { protocolManagers }: NetworkManager,
+): void {
+  const { power } = getDesktop();
+  // Sleep freezes the ping timers, so a link that died meanwhile would still look alive.
+  const checkLinks = () => connectionManager.requestResumeCheck();
+  power.on('resume', checkLinks);
+
+  const webSockets = createWsProtocolManager(connectionManager);
+  protocolManagers.push(webSockets); // the first in the list is dialled first
+
+  const disposal = connectionManager.onDisposed.subscribe(() => {
+    disposal.dispose();
+    power.off('resume', checkLinks);
+    webSockets.dispose();
+  });
+}

@@ -1,0 +1,38 @@
+import { getDesktop } from '../desktop/current';
+import { NoWindowError } from '../desktop/no-window-error';
+import type { DesktopWindow } from '../desktop/types';
+import { type AppMenuServices, setupAppMenu } from '../menu/app-menu';
+import { applyPreferencesTo, getMenuVisibilityPreference } from '../menu/appearance';
+import { setupContextMenu } from '../menu/context-menu';
+import { watchWindow } from '../process-health';
+import { attachOpenUrlWindow } from '../single-instance';
+import { trustedWindows } from './registry';
+
+/** Where no window can be shown, says why in one sentence and answers none. */
+export async function createWindow(services: AppMenuServices): Promise<DesktopWindow | undefined> {
+  setupContextMenu();
+  setupAppMenu(services);
+  // The setting gets its moment to load while the browser starts, so that the bar doesn't jump.
+  const [window] = await Promise.all([openEmptyWindow(), getMenuVisibilityPreference()]);
+  if (!window) return undefined;
+  trustedWindows.add(window.id);
+  applyPreferencesTo(window);
+  watchWindow(window, () => window.load());
+  attachOpenUrlWindow(window);
+  await window.load();
+  return window;
+}
+
+async function openEmptyWindow(): Promise<DesktopWindow | undefined> {
+  const { app, windows } = getDesktop();
+  try {
+    return await windows.create({
+      page: app.paths.page,
+      isMaximized: app.platform !== 'darwin',
+    });
+  } catch (error) {
+    if (!(error instanceof NoWindowError)) throw error;
+    console.warn(error.message);
+    return undefined;
+  }
+}

@@ -1,0 +1,118 @@
+import { io, type Socket } from 'socket.io-client';
+import { registerHostContractTransport } from '../sdk/contracts/host-transport';
+import type { IContractTransport } from '../sdk/contracts/types';
+import { notifyClientConnected } from '../sdk/events/events';
+import { notifyClientDisconnected, notifyHostRestarted } from '../sdk/events/host-registrations';
+import { observable, type Subscribable } from '../sdk/events/observable';
+import { rpcClientCalls, rpcServerCalls } from '../sdk/events/rpc';
+import { errorMessage } from '../sdk/util/error-message';
+import { LOOPBACK_ADDRESS, WEBSOCKET_LIMITS } from './loopback-wire';
+import {
+  answerCallTable,
+  bindCallTable,
+  failOpenCalls,
+  isErrorAnswer,
+  sendCall,
+} from './socket-calls';
+import { socketIoContractTransport } from './socket-contract-transport';
+
+export interface HostLinkOptions {
+  port: number;
+  /** Asked for every connection: a host that has started anew has a new token. */
+  getToken(): string | Promise<string>;
+  /**
+   * Gets each connection's transport, and answers what to call when that connection ends. By
+   * default the transport becomes the one over which this process reaches the host's contracts.
+   */
+  registerTransport?(transport: IContractTransport): () => void;
+  /** Hears of every attempt that fails, with "unauthorized" for a refused token. */
+  onConnectError?(error: Error): void;
+}
+
+const RETRY_AFTER_REFUSAL_MS = 1000;
+
+/**
+ * A client's one road to the host, from a page or a Node process. It reconnects by itself: calls
+ * made meanwhile wait, and calls in flight fail, since the host may or may not have run them.
+ */
+export class HostLink {
+  readonly #connected = observable(false);
+  readonly connected: Subscribable<boolean> = this.#connected;
+  readonly #options: HostLinkOptions;
+  readonly #socket: Socket;
+  #presentedToken: string | undefined;
+  #admittedToken: string | undefined;
+  #unregisterTransport: (() => void) | undefined;
+  #retryTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(options: HostLinkOptions) {
+    this.#options = options;
+    this.#socket = io(`ws://${LOOPBACK_ADDRESS}:${options.port}`, {
+      ...WEBSOCKET_LIMITS,
+      transports: ['websocket'],
+      forceNew: true,
+      // An attempt on this machine costs next to nothing, and the window stands still meanwhile.
+      reconnectionDelay: 100,
+      reconnectionDelayMax: 1000,
+      auth: (present) => void this.#fetchToken().then((token) => present({ token })),
+    });
+    this.#socket.on('connect', () => this.#handleConnection());
+    this.#socket.on('disconnect', () => this.#handleDisconnection());
+    this.#socket.on('connect_error', (error) => this.#handleConnectError(error));
+    answerCallTable(this.#socket, rpcClientCalls);
+  }
+
+  dispose(): void {
+    clearTimeout(this.#retryTimer);
+    this.#socket.disconnect();
+    failOpenCalls(this.#socket);
+  }
+
+  async #fetchToken(): Promise<string | undefined> {
+    try {
+      this.#presentedToken = await this.#options.getToken();
+    } catch (error) {
+      console.error('Failed to get the client token:', error);
+      this.#presentedToken = undefined;
+    }
+    return this.#presentedToken;
+  }
+
+  #handleConnection(): void {
+    if (this.#presentedToken !== this.#admittedToken) notifyHostRestarted();
+    this.#admittedToken = this.#presentedToken;
+    const { registerTransport = registerHostContractTransport } = this.#options;
+    this.#unregisterTransport = registerTransport(socketIoContractTransport(this.#socket));
+    bindCallTable(rpcServerCalls, (name, args) => this.#callHost(name, args));
+    this.#connected(true);
+    notifyClientConnected();
+  }
+
+  #handleDisconnection(): void {
+    notifyClientDisconnected();
+    this.#unregisterTransport?.();
+    this.#unregisterTransport = undefined;
+    this.#connected(false);
+  }
+
+  #handleConnectError(error: Error): void {
+    // The library gives up after a refusal, but a restarted host listens a moment before its new
+    // token can be read.
+    if (!this.#socket.active && this.#admittedToken !== undefined) {
+      this.#retryTimer = setTimeout(() => this.#socket.connect(), RETRY_AFTER_REFUSAL_MS);
+    }
+    this.#options.onConnectError?.(error);
+  }
+
+  /** Fails with a bare text, not an error object: screens show it as it is. */
+  async #callHost(name: string, args: unknown[]): Promise<unknown> {
+    let answer: unknown;
+    try {
+      answer = await sendCall(this.#socket, name, args);
+    } catch (error) {
+      throw errorMessage(error);
+    }
+    if (isErrorAnswer(answer)) throw answer.error;
+    return answer;
+  }
+}

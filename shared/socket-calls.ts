@@ -1,0 +1,122 @@
+import { errorMessage } from '../sdk/util/error-message';
+import { fromJSON, isObject, toJSON } from '../sdk/util/serial-json';
+
+// A call is one socket event: its name, each argument in serial JSON, and an acknowledgement.
+
+/** What the sockets of the server and of a client have in common. */
+export interface CallSocket {
+  readonly connected: boolean;
+  /** Whether it will reconnect. Only a client's socket ever does. */
+  readonly active?: boolean;
+  emitWithAck(name: string, ...args: unknown[]): Promise<unknown>;
+  on(name: string, listener: (...args: unknown[]) => void): unknown;
+  off(name: string, listener: (...args: unknown[]) => void): unknown;
+}
+
+export interface ErrorAnswer {
+  error: string;
+  errorType: 'RPC_ERROR';
+}
+
+export interface AnswerOptions {
+  /** Without this, a message that asks for no answer is handled all the same. */
+  requiresAcknowledgement?: boolean;
+  onFailure?(error: unknown): void;
+}
+
+/** The client library's own words, so that both ends fail alike. */
+const DISCONNECTED = 'socket has been disconnected';
+
+const openCallsBySocket = new WeakMap<CallSocket, Set<(error: Error) => void>>();
+
+/** Answers whatever comes back, an error answer too. Fails when the socket goes first. */
+export function sendCall(
+  socket: CallSocket,
+  name: string,
+  args: readonly unknown[],
+): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    if (!socket.connected && !socket.active) throw new Error(DISCONNECTED);
+    const acknowledged = socket.emitWithAck(name, ...args.map(encode));
+    const openCalls = openCallsOf(socket).add(reject);
+    acknowledged
+      .then((answer) => resolve(fromJSON(answer)))
+      .catch(reject)
+      .finally(() => openCalls.delete(reject));
+  });
+}
+
+/** For a socket that is gone for good: the library would leave its calls waiting for ever. */
+export function failOpenCalls(socket: CallSocket): void {
+  for (const fail of openCallsBySocket.get(socket) ?? []) fail(new Error(DISCONNECTED));
+  openCallsBySocket.get(socket)?.clear();
+}
+
+/** Handles the calls of one name, until the answered function is called. */
+export function answerCalls(
+  socket: CallSocket,
+  name: string,
+  handler: (args: unknown[]) => unknown,
+  { requiresAcknowledgement, onFailure }: AnswerOptions = {},
+): () => void {
+  async function answer(message: unknown[]): Promise<void> {
+    const last = message.at(-1);
+    const acknowledge = typeof last === 'function' ? last : undefined;
+    try {
+      if (acknowledge) message.pop();
+      else if (requiresAcknowledgement) throw new Error('The call carries no acknowledgement');
+      const result = await handler(message.map((arg) => fromJSON(arg)));
+      if (result === undefined) acknowledge?.();
+      else acknowledge?.(encode(result));
+    } catch (error) {
+      onFailure?.(error);
+      acknowledge?.({ error: errorMessage(error), errorType: 'RPC_ERROR' } satisfies ErrorAnswer);
+    }
+  }
+  const listener = (...message: unknown[]) => void answer(message);
+  socket.on(name, listener);
+  return () => void socket.off(name, listener);
+}
+
+/** Answers every name of a remote-call table, with the handler that it holds when a call arrives. */
+export function answerCallTable(socket: CallSocket, table: object): void {
+  for (const name of Object.keys(table)) {
+    answerCalls(socket, name, (args) => Reflect.get(table, name)(...args), {
+      requiresAcknowledgement: true,
+      onFailure: (error) => console.error(`Remote call ${name} failed:`, error),
+    });
+  }
+}
+
+/** Replaces every entry of a remote-call table with a sender. */
+export function bindCallTable(
+  table: object,
+  send: (name: string, args: unknown[]) => Promise<unknown>,
+): void {
+  for (const name of Object.keys(table)) {
+    Reflect.set(table, name, (...args: unknown[]) => send(name, args));
+  }
+}
+
+export function isErrorAnswer(answer: unknown): answer is ErrorAnswer {
+  return isObject(answer) && answer.errorType === 'RPC_ERROR';
+}
+
+/** Serial JSON tags these only inside a container; bare, the socket would turn them into null. */
+function encode(value: unknown): unknown {
+  if (value === undefined) return '__UNDEFINED';
+  if (Number.isNaN(value)) return '__NAN';
+  return value === Infinity ? '__INFINITY' : toJSON(value);
+}
+
+function openCallsOf(socket: CallSocket): Set<(error: Error) => void> {
+  const known = openCallsBySocket.get(socket);
+  if (known) return known;
+  const openCalls = new Set<(error: Error) => void>();
+  openCallsBySocket.set(socket, openCalls);
+  // A socket that reconnects fails the calls in flight by itself, and holds those not yet sent.
+  socket.on('disconnect', () => {
+    if (!socket.active) failOpenCalls(socket);
+  });
+  return openCalls;
+}
