@@ -1,0 +1,29 @@
+import { type ReactNode, useEffect, useRef } from 'react';
+
+export interface BusyFormProps {
+  /** True while the form's controls are disabled for the work that a submit began. */
+  isBusy: boolean;
+  onSubmit(): void;
+  children: ReactNode;
+}
+
+/** A control loses the focus when it is disabled. It gets it back, so that Enter can try again. */
+export function BusyForm({ isBusy, onSubmit, children }: BusyFormProps) {
+  const focusedAtSubmit = useRef<Element>(null);
+
+  useEffect(() => {
+    if (!isBusy && focusedAtSubmit.current instanceof HTMLElement) focusedAtSubmit.current.focus();
+  }, [isBusy]);
+
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        focusedAtSubmit.current = document.activeElement;
+        onSubmit();
+      }}
+    >
+      {children}
+    </form>
+  );
+}

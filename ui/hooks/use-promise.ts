@@ -1,0 +1,38 @@
+import { type DependencyList, useEffect, useState } from 'react';
+import { useLatest } from './use-latest';
+
+type Task<Value> = PromiseLike<Value> | (() => PromiseLike<Value> | Value);
+
+/** The task's result. It runs again when `dependencies` change, and its failure is not caught. */
+export function usePromise<Value>(
+  task: Task<Value>,
+  initial: Value,
+  dependencies?: DependencyList,
+): Value;
+export function usePromise<Value>(
+  task: Task<Value>,
+  initial?: undefined,
+  dependencies?: DependencyList,
+): Value | undefined;
+export function usePromise(
+  task: Task<unknown>,
+  initial?: unknown,
+  dependencies: DependencyList = [],
+): unknown {
+  // Boxed, since React would call a value that is a function, such as an observable.
+  const [{ value }, setResult] = useState({ value: initial });
+  const latestTask = useLatest(task);
+  useEffect(() => {
+    let hasEnded = false;
+    const { current } = latestTask;
+    // Asynchronous also for a task that throws at once: thrown in here, it would unmount the window.
+    const start = async () => (typeof current === 'function' ? current() : current);
+    void start().then((value) => {
+      if (!hasEnded) setResult((last) => (Object.is(last.value, value) ? last : { value }));
+    });
+    return () => {
+      hasEnded = true;
+    };
+  }, [latestTask, ...dependencies]);
+  return value;
+}

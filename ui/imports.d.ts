@@ -1,0 +1,3 @@
+// Imported for their effect only.
+declare module '*.css';
+declare module 'bootstrap';

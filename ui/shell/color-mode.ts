@@ -1,0 +1,52 @@
+import { deviceVar } from '../../sdk/data/settings/persistent-var';
+
+export type ColorMode = 'light' | 'dark';
+export type ColorModePreference = ColorMode | 'auto';
+
+const DARK_BACKGROUND = '#212529';
+
+/** What screens write to change the appearance, once `colorModeLoaded` has settled. */
+export const colorModePreference = deviceVar<ColorModePreference>('colorModePreference', {
+  defaultValue: 'dark',
+});
+
+/** The appearance that is applied. Only this module writes it. */
+export const colorMode = deviceVar<ColorMode>('colorMode', { defaultValue: 'dark' });
+
+/** Waits for both variables, since a value that is set before its load is replaced by it. */
+export const colorModeLoaded: Promise<void> = Promise.all([
+  colorModePreference.loadingPromise,
+  colorMode.loadingPromise,
+]).then(() => {
+  colorModePreference.subscribe(applyPreference);
+  // The page starts dark. A stored mode that says otherwise was left by an interrupted change.
+  if (colorModePreference() !== 'dark' || colorMode() !== 'dark') applyPreference();
+});
+
+function applyPreference(): void {
+  const mode = preferenceToMode(colorModePreference());
+  paintPage(mode);
+  if (colorMode() === mode) colorMode.notifySubscribers();
+  else colorMode(mode);
+}
+
+/** Any client may have stored any value, and no screen can be drawn in a mode it does not know. */
+function preferenceToMode(preference: ColorModePreference): ColorMode {
+  if (preference !== 'auto') return preference === 'light' ? 'light' : 'dark';
+  return window.matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light';
+}
+
+function paintPage(mode: ColorMode): void {
+  const root = document.documentElement;
+  root.setAttribute('data-bs-theme', mode);
+  for (const { style } of [root, document.body]) {
+    style.backgroundColor = mode === 'dark' ? DARK_BACKGROUND : '';
+  }
+  document.querySelector('meta[name="theme-color"]')?.setAttribute('content', themeColor(mode));
+}
+
+function themeColor(mode: ColorMode): string {
+  if (mode === 'dark') return DARK_BACKGROUND;
+  const rootStyle = window.getComputedStyle(document.documentElement);
+  return rootStyle.getPropertyValue('--orvel-tab-strip-bg').trim();
+}
