@@ -1,0 +1,52 @@
+/** Milliseconds that one run of `work` takes. */
+export async function timeMs(work: () => unknown): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+export function median(values: readonly number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
+}
+
+export interface Timing {
+  oursMs: number;
+  bareMs: number;
+}
+
+/**
+ * The median times of our way and the bare way of doing the same work. They take turns, after
+ * one round to warm up, so that a busy moment of the machine falls on both.
+ */
+export async function race(ours: () => unknown, bare: () => unknown, rounds = 5): Promise<Timing> {
+  const timings: Timing[] = [];
+  for (let round = 0; round <= rounds; round++) {
+    const timing = { oursMs: await timeMs(ours), bareMs: await timeMs(bare) };
+    if (round > 0) timings.push(timing);
+  }
+  return {
+    oursMs: median(timings.map(({ oursMs }) => oursMs)),
+    bareMs: median(timings.map(({ bareMs }) => bareMs)),
+  };
+}
+
+export interface Measurement extends Timing {
+  name: string;
+  /** The highest ratio of our time to the bare time that we are content with. */
+  aim?: number;
+  /** How many things one run handles and what they are, to print a rate. */
+  per?: [count: number, unit: string];
+}
+
+/** Prints one line. Only the ratio means anything from one machine to the next. */
+export function report({ name, oursMs, bareMs, aim, per }: Measurement): void {
+  const ratio = oursMs / bareMs;
+  const verdict =
+    aim === undefined ? '' : `aim ${aim.toFixed(2)} ${ratio <= aim ? 'met' : 'MISSED'}`;
+  const figure = (ms: number) =>
+    per
+      ? `${Math.round((per[0] * 1000) / ms).toLocaleString('en')} ${per[1]}/s`
+      : `${ms.toFixed(2)} ms`;
+  const columns = [name.padEnd(56), `${ratio.toFixed(2).padStart(7)} × bare`, verdict.padEnd(16)];
+  process.stdout.write(`${columns.join('  ')}  ${figure(oursMs)} against ${figure(bareMs)}\n`);
+}

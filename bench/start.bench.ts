@@ -1,0 +1,76 @@
+// From the start of the host's process to a page that can be used, against the same browser with
+// the same flags painting an empty window. Both have been run before, so their profiles exist.
+import { Browser } from '../server/desktop/browser';
+import type { JourneyCommands } from '../test/journey/host';
+import { hostEnvironment, windowEnvironment } from '../test/support/application';
+import { openCommandLine } from '../test/support/command-line';
+import { eventually } from '../test/support/eventually';
+import { startKeyring } from '../test/support/keyring';
+import { newUser } from '../test/support/peers';
+import { startProgram } from '../test/support/program';
+import { enterScratchHome, scratchFolder } from '../test/support/scratch';
+import { median, report } from './measure';
+
+const ROUNDS = 3;
+const AIM = 2;
+
+// The page tells the time, so that neither the asking nor the stopping is counted.
+const FIRST_PAINT = `new Promise((resolve) => {
+  const observer = new PerformanceObserver((paints) =>
+    resolve(performance.timeOrigin + paints.getEntries()[0].startTime));
+  observer.observe({ type: 'paint', buffered: true });
+})`;
+const firstFrameWith = (selector: string) => `new Promise((resolve) => {
+  const look = () =>
+    document.querySelector('${selector}') ? resolve(Date.now()) : requestAnimationFrame(look);
+  requestAnimationFrame(look);
+})`;
+
+enterScratchHome();
+Object.assign(
+  process.env,
+  await windowEnvironment(),
+  await hostEnvironment(),
+  await startKeyring(),
+);
+const [home, bareProfile] = [scratchFolder(), scratchFolder()];
+const launch = () =>
+  startProgram<JourneyCommands>('test/journey/host.ts', { home, isShippedBuild: true });
+
+await compare('start to the first-run screen', 'main button');
+await signIn();
+await compare('start to the rows of a signed-in user', '[role=log] tbody tr');
+
+async function compare(name: string, selector: string): Promise<void> {
+  const [ours, bare]: [number[], number[]] = [[], []];
+  for (let round = 0; round <= ROUNDS; round++) {
+    ours.push(await timeApplication(selector));
+    bare.push(await timeBareBrowser());
+  }
+  report({ name, oursMs: median(ours.slice(1)), bareMs: median(bare.slice(1)), aim: AIM });
+}
+
+async function timeApplication(selector: string): Promise<number> {
+  const start = Date.now();
+  const app = await launch();
+  await app.call('whenLoaded');
+  const end = Number(await app.call('run', firstFrameWith(selector)));
+  await app.stop();
+  return end - start;
+}
+
+async function timeBareBrowser(): Promise<number> {
+  const start = Date.now();
+  const browser = await Browser.start(bareProfile);
+  const session = await browser.pipe.attach(browser.windowTargetId);
+  const end = Number(await eventually(() => session.evaluate(FIRST_PAINT)));
+  await browser.close();
+  return end - start;
+}
+
+async function signIn(): Promise<void> {
+  const app = await launch();
+  const { userId, keys } = newUser();
+  await (await openCommandLine(home)).identity.signIn({ userId, secretKey: keys.secretKey });
+  await app.stop();
+}

@@ -1,0 +1,3 @@
+import { testHistories } from './convergence/histories';
+
+testHistories(4);

@@ -1,0 +1,200 @@
+import '../../sdk/index';
+import { createHash, randomBytes } from 'node:crypto';
+import { initializePeerDevice } from '../../orvel-device/boot';
+import { installHostCodecs } from '../../orvel-device/host-codecs';
+import { WebSocketConnectionClient } from '../../orvel-device/net/web-socket-client';
+import { WebSocketProtocolManager } from '../../orvel-device/net/web-socket-protocol-manager';
+import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
+import { setUserContext } from '../../sdk/context/current';
+import type { UserContext } from '../../sdk/context/user-context';
+import type { KeySet } from '../../sdk/crypto/keys';
+import { Devices } from '../../sdk/data/devices';
+import { Files } from '../../sdk/data/files/files-table';
+import { createGroup } from '../../sdk/data/group-life';
+import { GroupMembers, membershipFilter } from '../../sdk/data/group-members';
+import { Users } from '../../sdk/data/users';
+import { rpcServerCalls } from '../../sdk/events/rpc';
+import type { GroupApproval } from '../../sdk/group-approval/approval-message';
+import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
+import { importGroupApproval } from '../../sdk/group-approval/import-approval';
+import type { Table } from '../../sdk/orm/table';
+import type { GroupMemberRole } from '../../sdk/system/levels';
+import { MAX_ID, newid } from '../../sdk/util/ids';
+import { setupWebsocketConnectionsServer } from '../../server/connections/device-listener';
+import { getAdvertisedPeerAddresses } from '../../server/connections/local-addresses';
+import { buildChunkStorage } from '../../server/database/chunk-storage';
+import { DBServer } from '../../server/database/db-server';
+import { userDatabaseFiles } from '../../server/database/user-files';
+import { TEST_DB_SECRET } from './database';
+import { type Note, notesMetaData } from './notes-table';
+import { callWhoCalls } from './peer-contract';
+import { holdMinuteIntervals, passMinute, shiftClock } from './process-clock';
+
+export interface PeerSetup {
+  userId: string;
+  keys: KeySet;
+  clockOffsetMs?: number;
+  /** It tells nobody its address, so two such devices never find each other. */
+  isUnlisted?: boolean;
+  /** What runs every minute waits for `passMinute`, so the poll cannot cover up a lost notice. */
+  isMinuteManual?: boolean;
+}
+
+type Joiner = Parameters<typeof buildGroupApproval>[1]['joiner'];
+
+const client = new WebSocketConnectionClient({
+  getServerAddresses: async () => getAdvertisedPeerAddresses(),
+  cloudServerAddresses: [],
+});
+let userContext: UserContext;
+let keys: KeySet;
+
+/** Where a command takes a store id, none means the personal store. */
+export const peerCommands = {
+  /** Boots as the host does, and listens on `SOCKET_SERVER_PORT`. Answers the device id. */
+  async start(setup: PeerSetup): Promise<string> {
+    const { userId, clockOffsetMs, isUnlisted, isMinuteManual } = setup;
+    keys = setup.keys;
+    if (clockOffsetMs) shiftClock(clockOffsetMs);
+    if (isMinuteManual) holdMinuteIntervals();
+    installHostCodecs();
+    const getDbSecret = () => TEST_DB_SECRET;
+    userContext = await initializePeerDevice(
+      userId,
+      (groupId) => new DBServer(getDbSecret, userId, groupId),
+      setUserContext,
+      buildChunkStorage(userId, getDbSecret),
+      () => keys.secretKey,
+      {
+        databaseFiles: userDatabaseFiles(userId),
+        onNetworkReady(connectionManager, { protocolManagers }) {
+          const getAddresses = () => (isUnlisted ? [] : getAdvertisedPeerAddresses());
+          protocolManagers.push(
+            new WebSocketProtocolManager(connectionManager, client, getAddresses),
+          );
+        },
+      },
+    );
+    await setupWebsocketConnectionsServer();
+    return runtime().connectionManager.localDevice.deviceId;
+  },
+
+  save: (note: Note, storeId?: string) => notesOf(storeId).save(note),
+  get: (noteId: string, storeId?: string) => notesOf(storeId).get(noteId),
+  delete: (noteId: string, storeId?: string) => notesOf(storeId).delete(noteId),
+  rows: (storeId?: string) => notesOf(storeId).list({}, { sortBy: ['noteId'] }),
+  count: (storeId?: string) => notesOf(storeId).count(),
+
+  /** New notes of about 200 bytes, in one bulk. Answers their ids. */
+  async saveMany(count: number, storeId?: string): Promise<string[]> {
+    const notes = Array.from({ length: count }, newNote);
+    await notesOf(storeId).bulkSave(notes);
+    return notes.map(({ noteId }) => noteId);
+  },
+
+  /** Equal on two devices when they have the same active changes in every table, and the same notes. */
+  async digest(storeId?: string) {
+    const store = await runtime().syncEngine.store(storeId || userContext.userId);
+    const { counts } = await store.countChanges({ before: MAX_ID });
+    const rows = await peerCommands.rows(storeId);
+    return { counts, noteCount: rows.length, notes: sha256(JSON.stringify(rows)) };
+  },
+
+  /** Answers the id of the device that listens there. */
+  async connect(address: string): Promise<string> {
+    const link = await client.connect(runtime().connectionManager, address, {
+      reason: 'requested',
+    });
+    return link.deviceId;
+  },
+  disconnect: (deviceId: string) => runtime().connectionManager.disconnectDevice(deviceId),
+  resume: () => runtime().connectionManager.requestResumeCheck(),
+  passMinute,
+  elect: () => runtime().mesh.elections.elect(),
+
+  status() {
+    const { connectionManager, mesh } = runtime();
+    const links = connectionManager.getLinks().map(({ deviceId, connection, sharedStoreIds }) => ({
+      deviceId,
+      connectionId: connection.connectionId,
+      sharedStoreIds,
+      partnerStoreIds: sharedStoreIds.filter((id) => mesh.elections.isPartner(id, deviceId)),
+    }));
+    return { links, groupIds: userContext.groupIds(), ...connectionManager.election };
+  },
+
+  /** What the personal store has noted of a device and its user. */
+  async noted(deviceId: string) {
+    const device = await Devices(userContext.userDataContext).get(deviceId);
+    return {
+      device,
+      user: device && (await Users(userContext.userDataContext).get(device.userId)),
+    };
+  },
+
+  /** The process is killed once this many notes have arrived from other devices. */
+  dieAfter(count: number, storeId?: string): void {
+    void remoteNotes(count, storeId).then(() => process.kill(process.pid, 'SIGKILL'));
+  },
+
+  async createGroup(name: string): Promise<string> {
+    return (await createGroup(userContext, { name })).groupId;
+  },
+  approve(groupId: string, joiner: Joiner, role: GroupMemberRole): Promise<GroupApproval> {
+    const approverDeviceId = runtime().connectionManager.localDevice.deviceId;
+    const request = { groupId, role, joiner, approverKeys: keys, approverDeviceId };
+    return buildGroupApproval(userContext, request);
+  },
+  join: (approval: GroupApproval) => importGroupApproval(userContext, approval, keys),
+  /** Without a role, the member is removed. */
+  async setRole(groupId: string, userId: string, role?: GroupMemberRole): Promise<void> {
+    const members = GroupMembers(userContext.getDataContext(groupId));
+    const member = await members.findOne(membershipFilter({ groupId, userId }));
+    await members.signAndSave({ ...member!, ...(role ? { role } : { deleted: true }) });
+  },
+
+  async saveFile(byteCount: number, storeId?: string) {
+    const bytes = randomBytes(byteCount);
+    const files = Files(userContext.getDataContext(storeId));
+    const { fileId, chunkHashes } = await files.saveFile({ name: 'random.bin' }, bytes);
+    return { fileId, chunkHashes, contents: sha256(bytes) };
+  },
+  /** The hash of the contents; nothing while they cannot be had. */
+  async readFile(fileId: string, storeId?: string): Promise<string | undefined> {
+    const bytes = await Files(userContext.getDataContext(storeId)).getFileContents(fileId);
+    return bytes && sha256(bytes);
+  },
+
+  whoCalls: (deviceId: string, storeId?: string) =>
+    callWhoCalls(userContext, { deviceId, dataContextId: storeId || userContext.userId }),
+  deleteLocalDatabase: () => rpcServerCalls.deleteLocalDatabase(),
+  dispose: () => runtime().dispose(),
+};
+
+export function newNote(): Note {
+  return { noteId: newid(), title: randomBytes(120).toString('base64'), stars: 3 };
+}
+
+export function notesOf(storeId?: string): Table<Note> {
+  return userContext.getDataContext(storeId).tableContainer.getTable<Note>(notesMetaData());
+}
+
+/** Completes when this many more changes of notes have come from other devices. */
+export function remoteNotes(count: number, storeId?: string): Promise<void> {
+  let remaining = count;
+  return new Promise((resolve) => {
+    const subscription = notesOf(storeId).dataChanged.subscribe(({ source }) => {
+      if (source !== 'remote' || --remaining > 0) return;
+      subscription.unsubscribe();
+      resolve();
+    });
+  });
+}
+
+function runtime() {
+  return getDeviceRuntime(userContext);
+}
+
+function sha256(data: string | Uint8Array): string {
+  return createHash('sha256').update(data).digest('hex');
+}

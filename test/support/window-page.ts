@@ -1,0 +1,78 @@
+// The built page in a real browser, with this process as its host: real stores, the real loopback
+// server and the real Identity provider, without the desktop layer and the keychain.
+import '../../sdk/index';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { chromium, type Page } from 'playwright-core';
+import type { IdentitySession } from '../../orvel-device/contracts/identity';
+import { registerIdentityContractResolver } from '../../orvel-device/contracts/identity';
+import { buildWindow } from '../../scripts/build-window.mjs';
+import { peekUserContext } from '../../sdk/context/current';
+import { findBrowser } from '../../server/desktop/browser-command';
+import { getClientToken } from '../../server/loopback/client-token';
+import { setupFrontendServer } from '../../server/loopback/frontend-server';
+import { freePort } from './free-port';
+import { scratchFolder } from './scratch';
+
+export interface WindowHost {
+  openPage(options?: { platform?: string; width?: number; height?: number }): Promise<Page>;
+  /** Cuts every page's link, and listens again. */
+  restartServer(): Promise<void>;
+  close(): Promise<void>;
+}
+
+export async function startWindowHost(session?: Partial<IdentitySession>): Promise<WindowHost> {
+  const folder = scratchFolder();
+  await buildWindow(folder);
+  const refuse = () => Promise.reject(new Error('This host has no credential store'));
+  registerIdentityContractResolver(() => ({
+    session: {
+      getUserId: async () => peekUserContext()?.userId,
+      setUserIdAndSecretKey: refuse,
+      logout: refuse,
+      ...session,
+    },
+  }));
+  process.env.FRONTEND_PORT = String(await freePort());
+  let server = await setupFrontendServer();
+  const browser = await chromium.launch({
+    executablePath: findBrowser(),
+    args: ['--disable-background-networking'],
+    ignoreDefaultArgs: ['--hide-scrollbars'],
+  });
+
+  return {
+    async openPage({ platform = 'linux', width = 1280, height = 800 } = {}) {
+      const page = await browser.newPage({ viewport: { width, height } });
+      page.setDefaultTimeout(Number(process.env.ORVEL_TEST_GIVE_UP_MS ?? 120_000));
+      await page.addInitScript(installBridge, {
+        platform,
+        port: server.port,
+        token: getClientToken(),
+      });
+      await page.goto(pathToFileURL(join(folder, 'index.html')).href);
+      return page;
+    },
+    async restartServer() {
+      await server.dispose();
+      server = await setupFrontendServer();
+    },
+    async close() {
+      await browser.close();
+      await server.dispose();
+    },
+  };
+}
+
+function installBridge({
+  platform,
+  port,
+  token,
+}: {
+  platform: string;
+  port: number;
+  token: string;
+}) {
+  const desktopAPI = { platform, getPort: async () => port, getClientToken: async () => token };
+  Object.assign(window, { desktopAPI });
+}
