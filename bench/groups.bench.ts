@@ -13,7 +13,7 @@ import {
   signedMembership,
 } from '../test/support/people';
 import { forgeChange, peerAnswering, SyncedStore } from '../test/support/synced-stores';
-import { median, report, type Timing, timeMs } from './measure';
+import { medianTiming, report, type Timing, timeMs } from './measure';
 
 const GROUP_SIZES = [1000, 5000];
 const ROUNDS = 5;
@@ -31,10 +31,7 @@ for (const { pageSize, rows } of [
     for (const [index, group] of groups.entries())
       timings[index]!.push(await group.regrant(rows, pageSize));
   }
-  const [small, large] = timings.map((rounds) => ({
-    oursMs: median(rounds.map(({ oursMs }) => oursMs)),
-    bareMs: median(rounds.map(({ bareMs }) => bareMs)),
-  }));
+  const [small, large] = timings.map(medianTiming);
   for (const [index, timing] of [small!, large!].entries()) {
     const name = `memberships in pages of ${pageSize}, ${GROUP_SIZES[index]} members`;
     report({ name, ...timing, per: [rows, 'rows'] });
@@ -57,7 +54,7 @@ async function groupOf(size: number) {
   async function apply(changes: unknown[], pageSize: number): Promise<void> {
     const peer = peerAnswering({ ...sender, deviceId: newid() }, async (_name, { after }) => {
       const page = changes.slice(Number(after), Number(after) + pageSize);
-      return { changes: page, through: Number(after) + page.length };
+      return { changes: JSON.stringify(page), through: Number(after) + page.length };
     });
     await store.sync.pull(peer);
   }

@@ -5,7 +5,7 @@ export async function timeMs(work: () => unknown): Promise<number> {
   return performance.now() - start;
 }
 
-export function median(values: readonly number[]): number {
+function median(values: readonly number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
 }
 
@@ -14,16 +14,32 @@ export interface Timing {
   bareMs: number;
 }
 
+/** The median times of our way and the bare way of doing the same work. */
+export function race(ours: () => unknown, bare: () => unknown, rounds = 5): Promise<Timing> {
+  return takeTurns(
+    () => timeMs(ours),
+    () => timeMs(bare),
+    rounds,
+  );
+}
+
 /**
- * The median times of our way and the bare way of doing the same work. They take turns, after
- * one round to warm up, so that a busy moment of the machine falls on both.
+ * For work that answers its own time, apart from its preparation. The two take turns, after one
+ * round to warm up, so that a busy moment of the machine falls on both.
  */
-export async function race(ours: () => unknown, bare: () => unknown, rounds = 5): Promise<Timing> {
+export async function takeTurns(
+  ours: () => Promise<number>,
+  bare: () => Promise<number>,
+  rounds = 5,
+): Promise<Timing> {
   const timings: Timing[] = [];
   for (let round = 0; round <= rounds; round++) {
-    const timing = { oursMs: await timeMs(ours), bareMs: await timeMs(bare) };
-    if (round > 0) timings.push(timing);
+    timings.push({ oursMs: await ours(), bareMs: await bare() });
   }
+  return medianTiming(timings.slice(1));
+}
+
+export function medianTiming(timings: readonly Timing[]): Timing {
   return {
     oursMs: median(timings.map(({ oursMs }) => oursMs)),
     bareMs: median(timings.map(({ bareMs }) => bareMs)),

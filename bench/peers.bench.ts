@@ -4,7 +4,7 @@ import { sleep } from '../sdk/util/sleep';
 import { freePort } from '../test/support/free-port';
 import { newUser, peerEnvironment } from '../test/support/peers';
 import { startProgram } from '../test/support/program';
-import { median, report, type Timing } from './measure';
+import { report, takeTurns } from './measure';
 import type { commands } from './peers-host';
 
 const MISSED_ROWS = 10_000;
@@ -19,7 +19,7 @@ await receiver.host.call('connectBare', barePort);
 
 report({
   name: 'peers: 10,000 missed rows, until they are durable',
-  ...(await takeTurns(5, catchUp, catchUpBare)),
+  ...(await takeTurns(catchUp, catchUpBare)),
   aim: 4,
   per: [MISSED_ROWS, 'rows'],
 });
@@ -28,9 +28,9 @@ await receiver.host.call('connect', sender.address);
 report({
   name: "peers: one change, from save to the neighbour's event",
   ...(await takeTurns(
-    41,
     () => oneChange('expectOne', 'saveOne'),
     () => oneChange('expectOneBare', 'saveOneBare'),
+    41,
   )),
   aim: 10,
 });
@@ -42,20 +42,6 @@ async function startHost() {
   const env = peerEnvironment(port);
   const host = await startProgram<typeof commands>('bench/peers-host.ts', { env });
   return { host, deviceId: await host.call('start', user), address: `http://127.0.0.1:${port}` };
-}
-
-/** Like `race`, for work that is timed inside the processes, apart from its preparation. */
-async function takeTurns(
-  rounds: number,
-  ours: () => Promise<number>,
-  bare: () => Promise<number>,
-): Promise<Timing> {
-  const timings: Timing[] = [];
-  for (let round = 0; round <= rounds; round++) {
-    timings.push({ oursMs: await ours(), bareMs: await bare() });
-  }
-  const medianOf = (side: keyof Timing) => median(timings.slice(1).map((timing) => timing[side]));
-  return { oursMs: medianOf('oursMs'), bareMs: medianOf('bareMs') };
 }
 
 async function catchUp(): Promise<number> {

@@ -9,7 +9,7 @@ import { startKeyring } from '../test/support/keyring';
 import { newUser } from '../test/support/peers';
 import { startProgram } from '../test/support/program';
 import { enterScratchHome, scratchFolder } from '../test/support/scratch';
-import { median, report } from './measure';
+import { report, takeTurns } from './measure';
 
 const ROUNDS = 3;
 const AIM = 2;
@@ -42,12 +42,8 @@ await signIn();
 await compare('start to the rows of a signed-in user', '[role=log] tbody tr');
 
 async function compare(name: string, selector: string): Promise<void> {
-  const [ours, bare]: [number[], number[]] = [[], []];
-  for (let round = 0; round <= ROUNDS; round++) {
-    ours.push(await timeApplication(selector));
-    bare.push(await timeBareBrowser());
-  }
-  report({ name, oursMs: median(ours.slice(1)), bareMs: median(bare.slice(1)), aim: AIM });
+  const timing = await takeTurns(() => timeApplication(selector), timeBareBrowser, ROUNDS);
+  report({ name, ...timing, aim: AIM });
 }
 
 async function timeApplication(selector: string): Promise<number> {

@@ -1,8 +1,8 @@
 import {
-  createHash,
   createPrivateKey,
   createPublicKey,
   diffieHellman,
+  hash,
   type KeyObject,
   sign,
   verify,
@@ -39,7 +39,7 @@ export function installHostCodecs(): void {
 }
 
 function digest(algorithm: string, data: Uint8Array | string): Uint8Array {
-  return bufferToBytes(createHash(algorithm).update(data).digest());
+  return bufferToBytes(hash(algorithm, data, 'buffer'));
 }
 
 function signEd25519(message: Uint8Array, secretKey: Uint8Array): Uint8Array {

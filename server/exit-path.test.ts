@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { nextTurn } from '../sdk/util/next-turn';
 import { installFakeDesktop } from '../test/support/fake-desktop';
+import { gate } from '../test/support/gate';
 import { testUserContext } from '../test/support/user-context';
 import { createExitPath } from './exit-path';
 
@@ -13,10 +14,7 @@ function setUp(t: TestContext) {
   const { app } = installFakeDesktop();
   const exitPath = createExitPath();
   exitPath.installAppShutdownHandlers();
-  let letRuntimesStop = () => {};
-  const stopped = new Promise<void>((resolve) => {
-    letRuntimesStop = resolve;
-  });
+  const { opened: stopped, open: letRuntimesStop } = gate();
   const stops = t.mock.method(userContext, 'disposeIsolatedRuntimes', () => stopped).mock;
   const errors = t.mock.method(console, 'error', () => {}).mock;
   return { app, ...exitPath, letRuntimesStop, stops, errors };

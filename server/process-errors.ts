@@ -1,4 +1,5 @@
 import { BoundedMap } from '../sdk/util/bounded-map';
+import { failureToText } from '../sdk/util/failure-text';
 
 const LOG_FIRST = 5;
 const REPEAT_LOG_EVERY = 100;
@@ -18,7 +19,7 @@ export function installMainProcessErrorLogging(): void {
 
 function logRepeatable(label: string, error: unknown): void {
   try {
-    const key = error instanceof Error ? `${error.name}: ${error.message}` : String(error);
+    const key = failureToText(error);
     const count = (countsByError.get(key) ?? 0) + 1;
     countsByError.set(key, count);
     if (count > LOG_FIRST && count % REPEAT_LOG_EVERY !== 0) return;

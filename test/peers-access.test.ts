@@ -216,7 +216,7 @@ test('a device that sends no notices is read at the poll, and on waking', async 
   silent.connection.on('sync.stores', () => ({ stores: [host.userId] }));
   silent.connection.on('sync.list', () => {
     listCount++;
-    return { changes: [], through: 0 };
+    return { changes: '[]', through: 0 };
   });
   await silent.shakeHands();
   await eventually(() => assert.ok(listCount > 0));

@@ -64,6 +64,30 @@ test('the devices of three members do the same in their group, and share nothing
   assert.deepEqual((await a.call('status')).links[0]?.sharedStoreIds, [groupId]);
 });
 
+// A new member could not tell a Writer from one who was removed long ago and has kept the grant.
+test('a new member takes the group from an Admin first, and from then on from any member', async (t) => {
+  const [founder, writer, joiner] = await startChain(t, () => ({ ...newUser(), isUnlisted: true }));
+  const groupId = await founder.call('createGroup', 'Late');
+  await admit(founder, groupId, writer, GroupMemberRole.Writer);
+  await admit(founder, groupId, joiner, GroupMemberRole.Writer);
+  await writer.call('saveMany', 1, groupId);
+  await writer.call('connect', founder.address);
+  await converged([founder, writer], 1, groupId);
+
+  await joiner.call('connect', writer.address);
+  const sharedByWriter = async () =>
+    (await writer.call('status')).links.find(({ deviceId }) => deviceId === joiner.deviceId)
+      ?.sharedStoreIds;
+  await eventually(async () => assert.deepEqual(await sharedByWriter(), []));
+  assert.equal(await joiner.call('count', groupId), 0);
+
+  await joiner.call('connect', founder.address);
+  await converged([founder, joiner], 1, groupId);
+  await founder.program.stop();
+  await Promise.all([writer, joiner].map((peer) => peer.call('saveMany', 1, groupId)));
+  await converged([writer, joiner], 3, groupId);
+});
+
 test('a device that was off for 5,000 changes finds its way back and catches up', async (t) => {
   const user = newUser();
   const [a, b, first] = await startChain(t, () => user);
@@ -132,6 +156,26 @@ test("a user's new device is given their groups, and the files in them", async (
   await eventually(async () => assert.deepEqual((await fresh.call('status')).groupIds, [groupId]));
   await converged([old, fresh], 3, groupId);
   assert.equal(await fresh.call('readFile', file.fileId, groupId), file.contents);
+});
+
+test('a file is fetched from its only holder, also when that is no neighbour', async (t) => {
+  const start = () => startPeer(t, newUser());
+  const ring = await Promise.all([start(), start(), start(), start()]);
+  const [holder, founder, reader, admin] = ring.sort((a, b) => (a.deviceId < b.deviceId ? -1 : 1));
+  const groupId = await founder.call('createGroup', 'Four');
+  for (const joiner of [admin, holder, reader]) {
+    await admit(founder, groupId, joiner, GroupMemberRole.Admin);
+    await joiner.call('connect', founder.address);
+  }
+  const file = await holder.call('saveFile', 1_500_000, groupId);
+  await converged(ring, 0, groupId);
+  // Opposite in the ring, and with two other neighbours each, neither dials the other by itself.
+  for (const end of [holder, reader]) await eventually(() => end.call('connect', admin.address));
+  await converged(ring, 0, groupId);
+  await reader.call('disconnect', holder.deviceId);
+  await eventually(async () =>
+    assert.equal(await reader.call('readFile', file.fileId, groupId), file.contents),
+  );
 });
 
 test('the local database is deleted only when another own device can give it all back', async (t) => {

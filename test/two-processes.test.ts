@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
+import { newDbSecret } from '../sdk/identity/credential-record';
 import { FieldType } from '../sdk/orm/types';
 import { deterministicPvarId, newid } from '../sdk/util/ids';
-import { newDbSecret } from './support/database';
 import { eventually } from './support/eventually';
 import { freePort } from './support/free-port';
 import { NOTES } from './support/notes-table';

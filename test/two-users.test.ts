@@ -102,7 +102,7 @@ function offer(tableName: string, recordId: unknown, row?: Row) {
 
 async function receive(at: Device, groupId: string, from: PeerIdentity, changes: unknown[]) {
   const peer = peerAnswering({ ...from, deviceId: newid() }, async (_name, { after }) => ({
-    changes: after === 1 ? [] : changes,
+    changes: JSON.stringify(after === 1 ? [] : changes),
     through: 1,
   }));
   await (await at.engine.store(groupId)).pull(peer);

@@ -10,7 +10,7 @@ import { getMe, Users } from '../sdk/data/users';
 import { ConsoleLogs } from '../sdk/logging/console-logs-table';
 import { TrustLevel } from '../sdk/system/levels';
 import { isid, newid } from '../sdk/util/ids';
-import { captureErrors } from './support/contracts';
+import { captureErrors } from './support/console';
 import { eventually } from './support/eventually';
 import { logRow } from './support/log-rows';
 import { openPerson } from './support/people';

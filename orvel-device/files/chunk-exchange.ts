@@ -18,6 +18,11 @@ export interface ChunkLink {
 /** The stores that a verified device may read now. Asked for every chunk, since roles change. */
 export type ReadableStores = (peer: PeerIdentity) => Promise<readonly string[]>;
 
+/** Dials further devices of the wanted stores. A dial that succeeds has called `connect` by its end. */
+export type SharerDialler = (
+  isWanted: (storeId: string) => Promise<boolean>,
+) => Promise<Promise<void>[]>;
+
 const requestSchema = z.object({ hash: z.string() });
 
 /** Fetches chunks from connected devices, and serves them ours. It knows no sockets. */
@@ -25,14 +30,21 @@ export class ChunkExchange {
   readonly #store: ChunkStore;
   readonly #index: ChunkIndex;
   readonly #storeIdsReadableBy: ReadableStores;
+  readonly #dialSharers?: SharerDialler;
   /** In the order of asking. */
   readonly #sources = new Set<ChunkSource>();
   readonly #downloadsByHash = new Map<string, Promise<Uint8Array | undefined>>();
 
-  constructor(store: ChunkStore, index: ChunkIndex, storeIdsReadableBy: ReadableStores) {
+  constructor(
+    store: ChunkStore,
+    index: ChunkIndex,
+    storeIdsReadableBy: ReadableStores,
+    dialSharers?: SharerDialler,
+  ) {
     this.#store = store;
     this.#index = index;
     this.#storeIdsReadableBy = storeIdsReadableBy;
+    this.#dialSharers = dialSharers;
   }
 
   connect(peer: ChunkPeer): ChunkLink {
@@ -49,7 +61,7 @@ export class ChunkExchange {
   download(hash: string): Promise<Uint8Array | undefined> {
     const running = this.#downloadsByHash.get(hash);
     if (running !== undefined) return running;
-    const download = this.#askInTurn(hash).finally(() => this.#downloadsByHash.delete(hash));
+    const download = this.#find(hash).finally(() => this.#downloadsByHash.delete(hash));
     this.#downloadsByHash.set(hash, download);
     return download;
   }
@@ -65,9 +77,27 @@ export class ChunkExchange {
     return (await this.#isSharedWith(peer, hash)) ? this.#store.get(hash) : undefined;
   }
 
-  async #askInTurn(hash: string): Promise<Uint8Array | undefined> {
+  /** Rows are passed on from device to device, chunks are not: the holder may be no neighbour. */
+  async #find(hash: string): Promise<Uint8Array | undefined> {
     if (!isChunkHash(hash)) return undefined;
-    for (const source of [...this.#sources]) {
+    const asked = new Set<ChunkSource>();
+    const nearby = await this.#askInTurn(hash, asked);
+    if (nearby || !this.#dialSharers) return nearby;
+
+    const dials = new Set(await this.#dialSharers((storeId) => this.#isListedIn(storeId, hash)));
+    for (const dial of dials) void dial.then(() => dials.delete(dial));
+    for (;;) {
+      const isLastRound = dials.size === 0;
+      const nextDial = Promise.race(dials);
+      const bytes = await this.#askInTurn(hash, asked);
+      if (bytes || isLastRound) return bytes;
+      await nextDial;
+    }
+  }
+
+  async #askInTurn(hash: string, asked: Set<ChunkSource>): Promise<Uint8Array | undefined> {
+    for (const source of [...this.#sources].filter((one) => !asked.has(one))) {
+      asked.add(source);
       // Asking gives the hash away, and whoever knows a hash can list it in a store we share.
       if (!(await this.#isSharedWith(source.peer, hash)) || !this.#sources.has(source)) continue;
       const bytes = await source.request(hash);
@@ -83,13 +113,18 @@ export class ChunkExchange {
 
   async #isSharedWith(peer: PeerIdentity, hash: string): Promise<boolean> {
     for (const storeId of await this.#storeIdsReadableBy(peer)) {
-      try {
-        if (await this.#index.isListedIn(storeId, hash)) return true;
-      } catch (error) {
-        console.error(`Could not read the files of store ${storeId}: ${errorMessage(error)}`);
-      }
+      if (await this.#isListedIn(storeId, hash)) return true;
     }
     return false;
+  }
+
+  async #isListedIn(storeId: string, hash: string): Promise<boolean> {
+    try {
+      return await this.#index.isListedIn(storeId, hash);
+    } catch (error) {
+      console.error(`Could not read the files of store ${storeId}: ${errorMessage(error)}`);
+      return false;
+    }
   }
 }
 

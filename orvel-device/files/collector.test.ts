@@ -6,7 +6,7 @@ import { removeGroup } from '../../sdk/data/group-life';
 import { Groups } from '../../sdk/data/groups';
 import { PackageVersions } from '../../sdk/data/package-versions';
 import { schemaToFields, z, zodFileId } from '../../sdk/orm/field-schemas';
-import { type Field, FieldType } from '../../sdk/orm/types';
+import { type Field, FieldType, type Row } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
@@ -127,9 +127,11 @@ test('a reference counts where the fields of its table do not show it', async (t
   const { notes, save, collectAfter, holds } = await openDevice(t);
   const [attached, captioned] = [await save('attached'), await save('captioned')];
   const [usedBriefly, unused] = [await save('used briefly'), await save('unused')];
+  const attachment: Row = { file: attached.fileId };
+  attachment.itself = attachment;
   await notes.save({
     title: '',
-    attachments: [{ file: attached.fileId }],
+    attachments: [attachment],
     captionsByFileId: { [captioned.fileId]: 'At the sea' },
   });
   await collectAfter(0);

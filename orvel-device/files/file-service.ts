@@ -5,7 +5,12 @@ import {
 } from '../../sdk/data/files/chunk-registry';
 import type { ChunkTotals } from '../../sdk/data/files/chunk-store';
 import { errorMessage } from '../../sdk/util/error-message';
-import { ChunkExchange, type ChunkLink, type ReadableStores } from './chunk-exchange';
+import {
+  ChunkExchange,
+  type ChunkLink,
+  type ReadableStores,
+  type SharerDialler,
+} from './chunk-exchange';
 import { ChunkIndex } from './chunk-index';
 import type { ChunkPeer } from './chunk-source';
 import type { CollectionResult } from './collection';
@@ -21,6 +26,8 @@ import type { FileSurroundings } from './surroundings';
 export interface FileServiceOptions extends StoreSources {
   readonly storage: HostChunkStorage;
   readonly storeIdsReadableBy: ReadableStores;
+  /** Without it, only connected devices are asked for chunks. */
+  readonly dialSharers?: SharerDialler;
 }
 
 export interface FileStorageStatus {
@@ -47,11 +54,11 @@ export class FileService {
   #disposal: Promise<void> | undefined;
 
   constructor(options: FileServiceOptions) {
-    const { storage, storeIdsReadableBy } = options;
+    const { storage, storeIdsReadableBy, dialSharers } = options;
     const disuse = new DisuseLog(storage.database);
     this.#surroundings = { sources: options, storage, disuse, signal: this.#abort.signal };
     this.#index = new ChunkIndex(options);
-    this.#exchange = new ChunkExchange(storage, this.#index, storeIdsReadableBy);
+    this.#exchange = new ChunkExchange(storage, this.#index, storeIdsReadableBy, dialSharers);
     this.#collector = new FileCollector(this.#surroundings);
   }
 
@@ -78,19 +85,20 @@ export class FileService {
   /** References are read afresh at each use, so this only says which tables cannot be read. */
   async reindex(): Promise<{ contexts: number; problems: string[] }> {
     const { sources } = this.#surroundings;
-    const result = { contexts: 0, problems: [] as string[] };
+    const problems: string[] = [];
+    let contexts = 0;
     this.#index.forget();
     for (const storeId of localStoreIds(sources)) {
       try {
         const { dataContext, db } = await openLocalStore(sources, storeId);
         if (!dataContext) continue;
-        result.problems.push(...(await readReferences(dataContext, db)).problems);
-        result.contexts++;
+        problems.push(...(await readReferences(dataContext, db)).problems);
+        contexts++;
       } catch (error) {
-        result.problems.push(`${storeId}: ${errorMessage(error)}`);
+        problems.push(`${storeId}: ${errorMessage(error)}`);
       }
     }
-    return result;
+    return { contexts, problems };
   }
 
   /** A call made while one runs shares it. */

@@ -45,8 +45,11 @@ function declaredFileIds(fields: readonly Field[], row: unknown): string[] {
 }
 
 /** Other ids need no search: a user's file is collected only if its id is derived. */
-function derivedIdsIn(value: unknown): string[] {
+function derivedIdsIn(value: unknown, seen = new Set<unknown>()): string[] {
   if (typeof value === 'string') return value.match(DERIVED_ID) ?? [];
-  if (Array.isArray(value)) return value.flatMap(derivedIdsIn);
-  return isPlainObject(value) ? Object.entries(value).flatMap(derivedIdsIn) : [];
+  // A stored value may contain itself, or share one part many times over.
+  if (!(Array.isArray(value) || isPlainObject(value)) || seen.has(value)) return [];
+  seen.add(value);
+  const parts = Array.isArray(value) ? value : Object.entries(value).flat();
+  return parts.flatMap((part) => derivedIdsIn(part, seen));
 }

@@ -151,9 +151,12 @@ export class ConnectionManager {
     this.#releasesByConnection.set(connection, connection.socket.holdUnknownCalls());
     // Anybody can finish a handshake, so that alone lifts no limit.
     connection.socket.limitPayloadsWhile(() => {
+      if (!connection.verified) return true;
       if (connection.trustLevel >= TrustLevel.Trusted) return false;
-      const link = this.getLink(connection.remoteDeviceInfo.deviceId);
-      return link?.connection !== connection || link.isStranger;
+      // The device's earlier link counts too: this one may wait a whole ping to take its place.
+      const { deviceId, publicKey } = connection.remoteDeviceInfo;
+      const link = this.getLink(deviceId);
+      return link?.device.publicKey !== publicKey || link.isStranger;
     });
   }
 

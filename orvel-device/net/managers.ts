@@ -3,6 +3,7 @@ import {
   setRemoteDeviceConnector,
 } from '../../sdk/contracts/remote-endpoint';
 import { connectionContractTransport } from '../../sdk/contracts/transports';
+import { deferred } from '../../sdk/util/deferred';
 import { ConnectionManager, type ConnectionManagerOptions } from './connection-manager';
 import { NetworkManager } from './network-manager';
 
@@ -11,11 +12,8 @@ export interface Network {
   readonly networkManager: NetworkManager;
 }
 
-let announce: (network: Network) => void;
 // Never rejected: a boot that fails may be followed by one that succeeds.
-const announced = new Promise<Network>((resolve) => {
-  announce = resolve;
-});
+const { promise: announced, resolve: announce } = deferred<Network>();
 
 export const connectionManagerPromise = announced.then((network) => network.connectionManager);
 export const networkManagerPromise = announced.then((network) => network.networkManager);

@@ -6,9 +6,10 @@ import { Devices, isDeviceOwnerSigned, isDeviceReachabilitySigned } from '../../
 import { GroupMembers } from '../../sdk/data/group-members';
 import { Users } from '../../sdk/data/users';
 import { GroupMemberRole } from '../../sdk/system/levels';
+import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
 import { freePort } from '../../test/support/free-port';
-import { captureConsole, connectionPair } from '../../test/support/links';
+import { connectionPair } from '../../test/support/links';
 import { openDevice, type TestDevice } from '../../test/support/network';
 import { foundGroup, joinGroup, newIdentity } from '../../test/support/people';
 import { Backoff } from './backoff';

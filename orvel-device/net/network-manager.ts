@@ -78,9 +78,24 @@ export class NetworkManager {
     if (isConnected()) return true;
     const device = await this.#connections.directory.findDevice(deviceId);
     if (!device) return false;
-    const dial = this.#dial(device, 'requested', this.#availableManagers());
-    await withTimeout(dial, CONNECT_TIMEOUT_MS, 'Still dialling').catch(() => {});
+    await this.#dialOnRequest(device);
     return isConnected();
+  }
+
+  /**
+   * Dials the devices of these stores that we could do without so far, as far as slots are free.
+   * One that failed lately is left alone. Each dial ends within 15 seconds, and none fails.
+   */
+  async dialSharers(isWanted: (storeId: string) => Promise<boolean>): Promise<Promise<void>[]> {
+    const devicesById = new Map<string, KnownDevice>();
+    for (const { storeId, devices } of await this.#connections.directory.listStores()) {
+      if (!(await isWanted(storeId))) continue;
+      for (const device of devices) devicesById.set(device.deviceId, device);
+    }
+    const inPhase = (phase: DeviceState['phase']) =>
+      [...devicesById.values()].filter(({ deviceId }) => this.#stateOf(deviceId).phase === phase);
+    const due = inPhase('due').slice(0, Math.max(0, this.#freeSlots()));
+    return [...inPhase('dialling'), ...due].map((device) => this.#dialOnRequest(device));
   }
 
   /** Looks at addresses and stores again, and dials whoever is missing. Never fails. */
@@ -129,17 +144,21 @@ export class NetworkManager {
   #dialWanted(stores: readonly StoreDevices[]): void {
     const connections = this.#connections;
     this.#noteAddresses(stores.flatMap((store) => store.devices));
-    // A stranger's slot is as good as free: it goes when a needed device arrives.
-    const usedSlots = connections.getLinks().filter((link) => !link.isStranger).length;
     const { toDial, coverage } = planConnections({
       localDeviceId: connections.localDevice.deviceId,
       stores,
-      freeSlots: connections.MAX_CONNECTIONS - usedSlots - this.#dialsByDeviceId.size,
+      freeSlots: this.#freeSlots(),
       stateOf: (deviceId) => this.#stateOf(deviceId),
       sharersOf: (storeId) => connections.getLinks(storeId).map((link) => link.deviceId),
     });
     this.#coverage = coverage;
     for (const device of toDial) void this.#dial(device, 'coverage', this.#availableManagers());
+  }
+
+  /** A stranger's slot is as good as free: it goes when a needed device arrives. */
+  #freeSlots(): number {
+    const usedSlots = this.#connections.getLinks().filter((link) => !link.isStranger).length;
+    return this.#connections.MAX_CONNECTIONS - usedSlots - this.#dialsByDeviceId.size;
   }
 
   /** A device that has moved deserves a fresh try; one that no store lists is forgotten. */
@@ -159,6 +178,11 @@ export class NetworkManager {
     if (this.#connections.getLink(deviceId)) return { phase: 'connected', failures };
     if (this.#dialsByDeviceId.has(deviceId)) return { phase: 'dialling', failures };
     return { phase: remainingMs > 0 ? 'waiting' : 'due', failures };
+  }
+
+  async #dialOnRequest(device: KnownDevice): Promise<void> {
+    const dial = this.#dial(device, 'requested', this.#availableManagers());
+    await withTimeout(dial, CONNECT_TIMEOUT_MS, 'Still dialling').catch(() => {});
   }
 
   #dial(device: KnownDevice, reason: string, managers: ProtocolManager[]): Promise<void> {

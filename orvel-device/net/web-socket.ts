@@ -2,9 +2,13 @@ import { io } from 'socket.io-client';
 import { createBinaryPeerSocket } from '../../sdk/device-links/binary-peer-socket';
 import type { PeerSocket } from '../../sdk/device-links/peer-socket';
 import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/socket-io-transport';
+import { transportProfile } from '../../sdk/device-links/transport';
 import { isWebTransportAddress } from '../../sdk/device-links/web-transport-address';
+import { withTimeout } from '../../sdk/util/timers';
 import { mayReachHost } from './loopback-only';
 
+// Anybody may listen where we dial, and the library parses a message whole before we see it.
+const MAX_MESSAGE_BYTES = 2 * transportProfile('ws').maxFramePayload;
 const SOCKET_SCHEMES: Record<string, string> = {
   'http:': 'ws',
   'ws:': 'ws',
@@ -29,21 +33,20 @@ export async function openWebSocket(address: string, timeoutMs: number): Promise
     forceNew: true,
     reconnection: false,
     timeout: timeoutMs,
+    perMessageDeflate: false,
+    transportOptions: { websocket: { maxPayload: MAX_MESSAGE_BYTES } },
   });
-  // The library's own limit ends with the upgrade; a listener can still go silent after that.
-  let timer: NodeJS.Timeout | undefined;
-  try {
-    return await new Promise((resolve, reject) => {
-      timer = setTimeout(() => reject(new Error(`No answer from ${address}`)), timeoutMs);
-      socket.once('connect_error', reject);
-      socket.once('connect', () => {
-        resolve(createBinaryPeerSocket(socket.id ?? '', wrapSocketIOAsBinaryPeer(socket), 'ws'));
-      });
+  const opened = new Promise<PeerSocket>((resolve, reject) => {
+    socket.once('connect_error', reject);
+    socket.once('connect', () => {
+      resolve(createBinaryPeerSocket(socket.id ?? '', wrapSocketIOAsBinaryPeer(socket), 'ws'));
     });
+  });
+  try {
+    // The library's own limit ends with the upgrade; a listener can still go silent after that.
+    return await withTimeout(opened, timeoutMs, `No answer from ${address}`);
   } catch (error) {
     socket.disconnect();
     throw error;
-  } finally {
-    clearTimeout(timer);
   }
 }

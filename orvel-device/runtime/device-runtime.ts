@@ -60,6 +60,7 @@ export class DeviceRuntime {
       storedGroupIds: () => databaseFiles.list().flatMap(({ groupId }) => groupId ?? []),
       storage: chunkStorage,
       storeIdsReadableBy: (peer) => connectionManager.directory.storeIdsReadableBy(peer),
+      dialSharers: (isWanted) => networkManager.dialSharers(isWanted),
     });
     const rules = groupAccessRules(() => localDevice.keys);
     this.mesh = new Mesh(connectionManager, this.files, rules);

@@ -29,7 +29,7 @@ export async function finishInterruptedRewrap(
 }
 
 /** Moves the personal store's secrets to the new key, and answers how many. Safe to repeat. */
-export async function rewrapSecrets(personal: DataContext, keys: KeyChange): Promise<number> {
+async function rewrapSecrets(personal: DataContext, keys: KeyChange): Promise<number> {
   const variables = PersistentVars(personal);
   let count = 0;
   for (const row of await variables.list({ isSecret: true })) {

@@ -164,6 +164,12 @@ test('a deleted table stops travelling, and its rows return with its definition'
   await converge(a.store, b.store);
   assert.deepEqual([a.store.changes('active', NOTES), await b.notes.count()], [[], 2]);
   assert.deepEqual(await a.store.digest(), await b.store.digest());
+  const request = { store: b.store.sync.storeId, after: 0, limit: 100, idsOnly: true };
+  const served = b.store.changes('active').filter(({ tableName }) => tableName !== NOTES);
+  assert.deepEqual(await b.store.asPeerOf(a.store).call('sync.list', request), {
+    ids: served.map(({ changeId }) => changeId),
+    through: b.store.sync.store.log.latestAppliedAt(),
+  });
 
   // It reads past the table's changes at `b` before `b` hears that the table is back.
   const back = await a.store.restart();

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { DeviceSyncInfos } from '../../sdk/data/changes/device-sync-infos';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { writeNotAuthorized, writeRefusedForGood } from '../../sdk/data/write-check';
@@ -51,6 +52,32 @@ test('edits of different fields merge, travel on through others, and are reporte
   await converge(a.store, b.store, c.store);
   assert.deepEqual(events, ['remote delete', 'remote update']);
   assert.deepEqual(await a.store.digest(), await c.store.digest());
+});
+
+test('the request for the next page can leave before this one is written', async () => {
+  const [a, b] = [await openNotes(), await openNotes()];
+  await a.notes.save({ noteId: one, title: 'a' });
+  const writtenAtSending: number[] = [];
+  await b.store.pullFrom(a.store, async (_name, _request, pass) => {
+    await nextTurn(); // as on a socket
+    writtenAtSending.push(b.store.changes('active', NOTES).length);
+    return pass();
+  });
+  assert.deepEqual([writtenAtSending, await b.notes.count()], [[0, 0], 1]);
+});
+
+test('a page that holds no list of changes fails the pull, and is not passed by', async () => {
+  const [a, b] = [await openNotes(), await openNotes()];
+  await a.notes.save({ noteId: one, title: 'a' });
+  for (const changes of ['[{', '{}', 7]) {
+    const pull = b.store.pullFrom(a.store, async (_name, _request, pass) => ({
+      ...(await pass()),
+      changes,
+    }));
+    await assert.rejects(pull, { message: 'Malformed sync.list answer' });
+  }
+  await b.store.pullFrom(a.store);
+  assert.equal(await b.notes.count(), 1);
 });
 
 test('malformed changes are left out, and the good ones around them arrive', async () => {
@@ -116,6 +143,16 @@ test('changes of an unknown table are held, and passed on once its definition ha
   await relay.pullFrom(author.store);
   await late.store.pullFrom(relay);
   assert.deepEqual([relay.changes('held').length, await late.notes.count()], [0, 1]);
+});
+
+test('tables that are first used together all reach a device without their package', async () => {
+  const [author, other] = [await SyncedStore.open(), await SyncedStore.open()];
+  const tables = ['Notes', 'Drafts', 'Letters'].map((name) =>
+    author.dataContext.tableContainer.getTable(notesMetaData({ name, tableId: idFromKey(name) })),
+  );
+  for (const table of tables) await table.save({ noteId: one, title: 'a' });
+  await other.pullFrom(author);
+  assert.deepEqual([other.changes('held'), await other.digest()], [[], await author.digest()]);
 });
 
 test('a refused change alters nothing, supersedes nothing and is not served', async () => {

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { changeRecordSchema } from '../../sdk/data/changes/change-record';
+import { ID_PATTERN } from './offered-change';
 import type { SyncCall, SyncPeer } from './types';
 
 /** The most changes or ids that one request may name or ask for. */
@@ -7,29 +7,19 @@ export const MAX_PAGE_SIZE = 1000;
 /** The values of one answer stay below this, and a longer one travels in pieces of this size. */
 export const MAX_ANSWER_BYTES = 1024 * 1024;
 
-// With a lone surrogate a text would come back from the store as another, and so get another id.
-const textSchema = z.string().refine((text) => !/\p{Surrogate}/u.test(text));
-const idSchema = z.string().regex(/^[0-9a-z]{25}$/);
+const idSchema = z.string().regex(ID_PATTERN);
 const timeSchema = z.number().finite().nonnegative();
 const store = z.string().max(25);
 const storesSchema = z.object({ stores: z.array(store).max(10_000) });
 
-export const offeredChangeSchema = z.object({
-  changeId: idSchema,
-  transactionId: z.string().max(64).nullish(),
-  tableName: z.string().min(1).max(256).pipe(textSchema),
-  recordId: z.string().min(1).pipe(textSchema),
-  op: changeRecordSchema.shape.op,
-  path: textSchema,
-  value: textSchema.nullish(),
-  /** Set in place of a value that is too long for the answer. */
-  valueBytes: z.number().int().positive().nullish(),
-  createdAt: timeSchema,
-});
-export type OfferedChange = z.infer<typeof offeredChangeSchema>;
-
-/** Parsed one by one later: a malformed change must not keep the good ones around it from us. */
-const changesSchema = z.array(z.unknown()).max(10 * MAX_PAGE_SIZE);
+/**
+ * Changes travel as one JSON text, which is read natively; a link would decode them text by text.
+ * They are checked one by one later: a malformed one must not keep the good ones around it from us.
+ */
+const changesSchema = z
+  .string()
+  .transform(parseIfJson)
+  .pipe(z.array(z.unknown()).max(10 * MAX_PAGE_SIZE));
 
 export const requestSchemas = {
   stores: storesSchema,
@@ -102,9 +92,17 @@ export async function ask<Answer>(
   peer: SyncPeer,
   name: SyncCall,
   request: object,
-  schema: z.ZodType<Answer>,
+  schema: z.ZodType<Answer, z.ZodTypeDef, unknown>,
 ): Promise<Answer> {
   const parsed = schema.safeParse(await peer.call(name, request));
   if (!parsed.success) throw new Error(`Malformed ${name} answer`);
   return parsed.data;
+}
+
+function parseIfJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
 }

@@ -6,7 +6,8 @@ import { DEVICES_TABLE } from '../store/table-kinds';
 import { isEarly } from './admission';
 import { applyChanges } from './applying';
 import { accessLevelOf, type SyncContext } from './context';
-import { type ListAnswer, MAX_PAGE_SIZE, type OfferedChange } from './protocol';
+import type { OfferedChange } from './offered-change';
+import { type ListAnswer, MAX_PAGE_SIZE } from './protocol';
 import type { RemoteStore } from './remote-store';
 
 interface ReaderPlace {
@@ -66,12 +67,12 @@ export class Puller {
       // Asked for now, so that the other device and the network work while we write.
       ahead = { after: page.through, page: this.#list(remote, page.through, MAX_PAGE_SIZE) };
       ahead.page.catch(() => {});
+      await nextTurn(); // or the socket would send the request only after the page is written
 
       const isWhole = page.ids
         ? await this.#fetchAndApply(missingIds, place, page.through)
         : await this.#apply(withIds(offered, missingIds), place, page.through);
       if (!isWhole) return false;
-      await nextTurn();
     }
   }
 

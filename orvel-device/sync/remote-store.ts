@@ -1,6 +1,7 @@
 import type { CountChangesRequest } from '../../sdk/data/changes/count-changes';
 import { idTime } from '../../sdk/util/ids';
 import { type Change, makeChange } from '../store/change';
+import { isOfferedChange, type OfferedChange } from './offered-change';
 import {
   answerSchemas,
   ask,
@@ -8,8 +9,6 @@ import {
   type GetAnswer,
   type ListAnswer,
   MAX_PAGE_SIZE,
-  type OfferedChange,
-  offeredChangeSchema,
 } from './protocol';
 import type { SyncPeer } from './types';
 
@@ -59,7 +58,7 @@ export class RemoteStore {
   }
 
   parse(offered: readonly unknown[]): OfferedChange[] {
-    const changes = offered.flatMap((change) => offeredChangeSchema.safeParse(change).data ?? []);
+    const changes = offered.filter(isOfferedChange);
     const malformed = offered.length - changes.length;
     if (malformed > 0) {
       console.warn(`Left out ${malformed} malformed changes from device ${this.peer.deviceId}`);
@@ -72,12 +71,10 @@ export class RemoteStore {
     const longBytes = offered.reduce((sum, { valueBytes }) => sum + (valueBytes ?? 0), 0);
     if (longBytes > MAX_FETCHED_BYTES) throw new Error('The offered changes are too long');
     const changes: Change[] = [];
-    for (const { changeId, transactionId, valueBytes, value = null, ...content } of offered) {
+    for (const change of offered) {
+      const { changeId, valueBytes, value = null } = change;
       const whole = valueBytes ? await this.#fetchValue(changeId, valueBytes) : value;
-      if (whole === undefined) continue;
-      changes.push(
-        makeChange({ ...content, value: whole }, idTime(changeId), transactionId ?? null),
-      );
+      if (whole !== undefined) changes.push(offeredToChange(change, whole));
     }
     return changes;
   }
@@ -103,4 +100,10 @@ export class RemoteStore {
     }
     return Buffer.concat(pieces).toString();
   }
+}
+
+function offeredToChange(offered: OfferedChange, value: string | null): Change {
+  const { changeId, transactionId = null, tableName, recordId, op, path, createdAt } = offered;
+  const content = { tableName, recordId, op, path, value, createdAt };
+  return makeChange(content, idTime(changeId), transactionId);
 }

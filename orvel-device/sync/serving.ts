@@ -1,7 +1,8 @@
 import { CHANGE_COLUMNS, HELD } from '../store/change-log';
 import { unsyncedTableNames } from '../store/tracked-tables';
 import type { SyncContext } from './context';
-import { type ListRequest, MAX_ANSWER_BYTES, type OfferedChange } from './protocol';
+import type { OfferedChange } from './offered-change';
+import { type ListRequest, MAX_ANSWER_BYTES } from './protocol';
 
 /** Longer values are read one by one, or a page would load a thousand to send a few. */
 const INLINE_BYTES = 4096;
@@ -13,6 +14,10 @@ const OFFER = `SELECT ${CHANGE_COLUMNS}, appliedAt,
   iif(octet_length(value) <= ${INLINE_BYTES}, value, NULL) AS value,
   iif(octet_length(value) > ${INLINE_BYTES}, octet_length(value), NULL) AS valueBytes ${ACTIVE}`;
 const IN_LOG_ORDER = 'AND appliedAt > ? ORDER BY appliedAt LIMIT ?';
+// One row: the driver takes longer over each than SQLite takes to find it.
+const IDS = `SELECT max(appliedAt) AS through,
+  json_group_array(changeId) FILTER (WHERE tableName NOT IN (SELECT value FROM json_each(?))) AS ids
+  FROM (SELECT changeId, tableName, appliedAt ${ACTIVE} ${IN_LOG_ORDER})`;
 const WAITING_DELETES = `SELECT changeId, tableName FROM ChangeTrackingV2 AS held
   WHERE changeId IN (SELECT value FROM json_each(?)) AND op = 'delete' AND +supersededAt = ${HELD}
     AND NOT EXISTS (SELECT 1 ${ACTIVE} AND tableName = held.tableName AND recordId = held.recordId
@@ -26,18 +31,10 @@ export function listChanges(context: SyncContext, { after, limit, idsOnly }: Lis
   // A position that this store never gave is from before it was rebuilt, restored or copied.
   const isKnown = db.getSync('SELECT 1 FROM ChangeTrackingV2 WHERE appliedAt = ?', [after]);
   const start = isKnown ? after : 0;
-  if (idsOnly) {
-    const sql = `SELECT changeId, tableName, appliedAt ${ACTIVE} ${IN_LOG_ORDER}`;
-    const listed = db.allSync<Pick<Listed, 'changeId' | 'tableName' | 'appliedAt'>>(sql, [
-      start,
-      limit,
-    ]);
-    const ids = served(context, listed).map(({ changeId }) => changeId);
-    return { ids, through: listed.at(-1)?.appliedAt ?? start };
-  }
+  if (idsOnly) return listIds(context, start, limit);
   const listed = db.allSync<Listed>(`${OFFER} ${IN_LOG_ORDER}`, [start, limit]);
   const page = listed.slice(0, countFitting(listed));
-  return { changes: withValues(context, page), through: page.at(-1)?.appliedAt ?? start };
+  return { changes: offerText(context, page), through: page.at(-1)?.appliedAt ?? start };
 }
 
 /** Those that are still active. One that is not has a successor further on in the log. */
@@ -52,7 +49,7 @@ export function getChanges(context: SyncContext, ids: readonly string[]) {
     [JSON.stringify(ids.filter((_, place) => !found[place]))],
   );
   const waitingDeleteIds = served(context, waiting).map(({ changeId }) => changeId);
-  return { changes: withValues(context, page), looked, waitingDeleteIds };
+  return { changes: offerText(context, page), looked, waitingDeleteIds };
 }
 
 export function getValuePiece(context: SyncContext, id: string, from: number) {
@@ -66,7 +63,15 @@ export function getValuePiece(context: SyncContext, id: string, from: number) {
 export function getRecordChanges(context: SyncContext, tableName: string, recordId: string) {
   const sql = `${OFFER} AND tableName = ? AND recordId = ?`;
   const changes = context.store.db.allSync<OfferedChange>(sql, [tableName, recordId]);
-  return { changes: withValues(context, changes) };
+  return { changes: offerText(context, changes) };
+}
+
+function listIds({ dataContext, store }: SyncContext, start: number, limit: number) {
+  const unsynced = JSON.stringify([...unsyncedTableNames(dataContext, store)]);
+  const params = [unsynced, start, limit];
+  const page = store.db.getSync<{ ids: string; through: number | null }>(IDS, params);
+  const ids: string[] = JSON.parse(page?.ids ?? '[]');
+  return { ids, through: page?.through ?? start };
 }
 
 /** At least one, so that every answer makes headway. */
@@ -79,10 +84,14 @@ function countFitting(changes: readonly (OfferedChange | undefined)[]): number {
   return firstOver < 0 ? changes.length : Math.max(firstOver, 1);
 }
 
+function offerText(context: SyncContext, changes: OfferedChange[]): string {
+  return JSON.stringify(withValues(context, served(context, changes)));
+}
+
 /** Puts in the long values for which the answer has room. */
 function withValues(context: SyncContext, changes: OfferedChange[]): OfferedChange[] {
   let room = MAX_ANSWER_BYTES;
-  return served(context, changes).map((change) => {
+  return changes.map((change) => {
     if (!change.valueBytes || change.valueBytes > room) return change;
     room -= change.valueBytes;
     const sql = 'SELECT value FROM ChangeTrackingV2 WHERE changeId = ?';

@@ -14,6 +14,7 @@ import { openTrackedStore } from '../store/tracked-tables';
 import { applyChanges } from './applying';
 import { accessLevelOf, isOwnDevice, type SyncContext, writeCheckOf } from './context';
 import { countServedChanges } from './counting';
+import { DefinitionOffers } from './definition-offers';
 import { type CountAnswer, parseRequest, requestSchemas } from './protocol';
 import { Puller } from './pulling';
 import { Recovery } from './recovery';
@@ -35,6 +36,7 @@ export class StoreSync {
   readonly recovery: Recovery;
   readonly #context: SyncContext;
   readonly #retries: Retries;
+  readonly #definitionOffers: DefinitionOffers;
   readonly #queues = new KeyedQueue();
   readonly #pullersByDevice = new BoundedMap<string, Puller>(REMEMBERED_DEVICES);
   readonly #peersWithOurFarChanges = new WeakSet<SyncPeer>();
@@ -54,6 +56,7 @@ export class StoreSync {
     this.#context = { dataContext, store, rules, exclusively: (step) => this.#run('write', step) };
     this.recovery = new Recovery(this.#context);
     this.#retries = new Retries(this.#context);
+    this.#definitionOffers = new DefinitionOffers(this.#context);
     this.#unsubscribers = [
       store.onCommit((summary) => this.#noteCommit(summary)),
       dataContext.tableContainer.onDefinitionChanged(() => this.#reconsider('definitions')),
@@ -73,6 +76,7 @@ export class StoreSync {
       case 'sync.list': {
         const parsed = parseRequest(name, requestSchemas.list, request);
         await this.#correctClock(peer);
+        await this.#run('definitions', () => this.#definitionOffers.recordMissing());
         return listChanges(context, parsed);
       }
       case 'sync.get': {

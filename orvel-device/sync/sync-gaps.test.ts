@@ -19,10 +19,9 @@ test('among many changes the few that are missing are found and fetched', async 
   const hidden = [...lostIds, overruledId, young.noteId];
   await b.pullFrom(a, async (_name, _request, pass) => {
     const { changes, ...rest } = await pass();
-    return {
-      ...rest,
-      changes: Object(changes).filter(({ recordId }: Change) => !hidden.includes(recordId)),
-    };
+    const offered: Change[] = JSON.parse(String(changes));
+    const shown = offered.filter(({ recordId }) => !hidden.includes(recordId));
+    return { ...rest, changes: JSON.stringify(shown) };
   });
   await notesOfB.save({ noteId: overruledId, title: 'later' });
 

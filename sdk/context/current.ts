@@ -1,14 +1,12 @@
 import type { Table } from '../orm/table';
 import type { TableContainer } from '../orm/table-container';
+import { deferred } from '../util/deferred';
 import type { DataContext } from './data-context';
 import type { PackageLoaderFactory } from './types';
 import type { UserContext } from './user-context';
 
 let current: UserContext | undefined;
-let releaseEarlyCallers: (userContext: UserContext) => void;
-const firstUserContext = new Promise<UserContext>((resolve) => {
-  releaseEarlyCallers = resolve;
-});
+const { promise: firstUserContext, resolve: releaseEarlyCallers } = deferred<UserContext>();
 
 /** The process's user context, once it has been set and has finished starting. */
 export function getUserContext(): Promise<UserContext> {

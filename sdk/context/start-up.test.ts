@@ -34,6 +34,17 @@ test('a restart finds the device id, the active group and the enabled groups', a
   assert.deepEqual([ephemeral.deviceId(), ephemeral.groupIds()], ['', [active.groupId]]);
 });
 
+test('a clock set back to before a group was founded locks nobody out', async (t) => {
+  const ann = await openPerson();
+  const { dataContextId: groupId } = await foundGroup(ann);
+  ann.close();
+
+  const anHourAgo = Date.now() - 3_600_000;
+  t.mock.method(Date, 'now', () => anHourAgo);
+  const { userContext } = await openTestUser({ userId: ann.userId });
+  assert.equal((await Groups(userContext.getDataContext(groupId)).get(groupId))?.groupId, groupId);
+});
+
 test('the active group id and the default context are one choice', async () => {
   const ann = await openPerson();
   const { userContext, userId } = ann;

@@ -8,6 +8,7 @@ import {
   type ObservableSubscription,
 } from '../events/observable';
 import type { DataChangedEvent } from '../orm/types';
+import { environmentSetting } from '../util/environment';
 import type { DataContext } from './data-context';
 import type { UserContext } from './user-context';
 
@@ -106,5 +107,5 @@ export class StartUp {
 }
 
 function configuredDeviceId(): string {
-  return typeof process === 'undefined' ? '' : (process.env.DEVICE_ID ?? '');
+  return environmentSetting('DEVICE_ID') ?? '';
 }

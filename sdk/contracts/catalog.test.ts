@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { captureErrors, definitionOf, fieldOf, gate, toolOf } from '../../test/support/contracts';
+import { captureErrors } from '../../test/support/console';
+import { definitionOf, fieldOf, toolOf } from '../../test/support/contracts';
 import { eventually } from '../../test/support/eventually';
+import { gate } from '../../test/support/gate';
 import { loaderOf, publishProvider } from '../../test/support/providers';
 import { openTestUser } from '../../test/support/user-context';
 import { type Tool, Tools } from '../data/tools';

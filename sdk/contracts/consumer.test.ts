@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { captureErrors, gate, type NotesShape, notesContract } from '../../test/support/contracts';
+import { captureErrors } from '../../test/support/console';
+import { type NotesShape, notesContract } from '../../test/support/contracts';
+import { gate } from '../../test/support/gate';
 import { nextTurn } from '../util/next-turn';
 import { parseContractCall } from './call';
 import { CONTRACT_NOTIFY_CHANNEL, CONTRACT_REQUEST_CHANNEL } from './channels';

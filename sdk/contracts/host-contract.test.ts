@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { captureErrors, gate, type NotesShape, notesContract } from '../../test/support/contracts';
+import { captureErrors } from '../../test/support/console';
+import { type NotesShape, notesContract } from '../../test/support/contracts';
+import { gate } from '../../test/support/gate';
 import { testUserContext } from '../../test/support/user-context';
 import { contractRef } from '../define/contract-ref';
 import { newid } from '../util/ids';

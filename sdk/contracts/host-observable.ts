@@ -1,5 +1,6 @@
 import { snapshotUnlessMissing } from '../define/snapshot-package-value';
 import { onAbort, unlessAborted } from '../util/abort';
+import { deferred } from '../util/deferred';
 import type { ContractConsumerMembers, ObservableMember } from './consumer-members';
 import { type HostContractLink, whileConnected } from './host-contract-link';
 import { subscribeDurably } from './host-subscription';
@@ -18,11 +19,8 @@ export function hostObservable(link: HostContractLink, name: string): HostObserv
   let remoteUpdateCount = 0;
   let writeCount = 0;
   let queueEnd = Promise.resolve();
-  let settleLoading: () => void;
-  const loadingPromise = new Promise<void>((resolve) => {
-    settleLoading = resolve;
-    onAbort(link.disposed, resolve);
-  });
+  const { promise: loadingPromise, resolve: settleLoading } = deferred();
+  onAbort(link.disposed, settleLoading);
 
   // The members end their own subscription when their connection goes.
   function follow(members: ContractConsumerMembers) {

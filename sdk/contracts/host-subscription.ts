@@ -1,3 +1,4 @@
+import { deferred } from '../util/deferred';
 import type { ContractConsumerMembers, ContractSubscription } from './consumer-members';
 import type { Durable, HostContractLink } from './host-contract-link';
 
@@ -19,10 +20,7 @@ export function subscribeDurably(
   let attempt: AbortController | undefined;
   let held: ContractSubscription | undefined;
   let wasReported = false;
-  let settleReady: (isAccepted: boolean) => void;
-  const ready = new Promise<boolean>((resolve) => {
-    settleReady = resolve;
-  });
+  const { promise: ready, resolve: settleReady } = deferred<boolean>();
 
   function renew(): void {
     letGo();

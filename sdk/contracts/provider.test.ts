@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { callOf, captureErrors, fieldOf, gate, notesContract } from '../../test/support/contracts';
+import { captureErrors } from '../../test/support/console';
+import { callOf, fieldOf, notesContract } from '../../test/support/contracts';
+import { gate } from '../../test/support/gate';
 import { ProxyClientTableMethodCalls } from '../orm/remote-table-methods';
 import { nextTurn } from '../util/next-turn';
 import { createContractProvider } from './provider';

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { callOf, gate, notesContract, toolOf } from '../../test/support/contracts';
+import { callOf, notesContract, toolOf } from '../../test/support/contracts';
+import { gate } from '../../test/support/gate';
 import {
   addMember,
   foundGroup,

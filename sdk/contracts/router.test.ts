@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { callOf, gate, notesContract } from '../../test/support/contracts';
+import { callOf, notesContract } from '../../test/support/contracts';
+import { gate } from '../../test/support/gate';
 import { nextTurn } from '../util/next-turn';
 import { CONTRACT_NOTIFY_CHANNEL, CONTRACT_REQUEST_CHANNEL } from './channels';
 import { createContractProviderEndpoint } from './provider-endpoint';

@@ -2,14 +2,15 @@ import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { test } from 'node:test';
 import { decode } from '@msgpack/msgpack';
+import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
-import { captureConsole, MemoryTransport, transportPair } from '../../test/support/links';
+import { MemoryTransport, transportPair } from '../../test/support/links';
 import { txDecode } from '../crypto/payload';
 import { nextTurn } from '../util/next-turn';
 import { createBinaryPeerSocket } from './binary-peer-socket';
 import { uint32ToBytes as u32 } from './frames';
 import type { PeerSocket } from './peer-socket';
-import type { BinaryPeerReceiveLimits } from './receive-limits';
+import { type BinaryPeerReceiveLimits, STRANGER_ALLOWANCE } from './receive-limits';
 
 const MIB = 1024 * 1024;
 const WRTC_FRAME = 65_519;
@@ -174,6 +175,25 @@ test('frames that are announced but never sent take no memory, and time out', (t
   t.mock.timers.tick(1);
   assert.match(logged(), /violation: RPC 1 reassembly timed out$/);
   assert.ok(!socket.connected);
+});
+
+test('a stranger may send only so much, in bytes and in messages', (t) => {
+  const logged = captureConsole(t);
+  const floods = [
+    { count: STRANGER_ALLOWANCE.messages, frame: Uint8Array.of(16, 0) },
+    { count: 8, frame: new Uint8Array(STRANGER_ALLOWANCE.bytes / 8).fill(16) },
+  ];
+  for (const { count, frame } of floods) {
+    const { wire, socket } = loneSocket();
+    for (const isStranger of [false, true]) {
+      socket.limitPayloadsWhile(() => isStranger);
+      for (let sent = 0; sent < count; sent++) wire.fire('data', frame);
+    }
+    assert.ok(socket.connected);
+    wire.fire('data', frame);
+    assert.ok(!socket.connected);
+    assert.match(logged(), /violation: a stranger sent more than is allowed$/);
+  }
 });
 
 test('senders wait for room, in order, and are woken when the link closes', async () => {

@@ -17,7 +17,11 @@ import type {
   Reply,
   SendOptions,
 } from './peer-socket';
-import { type BinaryPeerReceiveLimits, resolveReceiveLimits } from './receive-limits';
+import {
+  type BinaryPeerReceiveLimits,
+  resolveReceiveLimits,
+  STRANGER_ALLOWANCE,
+} from './receive-limits';
 import { decodeRpcMessage, encodeRpcMessage, splitRpcMessage } from './rpc-message';
 import { SendQueue } from './send-queue';
 import { createSocketStats } from './socket-stats';
@@ -59,6 +63,7 @@ export class BinaryPeerSocket implements PeerSocket {
   /** Not decoded yet: by the time they are answered, it is known who sent them. */
   #heldCalls: Uint8Array[] | undefined;
   #isStranger = () => false;
+  readonly #allowance: { bytes: number; messages: number } = { ...STRANGER_ALLOWANCE };
   #nextMessageId = 0;
   #chunkedSends: Promise<unknown> = Promise.resolve();
   #sealer: FrameSealer | undefined;
@@ -97,6 +102,10 @@ export class BinaryPeerSocket implements PeerSocket {
 
   get frameCipherArmed(): boolean {
     return this.#sealer !== undefined && this.#opener !== undefined;
+  }
+
+  get isStranger(): boolean {
+    return this.#isStranger();
   }
 
   emit(eventName: string, args: unknown, callback: AnswerCallback): () => void {
@@ -209,11 +218,21 @@ export class BinaryPeerSocket implements PeerSocket {
     if (this.#isClosed) return;
     this.stats.bytesReceived += message.length;
     this.stats.messagesReceived++;
+    if (this.isStranger && !this.#spendAllowance(message)) {
+      this.#closeForViolation('a stranger sent more than is allowed');
+      return;
+    }
     if (message.length === 0) return;
     this.#parse(() => {
       const frame = this.#open(message);
       if (frame?.length) this.#reader.read(bufferToBytes(frame));
     });
+  }
+
+  #spendAllowance(message: Uint8Array): boolean {
+    this.#allowance.bytes -= message.length;
+    this.#allowance.messages--;
+    return this.#allowance.bytes >= 0 && this.#allowance.messages >= 0;
   }
 
   #parse(read: () => void): void {
@@ -240,7 +259,7 @@ export class BinaryPeerSocket implements PeerSocket {
 
   #dispatch(bytes: Uint8Array): void {
     if (this.#hold(bytes)) return;
-    const message = decodeRpcMessage(bytes, { isFromStranger: this.#isStranger() });
+    const message = decodeRpcMessage(bytes, { isFromStranger: this.isStranger });
     if (message?.type === 'call') this.#answer(message.callbackId, message.eventName, message.args);
     else if (message) this.#takeCallback(message.callbackId)?.(message.error, message.result);
   }

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
-import { captureConsole, connectionPair } from '../../test/support/links';
+import { connectionPair } from '../../test/support/links';
 import { newKeys } from '../crypto/keys';
 import type { DeviceHandshake } from '../data/device-records';
 import { TrustLevel } from '../system/levels';

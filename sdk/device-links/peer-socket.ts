@@ -39,7 +39,7 @@ export interface PeerSocket {
   removeRawBytesHandler(streamId: string): void;
   armFrameCipher?(keys: RoleFrameKeys, direction?: CipherDirection): void;
   setPlaintextStreamsAllowed(isAllowed: boolean): void;
-  /** While the test holds, what arrives is decoded within the narrow limits for strangers. */
+  /** While the test holds, what arrives is taken and decoded within the limits for strangers. */
   limitPayloadsWhile(isStranger: () => boolean): void;
   onClose(listener: () => void): () => void;
   disconnect(): void;

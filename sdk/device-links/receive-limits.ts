@@ -18,6 +18,12 @@ export const DEFAULT_BINARY_PEER_RECEIVE_LIMITS: BinaryPeerReceiveLimits = Objec
   reassemblyTimeoutMs: 30_000,
 });
 
+/**
+ * All that a socket takes from a stranger in its life. Each message costs an answer and a line in
+ * the log. The bytes leave room for a member's first call, sent while we look up who they are.
+ */
+export const STRANGER_ALLOWANCE = Object.freeze({ bytes: 8 * MIB, messages: 1000 });
+
 export function resolveReceiveLimits(
   overrides: Partial<BinaryPeerReceiveLimits> = {},
 ): BinaryPeerReceiveLimits {

@@ -1,13 +1,21 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { captureConsole } from '../../test/support/links';
-import { type Identity, newIdentity, openPerson, type Person } from '../../test/support/people';
+import { captureConsole } from '../../test/support/console';
+import {
+  addMember,
+  foundGroup,
+  type Identity,
+  newIdentity,
+  openPerson,
+  type Person,
+} from '../../test/support/people';
 import { newKeys } from '../crypto/keys';
+import { signObjectWithSecretKey } from '../crypto/signatures';
 import type { DeviceInfo } from '../data/device-records';
-import { Devices } from '../data/devices';
+import { Devices, deviceOwnerStatement } from '../data/devices';
 import { UserTrustLevels } from '../data/trust-levels';
 import { Users } from '../data/users';
-import { TrustLevel } from '../system/levels';
+import { GroupMemberRole, TrustLevel } from '../system/levels';
 import { newid } from '../util/ids';
 import { getTrustLevelFn } from './trust';
 
@@ -86,6 +94,19 @@ test("another's id or key is untrusted, and changes no row", async (t) => {
   ];
   for (const impostor of impostors) assert.equal(await rate(me, impostor), Untrusted);
   assert.deepEqual(await rows(), before);
+});
+
+test('a device that a member has claimed in a group is theirs before we have met it', async () => {
+  const [me, member] = [await openPerson(), newIdentity()];
+  const group = await foundGroup(me);
+  await addMember(group, member, GroupMemberRole.Writer);
+  const real = deviceOf(member);
+  const { signature } = signObjectWithSecretKey(deviceOwnerStatement(real), member.keys.secretKey);
+  const seen = { firstSeen: new Date(), lastSeen: new Date(), trustLevel: NewDevice };
+  const { deviceId, userId } = real;
+  await Devices(group).save({ deviceId, userId, ...seen, ownerSignature: signature });
+  assert.equal(await rate(me, { ...deviceOf(newIdentity()), deviceId }), Untrusted);
+  assert.equal(await rate(me, real), NewDevice);
 });
 
 test('a user known only from groups is rated as low as any of them rates that user', async () => {

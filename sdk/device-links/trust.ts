@@ -1,8 +1,9 @@
 import { getUserContext } from '../context/current';
 import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
+import { getGroupAuthority } from '../data/authority';
 import type { DeviceInfo } from '../data/device-records';
-import { type DeviceRow, Devices } from '../data/devices';
+import { type DeviceRow, Devices, isDeviceOwnerSigned } from '../data/devices';
 import { UserTrustLevels } from '../data/trust-levels';
 import { cutDisplayName, type User, Users } from '../data/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
@@ -66,6 +67,7 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   ]);
   if (stored && stored.trustLevel < TrustLevel.Unknown) return stored.trustLevel;
   if (stored && stored.userId !== remote.userId) return TrustLevel.Untrusted;
+  if (!stored && (await isClaimedByAnother(meeting))) return TrustLevel.Untrusted;
 
   const inGroups = ownUser ? undefined : await findInGroups(meeting);
   const user = ownUser ?? inGroups?.user;
@@ -85,6 +87,23 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   if (!user) await Users(personal).save(newUser(meeting), AS_FIRST_SIGHT);
   await Devices(personal).save({ ...device, trustLevel }, AS_FIRST_SIGHT);
   return lowerOf(trustLevel, inGroups?.lowestLevel);
+}
+
+/**
+ * Every listener tells its device id to whoever asks. Noted under another user, that id would get
+ * the calls meant for a fellow member's device, and the real device would be refused for good.
+ */
+async function isClaimedByAnother({ remote, userContext }: Meeting): Promise<boolean> {
+  const ownerIn = async (groupId: string) => {
+    const row = await Devices(userContext.getDataContext(groupId)).get(remote.deviceId);
+    if (!row) return undefined;
+    const { keys } = await getGroupAuthority(userContext, groupId);
+    return isDeviceOwnerSigned(row, keys.get(row.userId)) ? row.userId : undefined;
+  };
+  // A damaged store has no say: it must not shut out the members of all the others.
+  const found = userContext.groupIds().map((groupId) => ownerIn(groupId).catch(() => undefined));
+  const owners = await Promise.all(found);
+  return owners.some(Boolean) && !owners.includes(remote.userId);
 }
 
 async function findInGroups({ remote, userContext }: Meeting) {

@@ -6,8 +6,8 @@ export const INVITE_EPOCH_VAR_NAME = 'inviteEpoch';
 /** Tokens carry the epoch in which they were made, and count only while it lasts. */
 export async function inviteEpochVar(userContext: UserContext): Promise<PersistentVar<number>> {
   const variable = userVar(INVITE_EPOCH_VAR_NAME, { defaultValue: 0, userContext });
-  // A failure here is that of an earlier write, whose own caller has been told.
-  await variable.loadingPromise.catch(() => {});
+  // The default in place of an unread epoch would make revoked tokens count again.
+  await variable.ensureLoaded();
   return variable;
 }
 

@@ -2,6 +2,7 @@ import { decodeBase64, encodeBase64 } from '../crypto/base64url';
 import { newToken } from '../crypto/keys';
 import { openSignedObject, signObjectWithSecretKey } from '../crypto/signatures';
 import { bytesToText, textToBytes } from '../crypto/utf8';
+import { environmentSetting } from '../util/environment';
 import { isInviteExpired } from './lifetimes';
 import {
   ORVEL_INVITE_VERSION,
@@ -19,7 +20,7 @@ export interface ParseInviteOptions {
 
 /** The invite web page. The default is a reserved name, so that no stranger can serve that page. */
 export const ORVEL_INVITE_URL_BASE =
-  globalThis.process?.env?.ORVEL_INVITE_URL_BASE || 'https://orvel.example/i';
+  environmentSetting('ORVEL_INVITE_URL_BASE') ?? 'https://orvel.example/i';
 export const ORVEL_INVITE_APP_FRAGMENT_PREFIX = '#invite=';
 
 const NOT_AN_INVITE = 'Invite is not a valid Orvel invite';

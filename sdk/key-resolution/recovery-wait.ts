@@ -1,3 +1,4 @@
+import { environmentDelayMs } from '../util/environment';
 import { unrefTimer } from '../util/timers';
 import { claimToText, type KeyClaim, type KeyResolution } from './resolutions';
 
@@ -10,10 +11,7 @@ const timersByClaim = new Map<string, ReturnType<typeof setTimeout>>();
 
 /** How long the holder of the key on record has to contest a recovery. */
 export function recoveryDelayMs(): number {
-  const setting = typeof process === 'undefined' ? '' : process.env.ORVEL_RECOVERY_DELAY_MS;
-  // An empty text reads as 0, which would do away with the wait unasked.
-  const delayMs = setting?.trim() ? Number(setting) : Number.NaN;
-  return Number.isFinite(delayMs) && delayMs >= 0 ? delayMs : DEFAULT_RECOVERY_DELAY_MS;
+  return environmentDelayMs('ORVEL_RECOVERY_DELAY_MS') ?? DEFAULT_RECOVERY_DELAY_MS;
 }
 
 /** In milliseconds since the epoch; not a number when the row's time cannot be read. */

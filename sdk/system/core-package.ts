@@ -1,16 +1,16 @@
+import { environmentSetting } from '../util/environment';
+
 // Whoever publishes the core package chooses these. Without a key, nothing is trusted as core.
 
-export const orvelCorePackageRepoUrl: string | undefined = setting('ORVEL_CORE_PACKAGE_REPO_URL');
+export const orvelCorePackageRepoUrl: string | undefined = environmentSetting(
+  'ORVEL_CORE_PACKAGE_REPO_URL',
+);
 
 /** An Ed25519 key in base64url, with which the core package's versions are signed. */
-export const orvelCorePublishPublicKey: string | undefined = setting(
+export const orvelCorePublishPublicKey: string | undefined = environmentSetting(
   'ORVEL_CORE_PUBLISH_PUBLIC_KEY',
 );
 
 /** Former keys: a record may still name one, but a signature made with one never verifies. */
 export const orvelCoreRevokedPublishPublicKeys: readonly string[] =
-  setting('ORVEL_CORE_REVOKED_PUBLISH_PUBLIC_KEYS')?.match(/[^\s,]+/g) ?? [];
-
-function setting(name: string): string | undefined {
-  return typeof process === 'undefined' ? undefined : process.env[name] || undefined;
-}
+  environmentSetting('ORVEL_CORE_REVOKED_PUBLISH_PUBLIC_KEYS')?.match(/[^\s,]+/g) ?? [];

@@ -35,7 +35,12 @@ export function cryptoRandomString(length: number): string {
 
 export function isid(value: unknown): boolean {
   const text = String(value);
-  return ID_PATTERN.test(text) && idTime(text) < Date.now() + FUTURE_TOLERANCE_MS;
+  return hasIdForm(text) && idTime(text) < Date.now() + FUTURE_TOLERANCE_MS;
+}
+
+/** For the id of something that this device holds already, which no wrong clock may hide. */
+export function hasIdForm(text: string): boolean {
+  return ID_PATTERN.test(text);
 }
 
 export function idTime(id: string): number {

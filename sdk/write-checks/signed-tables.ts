@@ -10,10 +10,10 @@ import { packageScopedTableId } from '../orm/definition-rules';
 import type { ITableMetaData, Row, TableWriteCheck } from '../orm/types';
 import { GroupMemberRole } from '../system/levels';
 import { deepEqual } from '../util/deep-equal';
+import { failureToText } from '../util/failure-text';
 import { getFullTableName } from '../util/full-table-name';
 import { isid } from '../util/ids';
 import { countedSigner } from './counted-signer';
-import { failureToText } from './failure-text';
 import { checkSignedOrder } from './signed-order';
 
 const metaDataByBuiltCheck = new WeakMap<TableWriteCheck, ITableMetaData>();

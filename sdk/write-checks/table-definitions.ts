@@ -4,7 +4,7 @@ import { validateTableDefinitionRecord } from '../orm/definition-rules';
 import type { TableDefinitionRecord } from '../orm/table-definitions';
 import type { ITableMetaData, TableWriteCheck, TableWriteCheckOptions } from '../orm/types';
 import { deepEqual } from '../util/deep-equal';
-import { failureToText } from './failure-text';
+import { failureToText } from '../util/failure-text';
 
 const refusal = (reason: string) => writeNotAuthorized('TableDefinitions', reason);
 

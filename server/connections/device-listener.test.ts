@@ -1,23 +1,42 @@
 import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
+import { createServer as createHttpServer } from 'node:http';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { type TestContext, test } from 'node:test';
+import { Server } from 'socket.io';
+import { io } from 'socket.io-client';
+import { WebSocket } from 'ws';
 import { MAX_INCOMING_SETUPS, TransportSetups } from '../../orvel-device/net/transport-setups';
 import { openWebSocket } from '../../orvel-device/net/web-socket';
 import { Devices } from '../../sdk/data/devices';
+import { createBinaryPeerSocket } from '../../sdk/device-links/binary-peer-socket';
 import { Connection } from '../../sdk/device-links/connection';
 import { Device } from '../../sdk/device-links/device';
 import type { PeerSocket } from '../../sdk/device-links/peer-socket';
+import { STRANGER_ALLOWANCE } from '../../sdk/device-links/receive-limits';
+import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/socket-io-transport';
 import { TrustLevel } from '../../sdk/system/levels';
 import { sleep } from '../../sdk/util/sleep';
+import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
-import { captureConsole } from '../../test/support/links';
 import { openDevice, type TestDevice } from '../../test/support/network';
 import { newIdentity } from '../../test/support/people';
 import { listenForDevices } from './device-listener';
 
 const MIB = 1024 * 1024;
 const openSocket = (device: TestDevice) => openWebSocket(device.address, 120_000);
+
+/** An Engine.IO session that has not joined the namespace. */
+async function openSession(t: TestContext, host: TestDevice): Promise<WebSocket> {
+  const session = new WebSocket(`${host.address}/socket.io/?EIO=4&transport=websocket`);
+  t.after(() => session.terminate());
+  await once(
+    session.on('error', () => {}),
+    'message',
+  );
+  return session;
+}
 
 /** Two devices of one user, connected through a wire that the test can tamper with. */
 async function tappedPair(t: TestContext) {
@@ -104,6 +123,92 @@ test('unfinished handshakes are bounded in number, and lock nobody out', async (
   const expected = idle.map((_, index) => index >= 4);
   const states = () => idle.map((socket) => socket.connected);
   await eventually(() => assert.deepEqual(states(), expected));
+});
+
+test('so are sessions that never join, and connections that never ask for one', async (t) => {
+  captureConsole(t);
+  const host = await openDevice(t, 'Host');
+  const areOpen: (() => boolean)[] = [];
+  const expected: boolean[] = [];
+  const openBare = async () => {
+    const tcp = connect(Number(new URL(host.address).port), '127.0.0.1').resume();
+    t.after(() => tcp.destroy());
+    await Promise.all([
+      once(
+        tcp.on('error', () => {}),
+        'connect',
+      ),
+      once(host.listener, 'connection'),
+    ]);
+    return () => !tcp.destroyed;
+  };
+  const openIdle = async () => {
+    const session = await openSession(t, host);
+    return () => session.readyState === WebSocket.OPEN;
+  };
+  for (const open of [openIdle, openBare]) {
+    for (let count = 0; count < MAX_INCOMING_SETUPS + 2; count++) {
+      areOpen.push(await open());
+      expected.push(count >= 2);
+    }
+  }
+  await eventually(() =>
+    assert.deepEqual(
+      areOpen.map((isOpen) => isOpen()),
+      expected,
+    ),
+  );
+});
+
+test('a stranger is cut off in mid-message, and gets no second link for its slot', async (t) => {
+  captureConsole(t);
+  const host = await openDevice(t, 'Host');
+  const unfinished = await openSession(t, host);
+  unfinished.send('4'.repeat(STRANGER_ALLOWANCE.bytes + 1), { fin: false });
+  const CUT_OFF = 1006; // the time limit would close it in good order
+  assert.equal(await new Promise((resolve) => unfinished.once('close', resolve)), CUT_OFF);
+
+  const accepted = once(host.listener, 'connection');
+  const twice = await openSession(t, host);
+  const [tcp] = await accepted;
+  tcp.pause(); // so that both are read in one go
+  await Promise.all([1, 2].map(() => new Promise((resolve) => twice.send('40', resolve))));
+  tcp.resume();
+  await new Promise((resolve) => twice.once('close', resolve));
+  assert.equal(host.connectionManager.meshMetrics.snapshot().attempts.length, 1);
+});
+
+test("an own device's first call may be large, also when its session began by polling", async (t) => {
+  captureConsole(t);
+  const user = newIdentity();
+  const host = await openDevice(t, user);
+  host.connectionManager.onLinkOpened(({ connection }) => {
+    connection.on('length', (bytes) => bytes instanceof Uint8Array && bytes.length);
+  });
+  const bytes = new Uint8Array(randomBytes(2 * STRANGER_ALLOWANCE.bytes));
+  for (const transports of [['websocket'], ['polling', 'websocket']]) {
+    const socket = io(host.address, { transports, forceNew: true, reconnection: false });
+    t.after(() => void socket.disconnect());
+    await new Promise<void>((resolve) => socket.once('connect', resolve));
+    await eventually(() => assert.equal(socket.io.engine.transport.name, 'websocket'));
+    const peerSocket = createBinaryPeerSocket(socket.id!, wrapSocketIOAsBinaryPeer(socket), 'ws');
+    const connection = new Connection(peerSocket, new Device(user.userId, undefined, user.keys));
+    await connection.doHandshake(host.address);
+    assert.equal(await connection.emit('length', bytes), bytes.length);
+  }
+});
+
+test('a listener that we dial can send neither a huge message nor a compressed one', async (t) => {
+  const httpServer = createHttpServer();
+  const server = new Server(httpServer, { perMessageDeflate: true });
+  t.after(() => server.close());
+  await once(httpServer.listen(0, '127.0.0.1'), 'listening');
+  const address = `ws://127.0.0.1:${(httpServer.address() as AddressInfo).port}`;
+  const socket = await openWebSocket(address, 120_000);
+  const [far] = server.sockets.sockets.values();
+  assert.equal(far?.handshake.headers['sec-websocket-extensions'], undefined);
+  far?.emit('anything', 'a'.repeat(2 * MIB));
+  await eventually(() => assert.equal(socket.connected, false));
 });
 
 test('a set-up is cancelled after thirty seconds, unless it was released', (t) => {

@@ -9,6 +9,7 @@ import { createBinaryPeerSocket } from '../../sdk/device-links/binary-peer-socke
 import { Connection } from '../../sdk/device-links/connection';
 import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/socket-io-transport';
 import { getTrustLevelFn, type TrustFunction } from '../../sdk/device-links/trust';
+import { ListenerGuard, type Visit } from './listener-guard';
 import { getServerPort } from './local-addresses';
 
 export interface DeviceListenerOptions {
@@ -44,9 +45,12 @@ export async function listenForDevices(
     serveClient: false,
   });
   const connectionsByDeviceId = new Map<string, Connection>();
-  server.on('connection', (socket) =>
-    accept(socket, manager, getTrustLevel, connectionsByDeviceId),
-  );
+  const guard = new ListenerGuard(httpServer, server, manager.transportSetups);
+  server.on('connection', (socket) => {
+    const visit = guard.claim(socket.conn);
+    if (visit) accept(socket, visit, manager, getTrustLevel, connectionsByDeviceId);
+    else socket.conn.close(true);
+  });
 
   await once(httpServer.listen(port, host), 'listening');
   const close = () => {
@@ -61,17 +65,19 @@ export async function listenForDevices(
 
 function accept(
   socket: Socket,
+  visit: Visit,
   manager: ConnectionManager,
   getTrustLevel: TrustFunction,
   connectionsByDeviceId: Map<string, Connection>,
 ): void {
-  const releaseSlot = manager.transportSetups.incoming(() => socket.disconnect(true));
+  const { releaseSlot } = visit;
   const { address } = socket.handshake;
   console.log('client connected', socket.id, address);
 
   const peerSocket = createBinaryPeerSocket(socket.id, wrapSocketIOAsBinaryPeer(socket), 'ws');
   const connection = new Connection(peerSocket, manager.localDevice, [socket.id], getTrustLevel);
   manager.expectConnection(connection);
+  visit.isStranger = () => peerSocket.isStranger;
 
   const { meshMetrics } = manager;
   const attempt = meshMetrics.begin({

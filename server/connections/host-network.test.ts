@@ -7,9 +7,9 @@ import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
 import { identityRotatedAwayEvent } from '../../sdk/key-resolution/rotated-away';
 import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
 import { freePort } from '../../test/support/free-port';
-import { captureConsole } from '../../test/support/links';
 import { noStoreUpkeep, openDevice } from '../../test/support/network';
 import { newIdentity, openPerson, rotated } from '../../test/support/people';
 import {

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
+import { newDbSecret } from '../../sdk/identity/credential-record';
 import { newid } from '../../sdk/util/ids';
 import {
   ensureScratchHome,
-  newDbSecret,
   TEST_DB_SECRET,
   type TestStore,
   testDatabase,

@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import { getOrvelAppDir } from '../host-paths';
 
 export const BASE_NAMESPACE = 'OrvelDB';
-export const DB_EXTENSION = '.sqlite';
+const DB_EXTENSION = '.sqlite';
 
 /** A store's path, without the extension. Without a group id, the personal store's. */
 export function getDbPath(userId: string, groupId?: string): string {

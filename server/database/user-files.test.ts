@@ -2,13 +2,9 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { test } from 'node:test';
+import { newDbSecret } from '../../sdk/identity/credential-record';
 import { newid } from '../../sdk/util/ids';
-import {
-  ensureScratchHome,
-  newDbSecret,
-  openTestDatabase,
-  TEST_DB_SECRET,
-} from '../../test/support/database';
+import { ensureScratchHome, openTestDatabase, TEST_DB_SECRET } from '../../test/support/database';
 import { openForWriting } from './encrypted-file';
 import {
   chunkDbPath,

@@ -1,7 +1,7 @@
 import { readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DatabaseFiles, StoreFile } from '../../orvel-device/runtime/types';
-import { isid } from '../../sdk/util/ids';
+import { hasIdForm, isid } from '../../sdk/util/ids';
 import { closeFile, removeDatabaseFile } from './open-files';
 import {
   BASE_NAMESPACE,
@@ -33,7 +33,7 @@ function listStores(userId: string): StoreFile[] {
   return filesOfUser(userId).flatMap(({ path, nameAfterPrefix }) => {
     const match = STORE_NAME.exec(nameAfterPrefix);
     const groupId = match?.groups?.groupId;
-    if (!match || (groupId && !isid(groupId))) return [];
+    if (!match || (groupId && !hasIdForm(groupId))) return [];
     const journal = statSync(`${path}-wal`, { throwIfNoEntry: false });
     return {
       ...(groupId && { groupId }),
@@ -63,7 +63,7 @@ export function setAsideUserDatabases(userId: string): string[] {
 export function localAccountIds(): string[] {
   const userIds = readdirSync(dbsFolder()).flatMap((name) => {
     const { namespace, userId } = PERSONAL_STORE_FILE_NAME.exec(name)?.groups ?? {};
-    if (!namespace?.startsWith(BASE_NAMESPACE) || !userId || !isid(userId)) return [];
+    if (!namespace?.startsWith(BASE_NAMESPACE) || !userId || !hasIdForm(userId)) return [];
     return process.env.FILES_DIR || namespace === dbNamespace() ? userId : [];
   });
   return [...new Set(userIds)];

@@ -29,9 +29,8 @@ test('the window opens dark and with its menu bar before sign-in, then follows t
   const look = () => [desktop.themeSource, window.background, window.isMenuBarShown];
   assert.deepEqual(look(), ['dark', '#1e1e1e', true]);
 
-  const toggled = desktop.pick('Toggle Menu Bar');
+  await desktop.pick('Toggle Menu Bar');
   await testUserContext({ isSingleton: true });
-  await toggled;
   const colorMode = await deviceVar('colorModePreference').loadingPromise;
   colorMode('light');
   await eventually(() => assert.deepEqual(look(), ['light', '#ffffff', false]));

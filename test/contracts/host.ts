@@ -21,7 +21,7 @@ import { getClientToken } from '../../server/loopback/client-token';
 import { type FrontendServer, setupFrontendServer } from '../../server/loopback/frontend-server';
 import { socketIoContractTransport } from '../../shared/socket-contract-transport';
 import { serveCommands } from '../support/commands';
-import { gate } from '../support/contracts';
+import { gate } from '../support/gate';
 import { type Note, notesMetaData } from '../support/notes-table';
 import { addMember, foundGroup, type Identity, type Person, signAs } from '../support/people';
 import { loaderOf, publishProvider } from '../support/providers';

@@ -9,8 +9,10 @@ import type { World } from './world';
 export const LIAR = { userId: idFromKey('liar'), deviceId: idFromKey('device of the liar') };
 
 export function lie(world: World, answer: Row, now: number): Row {
-  if (!Array.isArray(answer.changes)) return answer;
-  return { ...answer, changes: answer.changes.flatMap((change) => tamper(world, change, now)) };
+  if (typeof answer.changes !== 'string') return answer;
+  const changes: Change[] = JSON.parse(answer.changes);
+  const tampered = changes.flatMap((change) => tamper(world, change, now));
+  return { ...answer, changes: JSON.stringify(tampered) };
 }
 
 function tamper(world: World, change: Change, now: number): Change[] {

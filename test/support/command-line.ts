@@ -9,8 +9,6 @@ import { isErrorAnswer, sendCall } from '../../shared/socket-calls';
 import { socketIoContractTransport } from '../../shared/socket-contract-transport';
 import { eventually } from './eventually';
 
-export type CommandLine = Awaited<ReturnType<typeof openCommandLine>>;
-
 export function cliAuthPath(home: string): string {
   return join(home, 'orvel', 'cli', 'cli-auth.json');
 }

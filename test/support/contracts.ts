@@ -1,4 +1,3 @@
-import type { TestContext } from 'node:test';
 import type {
   ContractCall,
   ContractDefinition,
@@ -98,19 +97,4 @@ function eventSource() {
       for (const handler of [...handlers]) handler(value);
     },
   };
-}
-
-/** Holds whoever awaits `opened` until the test says so. */
-export function gate<Value = void>() {
-  let open: (value: Value) => void = () => {};
-  const opened = new Promise<Value>((resolve) => {
-    open = resolve;
-  });
-  return { opened, open };
-}
-
-/** Silences `console.error` for one test, and answers what lists the texts logged so far. */
-export function captureErrors(context: TestContext): () => unknown[] {
-  const { mock } = context.mock.method(console, 'error', () => {});
-  return () => mock.calls.map((call) => call.arguments[0]);
 }

@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { newid } from '../../sdk/util/ids';
@@ -30,10 +29,6 @@ export async function openTestDatabase(store?: TestStore): Promise<DBServer> {
   const db = testDatabase(store);
   await db.openDb();
   return db;
-}
-
-export function newDbSecret(): string {
-  return randomBytes(32).toString('base64url');
 }
 
 /** Keeps a scratch home that the test, or the test that started this process, has chosen. */

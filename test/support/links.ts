@@ -1,5 +1,3 @@
-import type { TestContext } from 'node:test';
-import { format } from 'node:util';
 import { installHostCodecs } from '../../orvel-device/host-codecs';
 import { Device } from '../../sdk/device-links/device';
 import type { BinaryPeerTransport, TransportEvents } from '../../sdk/device-links/transport';
@@ -57,7 +55,7 @@ export function transportPair(): [MemoryTransport, MemoryTransport] {
   return [left, right];
 }
 
-export const trustEveryone: TrustFunction = async () => TrustLevel.Known;
+const trustEveryone: TrustFunction = async () => TrustLevel.Known;
 
 export interface ConnectionPairOptions {
   clientDevice?: Device;
@@ -84,13 +82,4 @@ export function connectionPair({
     serverWire,
     address: `${protocol}://${id}`,
   };
-}
-
-/** Keeps the console quiet for one test, and answers a reader of what was written to it. */
-export function captureConsole(t: TestContext): () => string {
-  const calls: unknown[][] = [];
-  for (const method of ['log', 'warn', 'error'] as const) {
-    t.mock.method(console, method, (...args: unknown[]) => void calls.push(args));
-  }
-  return () => calls.map((args) => format(...args)).join('\n');
 }

@@ -98,7 +98,7 @@ export class SyncedStore implements PeerIdentity {
     const identity = { deviceId: newid(), userId: newid(), publicKey: '', ...sender };
     return this.sync.pull(
       peerAnswering(identity, async (_name, { after }) => ({
-        changes: after === 1 ? [] : changes,
+        changes: JSON.stringify(after === 1 ? [] : changes),
         through: 1,
       })),
     );

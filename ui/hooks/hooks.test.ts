@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { registerHostContractTransport } from '../../sdk/contracts/host-transport';
 import { inProcessTransportPair } from '../../sdk/contracts/transports';
 import { observable, type Subscribable } from '../../sdk/events/observable';
-import { captureErrors } from '../../test/support/contracts';
+import { captureErrors } from '../../test/support/console';
 import { renderHook, settle } from '../../test/support/dom';
 import { useHostContract } from './use-host-contract';
 import { useObservable, useObservableState } from './use-observable';

@@ -25,7 +25,8 @@ const LATEST_TIMES = `SELECT
   (SELECT max(appliedAt) FROM ChangeTrackingV2) AS appliedAt`;
 
 // Lists travel as one JSON parameter: bound one by one, they would fail above 32,766 values.
-const WANTED_IDS = 'SELECT wanted.value AS id FROM json_each(?) AS wanted';
+// They come back as one, too: the driver takes longer over a row than SQLite over a seek.
+const WANTED_IDS = 'SELECT json_group_array(wanted.value) AS ids FROM json_each(?) AS wanted';
 const DELETE_BY_IDS =
   'DELETE FROM ChangeTrackingV2 WHERE changeId IN (SELECT value FROM json_each(?))';
 const MARK_EACH = `UPDATE ChangeTrackingV2 SET supersededAt = marks.value ->> 'supersededAt'
@@ -207,8 +208,8 @@ export class ChangeTrackingTable extends SQLDataSource<ChangeRecord> {
     if (ids.length === 0) return [];
     await this.initTable();
     const params = [JSON.stringify(ids), ...(tableName ? [tableName] : [])];
-    const rows = await this.db.all<{ id: string }>(`${WANTED_IDS} WHERE ${test}`, params);
-    return rows.map(({ id }) => id);
+    const found = await this.db.get<{ ids: string }>(`${WANTED_IDS} WHERE ${test}`, params);
+    return JSON.parse(found?.ids ?? '[]');
   }
 
   async #exec(sql: string, params: SqlParams): Promise<void> {

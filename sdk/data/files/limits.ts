@@ -1,3 +1,5 @@
+import { environmentDelayMs } from '../../util/environment';
+
 const MIB = 1024 * 1024;
 const DAY_MS = 86_400_000;
 
@@ -22,9 +24,8 @@ export interface FileCollectionDelays {
 }
 
 export function fileCollectionDelays(): FileCollectionDelays {
-  const setting = globalThis.process?.env?.ORVEL_FILE_COLLECTION_DELAY_MS?.trim();
-  const delayMs = setting ? Number(setting) : Number.NaN;
-  if (Number.isFinite(delayMs) && delayMs >= 0) {
+  const delayMs = environmentDelayMs('ORVEL_FILE_COLLECTION_DELAY_MS');
+  if (delayMs !== undefined) {
     return { retentionMs: delayMs, graceMs: delayMs, chunkFloorMs: delayMs };
   }
   return {

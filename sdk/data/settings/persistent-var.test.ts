@@ -190,3 +190,19 @@ test('an update that failed is written when it is asked for again', async (t) =>
   await update();
   assert.equal(await table.getPersistentVarValue('v'), 'wanted');
 });
+
+test('after a failed load an update fails too, until the stored value can be read', async (t) => {
+  const { table, options } = await openSettings();
+  await table.save(row('stored'));
+  t.mock.method(console, 'error', () => {});
+  t.mock.method(table, 'findOne', () => Promise.reject(new Error('busy')), { times: 2 });
+  const variable = await userVar('v', options).loadingPromise;
+  const append = (text: string) => updateVariable(variable, (value) => value + text);
+  await assert.rejects(append(' lost'), /busy/);
+  // A plain write must not replace a value that nobody has seen.
+  variable('blind');
+  await variable.loadingPromise;
+  assert.equal(await table.getPersistentVarValue('v'), 'stored');
+  await Promise.all([append(' a'), append(' b')]);
+  assert.equal(await table.getPersistentVarValue('v'), 'stored a b');
+});

@@ -5,8 +5,7 @@ export async function updateVariable<Value>(
   variable: PersistentVar<Value>,
   change: (value: Value) => Value,
 ): Promise<void> {
-  // A failure here is that of an earlier write, whose own caller has been told.
-  await variable.loadingPromise.catch(() => {});
+  await variable.ensureLoaded();
   const value = change(variable());
   // After a failed write the variable still holds the value, and setting it again is no change.
   if (variable() === value) variable.notifySubscribers();

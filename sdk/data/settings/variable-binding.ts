@@ -1,7 +1,7 @@
 import { getUserContext } from '../../context/current';
 import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
-import { type Observable, observable } from '../../events/observable';
+import { type Observable, type ObservableSubscription, observable } from '../../events/observable';
 import { copyValue } from '../../util/copy-value';
 import { deepEqual } from '../../util/deep-equal';
 import type { PersistentVarScope } from './names';
@@ -12,6 +12,11 @@ import { type VariableDeclaration, VariableRow } from './variable-row';
 export interface PersistentVar<Value = unknown> extends Observable<Value> {
   /** The load; afterwards, the end of the writes so far. Await it before setting a value. */
   loadingPromise: Promise<PersistentVar<Value>>;
+  /**
+   * `loadingPromise` completes even after a failed load, which leaves the initial value and stores
+   * no other. This tries such a load again, and fails if the stored value still cannot be read.
+   */
+  ensureLoaded(): Promise<void>;
   /** Deletes the row and goes back to the default. */
   delete(): Promise<void>;
 }
@@ -34,6 +39,8 @@ export class VariableBinding {
   readonly #onScopeLost: () => void;
   #row?: VariableRow;
   #stopWatching?: () => void;
+  #activeGroupSubscription?: ObservableSubscription;
+  #loadFailure?: { error: unknown };
   /** The write that holds the newest value for a row; earlier ones have nothing left to do. */
   readonly #newestWritesByRow = new Map<VariableRow, object>();
   /** The stored value being handed to the observable, which must not be written back. */
@@ -52,6 +59,7 @@ export class VariableBinding {
       observable('dbValue' in options ? options.dbValue : defaultValue),
       {
         loadingPromise: this.#load(options).then(() => this.variable),
+        ensureLoaded: () => this.#ensureLoaded(options),
         delete: () => this.#delete(),
       },
     );
@@ -65,16 +73,31 @@ export class VariableBinding {
         getUserContext());
       const row = this.#bind(dataContext ?? userContext.defaultDataContext());
       if (!dataContext && this.#declaration.scope.startsWith('group')) {
-        userContext.defaultDataContext.subscribe((active) => this.#switchTo(active));
+        this.#activeGroupSubscription ??= userContext.defaultDataContext.subscribe((active) =>
+          this.#switchTo(active),
+        );
       }
       if (!('dbValue' in options)) {
         await row.read();
         this.#show(row);
       }
       this.variable.subscribe((value) => this.#write(value));
+      this.#loadFailure = undefined;
     } catch (error) {
+      this.#loadFailure = { error };
       this.#logLoadFailure(error);
     }
+  }
+
+  async #ensureLoaded(options: PersistentVarOptions): Promise<void> {
+    // A failure here is that of an earlier write, whose own caller has been told.
+    await this.variable.loadingPromise.catch(() => {});
+    if (!this.#loadFailure) return;
+    this.#append(async () => {
+      if (this.#loadFailure) await this.#load(options); // unless another caller's try has worked
+    });
+    await this.variable.loadingPromise;
+    if (this.#loadFailure) throw this.#loadFailure.error;
   }
 
   #bind(about: DataContext): VariableRow {

@@ -1,0 +1,14 @@
+export interface Deferred<Value> {
+  readonly promise: Promise<Value>;
+  /** Only the first call counts. */
+  readonly resolve: (value: Value) => void;
+}
+
+/** A promise that is fulfilled from outside. It cannot fail, so it needs no failure handler. */
+export function deferred<Value = void>(): Deferred<Value> {
+  let resolve: (value: Value) => void = () => {};
+  const promise = new Promise<Value>((fulfil) => {
+    resolve = fulfil;
+  });
+  return { promise, resolve };
+}

@@ -1,0 +1,11 @@
+/** A variable of the environment, which the window and the sandbox lack. Empty counts as unset. */
+export function environmentSetting(name: string): string | undefined {
+  return globalThis.process?.env?.[name] || undefined;
+}
+
+/** A variable that holds a wait in milliseconds; nothing when it holds anything else. */
+export function environmentDelayMs(name: string): number | undefined {
+  // A blank text reads as 0, which would do away with the wait unasked.
+  const delayMs = Number(environmentSetting(name)?.trim() || Number.NaN);
+  return Number.isFinite(delayMs) && delayMs >= 0 ? delayMs : undefined;
+}

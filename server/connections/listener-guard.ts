@@ -1,0 +1,90 @@
+import type { Server as HttpServer, IncomingMessage } from 'node:http';
+import type { Socket as TcpSocket } from 'node:net';
+import type { Server, Socket } from 'socket.io';
+import { TransportSetups } from '../../orvel-device/net/transport-setups';
+import { STRANGER_ALLOWANCE } from '../../sdk/device-links/receive-limits';
+
+/** One Engine.IO session, from its first request on. */
+export interface Visit {
+  readonly releaseSlot: () => void;
+  isStranger: () => boolean;
+}
+
+type Session = Socket['conn'];
+
+// Time for a refusal to leave. Left to the library, a peer that doesn't answer lingers for 30 s.
+const LINGER_MS = 1000;
+
+/**
+ * Bounds what goes on below Socket.IO's namespace, where no connection is watching: sessions that
+ * never join it, TCP connections that never ask for a session, and messages that the library
+ * gathers and parses whole before anyone else sees them.
+ */
+export class ListenerGuard {
+  readonly #setups: TransportSetups;
+  // Slots of their own: every scan of the LAN opens one, and must not push a handshake out.
+  readonly #bareConnections = new TransportSetups();
+  readonly #releasesByTcp = new WeakMap<TcpSocket, () => void>();
+  readonly #visitsByTcp = new Map<TcpSocket, Visit>();
+  readonly #visitsBySessionId = new Map<string, Visit>();
+  readonly #unclaimedBySession = new WeakMap<Session, Visit>();
+
+  constructor(httpServer: HttpServer, { engine }: Server, setups: TransportSetups) {
+    this.#setups = setups;
+    httpServer.on('connection', (tcp) => this.#watch(tcp));
+    engine.on('connection', (session: Session) => this.#begin(session));
+    // A session that began by polling goes on over other TCP connections.
+    engine.use((request: IncomingMessage, _: unknown, next: () => void) => {
+      const sessionId = new URLSearchParams(request.url?.split('?')[1]).get('sid');
+      const visit = this.#visitsBySessionId.get(sessionId ?? '');
+      if (visit) this.#attach(request.socket, visit);
+      next();
+    });
+  }
+
+  /** Only once: a session that joins the namespace again would get two links for its one slot. */
+  claim(session: Session): Visit | undefined {
+    const visit = this.#unclaimedBySession.get(session);
+    this.#unclaimedBySession.delete(session);
+    return visit;
+  }
+
+  #watch(tcp: TcpSocket): void {
+    const release = this.#bareConnections.incoming(() => tcp.destroy());
+    this.#releasesByTcp.set(tcp, release);
+    let strangerBytes = 0;
+    tcp.on('data', ({ length }) => {
+      if (this.#visitsByTcp.get(tcp)?.isStranger() === false) return;
+      strangerBytes += length;
+      if (strangerBytes > STRANGER_ALLOWANCE.bytes) tcp.destroy();
+    });
+    tcp.once('close', () => {
+      release();
+      this.#visitsByTcp.delete(tcp);
+    });
+  }
+
+  #begin(session: Session): void {
+    const releaseSlot = this.#setups.incoming(() => session.close(true));
+    const visit: Visit = { releaseSlot, isStranger: () => true };
+    const sessionId = session.transport.sid;
+    this.#visitsBySessionId.set(sessionId, visit);
+    this.#unclaimedBySession.set(session, visit);
+    this.#attach(session.request.socket, visit);
+    session.once('close', () => {
+      releaseSlot();
+      this.#visitsBySessionId.delete(sessionId);
+      setTimeout(() => this.#hangUp(visit), LINGER_MS).unref();
+    });
+  }
+
+  #attach(tcp: TcpSocket, visit: Visit): void {
+    if (tcp.destroyed) return;
+    this.#releasesByTcp.get(tcp)?.();
+    this.#visitsByTcp.set(tcp, visit);
+  }
+
+  #hangUp(visit: Visit): void {
+    for (const [tcp, current] of this.#visitsByTcp) if (current === visit) tcp.destroy();
+  }
+}
