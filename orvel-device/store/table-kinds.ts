@@ -37,6 +37,14 @@ export function staysOnDevice(tableName: string, row: Row | undefined): boolean 
 }
 
 /**
+ * Without the row a check has nothing to judge by, and a forged delete could forestall a real row.
+ * Any Writer may delete any setting, so there the row would tell the check nothing.
+ */
+export function needsRowToJudgeDelete(tableName: string): boolean {
+  return tableName !== VARIABLES_TABLE;
+}
+
+/**
  * The author time that a row dictates, so that the higher version or the later signature wins
  * and nobody can pass an old one off as new. Signatures order nothing in the personal store.
  */

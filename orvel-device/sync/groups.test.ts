@@ -6,6 +6,7 @@ import { getUserAccessLevel } from '../../sdk/data/authority';
 import { DeviceSyncInfos } from '../../sdk/data/changes/device-sync-infos';
 import { Devices, deviceOwnerStatement } from '../../sdk/data/devices';
 import { GroupMembers } from '../../sdk/data/group-members';
+import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { Users } from '../../sdk/data/users';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
@@ -111,6 +112,22 @@ test('a signed row that comes before its grant is written when the grant comes',
   await b.pullFrom(a);
   const votes = b.dataContext.tableContainer.getTable(VOTES);
   assert.deepEqual([await votes.count(), await b.sync.recovery.list()], [1, []]);
+});
+
+test('the delete of a setting travels through a device that never had the setting', async () => {
+  const { a, b: reader, group } = await groupOf(Reader);
+  const setting = { persistentVarId: newid(), name: 'theme', value: { value: 'dark' } };
+  await PersistentVars(group).save({ ...setting, scope: 'group' });
+  const carol = await openPerson('Carol');
+  const late = await openStore(carol, await joinGroup(group, carol, Writer));
+  await reader.pullFrom(a);
+  await PersistentVars(group).delete(setting.persistentVarId);
+  await converge(a, late);
+  const settings = PersistentVars(reader.dataContext);
+  assert.equal(await settings.count(), 1);
+
+  await converge(reader, late);
+  assert.deepEqual([await settings.count(), await late.digest()], [0, await a.digest()]);
 });
 
 test('a member cannot promote himself, nor pass an old grant off as new', async () => {

@@ -2,7 +2,12 @@ import { isWriteRefusedForGood, writeNotAuthorized } from '../../sdk/data/write-
 import type { Row, TableWriteCheck, TableWriteCheckOptions } from '../../sdk/orm/types';
 import { activeOf, fold, foldIfPossible, isDominated, wholeRowOf } from '../store/active-set';
 import { type Change, compareChanges, isWholeRow } from '../store/change';
-import { DEFINITIONS_TABLE, dictatedTime, staysOnDevice } from '../store/table-kinds';
+import {
+  DEFINITIONS_TABLE,
+  dictatedTime,
+  needsRowToJudgeDelete,
+  staysOnDevice,
+} from '../store/table-kinds';
 import type { RecordState } from '../store/tracked-rows';
 import type { SyncContext } from './context';
 
@@ -96,13 +101,12 @@ class Hearing {
     const deletes = whole?.op === 'delete' && changes.includes(whole);
     // A row that was accepted can be deleted even where it could not be written.
     const before = this.#row ?? (deletes ? foldIfPossible(this.#active) : undefined);
-    // Without the row the check has nothing to judge by: a forged delete could forestall a real row.
-    if (!whole || (deletes && !before)) return false;
+    const { tableName, recordId } = verdict.record;
+    if (!whole || (deletes && !before && needsRowToJudgeDelete(tableName))) return false;
     try {
       const row = fold(active);
       if (row && changes.some(isWholeRow)) this.#assertDatedRightly(whole, row);
       const options = { dataContext: this.#context.dataContext, ...this.#batch };
-      const { recordId } = verdict.record;
       if (row || deletes) await this.#check(before, row, { ...options, recordId });
       this.#row = row;
     } catch (error) {

@@ -301,12 +301,12 @@ function rowsOn({ disk }: Device, isSharedOnly = false) {
     .flatMap(({ name, rows }) => rows.filter(isShown).map((row) => ({ table: name, ...row })));
 }
 
-/** A delete of a checked row that a device never had is held there, and so is left out. */
+/** A delete that cannot be judged without its row is held where that never came, and so is left out. */
 function activeIdsOn({ disk }: Device) {
   return disk.allSync(
     `SELECT changeId, tableName, recordId, op, path FROM ChangeTrackingV2
-    WHERE supersededAt IS NULL AND (op != 'delete' OR tableName = ?) ORDER BY changeId`,
-    [NOTES],
+    WHERE supersededAt IS NULL AND (op != 'delete' OR tableName IN (?, ?)) ORDER BY changeId`,
+    [NOTES, 'PersistentVars'],
   );
 }
 
