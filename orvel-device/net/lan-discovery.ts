@@ -70,9 +70,7 @@ export class LanDiscovery {
     const hasMoved = this.#hasMoved();
     if (hasMoved) this.#residentsByHost.clear();
     this.#scannedAddresses = this.#options.getLanAddresses();
-    const hosts = hasMoved
-      ? neighbourAddresses(this.#scannedAddresses)
-      : [...this.#residentsByHost.keys()];
+    const hosts = neighbourAddresses(this.#scannedAddresses);
 
     const silent = new Set(this.#residentsByHost.keys());
     const greetings: Promise<void>[] = [];

@@ -10,6 +10,7 @@ import {
   DEFINITIONS_TABLE,
   DEVICES_TABLE,
   dictatedTime,
+  isSignedRow,
   isWrittenWhole,
   staysOnDevice,
 } from './table-kinds';
@@ -85,7 +86,9 @@ export function recordWholeRow(
 ): void {
   const isWeak = weakInsert && dictated === undefined && !hasHistory(record);
   // Below every real time, and of two such rows the older has the larger one.
-  const weakTime = isWeak ? 1 / record.rows.store.now() : undefined;
+  // Anybody who connects can cause an unsigned profile, so a signed one goes before it.
+  const rank = isSignedRow(record.rows, row) ? 2 : 1;
+  const weakTime = isWeak ? rank / record.rows.store.now() : undefined;
   const createdAt = dictated ?? weakTime ?? nextWriteTime(record, writtenAt ?? commit.writeTime);
   const value = valueToText(row);
   const whole = wholeRowOf(record.active);

@@ -1,9 +1,12 @@
+import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
 import { openBoxWithSecretKey } from '../crypto/boxes';
 import { restoreGroup } from '../data/group-life';
 import { saveGroupSecretKey, validateGroupSecretKey } from '../data/group-secret-key';
 import { seedGroupContextFromShare } from '../data/group-share';
 import { Groups } from '../data/groups';
+import { evaluatePresentedKey } from '../key-resolution/presented-key';
+import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
 import type { GroupApproval } from './approval-message';
 import { introduceUser } from './approval-seed';
 
@@ -31,6 +34,7 @@ export async function importGroupApproval(
   const personalCopy = await Groups(userDataContext).get(groupId);
   validateGroupSecretKey(groupSecretKey, group);
   if (personalCopy) validateGroupSecretKey(groupSecretKey, personalCopy);
+  await assertFounderKey(userDataContext, approval);
 
   if (personalCopy?.disabled) await restoreGroup(userContext, groupId);
   if (!personalCopy) {
@@ -45,6 +49,20 @@ export async function importGroupApproval(
   }
   await saveGroupSecretKey(userDataContext, groupId, groupSecretKey, group);
   return { groupId, approverUserId: approver.userId, approverDeviceId };
+}
+
+/** Whoever we met first under the founder's id would otherwise count as the founder here. */
+async function assertFounderKey(dataContext: DataContext, { group, seed }: GroupApproval) {
+  const founder = seed.users.find(({ userId }) => userId === group.founderUserId);
+  if (!founder) return;
+  const { userId, publicKey: presentedKey, publicBoxKey: presentedBoxKey } = founder;
+  const verdict = await evaluatePresentedKey({
+    dataContext,
+    userId,
+    presentedKey,
+    presentedBoxKey,
+  });
+  if (!verdict.accepted && verdict.state !== 'no-record') throw new Error(KEY_NOT_CONFIRMED);
 }
 
 function assertConsistent(

@@ -1,3 +1,4 @@
+import { assertLittleRepetition } from '../crypto/repetition-check';
 import { getFullTableName } from '../util/full-table-name';
 import { deterministicTableId, isid } from '../util/ids';
 import { isPlainObject } from '../util/plain-object';
@@ -25,6 +26,7 @@ export function validateTableDefinitionRecord(record: UncheckedDefinitionRecord)
   if (!isDefinitionOf(record.tableId, metaData)) {
     throw new Error('Invalid table definition identity');
   }
+  assertLittleRepetition(metaData);
   validateIsolatedSqlIdentifier(metaData.name, 'Table name');
   validateIsolatedSqlIdentifier(metaData.primaryKeyName, 'Primary key');
   if (record.name !== getFullTableName(metaData)) throw new Error('Table definition name mismatch');

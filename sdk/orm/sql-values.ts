@@ -20,7 +20,7 @@ export function jsValueToSqlValue(value: unknown): SqlValue {
 /** Absent for NULL. What an "any" or "blob" field holds stays text: its readers decode it. */
 export function sqlValueToJsValue(value: unknown, type: FieldType, isArray = false): unknown {
   if (value === null || value === undefined) return undefined;
-  if (isArray) return fromJSONString(String(value));
+  if (isArray) return decodeOrKeep(String(value));
   switch (type) {
     case FieldType.string:
       return typeof value === 'string' ? value : String(value);
@@ -31,9 +31,18 @@ export function sqlValueToJsValue(value: unknown, type: FieldType, isArray = fal
     case FieldType.Date:
       return new Date(String(value));
     case FieldType.object:
-      return fromJSONString(String(value));
+      return decodeOrKeep(String(value));
     default:
       return value;
+  }
+}
+
+/** A column that had another type keeps its text, and one such row must not stop every read. */
+function decodeOrKeep(text: string): unknown {
+  try {
+    return fromJSONString(text);
+  } catch {
+    return text;
   }
 }
 

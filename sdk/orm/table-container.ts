@@ -177,8 +177,10 @@ export class TableContainer {
           'skip';
       if (isCurrent) return;
       const storable = { ...metaData, fields: storableFields(metaData.fields) };
+      // A lower version would lose to the deleted one, and the table would stay unsynchronised.
+      const later = stored && stored.versionNumber > versionNumber ? stored : undefined;
       await rows.save(
-        { tableId, name, metaData: storable, versionNumber },
+        { tableId, name, metaData: storable, versionNumber, ...later, deleted: undefined },
         { restoreIfDeleted: true, saveAsSnapshot: true },
       );
     } catch (error) {

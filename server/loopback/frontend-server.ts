@@ -27,6 +27,7 @@ export interface FrontendServer {
 }
 
 const DEFAULT_PORT = 9337;
+const MAX_BYTES_WITHOUT_TOKEN = 64 * 1024;
 
 export function getFrontendPort(): number {
   return Number(process.env.FRONTEND_PORT) || DEFAULT_PORT;
@@ -47,8 +48,19 @@ export async function setupFrontendServer(
     maxHttpBufferSize: MAX_MESSAGE_BYTES,
     wsEngine: LargeMessageServer,
   });
+  const admitted = new WeakSet<object>();
+  httpServer.on('connection', (tcp) => {
+    let bytes = 0;
+    tcp.on('data', ({ length }) => {
+      bytes += length;
+      if (bytes > MAX_BYTES_WITHOUT_TOKEN && !admitted.has(tcp)) tcp.destroy();
+    });
+  });
   server.use(admitByToken);
-  server.on('connection', (socket) => serveClient(socket, options));
+  server.on('connection', (socket) => {
+    admitted.add(socket.request.socket);
+    serveClient(socket, options);
+  });
   bindCallTable(rpcClientCalls, (name, args) =>
     broadcastCall(server.sockets.sockets.values(), name, args),
   );
