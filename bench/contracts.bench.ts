@@ -1,18 +1,18 @@
 import { io } from 'socket.io-client';
 import { getUserContext } from '../sdk/context/current';
 import { CONTRACT_REQUEST_CHANNEL } from '../sdk/contracts/channels';
-import { createContractConsumerMembers } from '../sdk/contracts/consumer-members';
-import { hostContract } from '../sdk/contracts/host-contract';
-import { createLocalUserContextContractProviderRouter } from '../sdk/contracts/router-local';
+import { createContractConsumerMembers } from '../sdk/contracts/consumer/members';
+import { hostContract } from '../sdk/contracts/host-client/host-contract';
+import { createLocalUserContextContractProviderRouter } from '../sdk/contracts/router/local';
 import { inProcessTransportPair } from '../sdk/contracts/transports';
 import { newid } from '../sdk/util/ids';
 import { HostLink } from '../shared/host-link';
 import { callOf } from '../test/support/contracts';
 import { freePort } from '../test/support/free-port';
 import { startProgram } from '../test/support/program';
-import type { commands } from './contracts-host';
-import { ECHO_CONTRACT_ID, echo, provideEcho } from './contracts-provider';
 import { race, report } from './measure';
+import type { commands } from './programs/contracts-host';
+import { ECHO_CONTRACT_ID, echo, provideEcho } from './programs/contracts-provider';
 
 type Call = () => Promise<unknown>;
 
@@ -25,7 +25,7 @@ await measureInProcess();
 
 async function measureOverSocket(): Promise<void> {
   const [port, barePort] = await Promise.all([freePort(), freePort()]);
-  const host = await startProgram<typeof commands>('bench/contracts-host.ts', {
+  const host = await startProgram<typeof commands>('bench/programs/contracts-host.ts', {
     env: { FRONTEND_PORT: String(port) },
   });
   const { userId, token } = await host.call('listen', barePort);

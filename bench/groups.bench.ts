@@ -1,8 +1,8 @@
 import { createPublicKey, verify } from 'node:crypto';
 import { groupAccessRules } from '../orvel-device/sync/group-access';
 import { canonicalJSONString } from '../sdk/crypto/canonical-json';
-import { getGroupAuthority } from '../sdk/data/authority';
-import type { GroupMember } from '../sdk/data/group-members';
+import { getGroupAuthority } from '../sdk/data/authority/authority';
+import type { GroupMember } from '../sdk/data/groups/members';
 import { GroupMemberRole } from '../sdk/system/levels';
 import { newid } from '../sdk/util/ids';
 import {

@@ -1,11 +1,11 @@
 // Two host processes over a sealed link, against the same rows over a bare socket into the bare driver.
 import { PeerDeviceConsts } from '../sdk/util/peer-device-consts';
-import { sleep } from '../sdk/util/sleep';
+import { sleep } from '../sdk/util/timers';
 import { freePort } from '../test/support/free-port';
 import { newUser, peerEnvironment } from '../test/support/peers';
 import { startProgram } from '../test/support/program';
 import { report, takeTurns } from './measure';
-import type { commands } from './peers-host';
+import type { commands } from './programs/peers-host';
 
 const MISSED_ROWS = 10_000;
 // Notices are thinned out while changes keep coming; one change is measured after a quiet time.
@@ -40,7 +40,7 @@ await Promise.all([sender.host.stop(), receiver.host.stop()]);
 async function startHost() {
   const port = await freePort();
   const env = peerEnvironment(port);
-  const host = await startProgram<typeof commands>('bench/peers-host.ts', { env });
+  const host = await startProgram<typeof commands>('bench/programs/peers-host.ts', { env });
   return { host, deviceId: await host.call('start', user), address: `http://127.0.0.1:${port}` };
 }
 

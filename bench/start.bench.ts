@@ -1,6 +1,6 @@
 // From the start of the host's process to a page that can be used, against the same browser with
 // the same flags painting an empty window. Both have been run before, so their profiles exist.
-import { Browser } from '../server/desktop/browser';
+import { Browser } from '../server/desktop/browser/browser';
 import type { JourneyCommands } from '../test/journey/host';
 import { hostEnvironment, windowEnvironment } from '../test/support/application';
 import { openCommandLine } from '../test/support/command-line';

@@ -2,8 +2,8 @@
 // cipher and durability. The table is local-only: tracked saves have a bench of their own.
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
-import { schemaToFields, z, zodPeerId } from '../sdk/orm/field-schemas';
-import { TableStatements } from '../sdk/orm/sql-statements';
+import { schemaToFields, z, zodPeerId } from '../sdk/orm/schema/field-schemas';
+import { TableStatements } from '../sdk/orm/sql/statements';
 import type { ITableMetaData } from '../sdk/orm/types';
 import { newid } from '../sdk/util/ids';
 import { openForWriting } from '../server/database/encrypted-file';

@@ -2,7 +2,7 @@
 
 import { join } from 'node:path';
 import { changeTrackingMetaData } from '../sdk/data/changes/change-record';
-import { TableStatements } from '../sdk/orm/sql-statements';
+import { TableStatements } from '../sdk/orm/sql/statements';
 import { MAX_ID, newid } from '../sdk/util/ids';
 import { openForWriting } from '../server/database/encrypted-file';
 import { TEST_DB_SECRET } from '../test/support/database';

@@ -7,13 +7,13 @@ import { freePort } from '../test/support/free-port';
 import { NOTES, notesMetaData } from '../test/support/notes-table';
 import { startProgram } from '../test/support/program';
 import { race, report } from './measure';
-import type { commands } from './table-calls-host';
+import type { commands } from './programs/table-calls-host';
 
 const CALLS = 500;
 const ROUNDS = 31;
 
 const [port, barePort] = await Promise.all([freePort(), freePort()]);
-const host = await startProgram<typeof commands>('bench/table-calls-host.ts', {
+const host = await startProgram<typeof commands>('bench/programs/table-calls-host.ts', {
   env: { FRONTEND_PORT: String(port) },
 });
 const { token, userId, noteId } = await host.call('start', barePort);

@@ -46,6 +46,56 @@ const SDK_FLOORS = [
   ['index.ts'],
 ];
 
+const DEVICE_FLOORS = [
+  ['native/', 'store/', 'net/'],
+  ['sync/'],
+  ['files/', 'sidecar/', 'cloud-client/'],
+  ['mesh/'],
+  ['identity/', 'notifications/', 'folders/'],
+  ['pairing/', 'invites/', 'packages/', 'scheduler/', 'diagnostics/'],
+  ['runtime/'],
+  ['contracts/'],
+  ['boot.ts', 'index.ts'],
+];
+
+const SERVER_FLOORS = [
+  ['base/'],
+  ['database/'],
+  ['desktop/', 'credentials/', 'connections/'],
+  ['lifecycle/'],
+  ['menu/'],
+  ['window/'],
+  ['loopback/', 'runtime-boot/'],
+  ['main.ts'],
+];
+
+const UI_FLOORS = [
+  ['base/', 'styles/'],
+  ['clients/'],
+  ['navigation/'],
+  ['shell-state/'],
+  ['components/'],
+  ['mentions/'],
+  ['editor/'],
+  ['screens/'],
+  ['shell/'],
+  ['console-capture.ts', 'window-properties.ts', 'index.ts', 'main.tsx'],
+];
+
+const FLOORS_BY_FOLDER = {
+  'sdk/': SDK_FLOORS,
+  'orvel-device/': DEVICE_FLOORS,
+  'server/': SERVER_FLOORS,
+  'ui/': UI_FLOORS,
+};
+
+/** Change tracking and synchronisation know no sockets, and connections know neither of them. */
+const BARRED_BY_PREFIX = {
+  'orvel-device/store/': ['orvel-device/net/'],
+  'orvel-device/sync/': ['orvel-device/net/'],
+  'orvel-device/net/': ['orvel-device/store/'],
+};
+
 /** The package author's entry stays tiny: it brings none of the tables along. */
 const DEFINE_IMPORTS = ['sdk/define/', 'sdk/util/', 'sdk/system/'];
 
@@ -86,15 +136,19 @@ function mayImportPackage(file, name) {
 
 function mayImport(file, imported) {
   if (file.startsWith('sdk/define/')) return isUnder(imported, DEFINE_IMPORTS);
-  if (file.startsWith('sdk/') && imported.startsWith('sdk/')) {
-    return sdkFloor(imported) >= 0 && sdkFloor(imported) <= sdkFloor(file);
+  for (const [prefix, barred] of Object.entries(BARRED_BY_PREFIX)) {
+    if (file.startsWith(prefix) && isUnder(imported, barred)) return false;
+  }
+  const folder = Object.keys(FLOORS_BY_FOLDER).find((known) => file.startsWith(known));
+  if (folder && imported.startsWith(folder)) {
+    return floorOf(imported, folder) >= 0 && floorOf(imported, folder) <= floorOf(file, folder);
   }
   const prefix = Object.keys(IMPORTS_BY_PREFIX).find((known) => file.startsWith(known));
   return prefix !== undefined && isUnder(imported, [prefix, ...IMPORTS_BY_PREFIX[prefix]]);
 }
 
-function sdkFloor(file) {
-  return SDK_FLOORS.findIndex((floor) => isUnder(file.slice('sdk/'.length), floor));
+function floorOf(file, folder) {
+  return FLOORS_BY_FOLDER[folder].findIndex((floor) => isUnder(file.slice(folder.length), floor));
 }
 
 function isUnder(file, prefixes) {

@@ -1,11 +1,13 @@
 // The order is behaviour: modules register their tables, variables and handlers as they load.
-import './error-logging';
+import './lifecycle/error-logging';
 import '../sdk/index';
 import { setupWebsocketConnectionsClient } from './connections/device-client';
 import { setupWebsocketConnectionsServer } from './connections/device-listener';
 import { credentialStore } from './credentials/credential-store';
 import { getDesktop } from './desktop/current';
-import { installAppShutdownHandlers } from './exit-path';
+import { installAppShutdownHandlers } from './lifecycle/exit-path';
+import { watchProcessesAndPower } from './lifecycle/process-health';
+import { installProtocolHandler } from './lifecycle/single-instance';
 import { installCommandLineCalls } from './loopback/command-line-calls';
 import {
   initDbAccessFromStorage,
@@ -15,11 +17,9 @@ import {
 import { openLoopback } from './loopback/open-loopback';
 import { type AppMenuServices, setupAppMenu } from './menu/app-menu';
 import { followAppearanceSettings } from './menu/appearance';
-import { watchProcessesAndPower } from './process-health';
 import { startRuntimeHost } from './runtime-boot/boot';
 import { resolveLocalContractVariable } from './runtime-boot/contract-variables';
 import { provideIdentity } from './runtime-boot/identity-session';
-import { installProtocolHandler } from './single-instance';
 import { setupBluetoothHandlers } from './window/bluetooth';
 import { createWindow } from './window/main-window';
 

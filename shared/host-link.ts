@@ -1,11 +1,11 @@
 import { io, type Socket } from 'socket.io-client';
-import { registerHostContractTransport } from '../sdk/contracts/host-transport';
+import { registerHostContractTransport } from '../sdk/contracts/host-client/host-transport';
 import type { IContractTransport } from '../sdk/contracts/types';
 import { notifyClientConnected } from '../sdk/events/events';
 import { notifyClientDisconnected, notifyHostRestarted } from '../sdk/events/host-registrations';
 import { observable, type Subscribable } from '../sdk/events/observable';
 import { rpcClientCalls, rpcServerCalls } from '../sdk/events/rpc';
-import { errorMessage } from '../sdk/util/error-message';
+import { errorMessage } from '../sdk/util/errors';
 import { LOOPBACK_ADDRESS, WEBSOCKET_LIMITS } from './loopback-wire';
 import {
   answerCallTable,

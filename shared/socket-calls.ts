@@ -1,4 +1,4 @@
-import { errorMessage } from '../sdk/util/error-message';
+import { errorMessage } from '../sdk/util/errors';
 import { fromJSON, isObject, toJSON } from '../sdk/util/serial-json';
 
 // A call is one socket event: its name, each argument in serial JSON, and an acknowledgement.

@@ -5,7 +5,7 @@ import './window-properties';
 import './styles/window.css';
 import 'bootstrap';
 import { createRoot } from 'react-dom/client';
-import { connected } from './host-link';
+import { connected } from './base/host-link';
 import { RootLayoutHost } from './shell/root-layout-host';
 
 const container = document.getElementById('appContainer');

@@ -1,7 +1,7 @@
 import { getUserContext } from '../../sdk/context/current';
 import type { DataContext } from '../../sdk/context/data-context';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
-import { Users } from '../../sdk/data/users';
+import { Users } from '../../sdk/data/users/users';
 import { unionEvents } from '../../sdk/events/events';
 import { withTimeout } from '../../sdk/util/timers';
 

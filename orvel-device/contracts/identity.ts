@@ -1,5 +1,5 @@
 import { peekUserContext } from '../../sdk/context/current';
-import { registerContractResolver } from '../../sdk/contracts/resolvers';
+import { registerContractResolver } from '../../sdk/contracts/provider/resolvers';
 import { IDENTITY_CONTRACT_VERSION } from '../../sdk/contracts/system/identity';
 import type { IdentityTools, PairingState } from '../../sdk/contracts/system/identity-shape';
 import type { ContractResolution } from '../../sdk/contracts/types';

@@ -3,7 +3,7 @@ import { hashBytes } from '../../sdk/crypto/hashes';
 import type { ChunkStore } from '../../sdk/data/files/chunk-store';
 import { isChunkHash } from '../../sdk/data/files/file-hash';
 import { FILE_CHUNK_SIZE } from '../../sdk/data/files/limits';
-import { errorMessage } from '../../sdk/util/error-message';
+import { errorMessage } from '../../sdk/util/errors';
 import type { PeerIdentity } from '../sync/types';
 import type { ChunkIndex } from './chunk-index';
 import { CHUNK_CALL, type ChunkPeer, ChunkSource } from './chunk-source';

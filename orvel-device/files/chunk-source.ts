@@ -1,4 +1,4 @@
-import { errorMessage } from '../../sdk/util/error-message';
+import { errorMessage } from '../../sdk/util/errors';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { withTimeout } from '../../sdk/util/timers';
 import type { PeerIdentity } from '../sync/types';

@@ -1,8 +1,8 @@
 import type { Subscription } from '../../sdk/events/events';
 import { unrefTimer } from '../../sdk/util/timers';
-import { Collection, type CollectionResult } from './collection';
+import { Collection, type CollectionResult } from './collector-run';
+import type { FileSurroundings } from './context';
 import { watchFileActivity } from './file-activity';
-import type { FileSurroundings } from './surroundings';
 
 export interface CollectorStatus {
   state: 'idle' | 'running';

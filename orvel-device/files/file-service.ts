@@ -4,7 +4,7 @@ import {
   setChunkStore,
 } from '../../sdk/data/files/chunk-registry';
 import type { ChunkTotals } from '../../sdk/data/files/chunk-store';
-import { errorMessage } from '../../sdk/util/error-message';
+import { errorMessage } from '../../sdk/util/errors';
 import {
   ChunkExchange,
   type ChunkLink,
@@ -13,15 +13,15 @@ import {
 } from './chunk-exchange';
 import { ChunkIndex } from './chunk-index';
 import type { ChunkPeer } from './chunk-source';
-import type { CollectionResult } from './collection';
 import { type CollectorStatus, FileCollector } from './collector';
-import { DisuseLog } from './disuse-log';
+import type { CollectionResult } from './collector-run';
+import type { FileSurroundings } from './context';
 import type { HostChunkStorage } from './host-chunk-storage';
 import { type MigrationResult, migrateLegacyChunks } from './legacy-migration';
 import { type FileListing, type FileListingOptions, listFiles } from './listing';
 import { localStoreIds, openLocalStore, type StoreSources } from './local-stores';
 import { readReferences } from './references';
-import type { FileSurroundings } from './surroundings';
+import { DisuseLog } from './unused-files';
 
 export interface FileServiceOptions extends StoreSources {
   readonly storage: HostChunkStorage;

@@ -9,7 +9,7 @@ import {
 } from '../../sdk/data/files/chunk-store';
 import { bufferToBytes } from '../../sdk/util/buffer';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
-import { nextTurn } from '../../sdk/util/next-turn';
+import { nextTurn } from '../../sdk/util/timers';
 import {
   type ChunkConnection,
   ChunkDatabase,

@@ -1,11 +1,11 @@
 import { hashBytes } from '../../sdk/crypto/hashes';
 import { isRuntimeBundleFile } from '../../sdk/data/files/file-row';
-import { errorMessage } from '../../sdk/util/error-message';
-import { nextTurn } from '../../sdk/util/next-turn';
+import { errorMessage } from '../../sdk/util/errors';
+import { nextTurn } from '../../sdk/util/timers';
+import type { FileSurroundings } from './context';
 import type { HostChunkStorage } from './host-chunk-storage';
 import { localStoreIds, openLocalStore } from './local-stores';
-import type { FileSurroundings } from './surroundings';
-import { surveyStore } from './survey';
+import { surveyStore } from './store-scan';
 
 export interface MigrationResult {
   /** Whether every needed chunk that the legacy folder had is now stored. */

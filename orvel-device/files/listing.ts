@@ -1,8 +1,8 @@
 import { isKeptFile, isLegacyFileId, isRuntimeBundleFile } from '../../sdk/data/files/file-row';
+import type { FileSurroundings } from './context';
 import type { HostChunkStorage } from './host-chunk-storage';
 import { localStoreIds, openLocalStore } from './local-stores';
-import type { FileSurroundings } from './surroundings';
-import { type FileState, type Retention, type SurveyedFile, surveyStore } from './survey';
+import { type FileState, type Retention, type SurveyedFile, surveyStore } from './store-scan';
 
 export interface ListedFile {
   fileId: string;

@@ -1,6 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
-import { Groups } from '../../sdk/data/groups';
+import { Groups } from '../../sdk/data/groups/groups';
 import type { TransactionalDatabase } from '../../sdk/orm/types';
 
 /** Where the signed-in user's stores are. */

@@ -1,5 +1,5 @@
 import { DERIVED_ROW_ID_PREFIX } from '../../sdk/data/derived-row-id';
-import { isFileReferenceField } from '../../sdk/orm/fields';
+import { isFileReferenceField } from '../../sdk/orm/schema/fields';
 import { type Field, FieldType } from '../../sdk/orm/types';
 import { isPlainObject } from '../../sdk/util/plain-object';
 

@@ -1,9 +1,9 @@
 import { type FileRow, filesTableName } from '../../sdk/data/files/file-row';
 import { filesMetaData } from '../../sdk/data/files/files-table';
-import { SQLDataSource } from '../../sdk/orm/sql-data-source';
-import { quoteIdentifier } from '../../sdk/orm/sql-quoting';
+import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
+import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
 import type { Row, SqlDatabase } from '../../sdk/orm/types';
-import { nextTurn } from '../../sdk/util/next-turn';
+import { nextTurn } from '../../sdk/util/timers';
 
 const PAGE_SIZE = 200;
 

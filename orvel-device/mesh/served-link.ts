@@ -1,12 +1,12 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { CONTRACT_REQUEST_CHANNEL } from '../../sdk/contracts/channels';
-import { createUserContextContractProviderRouter } from '../../sdk/contracts/router-remote';
+import { createUserContextContractProviderRouter } from '../../sdk/contracts/router/remote';
 import { connectionContractTransport } from '../../sdk/contracts/transports';
 import { callFailureText } from '../../sdk/device-links/call-failure';
 import { CHUNK_CALL } from '../files/chunk-source';
 import type { FileService } from '../files/file-service';
 import type { DeviceLink } from '../net/device-link';
-import { answerSchemas } from '../sync/protocol';
+import { answerSchemas } from '../sync/exchange/protocol';
 import type { SyncEngine } from '../sync/sync-engine';
 import { SYNC_CALLS, type SyncCall, type SyncLink } from '../sync/types';
 import { answerInTurn } from './answer-in-turn';

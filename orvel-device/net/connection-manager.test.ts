@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { promisify } from 'node:util';
-import { Devices } from '../../sdk/data/devices';
+import { Devices } from '../../sdk/data/devices/devices';
 import { Invites } from '../../sdk/data/invites';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';

@@ -1,4 +1,4 @@
-import type { DeviceInfo } from '../../sdk/data/device-records';
+import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import type { Connection } from '../../sdk/device-links/connection';
 import type { TransportType } from '../../sdk/device-links/transport';
 import { withTimeout } from '../../sdk/util/timers';

@@ -1,7 +1,7 @@
 import {
   setRemoteContractTransportFactory,
   setRemoteDeviceConnector,
-} from '../../sdk/contracts/remote-endpoint';
+} from '../../sdk/contracts/router/remote-endpoint';
 import { connectionContractTransport } from '../../sdk/contracts/transports';
 import { deferred } from '../../sdk/util/deferred';
 import { ConnectionManager, type ConnectionManagerOptions } from './connection-manager';

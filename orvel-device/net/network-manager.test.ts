@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DataContext } from '../../sdk/context/data-context';
-import { connectToRemoteDevice } from '../../sdk/contracts/remote-endpoint';
-import { Devices, isDeviceOwnerSigned, isDeviceReachabilitySigned } from '../../sdk/data/devices';
-import { GroupMembers } from '../../sdk/data/group-members';
-import { Users } from '../../sdk/data/users';
+import { connectToRemoteDevice } from '../../sdk/contracts/router/remote-endpoint';
+import {
+  Devices,
+  isDeviceOwnerSigned,
+  isDeviceReachabilitySigned,
+} from '../../sdk/data/devices/devices';
+import { GroupMembers } from '../../sdk/data/groups/members';
+import { Users } from '../../sdk/data/users/users';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';

@@ -9,7 +9,7 @@ import {
   deviceReachabilityStatement,
   isDeviceOwnerSigned,
   isDeviceReachabilitySigned,
-} from '../../sdk/data/devices';
+} from '../../sdk/data/devices/devices';
 import type { Device } from '../../sdk/device-links/device';
 import { TrustLevel } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';

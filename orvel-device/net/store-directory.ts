@@ -1,15 +1,15 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
-import { getGroupAuthority, getUserAccessLevel } from '../../sdk/data/authority';
-import type { DeviceInfo } from '../../sdk/data/device-records';
+import { getGroupAuthority, getUserAccessLevel } from '../../sdk/data/authority/authority';
+import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import {
   type DeviceRow,
   Devices,
   isDeviceOwnerSigned,
   isDeviceReachabilitySigned,
-} from '../../sdk/data/devices';
+} from '../../sdk/data/devices/devices';
 import { Invites } from '../../sdk/data/invites';
-import { Users } from '../../sdk/data/users';
+import { Users } from '../../sdk/data/users/users';
 import type { Device } from '../../sdk/device-links/device';
 import { AccessLevel, GroupMemberRole } from '../../sdk/system/levels';
 import { Listeners } from '../../sdk/util/listeners';

@@ -1,4 +1,4 @@
-import { deviceReachabilitySchema } from '../../sdk/data/devices';
+import { deviceReachabilitySchema } from '../../sdk/data/devices/devices';
 import type { ConnectionManager } from './connection-manager';
 import type { ProtocolManager } from './protocol-manager';
 import type { KnownDevice } from './store-directory';

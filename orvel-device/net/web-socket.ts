@@ -1,9 +1,9 @@
 import { io } from 'socket.io-client';
-import { createBinaryPeerSocket } from '../../sdk/device-links/binary-peer-socket';
-import type { PeerSocket } from '../../sdk/device-links/peer-socket';
-import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/socket-io-transport';
 import { transportProfile } from '../../sdk/device-links/transport';
 import { isWebTransportAddress } from '../../sdk/device-links/web-transport-address';
+import { createBinaryPeerSocket } from '../../sdk/device-links/wire/binary-peer-socket';
+import type { PeerSocket } from '../../sdk/device-links/wire/peer-socket';
+import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
 import { withTimeout } from '../../sdk/util/timers';
 import { mayReachHost } from './loopback-only';
 

@@ -1,10 +1,10 @@
 import { hostname } from 'node:os';
 import type { UserContext } from '../../sdk/context/user-context';
 import type { KeySet } from '../../sdk/crypto/keys';
-import { Devices } from '../../sdk/data/devices';
+import { Devices } from '../../sdk/data/devices/devices';
 import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
-import { Users } from '../../sdk/data/users';
+import { Users } from '../../sdk/data/users/users';
 import { Device } from '../../sdk/device-links/device';
 import { cryptoRandomString, idTime, isid } from '../../sdk/util/ids';
 import { timeToIdPrefix } from '../store/change';

@@ -1,5 +1,5 @@
 import { deviceSyncInfoMetaData } from '../../sdk/data/changes/device-sync-infos';
-import { SQLDataSource } from '../../sdk/orm/sql-data-source';
+import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
 import type { TransactionalDatabase } from '../../sdk/orm/types';
 
 /** How far this store has read the log of each other device. */

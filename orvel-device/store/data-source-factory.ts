@@ -1,5 +1,5 @@
-import { SQLDataSource } from '../../sdk/orm/sql-data-source';
-import { SubscribableDataSource } from '../../sdk/orm/subscribable-data-source';
+import { SubscribableDataSource } from '../../sdk/orm/sources/subscribable-data-source';
+import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
 import type { DataSourceFactory, TransactionalDatabase } from '../../sdk/orm/types';
 import { TrackedDataSource } from './tracked-data-source';
 import { TrackedRows } from './tracked-rows';

@@ -1,9 +1,9 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
 import { writeNotAuthorized } from '../../sdk/data/write-check';
-import { dataSourceChain } from '../../sdk/orm/data-source-chain';
-import { SQLDataSource } from '../../sdk/orm/sql-data-source';
-import { systemTableDefinitions } from '../../sdk/orm/system-tables';
+import { dataSourceChain } from '../../sdk/orm/sources/data-source-chain';
+import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
+import { systemTableDefinitions } from '../../sdk/orm/table/system-tables';
 import { deleteChangesWhere } from './compaction';
 import { DEFINITIONS_TABLE } from './table-kinds';
 import { findTable, openTrackedStore } from './tracked-tables';

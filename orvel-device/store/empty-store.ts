@@ -1,5 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import { quoteIdentifier } from '../../sdk/orm/sql-quoting';
+import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
 import { VARIABLES_TABLE } from './table-kinds';
 import type { TrackedStore } from './tracked-store';
 import { unsyncedTableNames } from './tracked-tables';

@@ -1,5 +1,5 @@
 import { WHOLE_ROW_PATH } from '../../sdk/data/changes/change-record';
-import { retainDeviceReachability } from '../../sdk/data/devices';
+import { retainDeviceReachability } from '../../sdk/data/devices/devices';
 import type { Row, SaveOptions } from '../../sdk/orm/types';
 import { idTime } from '../../sdk/util/ids';
 import { isPlainObject } from '../../sdk/util/plain-object';

@@ -1,5 +1,5 @@
-import { quoteIdentifier } from '../../sdk/orm/sql-quoting';
-import { columnValue, globalDefaultValues } from '../../sdk/orm/sql-values';
+import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
+import { columnValue, globalDefaultValues } from '../../sdk/orm/sql/values';
 import type { Field } from '../../sdk/orm/types';
 import { foldIfPossible, wholeRowOf } from './active-set';
 import { type Change, fieldToPath, makeChange, valueToText } from './change';

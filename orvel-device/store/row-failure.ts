@@ -1,5 +1,5 @@
 import { ZodError } from 'zod';
-import { errorMessage } from '../../sdk/util/error-message';
+import { errorMessage } from '../../sdk/util/errors';
 
 export interface RowFailure {
   readonly kind: 'schema' | 'unique-conflict' | 'other';

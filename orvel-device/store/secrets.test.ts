@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { decryptData } from '../../sdk/crypto/boxes';
-import { createGroup } from '../../sdk/data/group-life';
-import { readGroupSecretKey } from '../../sdk/data/group-secret-key';
+import { createGroup } from '../../sdk/data/groups/lifecycle';
+import { readGroupSecretKey } from '../../sdk/data/groups/secret-key';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { openPerson } from '../../test/support/people';
 import { decryptDataForGroup, installEncryptData } from './secrets';

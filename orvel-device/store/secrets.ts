@@ -1,7 +1,7 @@
 import { getUserContext } from '../../sdk/context/current';
 import type { UserContext } from '../../sdk/context/user-context';
 import { decryptData, encryptData } from '../../sdk/crypto/boxes';
-import { readGroupSecretKey } from '../../sdk/data/group-secret-key';
+import { readGroupSecretKey } from '../../sdk/data/groups/secret-key';
 import { rpcServerCalls } from '../../sdk/events/rpc';
 
 /** Asked each time: the user's key changes when it is rotated. */

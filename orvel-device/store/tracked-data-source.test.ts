@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type DeviceRow, Devices } from '../../sdk/data/devices';
-import { GroupMembers } from '../../sdk/data/group-members';
+import { type DeviceRow, Devices } from '../../sdk/data/devices/devices';
+import { GroupMembers } from '../../sdk/data/groups/members';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
 import { TrustLevel } from '../../sdk/system/levels';

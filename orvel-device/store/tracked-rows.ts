@@ -1,7 +1,7 @@
-import { SQLDataSource } from '../../sdk/orm/sql-data-source';
-import { quoteIdentifier } from '../../sdk/orm/sql-quoting';
-import { columnValue } from '../../sdk/orm/sql-values';
-import { SubscribableDataSource } from '../../sdk/orm/subscribable-data-source';
+import { SubscribableDataSource } from '../../sdk/orm/sources/subscribable-data-source';
+import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
+import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
+import { columnValue } from '../../sdk/orm/sql/values';
 import type { Field, ITableMetaData, Row, RowSchema } from '../../sdk/orm/types';
 import type { LiveChanges } from './change-log';
 import { fillNewColumns } from './new-columns';

@@ -1,7 +1,7 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
-import { systemTableDefinitions } from '../../sdk/orm/system-tables';
-import type { Table } from '../../sdk/orm/table';
+import { systemTableDefinitions } from '../../sdk/orm/table/system-tables';
+import type { Table } from '../../sdk/orm/table/table';
 import { TrackedDataSource } from './tracked-data-source';
 import type { TrackedStore } from './tracked-store';
 

@@ -1,7 +1,7 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import type { KeySet } from '../../sdk/crypto/keys';
 import { addSignatureToObject } from '../../sdk/crypto/signatures';
-import { getUserAccessLevel, getUserRole } from '../../sdk/data/authority';
+import { getUserAccessLevel, getUserRole } from '../../sdk/data/authority/authority';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import '../../sdk/write-checks/built-in-checks';
 import { tableWriteCheckFor } from '../../sdk/write-checks/signed-tables';

@@ -11,20 +11,25 @@ import { resetChangeTracking } from '../store/reset';
 import { changesAuthority, changesDefinitions } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
 import { openTrackedStore } from '../store/tracked-tables';
-import { applyChanges } from './applying';
+import { applyChanges } from './apply/apply-changes';
+import { Retries } from './apply/retries';
 import { accessLevelOf, isOwnDevice, type SyncContext, writeCheckOf } from './context';
-import { countServedChanges } from './counting';
-import { DefinitionOffers } from './definition-offers';
-import { type CountAnswer, parseRequest, requestSchemas } from './protocol';
-import { Puller } from './pulling';
-import { Recovery } from './recovery';
-import { fetchRekeyedProfile } from './rekeyed-member';
-import { RemoteStore } from './remote-store';
-import { Retries } from './retries';
-import { getChanges, getRecordChanges, getValuePiece, listChanges } from './serving';
-import { findMissingChanges, holdsAllOf } from './sync-gaps';
+import { DefinitionOffers } from './exchange/definition-offers';
+import { type CountAnswer, parseRequest, requestSchemas } from './exchange/protocol';
+import { Puller } from './exchange/puller';
+import { fetchRekeyedProfile } from './exchange/rekeyed-member';
+import { RemoteStore } from './exchange/remote-store';
+import { getChanges, getRecordChanges, getValuePiece, listChanges } from './exchange/serve-changes';
+import { countServedChanges } from './repair/count-changes';
+import { findMissingChanges, holdsAllOf } from './repair/range-comparison';
+import { Recovery } from './repair/recovery';
+import {
+  findFarChanges,
+  hasAnyOf,
+  restartClockIfFar,
+  rewriteFarChanges,
+} from './repair/wrong-clock';
 import type { PeerIdentity, SyncCall, SyncGap, SyncPeer, SyncRules } from './types';
-import { findFarChanges, hasAnyOf, restartClockIfFar, rewriteFarChanges } from './wrong-clock';
 
 const REMEMBERED_DEVICES = 200;
 const LISTED_MISSING_CHANGES = 100;

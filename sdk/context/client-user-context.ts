@@ -1,7 +1,7 @@
-import { GroupMembersTable } from '../data/group-members';
-import { GroupsTable } from '../data/groups';
-import { UsersTable } from '../data/users';
-import { ClientProxyDataSource } from '../orm/client-proxy-data-source';
+import { GroupsTable } from '../data/groups/groups';
+import { GroupMembersTable } from '../data/groups/members';
+import { UsersTable } from '../data/users/users';
+import { ClientProxyDataSource } from '../orm/sources/client-proxy-data-source';
 import type { DataSourceFactory } from '../orm/types';
 import { peekUserContext, setUserContext } from './current';
 import { UserContext } from './user-context';

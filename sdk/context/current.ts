@@ -1,5 +1,5 @@
-import type { Table } from '../orm/table';
-import type { TableContainer } from '../orm/table-container';
+import type { TableContainer } from '../orm/table/container';
+import type { Table } from '../orm/table/table';
 import { deferred } from '../util/deferred';
 import type { DataContext } from './data-context';
 import type { PackageLoaderFactory } from './types';

@@ -1,6 +1,6 @@
-import { EventRegistry } from '../orm/event-registry';
-import { Table } from '../orm/table';
-import { TableContainer } from '../orm/table-container';
+import { TableContainer } from '../orm/table/container';
+import { EventRegistry } from '../orm/table/event-registry';
+import { Table } from '../orm/table/table';
 import type {
   AnyTableConstructor,
   DataSource,

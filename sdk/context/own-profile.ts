@@ -1,6 +1,6 @@
 import type { KeySet } from '../crypto/keys';
-import { cutDisplayName, type User, Users } from '../data/users';
-import { signUserObject, verifyUserSignature } from '../data/users-signing';
+import { signUserObject, verifyUserSignature } from '../data/users/signing';
+import { cutDisplayName, type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { clearRotatedAwayNotice, detectIdentityRotatedAway } from '../key-resolution/rotated-away';
 import { deepEqual } from '../util/deep-equal';

@@ -1,7 +1,7 @@
-import { getGroupAuthority } from '../data/authority';
-import { personalCopyOfGroupRow } from '../data/group-life';
-import { Groups } from '../data/groups';
-import { type User, Users } from '../data/users';
+import { getGroupAuthority } from '../data/authority/authority';
+import { Groups } from '../data/groups/groups';
+import { personalCopyOfGroupRow } from '../data/groups/lifecycle';
+import { type User, Users } from '../data/users/users';
 import { deepEqual } from '../util/deep-equal';
 import type { CrossStoreChange } from './cross-store-changes';
 import type { DataContext } from './data-context';

@@ -1,4 +1,4 @@
-import { type Group, Groups } from '../data/groups';
+import { type Group, Groups } from '../data/groups/groups';
 import { deviceVar, type PersistentVar } from '../data/settings/persistent-var';
 import { PersistentVars } from '../data/settings/persistent-vars-table';
 import type { Subscription } from '../events/events';

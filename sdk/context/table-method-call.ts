@@ -1,7 +1,7 @@
 import { isClient, rpcServerCalls } from '../events/rpc';
-import { checkRemoteTableSaveOptions, isRemotelyCallable } from '../orm/remote-table-methods';
-import type { Table } from '../orm/table';
-import type { TableContainer } from '../orm/table-container';
+import type { TableContainer } from '../orm/table/container';
+import { checkRemoteTableSaveOptions, isRemotelyCallable } from '../orm/table/remote-table-methods';
+import type { Table } from '../orm/table/table';
 import { getUserContext } from './current';
 
 /** Where every table call of a window ends. */

@@ -1,4 +1,4 @@
-import type { ContractRegistry } from '../contracts/registry';
+import type { ContractRegistry } from '../contracts/registry/registry';
 import type {
   ContractEndpointRequest,
   ContractProviderEndpoint,

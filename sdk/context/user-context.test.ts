@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { NOTES, type Note, notesMetaData } from '../../test/support/notes-table';
 import { testUserContext } from '../../test/support/user-context';
-import { ContractRegistry } from '../contracts/registry';
+import { ContractRegistry } from '../contracts/registry/registry';
 import { newid } from '../util/ids';
 import {
   getTableContainer,

@@ -1,12 +1,12 @@
 // Gives the containers their class for owner-signed tables.
-import '../data/signed-package-table';
+import '../data/signing/signed-package-table';
 // No store is ever open without the checks of its built-in tables.
 import '../write-checks/built-in-checks';
 import type { KeySet } from '../crypto/keys';
-import { type User, Users } from '../data/users';
+import { type User, Users } from '../data/users/users';
 import type { Subscription } from '../events/events';
 import { type Observable, observable } from '../events/observable';
-import type { Table } from '../orm/table';
+import type { Table } from '../orm/table/table';
 import type { DataSourceFactory, Row } from '../orm/types';
 import { hasIdForm, isid } from '../util/ids';
 import { KeyedQueue } from '../util/keyed-queue';

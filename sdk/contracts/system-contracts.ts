@@ -1,6 +1,6 @@
-import { processState } from '../util/process-state';
-import type { ContractRegistry } from './registry';
-import { registerContractResolver } from './resolvers';
+import { processState } from '../util/process-slot';
+import { registerContractResolver } from './provider/resolvers';
+import type { ContractRegistry } from './registry/registry';
 import type { ContractDefinition, ContractRegistration, ContractResolver } from './types';
 
 export interface SystemContractRecord {

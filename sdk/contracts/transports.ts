@@ -1,4 +1,4 @@
-import { processState } from '../util/process-state';
+import { processState } from '../util/process-slot';
 import { CONTRACT_REQUEST_CHANNEL } from './channels';
 import type { ContractTransportHandler, IContractTransport } from './types';
 

@@ -1,6 +1,6 @@
 import { hsalsa, xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { u8, u32 } from '@noble/ciphers/utils.js';
-import { errorMessage } from '../util/error-message';
+import { errorMessage } from '../util/errors';
 import { randomBytes } from '../util/random-bytes';
 import { fromJSONString, isObject, toJSONString } from '../util/serial-json';
 import { decodeBase64, encodeBase64 } from './base64url';

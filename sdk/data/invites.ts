@@ -6,7 +6,7 @@ import {
   inviteNonceSchema,
   orvelInviteSchema,
 } from '../invites/shapes';
-import { zodPeerId } from '../orm/field-schemas';
+import { zodPeerId } from '../orm/schema/field-schemas';
 import { GroupMemberRole } from '../system/levels';
 import { defineSystemTable } from './system-table';
 

@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import { zodPeerId } from '../orm/field-schemas';
+import { zodPeerId } from '../orm/schema/field-schemas';
 import { defineSystemTable } from './system-table';
-import { ioSchema } from './tools';
+import { ioSchema } from './tools/tools';
 
 export const peerTypeSchema = z.object({
   peerTypeId: zodPeerId,

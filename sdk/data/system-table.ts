@@ -1,9 +1,9 @@
 import type { z } from 'zod';
 import { getTableContainer } from '../context/current';
 import type { DataContext } from '../context/data-context';
-import { schemaToFields } from '../orm/field-schemas';
-import { registerSystemTableDefinition } from '../orm/system-tables';
-import type { Table } from '../orm/table';
+import { schemaToFields } from '../orm/schema/field-schemas';
+import { registerSystemTableDefinition } from '../orm/table/system-tables';
+import type { Table } from '../orm/table/table';
 import type { ITableMetaData, RowSchema, TableConstructor } from '../orm/types';
 
 export interface SystemTableDeclaration<

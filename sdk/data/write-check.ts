@@ -1,5 +1,5 @@
 import { dataContextOfTable } from '../context/current';
-import type { Table } from '../orm/table';
+import type { Table } from '../orm/table/table';
 import type { Row, TableWriteCheck } from '../orm/types';
 
 export const WRITE_NOT_AUTHORIZED = 'Write not authorized';

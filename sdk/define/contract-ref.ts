@@ -1,4 +1,4 @@
-import { isFilledText } from '../util/is-filled-text';
+import { isFilledText } from '../util/text';
 import { lazyMembers } from './lazy-members';
 import { type PackageTableMethods, packageTableMethods } from './package-table-methods';
 import { snapshotUnlessMissing } from './snapshot-package-value';

@@ -1,4 +1,4 @@
-import { errorMessage } from '../util/error-message';
+import { errorMessage } from '../util/errors';
 import { isObject } from '../util/serial-json';
 
 /** How a handler's failure is answered, and what the caller's request then rejects with. */

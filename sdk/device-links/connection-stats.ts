@@ -1,4 +1,4 @@
-import type { SocketStats } from './socket-stats';
+import type { SocketStats } from './wire/socket-stats';
 
 /** Rates are in bytes a second. */
 export interface ConnectionStats {

@@ -4,7 +4,7 @@ import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
 import { connectionPair } from '../../test/support/links';
 import { newKeys } from '../crypto/keys';
-import type { DeviceHandshake } from '../data/device-records';
+import type { DeviceHandshake } from '../data/devices/device-records';
 import { TrustLevel } from '../system/levels';
 import { newid } from '../util/ids';
 import { callFailureText } from './call-failure';

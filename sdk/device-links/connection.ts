@@ -1,10 +1,14 @@
 import { peekUserContext } from '../context/current';
 import type { DataBox } from '../crypto/boxes';
-import { type DeviceHandshake, type DeviceInfo, deviceInfoSchema } from '../data/device-records';
+import {
+  type DeviceHandshake,
+  type DeviceInfo,
+  deviceInfoSchema,
+} from '../data/devices/device-records';
 import { applyKeyContest, peekLocalKeyContest } from '../key-resolution/contests';
 import { detectIdentityRotatedAway } from '../key-resolution/rotated-away';
 import { TrustLevel } from '../system/levels';
-import { errorMessage } from '../util/error-message';
+import { errorMessage } from '../util/errors';
 import { newid } from '../util/ids';
 import { Listeners } from '../util/listeners';
 import { PeerDeviceConsts } from '../util/peer-device-consts';
@@ -12,7 +16,6 @@ import { withTimeout } from '../util/timers';
 import { callFailureText, errorToCallFailure } from './call-failure';
 import { type ConnectionStats, sampleConnectionStats } from './connection-stats';
 import type { Device } from './device';
-import { frameKeysForRole, type RoleFrameKeys } from './frame-keys';
 import {
   assertAnswerMatches,
   ephemeralBoxKeyOf,
@@ -20,9 +23,10 @@ import {
   openHandshakeBox,
   readSignedDeviceInfo,
 } from './handshake-records';
-import type { CipherDirection, PeerSocket, Reply } from './peer-socket';
-import { DEFAULT_MAX_CHUNK_SIZE } from './socket-stats';
 import type { TrustFunction } from './trust';
+import { frameKeysForRole, type RoleFrameKeys } from './wire/frame-keys';
+import type { CipherDirection, PeerSocket, Reply } from './wire/peer-socket';
+import { DEFAULT_MAX_CHUNK_SIZE } from './wire/socket-stats';
 
 /** Its arguments are whatever the remote sent: parse them. */
 export type RemoteCallHandler = (...args: unknown[]) => unknown;

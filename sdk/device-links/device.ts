@@ -18,12 +18,12 @@ import {
   deviceHandshakeSchema,
   deviceInfoSchema,
   type HandshakeFrameCrypto,
-} from '../data/device-records';
-import { cutDisplayName } from '../data/users';
+} from '../data/devices/device-records';
+import { cutDisplayName } from '../data/users/users';
 import type { SignedKeyContest } from '../identity/key-contest';
-import { errorMessage } from '../util/error-message';
+import { errorMessage } from '../util/errors';
 import { newid } from '../util/ids';
-import { deriveFrameKeys, type FrameKeyContext, type FrameKeys } from './frame-keys';
+import { deriveFrameKeys, type FrameKeyContext, type FrameKeys } from './wire/frame-keys';
 
 export interface DisplayInfo {
   userName?: string;

@@ -8,7 +8,7 @@ import {
   deviceHandshakeSchema,
   deviceInfoSchema,
   type HandshakeFrameCrypto,
-} from '../data/device-records';
+} from '../data/devices/device-records';
 import { dataBoxSchema } from '../invites/shapes';
 import { assertConnectionId, type Device } from './device';
 

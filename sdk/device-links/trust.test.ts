@@ -11,10 +11,10 @@ import {
 } from '../../test/support/people';
 import { newKeys } from '../crypto/keys';
 import { signObjectWithSecretKey } from '../crypto/signatures';
-import type { DeviceInfo } from '../data/device-records';
-import { Devices, deviceOwnerStatement } from '../data/devices';
-import { UserTrustLevels } from '../data/trust-levels';
-import { Users } from '../data/users';
+import type { DeviceInfo } from '../data/devices/device-records';
+import { Devices, deviceOwnerStatement } from '../data/devices/devices';
+import { UserTrustLevels } from '../data/users/trust-levels';
+import { Users } from '../data/users/users';
 import { GroupMemberRole, TrustLevel } from '../system/levels';
 import { newid } from '../util/ids';
 import { getTrustLevelFn } from './trust';

@@ -1,11 +1,11 @@
 import { getUserContext } from '../context/current';
 import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
-import { getGroupAuthority } from '../data/authority';
-import type { DeviceInfo } from '../data/device-records';
-import { type DeviceRow, Devices, isDeviceOwnerSigned } from '../data/devices';
-import { UserTrustLevels } from '../data/trust-levels';
-import { cutDisplayName, type User, Users } from '../data/users';
+import { getGroupAuthority } from '../data/authority/authority';
+import type { DeviceInfo } from '../data/devices/device-records';
+import { type DeviceRow, Devices, isDeviceOwnerSigned } from '../data/devices/devices';
+import { UserTrustLevels } from '../data/users/trust-levels';
+import { cutDisplayName, type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { detectIdentityRotatedAway } from '../key-resolution/rotated-away';
 import { TrustLevel } from '../system/levels';

@@ -1,10 +1,10 @@
 import { z } from 'zod';
-import { deviceInfoSchema } from '../data/device-records';
-import { groupMemberSchema } from '../data/group-members';
-import { groupSchema } from '../data/groups';
-import { userSchema } from '../data/users';
+import { deviceInfoSchema } from '../data/devices/device-records';
+import { groupSchema } from '../data/groups/groups';
+import { groupMemberSchema } from '../data/groups/members';
+import { userSchema } from '../data/users/users';
 import { dataBoxSchema, inviteIdentitySchema, inviteNonceSchema } from '../invites/shapes';
-import { zodPeerId } from '../orm/field-schemas';
+import { zodPeerId } from '../orm/schema/field-schemas';
 
 export const MAX_SEED_ENTRIES = 20;
 

@@ -1,7 +1,7 @@
 import type { DataContext } from '../context/data-context';
-import { type GroupAuthority, getGroupAuthority, groupSigner } from '../data/authority';
-import { type GroupMember, GroupMembers } from '../data/group-members';
-import { type User, Users } from '../data/users';
+import { type GroupAuthority, getGroupAuthority, groupSigner } from '../data/authority/authority';
+import { type GroupMember, GroupMembers } from '../data/groups/members';
+import { type User, Users } from '../data/users/users';
 import { GroupMemberRole } from '../system/levels';
 import { MAX_SEED_ENTRIES } from './approval-message';
 

@@ -1,10 +1,10 @@
 import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
 import { openBoxWithSecretKey } from '../crypto/boxes';
-import { restoreGroup } from '../data/group-life';
-import { saveGroupSecretKey, validateGroupSecretKey } from '../data/group-secret-key';
-import { seedGroupContextFromShare } from '../data/group-share';
-import { Groups } from '../data/groups';
+import { Groups } from '../data/groups/groups';
+import { restoreGroup } from '../data/groups/lifecycle';
+import { saveGroupSecretKey, validateGroupSecretKey } from '../data/groups/secret-key';
+import { seedGroupContextFromShare } from '../data/groups/share';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
 import type { GroupApproval } from './approval-message';

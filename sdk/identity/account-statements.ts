@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { type SignedObject, signObjectWithSecretKey } from '../crypto/signatures';
-import { zodPeerId } from '../orm/field-schemas';
+import { zodPeerId } from '../orm/schema/field-schemas';
 import { isStatementSignedBy } from './signed-statement';
 
 export const ACCOUNT_EMAIL_BIND_PURPOSE = 'orvel-account-email-bind';

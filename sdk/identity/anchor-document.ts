@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { zodPeerId } from '../orm/field-schemas';
+import { zodPeerId } from '../orm/schema/field-schemas';
 import { type AnchorRef, anchorRefSchema, normalizeAnchorList } from './anchors';
 import { KEY_ROTATION_REASONS } from './credential-record';
 

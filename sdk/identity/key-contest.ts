@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { type SignedObject, signObjectWithSecretKey } from '../crypto/signatures';
 import { signedObjectMembersSchema } from '../crypto/signed-object-schema';
-import { zodPeerId } from '../orm/field-schemas';
+import { zodPeerId } from '../orm/schema/field-schemas';
 import { isStatementSignedBy } from './signed-statement';
 
 export const KEY_CONTEST_PURPOSE = 'orvel-key-contest';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { type SignedObject, signObjectWithSecretKey } from '../crypto/signatures';
-import { zodPeerId } from '../orm/field-schemas';
+import { zodPeerId } from '../orm/schema/field-schemas';
 import type { AnchorKeyEntry } from './anchor-document';
 import { isStatementSignedBy } from './signed-statement';
 

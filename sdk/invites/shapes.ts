@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { anchorListSchema } from '../identity/anchors';
-import { zodPeerId } from '../orm/field-schemas';
+import { zodPeerId } from '../orm/schema/field-schemas';
 import { GroupMemberRole } from '../system/levels';
 
 export const INVITE_NAME_MAX_LENGTH = 100;

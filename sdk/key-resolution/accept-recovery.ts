@@ -1,6 +1,6 @@
 import type { DataContext } from '../context/data-context';
 import { derivePublicBoxKey } from '../crypto/keys';
-import { Users } from '../data/users';
+import { Users } from '../data/users/users';
 import { adoptKey } from './adopt-key';
 import { removeRecoveryNotice } from './recovery-notices';
 import { cancelRecoveryTimer } from './recovery-wait';

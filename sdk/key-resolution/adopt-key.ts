@@ -1,4 +1,4 @@
-import { Users, writeResolvedUserKey } from '../data/users';
+import { Users, writeResolvedUserKey } from '../data/users/users';
 import type { KeyClaim } from './resolutions';
 
 /** Puts a confirmed key on the user's stored row, if there is one. */

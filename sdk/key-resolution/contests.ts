@@ -2,7 +2,7 @@ import type { DataContext } from '../context/data-context';
 import { derivePublicBoxKey } from '../crypto/keys';
 import { deviceVar } from '../data/settings/persistent-var';
 import { updateVariable } from '../data/settings/update-variable';
-import { Users } from '../data/users';
+import { Users } from '../data/users/users';
 import { type SignedKeyContest, verifyKeyContest } from '../identity/key-contest';
 import { BoundedMap } from '../util/bounded-map';
 import { writeRecoveryNotice } from './recovery-notices';

@@ -1,5 +1,5 @@
 import type { DataContext } from '../context/data-context';
-import { Users, writeResolvedUserKey } from '../data/users';
+import { Users, writeResolvedUserKey } from '../data/users/users';
 import { type AnchorRef, sameAnchorList } from '../identity/anchors';
 import { askAnchors, getAnchorFetcher } from './anchor-hooks';
 import { type AnchorListVerdict, resolvePresentedAnchors } from './anchor-verdicts';

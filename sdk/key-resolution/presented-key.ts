@@ -1,5 +1,5 @@
 import { derivePublicBoxKey } from '../crypto/keys';
-import { type User, Users } from '../data/users';
+import { type User, Users } from '../data/users/users';
 import type { AnchorRef } from '../identity/anchors';
 import { newid } from '../util/ids';
 import { adoptKey } from './adopt-key';

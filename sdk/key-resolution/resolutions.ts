@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import type { DataContext } from '../context/data-context';
 import { defineSystemTable } from '../data/system-table';
-import { zodPeerId } from '../orm/field-schemas';
-import { escapeFilterText } from '../orm/filter-operands';
+import { escapeFilterText } from '../orm/query/filter-operands';
+import { zodPeerId } from '../orm/schema/field-schemas';
 import { KeyedQueue } from '../util/keyed-queue';
 
 export const KEY_RESOLUTION_STATES = [

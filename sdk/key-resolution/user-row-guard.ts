@@ -1,11 +1,16 @@
 import type { DataContext } from '../context/data-context';
-import { setUserRowChangeGuard, type User, type UserRowChangeDecision, Users } from '../data/users';
 import {
   anchorFields,
   hasSignedUserAnchors,
   sameUserIdentity,
   withoutAnchors,
-} from '../data/users-signing';
+} from '../data/users/signing';
+import {
+  setUserRowChangeGuard,
+  type User,
+  type UserRowChangeDecision,
+  Users,
+} from '../data/users/users';
 import { sameAnchorList } from '../identity/anchors';
 import { evaluatePresentedAnchors } from './presented-anchors';
 import { evaluatePresentedKey } from './presented-key';

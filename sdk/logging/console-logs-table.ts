@@ -1,11 +1,11 @@
 import { z } from 'zod';
 import { getUserContext } from '../context/current';
 import { defineSystemTable } from '../data/system-table';
-import { dataSourceChain } from '../orm/data-source-chain';
-import { schemaToFields, zodAnyObjectOrArray, zodPeerId } from '../orm/field-schemas';
-import { ProxyClientTableMethodCalls } from '../orm/remote-table-methods';
-import { SQLDataSource } from '../orm/sql-data-source';
-import { Table } from '../orm/table';
+import { schemaToFields, zodAnyObjectOrArray, zodPeerId } from '../orm/schema/field-schemas';
+import { dataSourceChain } from '../orm/sources/data-source-chain';
+import { SQLDataSource } from '../orm/sql/sql-data-source';
+import { ProxyClientTableMethodCalls } from '../orm/table/remote-table-methods';
+import { Table } from '../orm/table/table';
 import { FieldType, type ITableMetaData, type TableDependencies } from '../orm/types';
 import { savedConsole } from '../util/saved-console';
 import { unrefTimer } from '../util/timers';

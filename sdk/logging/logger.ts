@@ -2,7 +2,7 @@ import { copyValue } from '../util/copy-value';
 import { newid } from '../util/ids';
 import { savedConsole } from '../util/saved-console';
 import { isObject, toJSONString } from '../util/serial-json';
-import { sleep } from '../util/sleep';
+import { sleep } from '../util/timers';
 import { getTimestamp } from '../util/timestamp';
 import { type ConsoleLog, ConsoleLogs, type LogLevel } from './console-logs-table';
 import { loggingProcess } from './process-identity';

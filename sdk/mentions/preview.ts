@@ -1,4 +1,4 @@
-import { cutText } from '../util/cut-text';
+import { cutText } from '../util/text';
 import { mentionLinkRegex, unescapeMentionLabel } from './links';
 import { mentionRegex } from './tokens';
 

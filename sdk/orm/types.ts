@@ -1,7 +1,7 @@
 import type { z } from 'zod';
 import type { DataContext } from '../context/data-context';
-import type { EventRegistry } from './event-registry';
-import type { Table } from './table';
+import type { EventRegistry } from './table/event-registry';
+import type { Table } from './table/table';
 
 export const FieldType = {
   id: 'id',

@@ -1,7 +1,7 @@
-import type { ToolCatalog } from '../contracts/catalog';
-import { createContractProviderEndpoint } from '../contracts/provider-endpoint';
-import { invokeDeclaredTool } from '../contracts/resolution';
-import { RetiredContractProviderEndpointError } from '../contracts/retired-endpoint-error';
+import type { ToolCatalog } from '../contracts/catalog/catalog';
+import { createContractProviderEndpoint } from '../contracts/provider/endpoint';
+import { invokeDeclaredTool } from '../contracts/provider/resolution';
+import { RetiredContractProviderEndpointError } from '../contracts/provider/retired-endpoint-error';
 import type {
   ContractEndpointRequest,
   ContractProviderEndpoint,

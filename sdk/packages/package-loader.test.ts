@@ -4,15 +4,15 @@ import { callOf, notesContract } from '../../test/support/contracts';
 import { eventually } from '../../test/support/eventually';
 import { loaderOf, publishProvider } from '../../test/support/providers';
 import { openTestUser } from '../../test/support/user-context';
-import { setRemoteContractTransportFactory } from '../contracts/remote-endpoint';
-import { registerContractResolver } from '../contracts/resolvers';
-import { isRetirementOf } from '../contracts/retired-endpoint-error';
+import { registerContractResolver } from '../contracts/provider/resolvers';
+import { isRetirementOf } from '../contracts/provider/retired-endpoint-error';
+import { setRemoteContractTransportFactory } from '../contracts/router/remote-endpoint';
 import type {
   ContractEndpointRequest,
   ContractNotification,
   ContractVersion,
 } from '../contracts/types';
-import { Tools } from '../data/tools';
+import { Tools } from '../data/tools/tools';
 import { identityContractId } from '../system/ids';
 import { deriveToolCatalogId } from '../system/tool-catalog-ids';
 import { newid } from '../util/ids';

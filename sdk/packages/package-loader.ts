@@ -8,10 +8,10 @@ import type {
   IPackageLoader,
   LoadPackagesOptions,
 } from '../context/types';
-import { ToolCatalog } from '../contracts/catalog';
-import { ContractRegistry } from '../contracts/registry';
-import { resolveRemoteTargetEndpoint } from '../contracts/remote-endpoint';
-import { getContractResolver } from '../contracts/resolvers';
+import { ToolCatalog } from '../contracts/catalog/catalog';
+import { getContractResolver } from '../contracts/provider/resolvers';
+import { ContractRegistry } from '../contracts/registry/registry';
+import { resolveRemoteTargetEndpoint } from '../contracts/router/remote-endpoint';
 import type {
   ConsumedContract,
   ContractEndpointRequest,

@@ -1,9 +1,9 @@
-import type { ContractRegistry } from '../contracts/registry';
 import {
   getContractResolver,
   notARegisteredProvider,
   requireContractResolver,
-} from '../contracts/resolvers';
+} from '../contracts/provider/resolvers';
+import type { ContractRegistry } from '../contracts/registry/registry';
 import type { ContractDefinition, ContractResolver, ContractVersion } from '../contracts/types';
 
 /** The code in this process that answers a contract version, as things stood when it was chosen. */

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { BoundedMap } from './bounded-map';
 import { debounceByArgs } from './debounce-by-args';
 import { deepEqual } from './deep-equal';
-import { errorMessage } from './error-message';
+import { errorMessage } from './errors';
 import { getFullTableName } from './full-table-name';
 import { KeyedQueue } from './keyed-queue';
 import { memoizePromise } from './memoize-promise';

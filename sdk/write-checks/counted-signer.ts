@@ -4,7 +4,7 @@ import {
   type GroupSigner,
   getGroupAuthority,
   groupSigner,
-} from '../data/authority';
+} from '../data/authority/authority';
 import { writeNotAuthorized } from '../data/write-check';
 
 export interface CountedSigner extends GroupSigner {

@@ -4,7 +4,7 @@ import {
   isDeviceOwnerSigned,
   isDeviceReachabilitySigned,
   sameDeviceReachability,
-} from '../data/devices';
+} from '../data/devices/devices';
 import { PersistentVars } from '../data/settings/persistent-vars-table';
 import { writeNotAuthorized } from '../data/write-check';
 import type { TableWriteCheck } from '../orm/types';

@@ -3,7 +3,7 @@ import {
   GroupMembers,
   groupMembersTableName,
   membershipFilter,
-} from '../data/group-members';
+} from '../data/groups/members';
 import { writeNotAuthorized } from '../data/write-check';
 import type { TableWriteCheck, TableWriteCheckOptions } from '../orm/types';
 import { GroupMemberRole } from '../system/levels';

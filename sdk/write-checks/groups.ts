@@ -1,4 +1,4 @@
-import { type Group, groupsTableName } from '../data/groups';
+import { type Group, groupsTableName } from '../data/groups/groups';
 import { writeNotAuthorized } from '../data/write-check';
 import type { TableWriteCheck } from '../orm/types';
 import { GroupMemberRole } from '../system/levels';

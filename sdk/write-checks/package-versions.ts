@@ -1,5 +1,5 @@
-import { verifyPackageAuthorSignature } from '../data/package-author';
-import type { PackageVersion } from '../data/package-versions';
+import { verifyPackageAuthorSignature } from '../data/packages/author';
+import type { PackageVersion } from '../data/packages/versions';
 import { writeNotAuthorized } from '../data/write-check';
 import type { TableWriteCheck } from '../orm/types';
 import { orvelCorePublishPublicKey } from '../system/core-package';

@@ -1,7 +1,7 @@
 import type { DataContext } from '../context/data-context';
-import { groupSigner } from '../data/authority';
-import { isRevokedPublisherKey } from '../data/package-author';
-import type { Package } from '../data/packages';
+import { groupSigner } from '../data/authority/authority';
+import { isRevokedPublisherKey } from '../data/packages/author';
+import type { Package } from '../data/packages/packages';
 import { writeNotAuthorized } from '../data/write-check';
 import type { Row, TableWriteCheck } from '../orm/types';
 import { orvelCorePublishPublicKey } from '../system/core-package';

@@ -1,4 +1,4 @@
-import { deletedSignedAt, packageApprovalTables } from '../data/signing-stamp';
+import { deletedSignedAt, packageApprovalTables } from '../data/signing/signing-stamp';
 import { writeNotAuthorized } from '../data/write-check';
 import type { TableWriteCheckOptions } from '../orm/types';
 

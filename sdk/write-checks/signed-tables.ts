@@ -1,16 +1,16 @@
 import { canonicalJSONString } from '../crypto/canonical-json';
-import { signedPackageRowForStorage } from '../data/signed-row-form';
-import { type RowIdentity, signedRowIdFor } from '../data/signed-row-id';
+import { signedPackageRowForStorage } from '../data/signing/signed-row-form';
+import { type RowIdentity, signedRowIdFor } from '../data/signing/signed-row-id';
 import {
   getTableWriteCheck,
   registerTableWriteCheck,
   writeNotAuthorized,
 } from '../data/write-check';
-import { packageScopedTableId } from '../orm/definition-rules';
+import { packageScopedTableId } from '../orm/schema/definition-rules';
 import type { ITableMetaData, Row, TableWriteCheck } from '../orm/types';
 import { GroupMemberRole } from '../system/levels';
 import { deepEqual } from '../util/deep-equal';
-import { failureToText } from '../util/failure-text';
+import { failureToText } from '../util/errors';
 import { getFullTableName } from '../util/full-table-name';
 import { isid } from '../util/ids';
 import { countedSigner } from './counted-signer';

@@ -1,10 +1,10 @@
 import { TableDefinitions } from '../data/table-definitions';
 import { writeNotAuthorized } from '../data/write-check';
-import { validateTableDefinitionRecord } from '../orm/definition-rules';
-import type { TableDefinitionRecord } from '../orm/table-definitions';
+import { validateTableDefinitionRecord } from '../orm/schema/definition-rules';
+import type { TableDefinitionRecord } from '../orm/table/definitions';
 import type { ITableMetaData, TableWriteCheck, TableWriteCheckOptions } from '../orm/types';
 import { deepEqual } from '../util/deep-equal';
-import { failureToText } from '../util/failure-text';
+import { failureToText } from '../util/errors';
 
 const refusal = (reason: string) => writeNotAuthorized('TableDefinitions', reason);
 

@@ -1,5 +1,5 @@
-import type { User } from '../data/users';
-import { isSelfSignedUser } from '../data/users-signing';
+import { isSelfSignedUser } from '../data/users/signing';
+import type { User } from '../data/users/users';
 import { writeNotAuthorized } from '../data/write-check';
 import { resolveUserRowChange } from '../key-resolution/user-row-guard';
 import type { TableWriteCheck } from '../orm/types';

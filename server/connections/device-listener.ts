@@ -4,11 +4,11 @@ import { Server, type Socket } from 'socket.io';
 import type { ConnectionManager } from '../../orvel-device/net/connection-manager';
 import { isLoopbackOnly, LOOPBACK_ADDRESS } from '../../orvel-device/net/loopback-only';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
-import { getMe } from '../../sdk/data/users';
-import { createBinaryPeerSocket } from '../../sdk/device-links/binary-peer-socket';
+import { getMe } from '../../sdk/data/users/users';
 import { Connection } from '../../sdk/device-links/connection';
-import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/socket-io-transport';
 import { getTrustLevelFn, type TrustFunction } from '../../sdk/device-links/trust';
+import { createBinaryPeerSocket } from '../../sdk/device-links/wire/binary-peer-socket';
+import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
 import { ListenerGuard, type Visit } from './listener-guard';
 import { getServerPort } from './local-addresses';
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { announceNetwork, createNetwork } from '../../orvel-device/net/managers';
-import { Devices } from '../../sdk/data/devices';
+import { Devices } from '../../sdk/data/devices/devices';
 import { Device } from '../../sdk/device-links/device';
 import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
 import { identityRotatedAwayEvent } from '../../sdk/key-resolution/rotated-away';

@@ -2,7 +2,7 @@ import type { Server as HttpServer, IncomingMessage } from 'node:http';
 import type { Socket as TcpSocket } from 'node:net';
 import type { Server, Socket } from 'socket.io';
 import { TransportSetups } from '../../orvel-device/net/transport-setups';
-import { STRANGER_ALLOWANCE } from '../../sdk/device-links/receive-limits';
+import { STRANGER_ALLOWANCE } from '../../sdk/device-links/wire/receive-limits';
 
 /** One Engine.IO session, from its first request on. */
 export interface Visit {

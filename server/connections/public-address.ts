@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { mayReachHost } from '../../orvel-device/net/loopback-only';
-import { errorMessage } from '../../sdk/util/error-message';
+import { errorMessage } from '../../sdk/util/errors';
 import { memoizePromise } from '../../sdk/util/memoize-promise';
 import { readResponseTextCapped } from '../../sdk/util/response-text';
 

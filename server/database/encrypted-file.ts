@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import Database from 'better-sqlite3-multiple-ciphers';
-import { JOURNAL_SIZE_LIMIT_BYTES } from '../../orvel-device/journal';
+import { JOURNAL_SIZE_LIMIT_BYTES } from '../../orvel-device/store/journal';
 
 export type SqliteConnection = Database.Database;
 

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { getOrvelAppDir } from '../host-paths';
+import { getOrvelAppDir } from '../base/host-paths';
 
 export const BASE_NAMESPACE = 'OrvelDB';
 const DB_EXTENSION = '.sqlite';

@@ -1,4 +1,4 @@
-import { sleep } from '../../sdk/util/sleep';
+import { sleep } from '../../sdk/util/timers';
 import { type FileLock, tryLockFile } from './file-lock';
 import { storeLockPath } from './paths';
 

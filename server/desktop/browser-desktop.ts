@@ -1,14 +1,14 @@
 import { join } from 'node:path';
-import { Browser } from './browser';
-import { BrowserWindow, type WindowHost } from './browser-window';
-import { Clipboard } from './clipboard';
-import { NoWindowError } from './no-window-error';
-import { watchPower } from './power';
-import { ProcessApp } from './process-app';
-import { openUrl } from './shell';
+import { Browser } from './browser/browser';
+import { NoWindowError } from './browser/no-window-error';
+import { Clipboard } from './system/clipboard';
+import { watchPower } from './system/power';
+import { ProcessApp } from './system/process-app';
+import { openUrl } from './system/shell';
 import type { BridgeHandler, Desktop, MessageBox, WindowOptions } from './types';
-import { DISMISSED } from './window-boxes';
-import type { MenuSettings } from './window-menus';
+import { BrowserWindow, type WindowHost } from './window/browser-window';
+import type { MenuSettings } from './window/menus';
+import { DISMISSED } from './window/message-boxes';
 
 /** The desktop made of the user's Chromium, Chrome or Edge. It has one window at a time. */
 export class BrowserDesktop implements Desktop {

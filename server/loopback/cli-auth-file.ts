@@ -1,6 +1,6 @@
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { getUserHomeDirectory } from '../host-paths';
+import { getUserHomeDirectory } from '../base/host-paths';
 import { getClientToken } from './client-token';
 
 let listeningPort: number | undefined;

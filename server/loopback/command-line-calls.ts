@@ -2,12 +2,12 @@ import { z } from 'zod';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { getUserContext } from '../../sdk/context/current';
 import type { DataContext } from '../../sdk/context/data-context';
-import { chooseDataContext } from '../../sdk/contracts/router-data-context';
-import { Users } from '../../sdk/data/users';
+import { chooseDataContext } from '../../sdk/contracts/router/data-context';
+import { Users } from '../../sdk/data/users/users';
 import { type ConnectedDevice, type DbQueryResult, rpcServerCalls } from '../../sdk/events/rpc';
-import { dataSourceChain } from '../../sdk/orm/data-source-chain';
-import { SQLDataSource } from '../../sdk/orm/sql-data-source';
-import { assertReadOnlyQuery } from '../../sdk/orm/sql-database';
+import { dataSourceChain } from '../../sdk/orm/sources/data-source-chain';
+import { assertReadOnlyQuery } from '../../sdk/orm/sql/database';
+import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
 import type { SqlDatabase } from '../../sdk/orm/types';
 import { isDbAccessEnabled } from './db-access';
 

@@ -1,5 +1,5 @@
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
-import { storeOnceLoaded } from '../store-once-loaded';
+import { storeOnceLoaded } from '../base/store-once-loaded';
 import { updateCliAuthFile } from './cli-auth-file';
 
 const cliDbAccessEnabled = deviceVar('cliDbAccessEnabled', { defaultValue: false });

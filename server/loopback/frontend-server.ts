@@ -6,7 +6,7 @@ import { getUserContext, peekUserContext } from '../../sdk/context/current';
 import {
   createLocalUserContextContractProviderRouter,
   type LocalRouterOptions,
-} from '../../sdk/contracts/router-local';
+} from '../../sdk/contracts/router/local';
 import type { IContractTransport } from '../../sdk/contracts/types';
 import '../../sdk/events/client-interests'; // answers the calls by which clients ask for events
 import { rpcClientCalls, rpcServerCalls } from '../../sdk/events/rpc';

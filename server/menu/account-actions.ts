@@ -1,7 +1,7 @@
 import type { CredentialStore } from '../credentials/credential-store';
 import { getDesktop } from '../desktop/current';
-import { quitApp } from '../exit-path';
-import { copySecretToClipboard } from '../secret-clipboard';
+import { quitApp } from '../lifecycle/exit-path';
+import { copySecretToClipboard } from '../lifecycle/secret-clipboard';
 import { confirm, showFailure } from './boxes';
 
 export async function copyUserId(credentials: CredentialStore): Promise<void> {

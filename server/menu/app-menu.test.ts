@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { newid } from '../../sdk/util/ids';
-import { nextTurn } from '../../sdk/util/next-turn';
+import { nextTurn } from '../../sdk/util/timers';
 import { FakeWindow, installFakeDesktop } from '../../test/support/fake-desktop';
 import { MemoryKeychain } from '../../test/support/keyring';
 import { CredentialStore } from '../credentials/credential-store';
-import { installAppShutdownHandlers } from '../exit-path';
+import { installAppShutdownHandlers } from '../lifecycle/exit-path';
 import { setupAppMenu } from './app-menu';
 
 function setUp(t: TestContext) {

@@ -1,8 +1,8 @@
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
 import { withTimeout } from '../../sdk/util/timers';
+import { storeOnceLoaded } from '../base/store-once-loaded';
 import { getDesktop } from '../desktop/current';
 import type { DesktopWindow } from '../desktop/types';
-import { storeOnceLoaded } from '../store-once-loaded';
 
 // Settings load only once somebody is signed in, and the window must not wait for that.
 const PREFERENCE_WAIT_MS = 500;

@@ -1,11 +1,11 @@
 import { initializePeerDevice } from '../../orvel-device/boot';
-import { installHostCodecs } from '../../orvel-device/host-codecs';
+import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { setUserContext } from '../../sdk/context/current';
 import type { CredentialRecord } from '../../sdk/identity/credential-record';
 import { setupConsoleLogsProxy } from '../../sdk/logging/console-proxy';
 import { Logger } from '../../sdk/logging/logger';
-import { errorMessage } from '../../sdk/util/error-message';
+import { errorMessage } from '../../sdk/util/errors';
 import { credentialStore } from '../credentials/credential-store';
 import { buildChunkStorage } from '../database/chunk-storage';
 import { DBServer } from '../database/db-server';

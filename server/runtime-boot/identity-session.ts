@@ -1,8 +1,8 @@
 import { registerIdentityContractResolver } from '../../orvel-device/contracts/identity';
-import { errorMessage } from '../../sdk/util/error-message';
-import { onNextTurn } from '../../sdk/util/next-turn';
+import { errorMessage } from '../../sdk/util/errors';
+import { onNextTurn } from '../../sdk/util/timers';
 import { credentialStore } from '../credentials/credential-store';
-import { quitApp } from '../exit-path';
+import { quitApp } from '../lifecycle/exit-path';
 import { doInit, signInWithCredentials } from './boot';
 
 const ACCOUNT_WAS_HIDDEN =

@@ -6,8 +6,8 @@ import { FakeWindow, installFakeDesktop } from '../../test/support/fake-desktop'
 import { MemoryKeychain } from '../../test/support/keyring';
 import { testUserContext } from '../../test/support/user-context';
 import { CredentialStore } from '../credentials/credential-store';
+import { handleOpenUrl } from '../lifecycle/single-instance';
 import { followAppearanceSettings } from '../menu/appearance';
-import { handleOpenUrl } from '../single-instance';
 import { setupBluetoothHandlers } from './bluetooth';
 import { createWindow } from './main-window';
 import { getUIWindow, handleTrustedRequest } from './registry';

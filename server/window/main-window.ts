@@ -1,11 +1,11 @@
+import { NoWindowError } from '../desktop/browser/no-window-error';
 import { getDesktop } from '../desktop/current';
-import { NoWindowError } from '../desktop/no-window-error';
 import type { DesktopWindow } from '../desktop/types';
+import { watchWindow } from '../lifecycle/process-health';
+import { attachOpenUrlWindow } from '../lifecycle/single-instance';
 import { type AppMenuServices, setupAppMenu } from '../menu/app-menu';
 import { applyPreferencesTo, getMenuVisibilityPreference } from '../menu/appearance';
 import { setupContextMenu } from '../menu/context-menu';
-import { watchWindow } from '../process-health';
-import { attachOpenUrlWindow } from '../single-instance';
 import { trustedWindows } from './registry';
 
 /** Where no window can be shown, says why in one sentence and answers none. */

@@ -1,9 +1,9 @@
 import { createDataSourceFactory } from '../../orvel-device/store/data-source-factory';
 import { UserContext } from '../../sdk/context/user-context';
-import { GroupMembers } from '../../sdk/data/group-members';
+import { GroupMembers } from '../../sdk/data/groups/members';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
-import { signingStamp } from '../../sdk/data/signing-stamp';
-import type { Table } from '../../sdk/orm/table';
+import { signingStamp } from '../../sdk/data/signing/signing-stamp';
+import type { Table } from '../../sdk/orm/table/table';
 import type { ITableMetaData, Row, SaveOptions } from '../../sdk/orm/types';
 import { deterministicPvarId, idFromKey } from '../../sdk/util/ids';
 import type { DBServer } from '../../server/database/db-server';

@@ -1,4 +1,4 @@
-import { quoteIdentifier } from '../../sdk/orm/sql-quoting';
+import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
 import type { Row, TransactionalDatabase } from '../../sdk/orm/types';
 import type { DBServer } from '../../server/database/db-server';
 import { openTestDatabase } from '../support/database';

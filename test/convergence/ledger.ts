@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import type { Change } from '../../orvel-device/store/change';
-import { quoteIdentifier } from '../../sdk/orm/sql-quoting';
+import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
 import type { Row } from '../../sdk/orm/types';
 import { groupBy } from '../../sdk/util/group-by';
 import type { DBServer } from '../../server/database/db-server';

@@ -1,6 +1,6 @@
 import type { SyncRules } from '../../orvel-device/sync/types';
 import type { DataContext } from '../../sdk/context/data-context';
-import { GroupMembers } from '../../sdk/data/group-members';
+import { GroupMembers } from '../../sdk/data/groups/members';
 import { writeNotAuthorized, writeRefusedForGood } from '../../sdk/data/write-check';
 import type { ITableMetaData, Row, TableWriteCheck } from '../../sdk/orm/types';
 import { AccessLevel } from '../../sdk/system/levels';

@@ -6,17 +6,17 @@ import { join } from 'node:path';
 import { CredentialStore } from '../../server/credentials/credential-store';
 import { getDesktop } from '../../server/desktop/current';
 import type { CaptureOptions, MessageBox, ThemeSource } from '../../server/desktop/types';
-import { getWindowState, setWindowState } from '../../server/desktop/window-frame';
+import { getWindowState, setWindowState } from '../../server/desktop/window/frame';
 import {
   installAppShutdownHandlers,
   quitApp,
   setAppExitHandler,
   shutdownForRestart,
-} from '../../server/exit-path';
+} from '../../server/lifecycle/exit-path';
+import { installMainProcessErrorLogging } from '../../server/lifecycle/process-errors';
+import { watchProcessesAndPower } from '../../server/lifecycle/process-health';
+import { installProtocolHandler } from '../../server/lifecycle/single-instance';
 import { followAppearanceSettings } from '../../server/menu/appearance';
-import { installMainProcessErrorLogging } from '../../server/process-errors';
-import { watchProcessesAndPower } from '../../server/process-health';
-import { installProtocolHandler } from '../../server/single-instance';
 import { setupBluetoothHandlers } from '../../server/window/bluetooth';
 import { createWindow } from '../../server/window/main-window';
 import { handleTrustedRequest } from '../../server/window/registry';

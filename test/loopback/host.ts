@@ -2,7 +2,7 @@
 import type { IContractTransport } from '../../sdk/contracts/types';
 import { emit } from '../../sdk/events/events';
 import { rpcServerCalls } from '../../sdk/events/rpc';
-import { errorMessage } from '../../sdk/util/error-message';
+import { errorMessage } from '../../sdk/util/errors';
 import { getClientToken } from '../../server/loopback/client-token';
 import { type FrontendServer, setupFrontendServer } from '../../server/loopback/frontend-server';
 import { serveCommands } from '../support/commands';

@@ -1,4 +1,4 @@
-import { signUserObject } from '../../sdk/data/users-signing';
+import { signUserObject } from '../../sdk/data/users/signing';
 import type { AnchorRef } from '../../sdk/identity/anchors';
 import type { AnchorOutcome } from '../../sdk/key-resolution/anchor-hooks';
 import type { Identity } from './people';

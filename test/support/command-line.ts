@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { io } from 'socket.io-client';
-import { createContractConsumer } from '../../sdk/contracts/consumer';
+import { createContractConsumer } from '../../sdk/contracts/consumer/consumer';
 import { getIdentityContractDefinition } from '../../sdk/contracts/system/identity';
 import type { IdentityContract } from '../../sdk/contracts/system/identity-shape';
 import type { RpcServerCalls } from '../../sdk/events/rpc';

@@ -1,8 +1,8 @@
-import { installHostCodecs } from '../../orvel-device/host-codecs';
+import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { Device } from '../../sdk/device-links/device';
 import type { BinaryPeerTransport, TransportEvents } from '../../sdk/device-links/transport';
 import type { TrustFunction } from '../../sdk/device-links/trust';
-import { wrapBinaryPeer } from '../../sdk/device-links/wrap-binary-peer';
+import { wrapBinaryPeer } from '../../sdk/device-links/wire/wrap-binary-peer';
 import { TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { Listeners } from '../../sdk/util/listeners';

@@ -1,6 +1,6 @@
-import type { PackageVersion } from '../../sdk/data/package-versions';
-import type { Package } from '../../sdk/data/packages';
-import type { Unsigned } from '../../sdk/data/signed-save';
+import type { Package } from '../../sdk/data/packages/packages';
+import type { PackageVersion } from '../../sdk/data/packages/versions';
+import type { Unsigned } from '../../sdk/data/signing/signed-save';
 import { newid } from '../../sdk/util/ids';
 
 export function packageRow(changes?: Partial<Package>): Unsigned<Package> {

@@ -5,7 +5,7 @@ import {
   connectToRemoteDevice,
   getRemoteContractTransportFactory,
   type RemoteTarget,
-} from '../../sdk/contracts/remote-endpoint';
+} from '../../sdk/contracts/router/remote-endpoint';
 import { registerSystemContract } from '../../sdk/contracts/system-contracts';
 import type { ContractToolEntry } from '../../sdk/contracts/types';
 import { orvelSystemPackageId } from '../../sdk/system/ids';

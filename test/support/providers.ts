@@ -1,5 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import type { ToolCatalog, ToolMetadata } from '../../sdk/contracts/catalog';
+import type { ToolCatalog, ToolMetadata } from '../../sdk/contracts/catalog/catalog';
 import type { ContractRegistration } from '../../sdk/contracts/types';
 import { PackageLoader } from '../../sdk/packages/package-loader';
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import type { DataContext } from '../../sdk/context/data-context';
-import { SignedPackageTable } from '../../sdk/data/signed-package-table';
-import { packageScopedTableId, withSignedTableFields } from '../../sdk/orm/definition-rules';
+import { SignedPackageTable } from '../../sdk/data/signing/signed-package-table';
+import { packageScopedTableId, withSignedTableFields } from '../../sdk/orm/schema/definition-rules';
 import type { ITableMetaData } from '../../sdk/orm/types';
 import { idFromKey } from '../../sdk/util/ids';
 

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { installHostCodecs } from '../../orvel-device/host-codecs';
+import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { type Change, type ChangeContent, makeChange } from '../../orvel-device/store/change';
 import { CHANGE_COLUMNS, HELD } from '../../orvel-device/store/change-log';
 import { StoreSync } from '../../orvel-device/sync/store-sync';
@@ -13,7 +13,7 @@ import type {
 } from '../../orvel-device/sync/types';
 import type { DataContext } from '../../sdk/context/data-context';
 import { txDecode, txEncode } from '../../sdk/crypto/payload';
-import type { Table } from '../../sdk/orm/table';
+import type { Table } from '../../sdk/orm/table/table';
 import type { ITableMetaData, Row } from '../../sdk/orm/types';
 import { idFromKey, MAX_ID, newid } from '../../sdk/util/ids';
 import { openTestUser, type TestUser, type TestUserOptions } from './user-context';

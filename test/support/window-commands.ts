@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { mkdir, writeFile } from 'node:fs/promises';
-import { BrowserWindow } from '../../server/desktop/browser-window';
-import type { Session } from '../../server/desktop/protocol';
+import type { Session } from '../../server/desktop/browser/devtools-pipe';
+import { BrowserWindow } from '../../server/desktop/window/browser-window';
 import { getUIWindow } from '../../server/window/registry';
 import { eventually } from './eventually';
 

@@ -8,7 +8,7 @@ import type { IdentitySession } from '../../orvel-device/contracts/identity';
 import { registerIdentityContractResolver } from '../../orvel-device/contracts/identity';
 import { buildWindow } from '../../scripts/build-window.mjs';
 import { peekUserContext } from '../../sdk/context/current';
-import { findBrowser } from '../../server/desktop/browser-command';
+import { findBrowser } from '../../server/desktop/browser/command';
 import { getClientToken } from '../../server/loopback/client-token';
 import { setupFrontendServer } from '../../server/loopback/frontend-server';
 import { freePort } from './free-port';

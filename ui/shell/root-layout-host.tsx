@@ -1,14 +1,14 @@
 import { useState } from 'react';
 import { setDefaultClientUserContext } from '../../sdk/context/client-user-context';
 import { hasShownWelcomeModal } from '../../sdk/data/settings/app-settings';
-import { SetupUser } from '../first-run/setup-user';
-import { WelcomeModal } from '../first-run/welcome-modal';
-import { useObservable } from '../hooks/use-observable';
-import { usePromise } from '../hooks/use-promise';
-import { identityTools } from '../identity/identity-client';
-import { colorMode, colorModeLoaded } from './color-mode';
+import { colorMode, colorModeLoaded } from '../base/color-mode';
+import { useObservable } from '../base/hooks/use-observable';
+import { usePromise } from '../base/hooks/use-promise';
+import { useRemoveStartUpLogo } from '../base/start-up-logo';
+import { identityTools } from '../clients/identity';
+import { SetupUser } from '../screens/first-run/setup-user';
+import { WelcomeModal } from '../screens/first-run/welcome-modal';
 import { SingleScreenLayout } from './single-screen-layout';
-import { useRemoveStartUpLogo } from './start-up-logo';
 
 /** The application's root. Whenever it renders nothing, the page's start-up logo shows. */
 export function RootLayoutHost() {

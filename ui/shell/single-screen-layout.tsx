@@ -1,7 +1,7 @@
-import { ConsoleLogsList } from '../console-logs/console-logs-list';
-import { APP_SHELL_HEIGHT } from './app-shell-height';
-import { ColorModeDropdown } from './color-mode-dropdown';
-import { LOGO_URL } from './start-up-logo';
+import { APP_SHELL_HEIGHT } from '../base/app-shell-height';
+import { LOGO_URL } from '../base/start-up-logo';
+import { ColorModeDropdown } from '../components/color-mode-dropdown';
+import { ConsoleLogsList } from '../screens/console-logs/console-logs-list';
 
 const STRIP_HEIGHT_PX = 36;
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { newid } from '../../util/ids';
-import { checkToolArguments } from '../tool-arguments';
+import { checkToolArguments } from '../provider/tool-arguments';
 import { getInvitesContractDefinition } from './invites';
 
 test('a group invite is for one use or for any number, and nothing between', () => {

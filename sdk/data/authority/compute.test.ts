@@ -9,9 +9,9 @@ import {
 import { addSignatureToObject } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
 import { newid } from '../../util/ids';
-import type { GroupMember } from '../group-members';
-import type { Group } from '../groups';
-import { signUserObject } from '../users-signing';
+import type { Group } from '../groups/groups';
+import type { GroupMember } from '../groups/members';
+import { signUserObject } from '../users/signing';
 import { computeGroupAuthority } from './compute';
 import { groupSigner, roleInGroupAuthority } from './queries';
 import type { GroupAuthorityInput } from './types';

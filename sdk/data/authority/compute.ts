@@ -1,5 +1,5 @@
-import { Roster, rowsByUserId } from './roster';
 import type { GroupAuthority, GroupAuthorityInput } from './types';
+import { Roster, rowsByUserId } from './verified-rows';
 
 /** Reads who counts in a group from its signed rows, starting at the founder the user accepted. */
 export function computeGroupAuthority(input: GroupAuthorityInput): GroupAuthority {

@@ -1,9 +1,9 @@
 import type { DataContext } from '../../context/data-context';
 import type { Subscription } from '../../events/events';
-import { nextTurn } from '../../util/next-turn';
-import { Roster, rowsByUserId } from './roster';
+import { nextTurn } from '../../util/timers';
 import { type AuthorityTables, authorityTables } from './tables';
 import type { GroupAuthority } from './types';
+import { Roster, rowsByUserId } from './verified-rows';
 
 /**
  * The first round may join a read that began before the call; the second covers every change up

@@ -1,8 +1,8 @@
 import type { DataContext } from '../../context/data-context';
-import type { Table } from '../../orm/table';
-import type { GroupMember, GroupMembersTable } from '../group-members';
-import type { Group, GroupsTable } from '../groups';
-import { type User, Users } from '../users';
+import type { Table } from '../../orm/table/table';
+import type { Group, GroupsTable } from '../groups/groups';
+import type { GroupMember, GroupMembersTable } from '../groups/members';
+import { type User, Users } from '../users/users';
 
 export const groupsTableName = 'Groups';
 export const groupMembersTableName = 'GroupMembers';

@@ -1,7 +1,7 @@
 import type { GroupMemberRole } from '../../system/levels';
-import type { GroupMember } from '../group-members';
-import type { Group } from '../groups';
-import type { User } from '../users';
+import type { Group } from '../groups/groups';
+import type { GroupMember } from '../groups/members';
+import type { User } from '../users/users';
 
 /** Who counts in a group, as read from its signed rows at one moment. It never changes afterwards. */
 export interface GroupAuthority {

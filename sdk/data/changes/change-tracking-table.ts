@@ -1,5 +1,5 @@
 import { Emitter, type Event } from '../../events/events';
-import { SQLDataSource } from '../../orm/sql-data-source';
+import { SQLDataSource } from '../../orm/sql/sql-data-source';
 import type { DataChangedEvent, ITableMetaData, SqlDatabase, SqlParams } from '../../orm/types';
 import { HybridLogicalClock } from '../../util/hybrid-logical-clock';
 import { newid } from '../../util/ids';

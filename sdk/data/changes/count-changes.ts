@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { Statement } from '../../orm/sql-statements';
+import type { Statement } from '../../orm/sql/statements';
 
 export const COUNT_CHANGES_PAGE_SIZE = 500;
 

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { zodPeerId } from '../../orm/field-schemas';
+import { zodPeerId } from '../../orm/schema/field-schemas';
 import { defineSystemTable } from '../system-table';
 
 export const deviceSyncInfoSchema = z.object({

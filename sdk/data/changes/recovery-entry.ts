@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { schemaToFields, zodPeerId } from '../../orm/field-schemas';
+import { schemaToFields, zodPeerId } from '../../orm/schema/field-schemas';
 import type { ITableMetaData } from '../../orm/types';
 
 export const SYNC_RECOVERY_STUCK_ATTEMPTS = 5;

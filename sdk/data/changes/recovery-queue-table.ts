@@ -1,7 +1,7 @@
-import { SQLDataSource } from '../../orm/sql-data-source';
-import { isTransactional } from '../../orm/sql-database';
+import { isTransactional } from '../../orm/sql/database';
+import { SQLDataSource } from '../../orm/sql/sql-data-source';
 import type { SqlDatabase } from '../../orm/types';
-import { errorMessage } from '../../util/error-message';
+import { errorMessage } from '../../util/errors';
 import { newid } from '../../util/ids';
 import { getTimestamp } from '../../util/timestamp';
 import {

@@ -1,4 +1,4 @@
-import { processState } from '../../util/process-state';
+import { processState } from '../../util/process-slot';
 import type { ChunkStore } from './chunk-store';
 
 /** Fetches a chunk from other devices and stores it. Answers nothing when none of them has it. */

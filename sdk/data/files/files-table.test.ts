@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { beforeEach, test } from 'node:test';
-import { installHostCodecs } from '../../../orvel-device/host-codecs';
+import { installHostCodecs } from '../../../orvel-device/native/codecs';
 import { contentOf } from '../../../test/support/files';
 import { openTestUser } from '../../../test/support/user-context';
 import { hashBytes } from '../../crypto/hashes';
 import { newid } from '../../util/ids';
-import { nextTurn } from '../../util/next-turn';
+import { nextTurn } from '../../util/timers';
 import {
   getChunkStore,
   resetChunkStore,

@@ -1,4 +1,4 @@
-import { Table } from '../../orm/table';
+import { Table } from '../../orm/table/table';
 import type { SaveOptions } from '../../orm/types';
 import { defineSystemTable } from '../system-table';
 import { registerTableWriteCheck } from '../write-check';

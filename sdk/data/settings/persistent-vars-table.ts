@@ -1,10 +1,10 @@
 import { z } from 'zod';
 import type { DataContext } from '../../context/data-context';
 import { isRemoteClient, rpcServerCalls } from '../../events/rpc';
-import { zodPeerId } from '../../orm/field-schemas';
-import { escapeFilterText } from '../../orm/filter-operands';
-import { ProxyClientTableMethodCalls } from '../../orm/remote-table-methods';
-import { Table } from '../../orm/table';
+import { escapeFilterText } from '../../orm/query/filter-operands';
+import { zodPeerId } from '../../orm/schema/field-schemas';
+import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
+import { Table } from '../../orm/table/table';
 import type { SaveOptions, UniqueConflictResolution } from '../../orm/types';
 import { deterministicPvarId, isDeterministicPvarId } from '../../util/ids';
 import { toJSONString } from '../../util/serial-json';

@@ -1,9 +1,9 @@
 import type { DataContext } from '../../context/data-context';
-import { escapeFilterText } from '../../orm/filter-operands';
+import { escapeFilterText } from '../../orm/query/filter-operands';
 import type { DataChangedEvent } from '../../orm/types';
 import { copyValue } from '../../util/copy-value';
 import { deepEqual } from '../../util/deep-equal';
-import { errorMessage } from '../../util/error-message';
+import { errorMessage } from '../../util/errors';
 import { isDeterministicPvarId } from '../../util/ids';
 import { type PersistentVarScope, persistentVarStorageName } from './names';
 import { type PersistentVarRow, PersistentVars } from './persistent-vars-table';

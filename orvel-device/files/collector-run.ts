@@ -1,0 +1,180 @@
+import { getCurrentUserAccessLevel } from '../../sdk/data/authority/authority';
+import { type FileRow, isRuntimeBundleFile } from '../../sdk/data/files/file-row';
+import { Files } from '../../sdk/data/files/files-table';
+import { fileCollectionDelays } from '../../sdk/data/files/limits';
+import { AccessLevel } from '../../sdk/system/levels';
+import { errorMessage } from '../../sdk/util/errors';
+import { nextTurn } from '../../sdk/util/timers';
+import type { FileSurroundings } from './context';
+import { CHUNKS_DELETED_AT_ONCE } from './host-chunk-storage';
+import { type LocalStore, localStoreIds, openLocalStore } from './local-stores';
+import { type SurveyedFile, surveyStore } from './store-scan';
+
+export interface CollectionResult {
+  state: 'completed' | 'skipped' | 'stopped';
+  dryRun: boolean;
+  reason?: string;
+  /** The ids of the stores that were read. */
+  contexts: string[];
+  problems: string[];
+  files: number;
+  expiredFiles: number;
+  liveChunks: number;
+  chunksFreed: number;
+  bytesFreed: number;
+  rowsDeleted: number;
+  startedAt: number;
+  finishedAt: number;
+}
+
+/**
+ * One run of the collector. It reads every store, then frees the chunks of expired files that no
+ * other file lists. Writes go on meanwhile, and whatever they touch is spared.
+ */
+export class Collection {
+  readonly #surroundings: FileSurroundings;
+  readonly #result: CollectionResult;
+  readonly #liveHashes = new Set<string>();
+  readonly #expiredByKey = new Map<string, { store: LocalStore; file: FileRow }>();
+  readonly #sparedKeys = new Set<string>();
+
+  constructor(surroundings: FileSurroundings, dryRun: boolean) {
+    this.#surroundings = surroundings;
+    const startedAt = surroundings.storage.now();
+    this.#result = {
+      state: 'completed',
+      dryRun,
+      contexts: [],
+      problems: [],
+      files: 0,
+      expiredFiles: 0,
+      liveChunks: 0,
+      chunksFreed: 0,
+      bytesFreed: 0,
+      rowsDeleted: 0,
+      startedAt,
+      finishedAt: startedAt,
+    };
+  }
+
+  /** Never fails: the result says how far it came. */
+  async run(): Promise<CollectionResult> {
+    // A store that cannot be read may list any chunk, so then nothing is freed.
+    let stateOnFailure: CollectionResult['state'] = 'skipped';
+    try {
+      for (const storeId of localStoreIds(this.#surroundings.sources)) await this.#survey(storeId);
+      stateOnFailure = 'stopped';
+      this.#result.expiredFiles = this.#expiredByKey.size;
+      this.#result.liveChunks = this.#liveHashes.size;
+      await this.#freeChunks();
+      await this.#deleteBundleRows();
+    } catch (error) {
+      this.#result.state = this.#surroundings.signal.aborted ? 'stopped' : stateOnFailure;
+      this.#result.reason = errorMessage(error);
+    }
+    return { ...this.#result, finishedAt: this.#surroundings.storage.now() };
+  }
+
+  skip(reason: string): CollectionResult {
+    return { ...this.#result, state: 'skipped', reason };
+  }
+
+  /** For a file that is saved or referenced while this runs. A new one gives its chunks. */
+  spare(storeId: string, fileId: string, chunkHashes?: readonly string[]): void {
+    const key = keyOf(storeId, fileId);
+    this.#keepChunks(chunkHashes ?? this.#expiredByKey.get(key)?.file.chunkHashes);
+    this.#expiredByKey.delete(key);
+    this.#sparedKeys.add(key);
+  }
+
+  async #survey(storeId: string): Promise<void> {
+    const { sources, disuse, signal } = this.#surroundings;
+    signal.throwIfAborted();
+    const store = await openLocalStore(sources, storeId);
+    const now = this.#result.startedAt;
+    const { pages, problems } = await surveyStore(store, { disuse, now, startsRetention: true });
+    this.#result.problems.push(...problems);
+    for await (const page of pages) {
+      signal.throwIfAborted();
+      for (const { file, state } of page) {
+        const key = keyOf(storeId, file.fileId);
+        const isExpired = state === 'expired' && !this.#sparedKeys.has(key);
+        if (isExpired) this.#expiredByKey.set(key, { store, file });
+        else this.#keepChunks(file.chunkHashes);
+      }
+      this.#result.files += page.length;
+      if (!this.#result.dryRun) await this.#noteDisuse(storeId, page);
+    }
+    this.#result.contexts.push(storeId);
+  }
+
+  async #noteDisuse(storeId: string, page: readonly SurveyedFile[]): Promise<void> {
+    const { disuse } = this.#surroundings;
+    const unusedIds: string[] = [];
+    const otherIds: string[] = [];
+    for (const { file, expiresAt } of page) {
+      const isUnused =
+        expiresAt !== undefined && !this.#sparedKeys.has(keyOf(storeId, file.fileId));
+      (isUnused ? unusedIds : otherIds).push(file.fileId);
+    }
+    await disuse.noteUnused(storeId, unusedIds, this.#result.startedAt);
+    await disuse.noteUsed(storeId, otherIds);
+  }
+
+  async #freeChunks(): Promise<void> {
+    const { storage, signal } = this.#surroundings;
+    const storedBefore = this.#result.startedAt - fileCollectionDelays().chunkFloorMs;
+    const hashes = await this.#storedCandidates();
+    for (let start = 0; start < hashes.length; start += CHUNKS_DELETED_AT_ONCE) {
+      await storage.database.open();
+      // From a fresh turn to the delete without a wait: by then every write has been heard of.
+      await nextTurn();
+      signal.throwIfAborted();
+      const batch = hashes
+        .slice(start, start + CHUNKS_DELETED_AT_ONCE)
+        .filter((hash) => !this.#liveHashes.has(hash));
+      const freed = this.#result.dryRun
+        ? storage.measureSync(batch, storedBefore)
+        : storage.deleteSync(batch, storedBefore);
+      this.#result.chunksFreed += freed.count;
+      this.#result.bytesFreed += freed.bytes;
+    }
+  }
+
+  /** The rows of expired files stay, so most of them name chunks that went long ago. */
+  async #storedCandidates(): Promise<string[]> {
+    const { storage, disuse } = this.#surroundings;
+    const candidates = new Set<string>();
+    for (const { file } of this.#expiredByKey.values()) {
+      for (const hash of await storage.storedAmong(file.chunkHashes ?? [])) candidates.add(hash);
+      await nextTurn();
+    }
+    const releasedBy = this.#result.startedAt - fileCollectionDelays().graceMs;
+    for await (const hash of disuse.releasedBy(releasedBy)) candidates.add(hash);
+    return [...candidates].filter((hash) => !this.#liveHashes.has(hash));
+  }
+
+  async #deleteBundleRows(): Promise<void> {
+    for (const [key, { store, file }] of this.#expiredByKey) {
+      const { dataContext } = store;
+      if (!dataContext || !isRuntimeBundleFile(file)) continue;
+      // Nobody would take a Reader's delete, and the stores would differ for good.
+      const mayWrite =
+        !dataContext.groupId ||
+        (await getCurrentUserAccessLevel(dataContext)) >= AccessLevel.Writer;
+      await nextTurn();
+      this.#surroundings.signal.throwIfAborted();
+      if (!mayWrite || !this.#expiredByKey.has(key)) continue;
+      if (!this.#result.dryRun) await Files(dataContext).deleteFile(file.fileId);
+      this.#result.rowsDeleted++;
+    }
+  }
+
+  #keepChunks(hashes: readonly string[] = []): void {
+    for (const hash of hashes) this.#liveHashes.add(hash);
+  }
+}
+
+function keyOf(storeId: string, fileId: string): string {
+  return `${storeId}/${fileId}`;
+}

@@ -1,0 +1,12 @@
+import type { HostChunkStorage } from './host-chunk-storage';
+import type { StoreSources } from './local-stores';
+import type { DisuseLog } from './unused-files';
+
+/** What the collector, the listing and the migration work on. */
+export interface FileSurroundings {
+  readonly sources: StoreSources;
+  readonly storage: HostChunkStorage;
+  readonly disuse: DisuseLog;
+  /** Aborted when the runtime is disposed. */
+  readonly signal: AbortSignal;
+}

@@ -1,0 +1,82 @@
+import type { Row } from '../../../sdk/orm/types';
+import { idTime } from '../../../sdk/util/ids';
+import { PeerDeviceConsts } from '../../../sdk/util/peer-device-consts';
+import { isPlainObject } from '../../../sdk/util/plain-object';
+import { activeOf, foldIfPossible } from '../../store/active-set';
+import { type Change, fieldToPath, isWholeRow, pathToField, textToValue } from '../../store/change';
+import {
+  DEFINITIONS_TABLE,
+  DEVICES_TABLE,
+  isSignedRow,
+  isWrittenWhole,
+  staysOnDevice,
+} from '../../store/table-kinds';
+import type { TrackedRows } from '../../store/tracked-rows';
+import { type SyncContext, writeCheckOf } from '../context';
+
+const { CHANGE_TIMESTAMP_TOLERANCE_MS, CLOCK_SKEW_TOLERANCE_MS } = PeerDeviceConsts;
+
+/** Dated too far ahead to be taken now. A definition's time is its version number, not a time. */
+export function isEarly(
+  { changeId, tableName, createdAt }: Pick<Change, 'changeId' | 'tableName' | 'createdAt'>,
+  now: number,
+): boolean {
+  if (idTime(changeId) >= now + CLOCK_SKEW_TOLERANCE_MS) return true;
+  return tableName !== DEFINITIONS_TABLE && createdAt > now + CHANGE_TIMESTAMP_TOLERANCE_MS;
+}
+
+/** Whether an honest device could have sent it for this table. What does not fit is never stored. */
+export function fitsTable(rows: TrackedRows, change: Change): boolean {
+  const { op, path, recordId } = change;
+  if (op === 'delete') return isWholeRow(change) && change.value === null;
+  let value: unknown;
+  try {
+    value = textToValue(change.value);
+  } catch {
+    return false;
+  }
+  if (isWholeRow(change)) {
+    if (op !== 'set' || !isPlainObject(value)) return false;
+    const key = value[rows.primaryKeyName];
+    const hasOwnKey = typeof key === 'number' ? String(key) === recordId : key === recordId;
+    return hasOwnKey && !staysOnDevice(rows.tableName, value);
+  }
+  const field = pathToField(path);
+  return (
+    !isWrittenWhole(rows) &&
+    fieldToPath(field) === path &&
+    field !== rows.primaryKeyName &&
+    field !== '__proto__' &&
+    !staysOnDevice(rows.tableName, { [field]: value })
+  );
+}
+
+/**
+ * Of one record's changes from a device that may only read, those that count all the same, since
+ * they bear a signature that the table's check will test.
+ */
+export async function selfVouching(
+  context: SyncContext,
+  rows: TrackedRows,
+  recordId: string,
+  changes: Change[],
+): Promise<Change[]> {
+  const check = writeCheckOf(context, rows);
+  if (!check) return [];
+  const sets = changes.filter(({ op }) => op === 'set');
+  if (rows.tableName !== DEVICES_TABLE) {
+    return sets.filter((change) => isSignedRow(rows, rowOf([change])));
+  }
+  // The owner's signature is one field among others: together they must make a row that passes.
+  const { active, stored } = rows.readRecord(recordId);
+  const row = rowOf(activeOf([...active, ...sets]));
+  if (!row.ownerSignature) return [];
+  return check(stored, row, { dataContext: context.dataContext, recordId }).then(
+    () => sets,
+    () => [],
+  );
+}
+
+function rowOf(active: readonly Change[]): Row {
+  return foldIfPossible(active) ?? {};
+}

@@ -1,0 +1,324 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { DeviceSyncInfos } from '../../../sdk/data/changes/device-sync-infos';
+import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
+import { writeNotAuthorized, writeRefusedForGood } from '../../../sdk/data/write-check';
+import type { Row, TableWriteCheck } from '../../../sdk/orm/types';
+import { deterministicPvarId, idFromKey, newid } from '../../../sdk/util/ids';
+import { NOTES, notesMetaData } from '../../../test/support/notes-table';
+import {
+  converge,
+  forgeChange,
+  SyncedStore,
+  type SyncedStoreOptions,
+} from '../../../test/support/synced-stores';
+import { MAX_ANSWER_BYTES } from '../exchange/protocol';
+
+mock.method(console, 'warn', () => {});
+
+const [one, two] = [idFromKey('1'), idFromKey('2')];
+const MINUTE_MS = 60_000;
+
+async function openNotes(options?: SyncedStoreOptions, metaData = notesMetaData()) {
+  const store = await SyncedStore.open(options);
+  return { store, notes: await store.table(metaData) };
+}
+
+function noteChange(content: Partial<Parameters<typeof forgeChange>[0]> = {}, madeAt?: number) {
+  const { recordId = one } = content;
+  const whole = { tableName: NOTES, recordId, value: { noteId: recordId, title: 'a' } };
+  return forgeChange({ ...whole, ...content }, madeAt);
+}
+
+function checkingNotes(check: TableWriteCheck): SyncedStoreOptions {
+  return { rules: { writeCheckFor: ({ name }) => (name === 'Notes' ? check : undefined) } };
+}
+
+test('edits of different fields merge, travel on through others, and are reported as remote', async () => {
+  const [a, b, c] = [await openNotes(), await openNotes(), await openNotes()];
+  await a.notes.bulkSave([one, two].map((noteId) => ({ noteId, title: 'a', stars: 1 })));
+  await converge(a.store, b.store, c.store);
+  const events: string[] = [];
+  c.notes.dataChanged.subscribe(({ op, source }) => events.push(`${source} ${op}`));
+  await a.notes.save({ noteId: one, title: 'a' });
+  await b.notes.save({ noteId: one, title: 'b', stars: 1 });
+  await a.notes.delete(two);
+  await b.notes.save({ noteId: two, title: 'edited after its delete', stars: 1 });
+  await b.store.pullFrom(a.store);
+  await c.store.pullFrom(b.store);
+  assert.deepEqual(await c.notes.list(), [{ noteId: one, title: 'b' }]);
+  c.store.sync.resetDeviceSyncInfo();
+  await converge(a.store, b.store, c.store);
+  assert.deepEqual(events, ['remote delete', 'remote update']);
+  assert.deepEqual(await a.store.digest(), await c.store.digest());
+});
+
+test('the request for the next page can leave before this one is written', async () => {
+  const [a, b] = [await openNotes(), await openNotes()];
+  await a.notes.save({ noteId: one, title: 'a' });
+  const writtenAtSending: number[] = [];
+  await b.store.pullFrom(a.store, async (_name, _request, pass) => {
+    await nextTurn(); // as on a socket
+    writtenAtSending.push(b.store.changes('active', NOTES).length);
+    return pass();
+  });
+  assert.deepEqual([writtenAtSending, await b.notes.count()], [[0, 0], 1]);
+});
+
+test('a page that holds no list of changes fails the pull, and is not passed by', async () => {
+  const [a, b] = [await openNotes(), await openNotes()];
+  await a.notes.save({ noteId: one, title: 'a' });
+  for (const changes of ['[{', '{}', 7]) {
+    const pull = b.store.pullFrom(a.store, async (_name, _request, pass) => ({
+      ...(await pass()),
+      changes,
+    }));
+    await assert.rejects(pull, { message: 'Malformed sync.list answer' });
+  }
+  await b.store.pullFrom(a.store);
+  assert.equal(await b.notes.count(), 1);
+});
+
+test('malformed changes are left out, and the good ones around them arrive', async () => {
+  const { store, notes } = await openNotes();
+  const variable = { persistentVarId: one, name: 'n', scope: 'device', value: {} };
+  const before = store.changes('active');
+  const good = noteChange({ recordId: two });
+  await store.receive([
+    null,
+    'text',
+    { ...noteChange(), op: 'drop' },
+    { ...noteChange(), changeId: 'short' },
+    { ...noteChange(), createdAt: Number.NaN },
+    { ...noteChange(), value: '{not json' },
+    { ...noteChange(), value: `${'['.repeat(100_000)}${']'.repeat(100_000)}` },
+    noteChange({ value: ['a list'] }),
+    noteChange({ value: { noteId: two, title: 'under another id' } }),
+    noteChange({ op: 'delete', path: '/title', value: undefined }),
+    noteChange({ op: 'patch-text' }),
+    ...['/noteId', '/a/b', 'title', '/__proto__', '/~2'].map((path) => noteChange({ path })),
+    forgeChange({ tableName: 'PersistentVars', recordId: one, value: variable }),
+    forgeChange({ tableName: 'Users', recordId: one, path: '/name', value: 'unsigned' }),
+    forgeChange({ tableName: 'DeviceSyncTracking', recordId: one, value: { deviceId: one } }),
+    forgeChange({ tableName: 'ChangeTrackingV2', recordId: one, value: { changeId: one } }),
+    good,
+    good,
+  ]);
+  assert.deepEqual(await notes.list(), [{ noteId: two, title: 'a' }]);
+  assert.deepEqual([store.changes('active'), store.changes('held')], [[...before, good], []]);
+});
+
+test('nobody can use up the id of a change to keep that change away', async () => {
+  const { store, notes } = await openNotes();
+  const real = noteChange();
+  await store.receive([{ ...noteChange({ recordId: two }), changeId: real.changeId }]);
+  await store.receive([real]);
+  assert.equal(await notes.count(), 2);
+});
+
+test('a change from the future ends the page, and is met again when its time has come', async () => {
+  const start = Date.now();
+  const dates = [{ createdAt: start + 11 * MINUTE_MS }, { madeAt: start + 6 * MINUTE_MS }];
+  for (const { createdAt = start, madeAt = start } of dates) {
+    let now = start;
+    const { store, notes } = await openNotes({ storeOptions: { now: () => now } });
+    const sender = { deviceId: newid() };
+    const early = noteChange({ recordId: two, createdAt }, madeAt);
+    const page = [noteChange({}, start), early, noteChange({ recordId: newid() }, start)];
+    assert.equal(await store.receive(page, sender), false);
+    assert.equal(await notes.count(), 1);
+    assert.ok(store.sync.store.log.table.clock.value < start + MINUTE_MS);
+    now += 2 * MINUTE_MS;
+    assert.equal(await store.receive(page, sender), true);
+    assert.equal(await notes.count(), 3);
+  }
+});
+
+test('changes of an unknown table are held, and passed on once its definition has come', async () => {
+  const [author, relay, late] = [await openNotes(), await SyncedStore.open(), await openNotes()];
+  await relay.receive([noteChange()]);
+  await late.store.pullFrom(relay);
+  assert.deepEqual([relay.changes('held').length, await late.notes.count()], [1, 0]);
+  await relay.pullFrom(author.store);
+  await late.store.pullFrom(relay);
+  assert.deepEqual([relay.changes('held').length, await late.notes.count()], [0, 1]);
+});
+
+test('tables that are first used together all reach a device without their package', async () => {
+  const [author, other] = [await SyncedStore.open(), await SyncedStore.open()];
+  const tables = ['Notes', 'Drafts', 'Letters'].map((name) =>
+    author.dataContext.tableContainer.getTable(notesMetaData({ name, tableId: idFromKey(name) })),
+  );
+  for (const table of tables) await table.save({ noteId: one, title: 'a' });
+  await other.pullFrom(author);
+  assert.deepEqual([other.changes('held'), await other.digest()], [[], await author.digest()]);
+});
+
+test('a refused change alters nothing, supersedes nothing and is not served', async () => {
+  const check: TableWriteCheck = async (_stored, row) => {
+    if (row?.title === 'never') throw writeRefusedForGood(NOTES, 'never');
+    if (row?.title !== 'a') throw writeNotAuthorized(NOTES, 'no');
+  };
+  const [{ store, notes }, other] = [await openNotes(checkingNotes(check)), await openNotes()];
+  const titled = (title: string, laterMs: number) =>
+    noteChange({ value: { noteId: one, title } }, Date.now() + laterMs);
+  const deleted = noteChange({ op: 'delete', value: undefined }, Date.now() + 3000);
+  await store.receive([deleted]);
+  assert.deepEqual(await store.sync.recovery.list(), []);
+  await store.receive([titled('forged', 2000), titled('never', 1000), titled('a', 0)]);
+  await other.store.pullFrom(store);
+  for (const table of [notes, other.notes]) {
+    assert.deepEqual(await table.list(), [{ noteId: one, title: 'a' }]);
+  }
+  const [entry] = await store.sync.recovery.list();
+  assert.deepEqual([store.changes('held').length, entry?.parkedReason], [2, 'authorization']);
+  await store.sync.compactDatabase(Number.POSITIVE_INFINITY);
+  assert.equal(store.changes('held').length, 2);
+});
+
+test('a check hears only of rows of the page that it has accepted', async () => {
+  const heard: Row[] = [];
+  const check: TableWriteCheck = async (_stored, row, { retainedRows, deletedRecordIds }) => {
+    if (row?.title === 'forged') throw writeNotAuthorized(NOTES, 'no');
+    const titles = retainedRows?.map(({ title }) => title);
+    if (!row) heard.push({ titles, deleted: [...(deletedRecordIds ?? [])] });
+  };
+  const { store, notes } = await openNotes(checkingNotes(check));
+  await notes.bulkSave([one, two].map((noteId) => ({ noteId, title: 'here' })));
+  const forgedId = newid();
+  await store.receive([
+    ...[one, two].map((recordId) =>
+      noteChange({ recordId, op: 'delete', value: undefined }, Date.now() + 1000),
+    ),
+    noteChange({ recordId: forgedId, value: { noteId: forgedId, title: 'forged' } }),
+    noteChange({ recordId: newid() }),
+  ]);
+  assert.deepEqual(heard, [
+    { titles: ['a'], deleted: [] },
+    { titles: ['a'], deleted: [one] },
+  ]);
+});
+
+test('a save made while its record is being checked is not lost', async () => {
+  let meanwhile: (() => Promise<unknown>) | undefined;
+  const { store, notes } = await openNotes(
+    checkingNotes(async () => {
+      const save = meanwhile;
+      meanwhile = undefined;
+      await save?.();
+    }),
+  );
+  await notes.save({ noteId: one, title: 'a' });
+  meanwhile = () => notes.save({ noteId: one, title: 'a', stars: 5 });
+  await store.receive([noteChange({ path: '/title', value: 'b' }, Date.now() + 1000)]);
+  assert.deepEqual(await notes.list(), [{ noteId: one, title: 'b', stars: 5 }]);
+});
+
+test('a change refused just before the authority changes is tried again', async () => {
+  let isAllowed = false;
+  const { store, notes } = await openNotes(
+    checkingNotes(async () => {
+      if (isAllowed) return;
+      isAllowed = true;
+      store.sync.noteAuthorityChange();
+      throw writeNotAuthorized(NOTES, 'not yet');
+    }),
+  );
+  await store.sync.settle();
+  await store.receive([noteChange()]);
+  assert.equal(await notes.count(), 1);
+});
+
+test('a failure of the store fails the page, and the checkpoint stays behind it', async (t) => {
+  const [a, b] = [await openNotes(), await openNotes()];
+  await a.notes.save({ noteId: one, title: 'a' });
+  const { db } = b.store.sync.store;
+  const execSync = db.execSync.bind(db);
+  const failing = t.mock.method(db, 'execSync', (sql: string, params: unknown[]) => {
+    if (sql.includes(NOTES)) throw Object.assign(new Error('disk full'), { code: 'SQLITE_FULL' });
+    return execSync(sql, params);
+  });
+  await assert.rejects(b.store.pullFrom(a.store), /disk full/);
+  assert.equal(await DeviceSyncInfos(b.store.dataContext).count(), 0);
+  failing.mock.restore();
+  await b.store.pullFrom(a.store);
+  assert.deepEqual([await b.notes.count(), await b.store.sync.recovery.list()], [1, []]);
+});
+
+test('long values travel in pieces, and no answer outgrows its bound', async () => {
+  const [a, b] = [await openNotes(), await openNotes()];
+  const titles = ['€'.repeat(MAX_ANSWER_BYTES), ...Array(9).fill('x'.repeat(300_000)), 'short'];
+  const watch: Parameters<SyncedStore['pullFrom']>[1] = async (_name, _request, pass) => {
+    const answer = await pass();
+    const { bytes, ...rest } = answer;
+    assert.ok(JSON.stringify(rest).length + (Object(bytes).length ?? 0) < MAX_ANSWER_BYTES * 1.01);
+    return answer;
+  };
+  // The second time ids come first, since the page before was known.
+  for (const round of [1, 2]) {
+    await a.notes.bulkSave(titles.map((title) => ({ noteId: newid(), title })));
+    await b.store.pullFrom(a.store, watch);
+    assert.equal(await b.notes.count(), round * titles.length);
+    await a.notes.save({ noteId: newid(), title: 'echo' });
+    await b.store.receive(a.store.changes('active').slice(-1));
+    await b.store.pullFrom(a.store);
+    await a.notes.delete((await a.notes.findOne({ title: 'echo' }))!);
+    await b.store.receive(a.store.changes('active').slice(-1));
+  }
+  await b.store.pullFrom(a.store);
+  assert.deepEqual(await b.notes.list(), await a.notes.list());
+});
+
+test("a device's own settings never leave it, and no setting of the user replaces them", async () => {
+  const own = { userId: newid(), groupId: null };
+  const [a, b, c] = [
+    await SyncedStore.open(own),
+    await SyncedStore.open(own),
+    await SyncedStore.open(own),
+  ];
+  const save = ({ dataContext }: SyncedStore, scope: 'device' | 'user', value: string) =>
+    PersistentVars(dataContext).save({ persistentVarId: '', name: 'n', scope, value: { value } });
+  const valueAt = ({ dataContext }: SyncedStore) =>
+    PersistentVars(dataContext).getPersistentVarValue('n');
+  await save(b, 'device', 'of b alone');
+  await save(a, 'user', 'of the user');
+  await b.pullFrom(a);
+  await c.pullFrom(b);
+  assert.deepEqual([await valueAt(b), await valueAt(c)], ['of b alone', 'of the user']);
+  await b.sync.resetChangeTracking();
+  await PersistentVars(b.dataContext).delete(deterministicPvarId('n'));
+  assert.deepEqual(b.changes('active'), a.changes('active'));
+});
+
+test('changes written under a wrong clock are written again before anybody gets them', async () => {
+  let offsetMs = 0;
+  const a = await openNotes({ storeOptions: { now: () => Date.now() + offsetMs } });
+  const b = await openNotes();
+  await a.notes.save({ noteId: one, title: 'right' });
+  await converge(a.store, b.store);
+  offsetMs = 365 * 24 * 60 * MINUTE_MS;
+  await a.notes.save({ noteId: one, title: 'wrong' }, { saveAsSnapshot: true });
+  await a.notes.save({ noteId: two, title: 'weak' }, { weakInsert: true });
+  offsetMs = 0;
+  await a.notes.save({ noteId: one, title: 'wrong', stars: 1 });
+  assert.equal(await b.store.pullFrom(a.store), true);
+  assert.deepEqual(await b.notes.list(), await a.notes.list());
+  await b.notes.save({ noteId: one, title: 'later', stars: 1 });
+  await a.notes.save({ noteId: newid(), title: 'on time again' });
+  await converge(a.store, b.store);
+  assert.equal((await a.notes.get(one))?.title, 'later');
+  assert.deepEqual(await a.store.digest(), await b.store.digest());
+});
+
+test('two devices whose clocks are both behind leave the changes they share as they are', async () => {
+  let offsetMs = 0;
+  const options = { storeOptions: { now: () => Date.now() + offsetMs } };
+  const [a, b] = [await openNotes(options), await openNotes(options)];
+  await a.notes.save({ noteId: one, title: 'a' });
+  await converge(a.store, b.store);
+  const before = a.store.changes('active');
+  offsetMs = -120 * MINUTE_MS;
+  await converge(a.store, b.store);
+  assert.deepEqual(a.store.changes('active'), before);
+});

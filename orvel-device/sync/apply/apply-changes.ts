@@ -1,0 +1,196 @@
+import { groupBy } from '../../../sdk/util/group-by';
+import type { Change } from '../../store/change';
+import type { Commit } from '../../store/commit';
+import { DEFINITIONS_TABLE, DEVICES_TABLE } from '../../store/table-kinds';
+import {
+  openTrackedTable,
+  type TrackedTable,
+  unsyncedTableNames,
+} from '../../store/tracked-tables';
+import { type SyncContext, writeCheckOf } from '../context';
+import { fitsTable, isEarly, selfVouching } from './admission';
+import { acceptAll, judgeAll, openVerdict, type Verdict } from './check-changes';
+import { settleCollisions } from './unique-conflicts';
+import { type Occasion, writeVerdict } from './write-verdict';
+
+/** Each of these may need rows of those before it. All other tables come after them. */
+const TABLE_ORDER = [
+  DEFINITIONS_TABLE,
+  'Users',
+  'Groups',
+  'GroupMembers',
+  DEVICES_TABLE,
+  'Packages',
+  'PackageVersions',
+];
+
+/** A record that is written here whenever it is being judged waits for the next pull. */
+const MAX_HEARINGS = 20;
+
+export interface Sender {
+  readonly deviceId: string;
+  /** Only a Writer's device vouches for changes that bear no signature. */
+  readonly isWriter: boolean;
+}
+
+type ChangesByRecordId = ReadonlyMap<string, readonly Change[]>;
+type Finish = (commit: Commit) => void;
+
+/**
+ * Applies changes from another device, one transaction for each table. `finish` runs in the last
+ * of them, so a checkpoint never covers what is not committed. Answers whether changes were passed
+ * by that may count once more is known here. One at a time for a store, like `retryRecords`.
+ */
+export async function applyChanges(
+  context: SyncContext,
+  offered: readonly Change[],
+  sender: Sender,
+  finish?: Finish,
+): Promise<boolean> {
+  const { store } = context;
+  const newIds = new Set(
+    await store.log.table.filterToMissingChangeIds(offered.map(({ changeId }) => changeId)),
+  );
+  const changes = offered.filter(
+    (change) => newIds.delete(change.changeId) && !isEarly(change, store.now()),
+  );
+  const parts = [...groupBy(changes, ({ tableName }) => tableName)].sort(
+    ([one], [other]) => rankOf(one) - rankOf(other),
+  );
+  if (parts.length === 0 && finish) store.commit(finish);
+  let hasDeferred = false;
+  for (const part of parts) {
+    const last = part === parts.at(-1) ? finish : undefined;
+    if (await applyPart(context, ...part, sender, last)) hasDeferred = true;
+  }
+  return hasDeferred;
+}
+
+/** Tries the held changes of records again, and rows that could not be written. */
+export async function retryRecords(
+  context: SyncContext,
+  tracked: TrackedTable,
+  recordIds: readonly string[],
+  occasion: Occasion = {},
+): Promise<void> {
+  const records = new Map(recordIds.map((id) => [id, []]));
+  await writeRecords(context, tracked, records, occasion, {
+    onCollisions: (verdicts) => settleCollisions(tracked, verdicts),
+  });
+}
+
+/** "unknown" until a definition, and for signed rows a check, has come; "unsynced" is ignored. */
+export async function openForSync(
+  context: SyncContext,
+  tableName: string,
+): Promise<TrackedTable | 'unknown' | 'unsynced'> {
+  const { dataContext, store } = context;
+  const isUnsynced = () => unsyncedTableNames(dataContext, store).has(tableName);
+  if (isUnsynced()) return 'unsynced';
+  const tracked = await openTrackedTable(dataContext, tableName).catch((error) => {
+    // A definition that cannot be built must not stop the rest of the store. A failing disk may.
+    if (/^SQLITE_(?!CONSTRAINT|ERROR)/.test(String(Object(error).code))) throw error;
+    console.warn(`Changes of ${tableName} wait, since the table cannot be built:`, error);
+  });
+  if (!tracked) return isUnsynced() ? 'unsynced' : 'unknown';
+  const needsCheck = store.groupId && tracked.table.metaData.signedBy;
+  return needsCheck && !writeCheckOf(context, tracked.table) ? 'unknown' : tracked;
+}
+
+export function rankOf(tableName: string): number {
+  const rank = TABLE_ORDER.indexOf(tableName);
+  return rank < 0 ? TABLE_ORDER.length : rank;
+}
+
+async function applyPart(
+  context: SyncContext,
+  tableName: string,
+  changes: readonly Change[],
+  { deviceId, isWriter }: Sender,
+  finish: Finish | undefined,
+): Promise<boolean> {
+  const tracked = await openForSync(context, tableName);
+  if (typeof tracked === 'string') {
+    context.store.commit((commit) => {
+      // Held, a Reader's change would later pass for a Writer's.
+      if (tracked === 'unknown' && isWriter) for (const change of changes) commit.hold(change);
+      finish?.(commit);
+    });
+    return tracked === 'unknown' && !isWriter;
+  }
+  const { rows } = tracked.source;
+  const fitting = changes.filter((change) => fitsTable(rows, change));
+  const records = groupBy(fitting, ({ recordId }) => recordId);
+  let hasDeferred = false;
+  for (const [recordId, ofRecord] of isWriter ? [] : records) {
+    const vouched = await selfVouching(context, rows, recordId, ofRecord);
+    if (vouched.length > 0) records.set(recordId, vouched);
+    else records.delete(recordId);
+    hasDeferred ||= vouched.length === 0 && tableName === DEVICES_TABLE;
+  }
+  await writeRecords(context, tracked, records, { sourceDeviceId: deviceId }, { finish });
+  return hasDeferred;
+}
+
+async function writeRecords(
+  context: SyncContext,
+  { source: { rows } }: TrackedTable,
+  records: ChangesByRecordId,
+  occasion: Occasion,
+  { finish, onCollisions }: { finish?: Finish; onCollisions?: (verdicts: Verdict[]) => void },
+): Promise<void> {
+  const { store } = context;
+  const check = writeCheckOf(context, rows);
+  let recordIds = [...records.keys()];
+  for (let hearing = 1; ; hearing++) {
+    const verdicts = rows.readRecords(recordIds).map((record) => {
+      const held = record.held.filter((change) => fitsTable(rows, change));
+      return openVerdict(record, [...(records.get(record.recordId) ?? []), ...held]);
+    });
+    const writtenMeanwhile = new Set<string>();
+    if (check) {
+      const stopWatching = store.onCommit(({ recordIdsByTableName }) => {
+        for (const id of recordIdsByTableName.get(rows.tableName) ?? []) writtenMeanwhile.add(id);
+      });
+      try {
+        await judgeAll(context, check, verdicts);
+      } finally {
+        stopWatching();
+      }
+    } else verdicts.forEach(acceptAll);
+
+    // From here to the commit there is no wait, so the other verdicts still hold.
+    recordIds = recordIds.filter((id) => writtenMeanwhile.has(id));
+    const current = verdicts.filter(({ record }) => !writtenMeanwhile.has(record.recordId));
+    const collisions = store.commit((commit) => {
+      const colliding = writeVerdicts(context, commit, current, occasion);
+      if (recordIds.length === 0) finish?.(commit);
+      return colliding;
+    });
+    if (collisions.length > 0) onCollisions?.(collisions);
+    if (recordIds.length === 0) return;
+    if (hearing === MAX_HEARINGS) throw new Error(`Records of ${rows.tableName} keep changing`);
+  }
+}
+
+/** Answers those whose rows broke a unique index. */
+function writeVerdicts(
+  { store }: SyncContext,
+  commit: Commit,
+  verdicts: readonly Verdict[],
+  occasion: Occasion,
+): Verdict[] {
+  const hasEntries = store.db.getSync('SELECT 1 FROM SyncRecoveryQueue LIMIT 1') !== undefined;
+  // Deletes first: they free unique values that rows of the same page may need.
+  const isDelete = ({ accepted }: Verdict) => Number(accepted.some(({ op }) => op === 'delete'));
+  return verdicts
+    .toSorted((a, b) => isDelete(b) - isDelete(a))
+    .filter((verdict) => {
+      const { tableName, recordId } = verdict.record;
+      for (const { createdAt } of verdict.arrivals) store.log.table.clock.observe(createdAt);
+      const entry = hasEntries
+        ? store.recoveryQueue.findRecordSync(tableName, recordId)
+        : undefined;
+      return writeVerdict(commit, verdict, entry, occasion)?.kind === 'unique-conflict';
+    });
+}

@@ -1,0 +1,132 @@
+import { isWriteRefusedForGood, writeNotAuthorized } from '../../../sdk/data/write-check';
+import type { Row, TableWriteCheck, TableWriteCheckOptions } from '../../../sdk/orm/types';
+import { activeOf, fold, foldIfPossible, isDominated, wholeRowOf } from '../../store/active-set';
+import { type Change, compareChanges, isWholeRow } from '../../store/change';
+import {
+  DEFINITIONS_TABLE,
+  dictatedTime,
+  needsRowToJudgeDelete,
+  staysOnDevice,
+} from '../../store/table-kinds';
+import type { RecordState } from '../../store/tracked-rows';
+import type { SyncContext } from '../context';
+
+/** What becomes of the changes that have arrived for a record, and of those held for it. */
+export interface Verdict {
+  readonly record: RecordState;
+  /** The changes that were not stored here before. */
+  readonly arrivals: readonly Change[];
+  accepted: Change[];
+  /** To be held. What is neither accepted nor waiting is dropped. */
+  waiting: Change[];
+  /** The row that the check passed, which it may have altered. */
+  checkedRow?: Row;
+  /** Why a waiting change was refused. Absent when it only waits for its row. */
+  refusal?: unknown;
+}
+
+type Batch = Required<Pick<TableWriteCheckOptions, 'retainedRows' | 'deletedRecordIds'>>;
+
+/** A verdict still to be reached: all that an active change does not overrule is waiting. */
+export function openVerdict(record: RecordState, candidates: readonly Change[]): Verdict {
+  const waiting = candidates.filter((change) => !isDominated(change, record.active));
+  const isHeld = ({ changeId }: Change) => record.held.some((held) => held.changeId === changeId);
+  const unique = [...new Map(waiting.map((change) => [change.changeId, change])).values()];
+  const arrivals = unique.filter((change) => !isHeld(change));
+  return { record, arrivals, accepted: [], waiting: unique.sort(compareChanges) };
+}
+
+/** For a table without a write check. */
+export function acceptAll(verdict: Verdict): void {
+  verdict.accepted = verdict.waiting;
+  verdict.waiting = [];
+}
+
+/**
+ * Puts the records of one table before its check. Deletes come last, and the check is told only
+ * of rows that it has accepted: a forged row must not make the delete of a real one look harmless.
+ */
+export async function judgeAll(
+  context: SyncContext,
+  check: TableWriteCheck,
+  verdicts: readonly Verdict[],
+): Promise<void> {
+  const batch: Batch = { retainedRows: [], deletedRecordIds: [] };
+  const isDelete = ({ waiting }: Verdict) => Number(waiting.some(({ op }) => op === 'delete'));
+  for (const verdict of verdicts.toSorted((a, b) => isDelete(a) - isDelete(b))) {
+    await new Hearing(context, check, batch, verdict).run();
+    if (verdict.checkedRow) batch.retainedRows.push(verdict.checkedRow);
+    else if (verdict.accepted.length > 0) batch.deletedRecordIds.push(verdict.record.recordId);
+  }
+}
+
+/** One record before the check, from its stored row on. */
+class Hearing {
+  readonly #context: SyncContext;
+  readonly #check: TableWriteCheck;
+  readonly #batch: Batch;
+  readonly #verdict: Verdict;
+  #active: readonly Change[];
+  #row: Row | undefined;
+
+  constructor(context: SyncContext, check: TableWriteCheck, batch: Batch, verdict: Verdict) {
+    this.#context = context;
+    this.#check = check;
+    this.#batch = batch;
+    this.#verdict = verdict;
+    const { active, stored, tableName } = verdict.record;
+    this.#active = active;
+    this.#row = staysOnDevice(tableName, stored) ? undefined : stored;
+  }
+
+  /** All together, as they may only be valid together; then one by one, so that a bad one blocks none. */
+  async run(): Promise<void> {
+    const verdict = this.#verdict;
+    for (let before = -1; verdict.waiting.length > 0 && before < verdict.accepted.length; ) {
+      before = verdict.accepted.length;
+      verdict.refusal = undefined;
+      if (verdict.waiting.length > 1 && (await this.#try(verdict.waiting))) break;
+      verdict.refusal = undefined;
+      for (const change of verdict.waiting) {
+        if (verdict.waiting.includes(change)) await this.#try([change]);
+      }
+    }
+    if (verdict.waiting.length === 0) verdict.refusal = undefined;
+  }
+
+  async #try(changes: readonly Change[]): Promise<boolean> {
+    const verdict = this.#verdict;
+    const active = activeOf([...this.#active, ...changes]);
+    const whole = wholeRowOf(active);
+    const deletes = whole?.op === 'delete' && changes.includes(whole);
+    // A row that was accepted can be deleted even where it could not be written.
+    const before = this.#row ?? (deletes ? foldIfPossible(this.#active) : undefined);
+    const { tableName, recordId } = verdict.record;
+    if (!whole || (deletes && !before && needsRowToJudgeDelete(tableName))) return false;
+    try {
+      const row = fold(active);
+      if (row && changes.some(isWholeRow)) this.#assertDatedRightly(whole, row);
+      const options = { dataContext: this.#context.dataContext, ...this.#batch };
+      if (row || deletes) await this.#check(before, row, { ...options, recordId });
+      this.#row = row;
+    } catch (error) {
+      if (changes.length === 1 && isWriteRefusedForGood(error)) {
+        verdict.waiting = verdict.waiting.filter((change) => change !== changes[0]);
+      } else verdict.refusal = error;
+      return false;
+    }
+    this.#active = active;
+    verdict.checkedRow = this.#row;
+    verdict.accepted.push(...changes);
+    verdict.waiting = verdict.waiting.filter((change) => !isDominated(change, active));
+    return true;
+  }
+
+  #assertDatedRightly({ createdAt, tableName }: Change, row: Row): void {
+    const isInGroup = this.#context.store.groupId !== undefined;
+    const dictated = dictatedTime(this.#verdict.record.rows, row, isInGroup) ?? createdAt;
+    if (dictated === createdAt) return;
+    const source = tableName === DEFINITIONS_TABLE ? 'version' : 'signature';
+    throw writeNotAuthorized(tableName, `the change isn't dated like the row's ${source}`);
+  }
+}

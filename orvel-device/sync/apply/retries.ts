@@ -1,0 +1,122 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { HELD } from '../../store/change-log';
+import type { CommitSummary } from '../../store/commit';
+import { type SyncContext, writeCheckOf } from '../context';
+import { openForSync, rankOf, retryRecords } from './apply-changes';
+
+const RECORDS_AT_ONCE = 200;
+
+/** What is to be tried again in one table. */
+interface Due {
+  /** "checked": the held changes, if the table has a write check. "all": those and the queue. */
+  scope?: 'checked' | 'all';
+  readonly recordIds: Set<string>;
+}
+
+/** Keeps track of the held changes and unwritten rows whose circumstances have changed. */
+export class Retries {
+  readonly #context: SyncContext;
+  readonly #dueByTableName = new Map<string, Due>();
+  /** What is due in every table that turns out to have something unsettled. */
+  #scopeOfAll: Due['scope'];
+
+  constructor(context: SyncContext) {
+    this.#context = context;
+  }
+
+  get isDue(): boolean {
+    return this.#scopeOfAll !== undefined || this.#dueByTableName.size > 0;
+  }
+
+  /** A start counts as a change of definitions: the program may have been upgraded. */
+  noteChangeOf(changed: 'authority' | 'definitions'): void {
+    this.#scopeOfAll = changed === 'definitions' ? 'all' : (this.#scopeOfAll ?? 'checked');
+  }
+
+  noteCommit({ recordIdsByTableName, isLocal }: CommitSummary): void {
+    for (const [tableName, recordIds] of recordIdsByTableName) {
+      if (!this.#isUnsettled(tableName)) continue;
+      // Changes from afar have met the held ones of their record already. Any write may free a value.
+      for (const id of [...(isLocal ? recordIds : []), ...this.#collidingIds(tableName)]) {
+        this.#dueOf(tableName).recordIds.add(id);
+      }
+    }
+  }
+
+  /** Until nothing moves. */
+  async run(): Promise<void> {
+    while (this.isDue) {
+      if (this.#scopeOfAll) {
+        // In turn: a page that was judged before the change may not have held its refusals yet.
+        await this.#context.exclusively(async () => this.#markUnsettledTables());
+        continue;
+      }
+      const [tableName, due] = [...this.#dueByTableName].reduce((first, next) =>
+        rankOf(next[0]) < rankOf(first[0]) ? next : first,
+      );
+      this.#dueByTableName.delete(tableName);
+      try {
+        await this.#retryTable(tableName, due);
+      } catch (error) {
+        this.#dueOf(tableName).scope = 'all';
+        throw error;
+      }
+    }
+  }
+
+  #markUnsettledTables(): void {
+    for (const tableName of this.#context.store.log.tableNames()) {
+      if (!this.#isUnsettled(tableName)) continue;
+      const due = this.#dueOf(tableName);
+      if (due.scope !== 'all') due.scope = this.#scopeOfAll;
+    }
+    this.#scopeOfAll = undefined;
+  }
+
+  async #retryTable(tableName: string, due: Due): Promise<void> {
+    const context = this.#context;
+    const opened = await openForSync(context, tableName);
+    if (typeof opened === 'string') return;
+    for (const recordIds of this.#pagesOf(tableName, due, !!writeCheckOf(context, opened.table))) {
+      await context.exclusively(async () => {
+        const tracked = await openForSync(context, tableName);
+        if (typeof tracked !== 'string') await retryRecords(context, tracked, recordIds);
+      });
+      await nextTurn();
+    }
+  }
+
+  *#pagesOf(tableName: string, { scope, recordIds }: Due, hasCheck: boolean): Generator<string[]> {
+    const { db, log } = this.#context.store;
+    if (scope === 'all' || (scope && hasCheck)) {
+      yield* log.heldRecordIdPages(tableName, RECORDS_AT_ONCE);
+    }
+    if (scope === 'all') {
+      const sql = 'SELECT recordId FROM SyncRecoveryQueue WHERE tableName = ?';
+      for (const row of db.allSync(sql, [tableName])) recordIds.add(String(row.recordId));
+    }
+    const ids = [...recordIds];
+    while (ids.length > 0) yield ids.splice(0, RECORDS_AT_ONCE);
+  }
+
+  #dueOf(tableName: string): Due {
+    const due = this.#dueByTableName.get(tableName) ?? { recordIds: new Set() };
+    this.#dueByTableName.set(tableName, due);
+    return due;
+  }
+
+  #isUnsettled(tableName: string): boolean {
+    const sql = `SELECT 1 FROM ChangeTrackingV2 WHERE tableName = ? AND supersededAt = ${HELD}
+      UNION ALL SELECT 1 FROM SyncRecoveryQueue WHERE tableName = ? LIMIT 1`;
+    return this.#context.store.db.getSync(sql, [tableName, tableName]) !== undefined;
+  }
+
+  #collidingIds(tableName: string): string[] {
+    const rows = this.#context.store.db.allSync<{ recordId: string }>(
+      `SELECT recordId FROM SyncRecoveryQueue
+      WHERE tableName = ? AND parkedReason IN ('unique-conflict', 'unresolvable')`,
+      [tableName],
+    );
+    return rows.map(({ recordId }) => recordId);
+  }
+}

@@ -1,0 +1,117 @@
+import type {
+  SyncRecoveryEntry,
+  SyncRecoveryParkedReason,
+} from '../../../sdk/data/changes/recovery-entry';
+import { WRITE_NOT_AUTHORIZED } from '../../../sdk/data/write-check';
+import type { Row } from '../../../sdk/orm/types';
+import { errorMessage } from '../../../sdk/util/errors';
+import { activeOf, fold, isDominated, wholeRowOf } from '../../store/active-set';
+import type { Commit } from '../../store/commit';
+import { type RowFailure, tryRowWrite } from '../../store/row-failure';
+import { staysOnDevice } from '../../store/table-kinds';
+import type { RecordState } from '../../store/tracked-rows';
+import type { Verdict } from './check-changes';
+
+const FIRST_WAIT_MS = 60_000;
+const LONGEST_WAIT_MS = 3_600_000;
+
+/** Why a record is being looked at. */
+export interface Occasion {
+  readonly sourceDeviceId?: string;
+  /** Counts as a try even when nothing new has arrived. */
+  readonly isAttempt?: boolean;
+}
+
+export interface Trouble {
+  readonly error: unknown;
+  /** Absent when asking again may help. */
+  readonly reason?: SyncRecoveryParkedReason;
+}
+
+/** Writes the row, the changes and the recovery entry of one record. Answers why the row failed. */
+export function writeVerdict(
+  commit: Commit,
+  verdict: Verdict,
+  entry: SyncRecoveryEntry | undefined,
+  occasion: Occasion,
+): RowFailure | undefined {
+  const { record, arrivals } = verdict;
+  const failure = tryRowWrite(() => writeRow(commit, verdict, entry !== undefined));
+  // A row that breaks the schema stays active, for devices that can write it. One that collides waits.
+  const collides = failure?.kind === 'unique-conflict';
+  const accepted = collides ? [] : verdict.accepted;
+  const waiting = collides ? [...verdict.accepted, ...verdict.waiting] : verdict.waiting;
+
+  const active = commit.activate(record, accepted);
+  for (const change of waiting) {
+    if (arrivals.includes(change) && !isDominated(change, active)) commit.hold(change);
+  }
+  for (const held of record.held) {
+    const isSettled = accepted.length > 0 && isDominated(held, active);
+    if (!isSettled && !waiting.some(({ changeId }) => changeId === held.changeId)) {
+      commit.discard(held);
+    }
+  }
+
+  const trouble = troubleOf(failure, verdict.refusal);
+  const isNews = arrivals.length > 0 || occasion.isAttempt;
+  if (!trouble) {
+    if (entry) commit.clearRecoveryEntry(record);
+  } else if (isNews || !entry || !isParkedFor(entry, trouble)) {
+    queueTrouble(commit, record, trouble, occasion.sourceDeviceId);
+  }
+  return failure;
+}
+
+/** The row that the record has once the verdict's accepted changes are active. */
+export function acceptedRowOf({ record, accepted, checkedRow }: Verdict): Row | undefined {
+  return checkedRow ?? fold(activeOf([...record.active, ...accepted]));
+}
+
+export function queueTrouble(
+  commit: Commit,
+  record: RecordState,
+  { error, reason }: Trouble,
+  sourceDeviceId?: string,
+): void {
+  const { rows, tableName, recordId } = record;
+  const { recoveryQueue, now } = rows.store;
+  const entry = recoveryQueue.recordFailureSync({ tableName, recordId, error, sourceDeviceId });
+  commit.hasRecoveryNews = true;
+  if (reason) {
+    recoveryQueue.parkSync(tableName, recordId, reason);
+    return;
+  }
+  const waitMs = Math.min(FIRST_WAIT_MS * 2 ** (entry.attemptCount - 1), LONGEST_WAIT_MS);
+  recoveryQueue.unparkSync(tableName, recordId);
+  recoveryQueue.setNextAttemptSync(tableName, recordId, now() + waitMs);
+}
+
+function writeRow(commit: Commit, verdict: Verdict, isQueued: boolean): void {
+  const { record, accepted } = verdict;
+  const { rows, tableName, stored } = record;
+  // A setting of the user that shares its id with one of this device is passed on, not taken.
+  if (staysOnDevice(tableName, stored) || (accepted.length === 0 && !isQueued)) return;
+  // A row that was put in without changes stands until its first whole row arrives.
+  if (!wholeRowOf(accepted) && !wholeRowOf(record.active)) return;
+  const row = acceptedRowOf(verdict);
+  const isUpToDate =
+    accepted.length === 0 && row && stored && rows.strayFields(stored, row).length === 0;
+  if (!isUpToDate) commit.writeFoldedRow(record, row);
+}
+
+function troubleOf(failure: RowFailure | undefined, refusal: unknown): Trouble | undefined {
+  if (failure) {
+    return { error: failure.error, reason: failure.kind === 'other' ? undefined : failure.kind };
+  }
+  if (refusal === undefined) return undefined;
+  // Anything else is a failure of the check itself, which says nothing about the change.
+  const isRefusal = errorMessage(refusal).startsWith(WRITE_NOT_AUTHORIZED);
+  return { error: refusal, reason: isRefusal ? 'authorization' : undefined };
+}
+
+function isParkedFor({ parkedReason }: SyncRecoveryEntry, { reason }: Trouble): boolean {
+  return (
+    parkedReason === reason || (parkedReason === 'unresolvable' && reason === 'unique-conflict')
+  );
+}

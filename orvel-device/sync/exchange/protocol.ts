@@ -1,0 +1,108 @@
+import { z } from 'zod';
+import type { SyncCall, SyncPeer } from '../types';
+import { ID_PATTERN } from './offered-change';
+
+/** The most changes or ids that one request may name or ask for. */
+export const MAX_PAGE_SIZE = 1000;
+/** The values of one answer stay below this, and a longer one travels in pieces of this size. */
+export const MAX_ANSWER_BYTES = 1024 * 1024;
+
+const idSchema = z.string().regex(ID_PATTERN);
+const timeSchema = z.number().finite().nonnegative();
+const store = z.string().max(25);
+const storesSchema = z.object({ stores: z.array(store).max(10_000) });
+
+/**
+ * Changes travel as one JSON text, which is read natively; a link would decode them text by text.
+ * They are checked one by one later: a malformed one must not keep the good ones around it from us.
+ */
+const changesSchema = z
+  .string()
+  .transform(parseIfJson)
+  .pipe(z.array(z.unknown()).max(10 * MAX_PAGE_SIZE));
+
+export const requestSchemas = {
+  stores: storesSchema,
+  changed: z.object({ store, appliedAt: timeSchema }),
+  list: z.object({
+    store,
+    after: timeSchema,
+    limit: z.number().int().min(1).max(MAX_PAGE_SIZE),
+    idsOnly: z.boolean(),
+  }),
+  get: z.union([
+    z.object({ store, ids: z.array(idSchema).max(MAX_PAGE_SIZE) }),
+    z.object({ store, id: idSchema, from: z.number().int().nonnegative() }),
+  ]),
+  record: z.object({ store, tableName: z.string(), recordId: z.string() }),
+  /** The other members are the count's own request, which it checks itself. */
+  any: z.object({ store }),
+};
+export type ListRequest = z.infer<typeof requestSchemas.list>;
+
+export const answerSchemas = {
+  stores: storesSchema,
+  list: z.object({
+    changes: changesSchema.nullish(),
+    ids: z.array(idSchema).max(MAX_PAGE_SIZE).nullish(),
+    /** The last apply time that was looked at. */
+    through: timeSchema,
+  }),
+  /** `looked` counts the ids that were dealt with; the rest did not fit. */
+  get: z.object({
+    changes: changesSchema,
+    looked: z.number().int().positive(),
+    /** Deletes that are not served, but will take effect there if their row ever comes. */
+    waitingDeleteIds: z.array(idSchema).max(MAX_PAGE_SIZE).nullish(),
+  }),
+  /** No bytes when the change is no longer active. */
+  piece: z.object({ bytes: z.instanceof(Uint8Array).nullish() }),
+  record: z.object({ changes: changesSchema }),
+  count: z.object({
+    excludedTableNames: z.array(z.string()),
+    counts: z.array(
+      z.object({
+        tableName: z.string().min(1).max(256),
+        prefix: z
+          .string()
+          .regex(/^[0-9a-z]{1,25}$/)
+          .optional(),
+        count: z.number().int().positive(),
+        sums: z.string(),
+      }),
+    ),
+  }),
+};
+export type ListAnswer = z.infer<typeof answerSchemas.list>;
+export type GetAnswer = z.infer<typeof answerSchemas.get>;
+export type CountAnswer = z.infer<typeof answerSchemas.count>;
+
+/** The errors name the call and nothing that was in it: they end up in logs that others can read. */
+export function parseRequest<Request>(
+  name: SyncCall,
+  schema: z.ZodType<Request>,
+  request: unknown,
+): Request {
+  const parsed = schema.safeParse(request);
+  if (!parsed.success) throw new Error(`Malformed ${name} request`);
+  return parsed.data;
+}
+
+export async function ask<Answer>(
+  peer: SyncPeer,
+  name: SyncCall,
+  request: object,
+  schema: z.ZodType<Answer, z.ZodTypeDef, unknown>,
+): Promise<Answer> {
+  const parsed = schema.safeParse(await peer.call(name, request));
+  if (!parsed.success) throw new Error(`Malformed ${name} answer`);
+  return parsed.data;
+}
+
+function parseIfJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,147 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { AccessLevel } from '../../../sdk/system/levels';
+import { PeerDeviceConsts } from '../../../sdk/util/peer-device-consts';
+import type { Change } from '../../store/change';
+import { DEVICES_TABLE } from '../../store/table-kinds';
+import { isEarly } from '../apply/admission';
+import { applyChanges } from '../apply/apply-changes';
+import { accessLevelOf, type SyncContext } from '../context';
+import type { OfferedChange } from './offered-change';
+import { type ListAnswer, MAX_PAGE_SIZE } from './protocol';
+import type { RemoteStore } from './remote-store';
+
+interface ReaderPlace {
+  after: number;
+  epoch: number;
+  hasDeferred: boolean;
+}
+
+/** Where a page is read from, and on whose word. */
+interface Place {
+  readonly remote: RemoteStore;
+  readonly after: number;
+  readonly isWriter: boolean;
+  readonly epoch: number;
+  /** The one that `after` came from. Once it is replaced, the page must not move its successor. */
+  readonly readerPlace?: ReaderPlace;
+}
+
+/** Reads one store of one other device, from where it left off. One pull at a time. */
+export class Puller {
+  readonly #context: SyncContext;
+  /**
+   * Of a device that may only read. Never stored: once its user is a Writer, reading starts at the
+   * stored checkpoint and finds what was passed by.
+   */
+  #readerPlace: ReaderPlace = { after: 0, epoch: 0, hasDeferred: false };
+  #wasMostlyKnown = false;
+
+  constructor(context: SyncContext) {
+    this.#context = context;
+  }
+
+  /** A new member or definition may make changes count that were passed by. */
+  reconsider(): void {
+    if (!this.#readerPlace.hasDeferred) return;
+    this.#readerPlace = { after: 0, epoch: 0, hasDeferred: false };
+  }
+
+  /** Until an empty page, or a change from the future. Answers whether it came to the end. */
+  async pull(remote: RemoteStore, onProgress?: () => void): Promise<boolean> {
+    let ahead: { after: number; page: Promise<ListAnswer> } | undefined;
+    for (;;) {
+      const place = await this.#place(remote);
+      if (!place) return false;
+      // The first page is small, for a quick first sign of life. After it, fewer commits are cheaper.
+      const limit = ahead ? MAX_PAGE_SIZE : PeerDeviceConsts.CHANGES_PAGE_SIZE;
+      const page = await (ahead?.after === place.after
+        ? ahead.page
+        : this.#list(remote, place.after, limit));
+      if (page.through === place.after) return true;
+      onProgress?.();
+
+      const offered = remote.parse(page.changes ?? []);
+      const ids = page.ids ?? offered.map(({ changeId }) => changeId);
+      const missingIds = await this.#context.store.log.table.filterToMissingChangeIds(ids);
+      this.#wasMostlyKnown = missingIds.length * 2 < ids.length;
+      // Asked for now, so that the other device and the network work while we write.
+      ahead = { after: page.through, page: this.#list(remote, page.through, MAX_PAGE_SIZE) };
+      ahead.page.catch(() => {});
+      await nextTurn(); // or the socket would send the request only after the page is written
+
+      const isWhole = page.ids
+        ? await this.#fetchAndApply(missingIds, place, page.through)
+        : await this.#apply(withIds(offered, missingIds), place, page.through);
+      if (!isWhole) return false;
+    }
+  }
+
+  /** The role is asked for every page, since the page before may have changed it. */
+  async #place(remote: RemoteStore): Promise<Place | undefined> {
+    const level = await accessLevelOf(this.#context, remote.peer);
+    if (level < AccessLevel.Reader) return undefined;
+    const { checkpoints } = this.#context.store;
+    const { epoch } = checkpoints;
+    if (level >= AccessLevel.Writer) {
+      return { remote, after: checkpoints.get(remote.peer.deviceId), isWriter: true, epoch };
+    }
+    const readerPlace = this.#readerPlace;
+    const after = readerPlace.epoch === epoch ? readerPlace.after : 0;
+    return { remote, after, isWriter: false, epoch, readerPlace };
+  }
+
+  #list(remote: RemoteStore, after: number, limit: number): Promise<ListAnswer> {
+    const idsOnly = this.#wasMostlyKnown;
+    return remote.list(after, idsOnly ? MAX_PAGE_SIZE : limit, idsOnly);
+  }
+
+  /** One answer's worth at a time, so that a page of long values is never in memory at once. */
+  async #fetchAndApply(ids: string[], place: Place, through: number): Promise<boolean> {
+    let previous: OfferedChange[] | undefined;
+    for await (const offered of place.remote.get(ids)) {
+      if (previous && !(await this.#apply(previous, place))) return false;
+      previous = offered;
+    }
+    return this.#apply(previous ?? [], place, through);
+  }
+
+  /** Answers false when it stopped before a change from the future, which the next pull meets again. */
+  async #apply(offered: OfferedChange[], place: Place, through?: number): Promise<boolean> {
+    const { store } = this.#context;
+    const { remote, isWriter, epoch, readerPlace } = place;
+    const { deviceId } = remote.peer;
+    const firstEarly = offered.findIndex((change) => isEarly(change, store.now()));
+    const timely = firstEarly < 0 ? offered : offered.slice(0, firstEarly);
+    const position = firstEarly < 0 ? through : undefined;
+    const changes = await remote.complete(timely);
+    if (!isWriter) changes.push(...(await restOfDevices(remote, changes)));
+
+    const saveCheckpoint = () => {
+      if (position === undefined || !isWriter || store.checkpoints.epoch !== epoch) return;
+      store.checkpoints.set(deviceId, position);
+    };
+    const hasDeferred = await this.#context.exclusively(() =>
+      applyChanges(this.#context, changes, { deviceId, isWriter }, saveCheckpoint),
+    );
+    if (readerPlace) {
+      readerPlace.hasDeferred ||= hasDeferred;
+      if (position !== undefined) Object.assign(readerPlace, { after: position, epoch });
+    }
+    return firstEarly < 0;
+  }
+}
+
+/** A Reader's device row counts only with its owner's signature, which may be on another page. */
+async function restOfDevices(remote: RemoteStore, changes: readonly Change[]): Promise<Change[]> {
+  const devices = changes.filter(({ tableName }) => tableName === DEVICES_TABLE);
+  const rest: Change[] = [];
+  for (const recordId of new Set(devices.map((change) => change.recordId))) {
+    rest.push(...(await remote.activeChangesOf(DEVICES_TABLE, recordId)));
+  }
+  return rest;
+}
+
+function withIds(offered: readonly OfferedChange[], ids: readonly string[]): OfferedChange[] {
+  const wanted = new Set(ids);
+  return offered.filter(({ changeId }) => wanted.has(changeId));
+}

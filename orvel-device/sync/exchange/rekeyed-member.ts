@@ -1,0 +1,26 @@
+import { getUserRole } from '../../../sdk/data/authority/authority';
+import { Users } from '../../../sdk/data/users/users';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { applyChanges } from '../apply/apply-changes';
+import type { SyncContext } from '../context';
+import type { RemoteStore } from './remote-store';
+
+/**
+ * A member under a new key counts only once their new profile is in the store, and only their own
+ * devices have it. So this one row is taken from a device that may not read yet, on no word but
+ * its own signature and that of the anchors.
+ */
+export async function fetchRekeyedProfile(
+  context: SyncContext,
+  remote: RemoteStore,
+): Promise<void> {
+  const { groupId, userContext } = context.dataContext;
+  const { userId, publicKey, deviceId } = remote.peer;
+  if (!groupId) return;
+  const users = Users(context.dataContext);
+  const profile = await users.get(userId);
+  if (!profile || profile.publicKey === publicKey) return;
+  if ((await getUserRole(groupId, userId, userContext)) < GroupMemberRole.Reader) return;
+  const changes = await remote.activeChangesOf(users.tableName, userId);
+  await context.exclusively(() => applyChanges(context, changes, { deviceId, isWriter: false }));
+}

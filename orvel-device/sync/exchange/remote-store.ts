@@ -1,0 +1,109 @@
+import type { CountChangesRequest } from '../../../sdk/data/changes/count-changes';
+import { idTime } from '../../../sdk/util/ids';
+import { type Change, makeChange } from '../../store/change';
+import type { SyncPeer } from '../types';
+import { isOfferedChange, type OfferedChange } from './offered-change';
+import {
+  answerSchemas,
+  ask,
+  type CountAnswer,
+  type GetAnswer,
+  type ListAnswer,
+  MAX_PAGE_SIZE,
+} from './protocol';
+
+/** No text can be longer, so no honest device offers more at once. */
+const MAX_FETCHED_BYTES = 512 * 1024 * 1024;
+
+/** One store of another device, as the calls show it. Nothing leaves here unparsed. */
+export class RemoteStore {
+  readonly peer: SyncPeer;
+  readonly #store: string;
+
+  constructor(peer: SyncPeer, storeId: string) {
+    this.peer = peer;
+    this.#store = storeId;
+  }
+
+  list(after: number, limit: number, idsOnly: boolean): Promise<ListAnswer> {
+    const request = { store: this.#store, after, limit, idsOnly };
+    return ask(this.peer, 'sync.list', request, answerSchemas.list);
+  }
+
+  count(request: CountChangesRequest): Promise<CountAnswer> {
+    return ask(this.peer, 'sync.count', { ...request, store: this.#store }, answerSchemas.count);
+  }
+
+  /** Those of `ids` that are active there, one answer at a time. */
+  async *get(ids: readonly string[]): AsyncGenerator<OfferedChange[]> {
+    for await (const { changes } of this.#lookUp(ids)) yield this.parse(changes);
+  }
+
+  /** Those of `ids` that are neither active there nor deletes that wait for their row. */
+  async filterToLacking(ids: readonly string[]): Promise<string[]> {
+    const lacking = new Set(ids);
+    for await (const { changes, waitingDeleteIds } of this.#lookUp(ids)) {
+      for (const { changeId } of this.parse(changes)) lacking.delete(changeId);
+      for (const changeId of waitingDeleteIds ?? []) lacking.delete(changeId);
+    }
+    return [...lacking];
+  }
+
+  async activeChangesOf(tableName: string, recordId: string): Promise<Change[]> {
+    const request = { store: this.#store, tableName, recordId };
+    const { changes } = await ask(this.peer, 'sync.record', request, answerSchemas.record);
+    const isAsked = (change: OfferedChange) =>
+      change.tableName === tableName && change.recordId === recordId;
+    return this.complete(this.parse(changes).filter(isAsked));
+  }
+
+  parse(offered: readonly unknown[]): OfferedChange[] {
+    const changes = offered.filter(isOfferedChange);
+    const malformed = offered.length - changes.length;
+    if (malformed > 0) {
+      console.warn(`Left out ${malformed} malformed changes from device ${this.peer.deviceId}`);
+    }
+    return changes;
+  }
+
+  /** Fetches the values that were too long to come along, and gives each change its true id. */
+  async complete(offered: readonly OfferedChange[]): Promise<Change[]> {
+    const longBytes = offered.reduce((sum, { valueBytes }) => sum + (valueBytes ?? 0), 0);
+    if (longBytes > MAX_FETCHED_BYTES) throw new Error('The offered changes are too long');
+    const changes: Change[] = [];
+    for (const change of offered) {
+      const { changeId, valueBytes, value = null } = change;
+      const whole = valueBytes ? await this.#fetchValue(changeId, valueBytes) : value;
+      if (whole !== undefined) changes.push(offeredToChange(change, whole));
+    }
+    return changes;
+  }
+
+  async *#lookUp(ids: readonly string[]): AsyncGenerator<GetAnswer> {
+    for (let start = 0; start < ids.length; ) {
+      const request = { store: this.#store, ids: ids.slice(start, start + MAX_PAGE_SIZE) };
+      const answer = await ask(this.peer, 'sync.get', request, answerSchemas.get);
+      start += Math.min(answer.looked, request.ids.length);
+      yield answer;
+    }
+  }
+
+  /** Nothing when the change was superseded meanwhile. Memory is taken as the bytes arrive. */
+  async #fetchValue(id: string, length: number): Promise<string | undefined> {
+    const pieces: Uint8Array[] = [];
+    for (let from = 0; from < length; ) {
+      const request = { store: this.#store, id, from };
+      const { bytes } = await ask(this.peer, 'sync.get', request, answerSchemas.piece);
+      if (!bytes?.length) return undefined;
+      pieces.push(bytes);
+      from += bytes.length;
+    }
+    return Buffer.concat(pieces).toString();
+  }
+}
+
+function offeredToChange(offered: OfferedChange, value: string | null): Change {
+  const { changeId, transactionId = null, tableName, recordId, op, path, createdAt } = offered;
+  const content = { tableName, recordId, op, path, value, createdAt };
+  return makeChange(content, idTime(changeId), transactionId);
+}

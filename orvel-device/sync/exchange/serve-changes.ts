@@ -1,0 +1,110 @@
+import { CHANGE_COLUMNS, HELD } from '../../store/change-log';
+import { unsyncedTableNames } from '../../store/tracked-tables';
+import type { SyncContext } from '../context';
+import type { OfferedChange } from './offered-change';
+import { type ListRequest, MAX_ANSWER_BYTES } from './protocol';
+
+/** Longer values are read one by one, or a page would load a thousand to send a few. */
+const INLINE_BYTES = 4096;
+/** About what a change takes in an answer besides its value and key. */
+const OVERHEAD_BYTES = 200;
+
+const ACTIVE = 'FROM ChangeTrackingV2 WHERE supersededAt IS NULL';
+const OFFER = `SELECT ${CHANGE_COLUMNS}, appliedAt,
+  iif(octet_length(value) <= ${INLINE_BYTES}, value, NULL) AS value,
+  iif(octet_length(value) > ${INLINE_BYTES}, octet_length(value), NULL) AS valueBytes ${ACTIVE}`;
+const IN_LOG_ORDER = 'AND appliedAt > ? ORDER BY appliedAt LIMIT ?';
+// One row: the driver takes longer over each than SQLite takes to find it.
+const IDS = `SELECT max(appliedAt) AS through,
+  json_group_array(changeId) FILTER (WHERE tableName NOT IN (SELECT value FROM json_each(?))) AS ids
+  FROM (SELECT changeId, tableName, appliedAt ${ACTIVE} ${IN_LOG_ORDER})`;
+const WAITING_DELETES = `SELECT changeId, tableName FROM ChangeTrackingV2 AS held
+  WHERE changeId IN (SELECT value FROM json_each(?)) AND op = 'delete' AND +supersededAt = ${HELD}
+    AND NOT EXISTS (SELECT 1 ${ACTIVE} AND tableName = held.tableName AND recordId = held.recordId
+      AND path = '/' AND op = 'set')`;
+
+type Listed = OfferedChange & { appliedAt: number };
+
+/** The active changes that were applied here after `after`, in that order. */
+export function listChanges(context: SyncContext, { after, limit, idsOnly }: ListRequest) {
+  const { db } = context.store;
+  // A position that this store never gave is from before it was rebuilt, restored or copied.
+  const isKnown = db.getSync('SELECT 1 FROM ChangeTrackingV2 WHERE appliedAt = ?', [after]);
+  const start = isKnown ? after : 0;
+  if (idsOnly) return listIds(context, start, limit);
+  const listed = db.allSync<Listed>(`${OFFER} ${IN_LOG_ORDER}`, [start, limit]);
+  const page = listed.slice(0, countFitting(listed));
+  return { changes: offerText(context, page), through: page.at(-1)?.appliedAt ?? start };
+}
+
+/** Those that are still active. One that is not has a successor further on in the log. */
+export function getChanges(context: SyncContext, ids: readonly string[]) {
+  const found = ids.map((id) =>
+    context.store.db.getSync<OfferedChange>(`${OFFER} AND changeId = ?`, [id]),
+  );
+  const looked = countFitting(found);
+  const page = found.slice(0, looked).filter((change) => change !== undefined);
+  const waiting = context.store.db.allSync<Pick<Listed, 'changeId' | 'tableName'>>(
+    WAITING_DELETES,
+    [JSON.stringify(ids.filter((_, place) => !found[place]))],
+  );
+  const waitingDeleteIds = served(context, waiting).map(({ changeId }) => changeId);
+  return { changes: offerText(context, page), looked, waitingDeleteIds };
+}
+
+export function getValuePiece(context: SyncContext, id: string, from: number) {
+  const pieces = context.store.db.allSync<{ tableName: string; bytes: Uint8Array | null }>(
+    `SELECT tableName, substr(CAST(value AS BLOB), ?, ?) AS bytes ${ACTIVE} AND changeId = ?`,
+    [from + 1, MAX_ANSWER_BYTES, id],
+  );
+  return { bytes: served(context, pieces)[0]?.bytes ?? null };
+}
+
+export function getRecordChanges(context: SyncContext, tableName: string, recordId: string) {
+  const sql = `${OFFER} AND tableName = ? AND recordId = ?`;
+  const changes = context.store.db.allSync<OfferedChange>(sql, [tableName, recordId]);
+  return { changes: offerText(context, changes) };
+}
+
+function listIds({ dataContext, store }: SyncContext, start: number, limit: number) {
+  const unsynced = JSON.stringify([...unsyncedTableNames(dataContext, store)]);
+  const params = [unsynced, start, limit];
+  const page = store.db.getSync<{ ids: string; through: number | null }>(IDS, params);
+  const ids: string[] = JSON.parse(page?.ids ?? '[]');
+  return { ids, through: page?.through ?? start };
+}
+
+/** At least one, so that every answer makes headway. */
+function countFitting(changes: readonly (OfferedChange | undefined)[]): number {
+  let bytes = 0;
+  const firstOver = changes.findIndex((change) => {
+    if (change) bytes += OVERHEAD_BYTES + change.recordId.length + valueBytesOf(change);
+    return bytes > MAX_ANSWER_BYTES;
+  });
+  return firstOver < 0 ? changes.length : Math.max(firstOver, 1);
+}
+
+function offerText(context: SyncContext, changes: OfferedChange[]): string {
+  return JSON.stringify(withValues(context, served(context, changes)));
+}
+
+/** Puts in the long values for which the answer has room. */
+function withValues(context: SyncContext, changes: OfferedChange[]): OfferedChange[] {
+  let room = MAX_ANSWER_BYTES;
+  return changes.map((change) => {
+    if (!change.valueBytes || change.valueBytes > room) return change;
+    room -= change.valueBytes;
+    const sql = 'SELECT value FROM ChangeTrackingV2 WHERE changeId = ?';
+    return { ...change, ...context.store.db.getSync(sql, [change.changeId]), valueBytes: null };
+  });
+}
+
+function served<Item extends { tableName: string }>(context: SyncContext, items: Item[]): Item[] {
+  if (items.length === 0) return items;
+  const unsynced = unsyncedTableNames(context.dataContext, context.store);
+  return items.filter(({ tableName }) => !unsynced.has(tableName));
+}
+
+function valueBytesOf({ value, valueBytes }: OfferedChange): number {
+  return valueBytes ?? Buffer.byteLength(value ?? '');
+}

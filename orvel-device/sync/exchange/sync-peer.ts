@@ -1,0 +1,170 @@
+import { errorMessage } from '../../../sdk/util/errors';
+import { CONNECTION_CLOSED_MESSAGE } from '../../../sdk/util/peer-device-consts';
+import { type StoreSync, storeNotShared } from '../store-sync';
+import type { PullStatus, SyncCall, SyncLink, SyncPeer } from '../types';
+import { answerSchemas, ask, parseRequest, requestSchemas } from './protocol';
+
+/** What a link needs of its engine. */
+export interface LinkHost {
+  storeIds(): string[];
+  store(storeId: string): Promise<StoreSync>;
+  onStatusChanged(): void;
+  onDisposed(link: PeerLink): void;
+}
+
+/** One connected device: which stores are shared with it, and the pulls from it. */
+export class PeerLink implements SyncLink {
+  readonly peer: SyncPeer;
+  readonly #host: LinkHost;
+  readonly #statusesByStoreId = new Map<string, PullStatus>();
+  readonly #pullsByStoreId = new Map<string, { isAskedAgain: boolean; done: Promise<void> }>();
+  #ourStoreIds: readonly string[] = [];
+  #theirStoreIds: readonly string[] = [];
+  /** What the peer was last told; absent until it has been told anything. */
+  #toldStoreIds: string | undefined;
+  #isDisposed = false;
+
+  constructor(peer: SyncPeer, host: LinkHost) {
+    const { deviceId, userId, publicKey } = peer;
+    const call = async (name: SyncCall, request: unknown) => {
+      if (this.#isDisposed) throw new Error(CONNECTION_CLOSED_MESSAGE);
+      return peer.call(name, request);
+    };
+    this.peer = { deviceId, userId, publicKey, call };
+    this.#host = host;
+  }
+
+  get sharedStoreIds(): string[] {
+    return this.#ourStoreIds.filter((id) => this.#theirStoreIds.includes(id));
+  }
+
+  statusOf(storeId: string): PullStatus {
+    return this.#statusesByStoreId.get(storeId) ?? { isSyncing: false };
+  }
+
+  async answer(name: SyncCall, request: unknown): Promise<unknown> {
+    if (this.#isDisposed) throw new Error(CONNECTION_CLOSED_MESSAGE);
+    if (name === 'sync.stores') {
+      const { stores } = parseRequest(name, requestSchemas.stores, request);
+      this.#share(await this.#readableStoreIds(), stores);
+      this.#toldStoreIds = this.#ourStoreIds.join();
+      return { stores: this.#ourStoreIds };
+    }
+    if (name === 'sync.changed') {
+      const { store } = parseRequest(name, requestSchemas.changed, request);
+      if (this.sharedStoreIds.includes(store)) void this.pull(store);
+      return {};
+    }
+    const { store } = parseRequest(name, requestSchemas.any, request);
+    // Asking for any other store would create it.
+    if (!this.#host.storeIds().includes(store)) throw storeNotShared();
+    return (await this.#host.store(store)).answer(this.peer, name, request);
+  }
+
+  /** Tells the peer which stores it may read, when that has changed. Never fails. */
+  async exchangeStores(): Promise<void> {
+    const stores = await this.#readableStoreIds();
+    void this.#fetchRekeyedProfiles();
+    // A stranger is sent nothing.
+    if (stores.join() === (this.#toldStoreIds ?? '')) return;
+    this.#toldStoreIds = stores.join();
+    this.#share(stores, this.#theirStoreIds);
+    try {
+      const answer = await ask(this.peer, 'sync.stores', { stores }, answerSchemas.stores);
+      this.#share(this.#ourStoreIds, answer.stores);
+    } catch {
+      this.#toldStoreIds = undefined; // told again at the next poll
+    }
+  }
+
+  /** Completes after a pull that began after this call. Never fails: the status says how it went. */
+  pull(storeId: string): Promise<void> {
+    const running = this.#pullsByStoreId.get(storeId);
+    if (running) {
+      running.isAskedAgain = true;
+      return running.done;
+    }
+    const state = { isAskedAgain: true, done: Promise.resolve() };
+    this.#pullsByStoreId.set(storeId, state);
+    state.done = (async () => {
+      while (state.isAskedAgain && !this.#isDisposed) {
+        state.isAskedAgain = false;
+        await this.#pullOnce(storeId);
+      }
+      this.#pullsByStoreId.delete(storeId);
+    })();
+    return state.done;
+  }
+
+  announce(store: string, appliedAt: number): void {
+    // A notice that is lost costs only time: the peer polls.
+    this.peer.call('sync.changed', { store, appliedAt }).catch(() => {});
+  }
+
+  dispose(): void {
+    if (this.#isDisposed) return;
+    this.#isDisposed = true;
+    this.#host.onDisposed(this);
+  }
+
+  async #pullOnce(storeId: string): Promise<void> {
+    const before = this.statusOf(storeId);
+    const { lastSyncedAt } = before;
+    try {
+      const sync = await this.#host.store(storeId);
+      const isUpToDate = await sync.pull(this.peer, () =>
+        this.#setStatus(storeId, { isSyncing: true, lastSyncedAt }),
+      );
+      const syncedAt = isUpToDate ? sync.store.now() : lastSyncedAt;
+      this.#setStatus(storeId, { isSyncing: false, lastSyncedAt: syncedAt });
+    } catch (thrown) {
+      if (this.#isDisposed) return;
+      const error = errorMessage(thrown);
+      if (error !== before.error) {
+        console.warn(`Sync of ${storeId} from device ${this.peer.deviceId} failed: ${error}`);
+      }
+      this.#setStatus(storeId, { isSyncing: false, lastSyncedAt, error });
+    }
+  }
+
+  #setStatus(storeId: string, status: PullStatus): void {
+    const { isSyncing, error } = this.statusOf(storeId);
+    this.#statusesByStoreId.set(storeId, status);
+    if (status.isSyncing !== isSyncing || status.error !== error) this.#host.onStatusChanged();
+  }
+
+  async #readableStoreIds(): Promise<string[]> {
+    const readable: string[] = [];
+    for (const storeId of this.#host.storeIds()) {
+      try {
+        if (await (await this.#host.store(storeId)).mayRead(this.peer)) readable.push(storeId);
+      } catch (error) {
+        // One damaged store must not stop the others.
+        if (!this.#isDisposed) console.error(`Store ${storeId} cannot be synchronised:`, error);
+      }
+    }
+    return readable;
+  }
+
+  /** Never fails: the next poll asks again. */
+  async #fetchRekeyedProfiles(): Promise<void> {
+    const withheld = this.#host
+      .storeIds()
+      .filter((id) => this.#theirStoreIds.includes(id) && !this.#ourStoreIds.includes(id));
+    await Promise.allSettled(
+      withheld.map(async (id) => (await this.#host.store(id)).fetchRekeyedProfile(this.peer)),
+    );
+  }
+
+  #share(ours: readonly string[], theirs: readonly string[]): void {
+    const before = this.sharedStoreIds;
+    this.#ourStoreIds = ours;
+    const isNewOffer = theirs.join() !== this.#theirStoreIds.join();
+    this.#theirStoreIds = theirs;
+    if (isNewOffer) void this.#fetchRekeyedProfiles();
+    const shared = this.sharedStoreIds;
+    if (shared.join() === before.join()) return;
+    for (const storeId of shared) if (!before.includes(storeId)) void this.pull(storeId);
+    this.#host.onStatusChanged();
+  }
+}

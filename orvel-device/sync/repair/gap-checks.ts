@@ -1,0 +1,121 @@
+import { BoundedMap } from '../../../sdk/util/bounded-map';
+import { errorMessage } from '../../../sdk/util/errors';
+import type { StoreSync } from '../store-sync';
+import type { SyncGap, SyncPeer } from '../types';
+
+const CHECK_INTERVAL_MS = 24 * 3_600_000;
+const REMEMBERED_FINDINGS = 2000;
+
+/** What the checks need of the engine. */
+export interface CheckedStores {
+  storeIds(): string[];
+  store(storeId: string): Promise<StoreSync>;
+  peersSharing(storeId: string): SyncPeer[];
+}
+
+export interface GapCheckResult {
+  /** Comparisons with a device that were completed. */
+  compared: number;
+  missingCount: number;
+  truncated: boolean;
+  message: string;
+}
+
+export interface GapRepairResult {
+  repaired: number;
+  remaining: number;
+  message: string;
+}
+
+/** The safety net under the checkpoints: finds changes that another device has and this one lacks. */
+export class GapChecks {
+  readonly #stores: CheckedStores;
+  readonly #onChanged: () => void;
+  readonly #findingsByPair = new BoundedMap<string, SyncGap>(REMEMBERED_FINDINGS);
+
+  constructor(stores: CheckedStores, onChanged: () => void) {
+    this.#stores = stores;
+    this.#onChanged = onChanged;
+  }
+
+  /** What the latest checks found, for one store or for all. */
+  getSyncGaps(storeId?: string): SyncGap[] {
+    const storeIds = this.#storeIds(storeId);
+    return [...this.#findingsByPair.values()].filter(
+      ({ dataContextId, missingCount }) => missingCount > 0 && storeIds.includes(dataContextId),
+    );
+  }
+
+  async checkSyncGaps(storeId?: string): Promise<GapCheckResult> {
+    const findings: (SyncGap | undefined)[] = [];
+    for (const id of this.#storeIds(storeId)) {
+      for (const peer of this.#stores.peersSharing(id)) findings.push(await this.#check(id, peer));
+    }
+    const completed = findings.filter((finding) => finding !== undefined);
+    const missingCount = sumOfMissing(completed);
+    const message =
+      findings.length === 0
+        ? 'No connected device to compare with'
+        : `Completed ${completed.length} of ${findings.length} comparisons and found ${missingChanges(missingCount)}`;
+    const truncated = completed.some((finding) => finding.truncated);
+    return { compared: completed.length, missingCount, truncated, message };
+  }
+
+  async repairSyncGaps(storeId: string, deviceId?: string): Promise<GapRepairResult> {
+    const sync = await this.#stores.store(storeId);
+    const isWanted = (device: { deviceId: string }) => !deviceId || device.deviceId === deviceId;
+    const peers = this.#stores.peersSharing(storeId).filter(isWanted);
+    let repaired = 0;
+    for (const peer of peers) {
+      repaired += await sync.repairGap(peer);
+      await this.#check(storeId, peer);
+    }
+    const remaining = sumOfMissing(this.getSyncGaps(storeId).filter(isWanted));
+    const message =
+      peers.length === 0
+        ? 'No device that has the missing changes is connected'
+        : `Repaired ${missingChanges(repaired)}; ${remaining} still missing`;
+    return { repaired, remaining, message };
+  }
+
+  /** Once a day with each device. */
+  async checkIfDue(storeId: string): Promise<void> {
+    const { now } = (await this.#stores.store(storeId)).store;
+    for (const peer of this.#stores.peersSharing(storeId)) {
+      const checkedAt = this.#findingsByPair.get(pairOf(storeId, peer))?.checkedAt ?? 0;
+      if (Math.abs(now() - checkedAt) >= CHECK_INTERVAL_MS) await this.#check(storeId, peer);
+    }
+  }
+
+  /** Nothing when the comparison failed. */
+  async #check(storeId: string, peer: SyncPeer): Promise<SyncGap | undefined> {
+    try {
+      const sync = await this.#stores.store(storeId);
+      await sync.pull(peer); // what has merely not been fetched yet is not missing
+      const finding = await sync.findGap(peer);
+      this.#findingsByPair.set(pairOf(storeId, peer), finding);
+      this.#onChanged();
+      return finding;
+    } catch (error) {
+      const pair = `${storeId} with device ${peer.deviceId}`;
+      console.warn(`Could not compare ${pair}: ${errorMessage(error)}`);
+      return undefined;
+    }
+  }
+
+  #storeIds(storeId?: string): string[] {
+    return this.#stores.storeIds().filter((id) => !storeId || id === storeId);
+  }
+}
+
+function pairOf(storeId: string, { deviceId }: SyncPeer): string {
+  return `${storeId}:${deviceId}`;
+}
+
+function sumOfMissing(findings: readonly SyncGap[]): number {
+  return findings.reduce((sum, { missingCount }) => sum + missingCount, 0);
+}
+
+function missingChanges(count: number): string {
+  return count === 1 ? '1 missing change' : `${count} missing changes`;
+}

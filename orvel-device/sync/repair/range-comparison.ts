@@ -1,0 +1,153 @@
+import {
+  type ChangeCount,
+  COUNT_CHANGES_PAGE_SIZE,
+  type CountChangesRequest,
+} from '../../../sdk/data/changes/count-changes';
+import { groupBy } from '../../../sdk/util/group-by';
+import { MAX_ID } from '../../../sdk/util/ids';
+import { isDominated } from '../../store/active-set';
+import { type Change, timeToIdPrefix } from '../../store/change';
+import { CHANGE_COLUMNS } from '../../store/change-log';
+import { hasSignedRows } from '../../store/table-kinds';
+import { fitsTable, isEarly, selfVouching } from '../apply/admission';
+import { openForSync } from '../apply/apply-changes';
+import type { SyncContext } from '../context';
+import type { CountAnswer } from '../exchange/protocol';
+import type { RemoteStore } from '../exchange/remote-store';
+import { countServedChanges } from './count-changes';
+
+/** Younger changes may simply be on their way. */
+const SETTLED_AGE_MS = 3_600_000;
+const ID_LENGTH = 25;
+/** Ids that share five characters were made within some seventeen hours. */
+const FIRST_PREFIX_LENGTH = 5;
+/** The other device chooses its answers, and could keep a comparison going for ever. */
+const MAX_REQUESTS = 2000;
+
+type Counter = (request: CountChangesRequest) => Promise<CountAnswer>;
+
+/** Finds where one side has ids that the other may lack, by counting ever smaller ranges of ids. */
+export class Comparison {
+  /** It gave up before the end. */
+  isTruncated = false;
+  readonly #holder: Counter;
+  readonly #other: Counter;
+  readonly #before: string;
+  #requestCount = 0;
+
+  constructor(holder: Counter, other: Counter, before: string) {
+    this.#holder = holder;
+    this.#other = other;
+    this.#before = before;
+  }
+
+  async differingTables(): Promise<ChangeCount[]> {
+    const request = { before: this.#before };
+    const [held, other] = await Promise.all([this.#holder(request), this.#other(request)]);
+    const countsByName = new Map(other.counts.map((count) => [count.tableName, count]));
+    return held.counts.filter((count) => !isSame(count, countsByName.get(count.tableName)));
+  }
+
+  /** The holder's ids in those parts of a range in which the two sides differ. */
+  async *suspectIds({ tableName, prefix = '', count }: ChangeCount): AsyncGenerator<string[]> {
+    const longer = Math.max(prefix.length + 2, FIRST_PREFIX_LENGTH);
+    const prefixLength = count <= COUNT_CHANGES_PAGE_SIZE ? ID_LENGTH : Math.min(longer, ID_LENGTH);
+    const request = { before: this.#before, tableName, prefix, prefixLength };
+    const held = await this.#groups(this.#holder, request);
+    if (prefixLength === ID_LENGTH) {
+      yield [...held.keys()];
+      return;
+    }
+    const other = await this.#groups(this.#other, request);
+    for (const [longerPrefix, group] of held) {
+      if (!isSame(group, other.get(longerPrefix))) yield* this.suspectIds(group);
+    }
+  }
+
+  async #groups(counter: Counter, request: CountChangesRequest): Promise<Map<string, ChangeCount>> {
+    const groups = new Map<string, ChangeCount>();
+    for (let afterPrefix: string | undefined; ; ) {
+      this.isTruncated ||= ++this.#requestCount > MAX_REQUESTS;
+      if (this.isTruncated) return groups;
+      const { counts } = await counter({ ...request, ...(afterPrefix && { afterPrefix }) });
+      for (const group of counts) {
+        const { prefix = '', tableName } = group;
+        const isAsked = tableName === request.tableName && prefix.length === request.prefixLength;
+        if (isAsked) groups.set(prefix, group);
+      }
+      if (counts.length < COUNT_CHANGES_PAGE_SIZE) return groups;
+      afterPrefix = counts.at(-1)?.prefix;
+    }
+  }
+}
+
+/**
+ * Hands over, batch by batch, the changes that the other device has and this one should have.
+ * Answers false when the comparison was cut short.
+ */
+export async function findMissingChanges(
+  context: SyncContext,
+  remote: RemoteStore,
+  isWriter: boolean,
+  take: (missing: Change[]) => void | Promise<void>,
+): Promise<boolean> {
+  const { log, now } = context.store;
+  const comparison = new Comparison(
+    (request) => remote.count(request),
+    (request) => countServedChanges(context, request),
+    timeToIdPrefix(now() - SETTLED_AGE_MS),
+  );
+  for (const table of await comparison.differingTables()) {
+    const tracked = await openForSync(context, table.tableName);
+    if (tracked === 'unsynced') continue;
+    if (!isWriter && (tracked === 'unknown' || !hasSignedRows(tracked.table))) continue;
+    const rows = tracked === 'unknown' ? undefined : tracked.source.rows;
+
+    const isMissing = async (change: Change) => {
+      const { tableName, recordId } = change;
+      if (tableName !== table.tableName || isEarly(change, now())) return false;
+      if (isDominated(change, log.liveChangesOf(tableName, recordId).active)) return false;
+      if (!rows) return true;
+      if (!fitsTable(rows, change)) return false;
+      return isWriter || (await selfVouching(context, rows, recordId, [change])).length > 0;
+    };
+    for await (const ids of comparison.suspectIds(table)) {
+      for await (const offered of remote.get(await log.table.filterToMissingChangeIds(ids))) {
+        const missing: Change[] = [];
+        for (const change of await remote.complete(offered)) {
+          if (await isMissing(change)) missing.push(change);
+        }
+        if (missing.length > 0) await take(missing);
+      }
+    }
+  }
+  return !comparison.isTruncated;
+}
+
+/** Whether the other device could give back every active change of this store, or a later one. */
+export async function holdsAllOf(context: SyncContext, remote: RemoteStore): Promise<boolean> {
+  const comparison = new Comparison(
+    (request) => countServedChanges(context, request),
+    (request) => remote.count(request),
+    MAX_ID,
+  );
+  for (const table of await comparison.differingTables()) {
+    for await (const ids of comparison.suspectIds(table)) {
+      const lacking = await remote.filterToLacking(ids);
+      const ours = context.store.db.allSync<Change>(
+        `SELECT ${CHANGE_COLUMNS}, NULL AS value FROM ChangeTrackingV2
+        WHERE changeId IN (SELECT value FROM json_each(?))`,
+        [JSON.stringify(lacking)],
+      );
+      for (const [recordId, changes] of groupBy(ours, (change) => change.recordId)) {
+        const theirs = await remote.activeChangesOf(table.tableName, recordId);
+        if (!changes.every((change) => isDominated(change, theirs))) return false;
+      }
+    }
+  }
+  return !comparison.isTruncated;
+}
+
+function isSame(one: ChangeCount, other: ChangeCount | undefined): boolean {
+  return one.count === other?.count && one.sums === other.sums;
+}

@@ -1,0 +1,146 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
+import type { Row } from '../../../sdk/orm/types';
+import { groupBy } from '../../../sdk/util/group-by';
+import { idTime } from '../../../sdk/util/ids';
+import { PeerDeviceConsts } from '../../../sdk/util/peer-device-consts';
+import { foldIfPossible } from '../../store/active-set';
+import {
+  type Change,
+  compareChanges,
+  isWholeRow,
+  makeChange,
+  timeToIdPrefix,
+  valueToText,
+} from '../../store/change';
+import { HELD } from '../../store/change-log';
+import type { Commit } from '../../store/commit';
+import { tryRowWrite } from '../../store/row-failure';
+import { DEFINITIONS_TABLE } from '../../store/table-kinds';
+import type { TrackedRows } from '../../store/tracked-rows';
+import type { TrackedStore } from '../../store/tracked-store';
+import { openForSync } from '../apply/apply-changes';
+import type { SyncContext } from '../context';
+import type { RemoteStore } from '../exchange/remote-store';
+
+const TOLERANCE_MS = PeerDeviceConsts.CHANGE_TIMESTAMP_TOLERANCE_MS;
+/** No change that this device accepted from another can lie this far ahead. */
+const FAR_MS = 2 * TOLERANCE_MS;
+const RECORDS_AT_ONCE = 500;
+
+export type FarChange = Pick<Change, 'changeId' | 'tableName' | 'recordId'>;
+
+const FAR_COLUMNS = 'SELECT changeId, tableName, recordId, createdAt FROM ChangeTrackingV2';
+const FAR_CHANGES = `
+  ${FAR_COLUMNS} WHERE createdAt > ? AND tableName != '${DEFINITIONS_TABLE}' AND supersededAt IS NOT ${HELD}
+  UNION ALL ${FAR_COLUMNS} WHERE changeId >= ? AND supersededAt IS NOT ${HELD}`;
+
+/**
+ * The changes dated far ahead of now. While a device whose clock agrees is connected, that means
+ * they were written under a wrong clock; nobody would take them, and they would overrule all else.
+ */
+export function findFarChanges(store: TrackedStore): FarChange[] {
+  const bound = store.now() + FAR_MS;
+  return store.db.allSync<FarChange>(FAR_CHANGES, [bound, timeToIdPrefix(bound + 1)]);
+}
+
+/** If so, they are right and both clocks are behind. */
+export async function hasAnyOf(remote: RemoteStore, far: readonly FarChange[]): Promise<boolean> {
+  const ids = new Set(far.map(({ changeId }) => changeId));
+  for await (const found of remote.get([...ids])) {
+    if (found.some(({ changeId }) => ids.has(changeId))) return true;
+  }
+  return false;
+}
+
+export function restartClockIfFar({ db, log, now }: TrackedStore): void {
+  if (log.table.clock.value <= now() + FAR_MS) return;
+  const sql = 'SELECT max(createdAt) AS time FROM ChangeTrackingV2 WHERE createdAt <= ?';
+  log.table.restartClock(Number(db.getSync(sql, [now() + TOLERANCE_MS])?.time ?? 0));
+}
+
+/** Writes them again in the same order, with new ids and stamps. Rows change only in their signature. */
+export async function rewriteFarChanges(context: SyncContext): Promise<void> {
+  const { store } = context;
+  restartClockIfFar(store);
+  for (const [tableName, far] of groupBy(findFarChanges(store), (change) => change.tableName)) {
+    const tracked = await openForSync(context, tableName);
+    const rows = typeof tracked === 'string' ? undefined : tracked.source.rows;
+    const recordIds = [...new Set(far.map(({ recordId }) => recordId))];
+    while (recordIds.length > 0) {
+      store.commit((commit) => {
+        for (const recordId of recordIds.splice(0, RECORDS_AT_ONCE)) {
+          rewriteRecord(context, commit, tableName, recordId, rows);
+        }
+      });
+      await nextTurn();
+    }
+  }
+}
+
+function rewriteRecord(
+  context: SyncContext,
+  commit: Commit,
+  tableName: string,
+  recordId: string,
+  rows: TrackedRows | undefined,
+): void {
+  const { db, log, now } = context.store;
+  const bound = now() + FAR_MS;
+  const isTimed = tableName !== DEFINITIONS_TABLE;
+  const isDatedFar = ({ createdAt }: Pick<Change, 'createdAt'>) => isTimed && createdAt > bound;
+  const isFar = (change: Pick<Change, 'changeId' | 'createdAt'>) =>
+    isDatedFar(change) || idTime(change.changeId) > bound;
+  const history = db.allSync<Pick<Change, 'changeId' | 'createdAt'>>(
+    `${FAR_COLUMNS} WHERE tableName = ? AND recordId = ? AND supersededAt IS NOT ${HELD}`,
+    [tableName, recordId],
+  );
+  const { active } = log.liveChangesOf(tableName, recordId);
+  log.table.deleteChangesSync(history.filter(isFar).map(({ changeId }) => changeId));
+
+  // Above all that stays, superseded or not: other devices may still have those active.
+  let time = history
+    .filter((change) => !isDatedFar(change))
+    .reduce((least, { createdAt }) => Math.max(least, createdAt + 1), commit.writeTime);
+  for (const change of active.filter(isFar).sort(compareChanges)) {
+    let content = change;
+    if (isDatedFar(change)) {
+      time = Math.ceil(time);
+      const value = signAgain(context, commit, rows, change, time);
+      content = { ...change, createdAt: time++, value: value ?? change.value };
+    }
+    log.append(makeChange(content, now(), commit.transactionId), 'active');
+  }
+  commit.touch({ tableName, recordId });
+  commit.hasNewChanges = true;
+}
+
+/** The change's new value, when it is a row that this user signed. */
+function signAgain(
+  { rules, store }: SyncContext,
+  commit: Commit,
+  rows: TrackedRows | undefined,
+  change: Change,
+  signedAt: number,
+): string | null {
+  const { tableName, recordId, createdAt } = change;
+  const row = isWholeRow(change) ? foldIfPossible([change]) : undefined;
+  if (!row?.signature || row.signedAt !== createdAt) return null;
+  const signed = rules.resign?.({ ...row, signedAt }, tableName);
+  if (!signed || signerOf(signed) !== signerOf(row)) return null;
+  tryRowWrite(() => {
+    if (rows) return commit.writeFoldedRow(rows.readRecord(recordId), signed);
+    // Its package has not been loaded yet, and the row cannot wait: readers would stop before it.
+    if (!store.hasTable(tableName)) return;
+    store.db.execSync(
+      `UPDATE ${quoteIdentifier(tableName)} SET signedAt = ?, signature = ? WHERE signature = ?`,
+      [signedAt, signed.signature, row.signature],
+    );
+  });
+  return valueToText(signed);
+}
+
+/** An inline signature begins with the key that made it. */
+function signerOf({ signature }: Row): string | undefined {
+  return String(signature).split(':')[0];
+}

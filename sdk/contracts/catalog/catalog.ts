@@ -1,0 +1,311 @@
+import type { DataContext } from '../../context/data-context';
+import { type Tool, toolCatalogSupplementalFields } from '../../data/tools/tools';
+import { isRemoteClient } from '../../events/rpc';
+import {
+  type ToolCatalogTarget,
+  toolCatalogIds,
+  validateToolCatalogTarget,
+} from '../../system/tool-catalog-ids';
+import { errorMessage } from '../../util/errors';
+import { KeyedQueue } from '../../util/keyed-queue';
+import { contractKey, keyOfContract } from '../contract-key';
+import { carriedDefinition, namedVersions } from '../registry/also-implements';
+import type { ContractRegistry } from '../registry/registry';
+import { systemContractBatches } from '../system-contracts';
+import type { ContractDefinition, ContractRegistration } from '../types';
+import { desiredRows } from './desired-rows';
+import { CatalogRows } from './rows';
+import {
+  isQuarantined,
+  missingOrQuarantined,
+  quarantined,
+  resolvedCatalogIdentity,
+  validateToolCatalogWrite,
+} from './rules';
+import { assertCanStand, materialize, reconcile, refresh } from './writes';
+
+type Registrations = readonly ContractRegistration[];
+
+export interface ToolMetadata extends ToolCatalogTarget {
+  detailedDescription?: string;
+}
+
+/** `revalidate` fails once a row or the registry no longer stands as expected. */
+export type ActivateStep<Result> = (revalidate: () => void) => Result | Promise<Result>;
+
+/**
+ * Keeps a data context's `Tools` table in step with its registered contracts. Every tool has a
+ * permanent row whose identity never changes; a row that breaks the rules is quarantined.
+ */
+export class ToolCatalog {
+  readonly dataContext: DataContext;
+  readonly registry: ContractRegistry;
+  readonly #rows: CatalogRows;
+  readonly #queue = new KeyedQueue<ToolCatalog>();
+  /** Since the last reconciliation. */
+  readonly #changedIds = new Set<string>();
+  #initialization?: Promise<void>;
+  #isInitialized = false;
+  #isReconciliationQueued = false;
+  #isDisposed = false;
+
+  constructor(dataContext: DataContext, registry: ContractRegistry) {
+    if (registry.toolCatalog) throw new Error('Registry already owns a tool catalog');
+    this.dataContext = dataContext;
+    this.registry = registry;
+    this.#rows = new CatalogRows(dataContext, {
+      assertLive: () => this.#assertLive(),
+      onChange: (toolId) => {
+        this.#changedIds.add(toolId);
+        this.#queueReconciliation();
+      },
+    });
+    registry.toolCatalog = this;
+  }
+
+  /** The system contracts have their rows and are registered. After a failure it tries again. */
+  async ready(): Promise<void> {
+    this.#assertLive();
+    if (this.#isInitialized) return;
+    this.#initialization ??= this.#enqueue(() => this.#initialize());
+    await this.#initialization;
+  }
+
+  /** Writes a provider's rows and lets it go live. `commit` runs once the rows exist. */
+  async publish<Result>(
+    providerPackageId: string,
+    registrations: Registrations,
+    commit: () => unknown,
+    activate: ActivateStep<Result>,
+    metadata: readonly ToolMetadata[] = [],
+  ): Promise<Result> {
+    for (const entry of metadata) assertIsMember(entry, this.definitions(registrations));
+    await this.ready();
+    return this.#enqueue(async () => {
+      // Descriptions follow the commit: a publication that fails before it leaves the old ones.
+      this.#validate(providerPackageId, registrations);
+      await materialize(this.#rows, this.#desiredRows(registrations));
+      await commit();
+      this.#validate(providerPackageId, registrations);
+      await materialize(this.#rows, this.#desiredRows(registrations), providerPackageId);
+      for (const entry of metadata) await this.#describe(entry);
+      return this.guardActivation(new Map([[providerPackageId, registrations]]), activate);
+    });
+  }
+
+  /** Runs `activate` only while every catalog row of the providers' tools stands as expected. */
+  async guardActivation<Result>(
+    batchesByPackageId: ReadonlyMap<string, Registrations>,
+    activate: ActivateStep<Result>,
+  ): Promise<Result> {
+    const expected = [...batchesByPackageId.values()].flatMap((batch) => this.#desiredRows(batch));
+    return this.#guard(batchesByPackageId, expected, activate);
+  }
+
+  /** The registrations' own definitions, and those of the versions that they also implement. */
+  definitions(registrations: Registrations): ContractDefinition[] {
+    const definitionsByKey = new Map(
+      registrations.map(({ definition }) => [keyOfContract(definition), definition]),
+    );
+    for (const entry of registrations.flatMap(({ alsoImplements = [] }) => alsoImplements)) {
+      for (const version of namedVersions(entry)) {
+        const key = contractKey(entry.contractId, version);
+        const definition =
+          definitionsByKey.get(key) ??
+          this.registry.getDefinition(entry.contractId, version) ??
+          carriedDefinition(entry, version);
+        if (!definition) throw new Error(`Missing alsoImplements definition: ${key}`);
+        definitionsByKey.set(key, definition);
+      }
+    }
+    return [...definitionsByKey.values()];
+  }
+
+  /** Reads the table itself, so it neither waits in the queue nor lags behind a write. */
+  async assertTargetUsable(target: ToolCatalogTarget): Promise<void> {
+    await this.usabilityCheckOf(target)();
+  }
+
+  /** `assertTargetUsable` for one who asks again and again: the ids are worked out only once. */
+  usabilityCheckOf(target: ToolCatalogTarget): () => Promise<void> {
+    const expectedRows = toolCatalogIds(target).map((toolId) => ({
+      toolId,
+      ...resolvedCatalogIdentity(toolId, target),
+    }));
+    return async () => {
+      if (!this.#isInitialized) await this.ready();
+      for (const expected of expectedRows) {
+        const row = await this.#rows.readUnlessKnown(expected);
+        if (isQuarantined(row)) throw quarantined(expected.toolId);
+        if (row) validateToolCatalogWrite(expected, row);
+      }
+    };
+  }
+
+  /** The provider's rows stay. */
+  async removeProvider(
+    providerPackageId: string,
+    after: () => unknown,
+    before?: () => void,
+  ): Promise<void> {
+    await this.ready();
+    await this.#enqueue(async () => {
+      before?.();
+      this.registry.unregister(providerPackageId);
+      await after();
+    });
+  }
+
+  async dispose(): Promise<void> {
+    this.#isDisposed = true;
+    this.#forget();
+    await this.#queue.idle();
+  }
+
+  async #initialize(): Promise<void> {
+    try {
+      await this.#rows.load();
+      await reconcile(this.#rows, [...this.#rows.rowMap.keys()]);
+      await this.#installSystemContracts();
+      this.#assertLive();
+    } catch (error) {
+      this.#initialization = undefined;
+      this.#forget();
+      this.#assertLive(); // a step that lost its rows to a disposal would blame something else
+      throw error;
+    }
+    this.#isInitialized = true;
+    this.#queueReconciliation();
+  }
+
+  async #installSystemContracts(): Promise<void> {
+    const batches = systemContractBatches();
+    for (const [packageId, batch] of batches) this.#validate(packageId, batch);
+    const expected: Tool[] = [];
+    for (const [packageId, batch] of batches) {
+      const desired = this.#desiredRows(batch).filter((row) => this.#canSystemRowStand(row));
+      await materialize(this.#rows, desired, packageId);
+      expected.push(...desired);
+    }
+    await this.#guard(batches, expected, () => {
+      for (const [packageId, batch] of batches) this.registry.replaceBatch(packageId, batch);
+    });
+  }
+
+  /**
+   * Any writer of a group can spoil a row, and every call and package in the store waits for the
+   * system contracts. So a spoilt row stops only its own tool, which each call checks anyway.
+   */
+  #canSystemRowStand(wanted: Tool): boolean {
+    try {
+      assertCanStand(this.#rows, wanted);
+      return true;
+    } catch (error) {
+      console.warn(`System tool ${wanted.name} cannot be used:`, errorMessage(error));
+      return false;
+    }
+  }
+
+  async #guard<Result>(
+    batchesByPackageId: ReadonlyMap<string, Registrations>,
+    expected: readonly Tool[],
+    activate: ActivateStep<Result>,
+  ): Promise<Result> {
+    const expectedById = new Map(expected.map((row) => [row.toolId, row]));
+    let failure: unknown;
+    const revalidate = () => {
+      this.#assertLive();
+      if (failure) throw failure;
+      for (const [packageId, batch] of batchesByPackageId) this.#validate(packageId, batch);
+    };
+    const subscription = this.#rows.table.dataChanged.subscribe(({ dataObject, op }) => {
+      const wanted = expectedById.get(dataObject.toolId);
+      try {
+        if (wanted) assertStands(wanted, op === 'delete' ? undefined : dataObject);
+      } catch (error) {
+        failure ??= error;
+      }
+    });
+    try {
+      await this.#rows.load();
+      for (const wanted of expected) {
+        const row = this.#rows.rowMap.get(wanted.toolId);
+        // The window can be ahead of the host, which writes the rows and guards its own providers.
+        if (row || !isRemoteClient()) assertStands(wanted, row);
+      }
+      revalidate();
+      return await activate(revalidate);
+    } finally {
+      subscription.unsubscribe();
+    }
+  }
+
+  async #describe({ detailedDescription, ...target }: ToolMetadata): Promise<void> {
+    for (const toolId of toolCatalogIds(target)) {
+      const row = await this.#rows.current(toolId);
+      if (row?.catalogState !== 'resolved') throw missingOrQuarantined(toolId);
+      await refresh(this.#rows, { detailedDescription }, row, toolCatalogSupplementalFields);
+    }
+  }
+
+  #queueReconciliation(): void {
+    if (!this.#isInitialized || this.#isReconciliationQueued || this.#changedIds.size === 0) return;
+    this.#isReconciliationQueued = true;
+    this.#enqueue(() => this.#reconcileChanged()).catch((error) => {
+      if (!this.#isDisposed) console.error('Tool catalog reconciliation failed', error);
+    });
+  }
+
+  async #reconcileChanged(): Promise<void> {
+    this.#isReconciliationQueued = false;
+    const toolIds = [...this.#changedIds];
+    this.#changedIds.clear();
+    try {
+      await reconcile(this.#rows, toolIds);
+    } catch (error) {
+      for (const toolId of toolIds) this.#changedIds.add(toolId);
+      throw error;
+    }
+  }
+
+  #desiredRows(registrations: Registrations): Tool[] {
+    return desiredRows(this.definitions(registrations));
+  }
+
+  #validate(providerPackageId: string, registrations: Registrations): void {
+    const { valid, errors } = this.registry.validateBatch(providerPackageId, registrations);
+    if (valid) return;
+    const messages = errors.map(({ message }) => message);
+    throw new Error(`Contract registration failed: ${messages.join('; ')}`);
+  }
+
+  #enqueue<Result>(task: () => Promise<Result>): Promise<Result> {
+    return this.#queue.run(this, () => {
+      this.#assertLive();
+      return task();
+    });
+  }
+
+  #forget(): void {
+    this.#isInitialized = false;
+    this.#changedIds.clear();
+    this.#rows.forget();
+  }
+
+  #assertLive(): void {
+    if (this.#isDisposed) throw new Error('Tool catalog disposed');
+  }
+}
+
+function assertIsMember(target: ToolCatalogTarget, definitions: ContractDefinition[]): void {
+  validateToolCatalogTarget(target);
+  const { toolName } = target;
+  const definition = definitions.find((each) => keyOfContract(each) === keyOfContract(target));
+  if (definition?.tools.some(({ name }) => name === toolName)) return;
+  throw new Error(`Tool metadata must target a member of this publication: ${toolName}`);
+}
+
+function assertStands(expected: Tool, row: Tool | undefined): void {
+  if (!row || isQuarantined(row)) throw missingOrQuarantined(expected.toolId);
+  validateToolCatalogWrite(expected, row);
+}

@@ -1,0 +1,39 @@
+import type { Tool } from '../../data/tools/tools';
+import { storableFields } from '../../orm/schema/fields';
+import { toolCatalogIds, validateToolCatalogCollision } from '../../system/tool-catalog-ids';
+import { toolCatalogMigrations } from '../../system/tool-catalog-migrations';
+import type { ContractDefinition } from '../types';
+import { resolvedCatalogIdentity } from './rules';
+
+/** The row that each tool of the definitions should have under each of its catalog ids. */
+export function desiredRows(definitions: readonly ContractDefinition[]): Tool[] {
+  const targetKeysById = new Map<string, string>();
+  for (const migration of toolCatalogMigrations) {
+    validateToolCatalogCollision(targetKeysById, migration.toolId, migration);
+  }
+  return definitions.flatMap((definition) => [...rowsOf(definition, targetKeysById)]);
+}
+
+function* rowsOf(
+  { contractId, version, tools }: ContractDefinition,
+  targetKeysById: Map<string, string>,
+): Iterable<Tool> {
+  const names = new Set<string>();
+  for (const { name, usageDescription, inputFields, outputFields } of tools) {
+    if (names.has(name)) throw new Error(`Duplicate contract tool: ${name}`);
+    names.add(name);
+    const target = { contractId, version, toolName: name };
+    for (const toolId of toolCatalogIds(target)) {
+      validateToolCatalogCollision(targetKeysById, toolId, target);
+      yield {
+        toolId,
+        name,
+        usageDescription,
+        code: '',
+        inputSchema: { type: 'simple', fields: storableFields(inputFields) },
+        outputSchema: { type: 'simple', fields: storableFields(outputFields) },
+        ...resolvedCatalogIdentity(toolId, target),
+      };
+    }
+  }
+}

@@ -1,0 +1,180 @@
+import { getUserContext } from '../../context/current';
+import { onAbort, unlessAborted } from '../../util/abort';
+import { processSlot } from '../../util/process-slot';
+import { type ContractConsumerMembers, createContractConsumerMembers } from '../consumer/members';
+import type { ContractVersion, IContractTransport } from '../types';
+import {
+  getHostContractTransport,
+  HOST_TRANSPORT_TIMEOUT_MS,
+  subscribeHostContractTransport,
+  waitForHostContractTransport,
+} from './host-transport';
+
+export type DataContextIdSupplier = () => string | undefined | Promise<string | undefined>;
+
+export interface HostContractOptions {
+  providerPackageId?: string;
+  /** How long a call or a write waits for the host. Subscriptions wait without limit. */
+  timeoutMs?: number;
+  /** Asked once for each transport. */
+  dataContextId?: DataContextIdSupplier;
+}
+
+export interface HostConnection {
+  members: ContractConsumerMembers;
+  /** Aborts when the transport changes or the link is disposed. */
+  signal: AbortSignal;
+}
+
+/** What belongs to the time between two changes of the transport. */
+interface Period {
+  end: AbortController;
+  dataContextId?: Promise<string | undefined>;
+  connection?: HostConnection;
+}
+
+/** What has to be made again on each new connection. */
+export interface Durable {
+  renew(): void;
+  end(): void;
+}
+
+const defaultDataContextId = processSlot<DataContextIdSupplier>(
+  '@orvel-app/orvel-sdk/default-host-data-context-id',
+);
+
+/** Without a supplier, calls go to the active group, or else to the personal store. */
+export function setDefaultHostDataContextId(supplier?: DataContextIdSupplier): void {
+  defaultDataContextId.set(supplier);
+}
+
+/** One contract version's way to the host, over whichever transport is the current one. */
+export class HostContractLink {
+  readonly durables = new Set<Durable>();
+
+  readonly #contract: ContractVersion;
+  readonly #options: HostContractOptions;
+  readonly #disposal = new AbortController();
+  #period: Period = { end: new AbortController() };
+  #stopWatching?: () => void;
+
+  constructor(contract: ContractVersion, options: HostContractOptions) {
+    this.#contract = contract;
+    this.#options = options;
+  }
+
+  get disposed(): AbortSignal {
+    return this.#disposal.signal;
+  }
+
+  /** Aborts with the next change of the transport. */
+  get changed(): AbortSignal {
+    return this.#period.end.signal;
+  }
+
+  /** One call on the current connection. Once sent it is never sent again: it may have run. */
+  async call<Result>(send: (members: ContractConsumerMembers) => Promise<Result>): Promise<Result> {
+    for (;;) {
+      const { members, signal } = await this.connectInTime();
+      if (!signal.aborted) return whileConnected(signal, () => send(members));
+    }
+  }
+
+  connectInTime(signal = this.disposed): Promise<HostConnection> {
+    return this.connect(signal, this.#options.timeoutMs ?? HOST_TRANSPORT_TIMEOUT_MS);
+  }
+
+  async connect(signal: AbortSignal, timeoutMs?: number): Promise<HostConnection> {
+    for (;;) {
+      this.disposed.throwIfAborted();
+      signal.throwIfAborted();
+      if (this.#period.connection) return this.#period.connection;
+      this.#stopWatching ??= subscribeHostContractTransport(() => this.#startOver(), {
+        emitCurrent: false,
+      });
+
+      const transport = await waitForHostContractTransport({ timeoutMs, signal });
+      this.disposed.throwIfAborted();
+      if (transport === getHostContractTransport()) await this.#open(transport, signal);
+    }
+  }
+
+  dispose(): void {
+    if (this.disposed.aborted) return;
+    const reason = new Error(`Host contract ${this.#label()} is disposed`);
+    this.#disposal.abort(reason);
+    this.#period.end.abort(reason);
+    for (const durable of this.durables) durable.end();
+    this.#stopWatching?.();
+    this.#period.connection?.members.dispose();
+  }
+
+  /** Leaves a connection in the period, unless the period ends first. */
+  async #open(transport: IContractTransport, signal: AbortSignal): Promise<void> {
+    const period = this.#period;
+    const ended = period.end.signal;
+    period.dataContextId ??= this.#findDataContextId().catch((error) => {
+      period.dataContextId = undefined;
+      throw error;
+    });
+    const dataContextId = await unlessAborted(period.dataContextId, ended, signal).catch(
+      (error) => {
+        if (!ended.aborted) throw error;
+        return undefined;
+      },
+    );
+    if (ended.aborted) return;
+
+    const { contractId, version } = this.#contract;
+    const options = { dataContextId, providerPackageId: this.#options.providerPackageId };
+    period.connection ??= {
+      members: createContractConsumerMembers(contractId, version, transport, options),
+      signal: ended,
+    };
+  }
+
+  async #findDataContextId(): Promise<string | undefined> {
+    const supplier = this.#options.dataContextId ?? defaultDataContextId.get();
+    if (supplier) return supplier();
+    const userContext = await getUserContext();
+    return userContext.currentlyActiveGroupId() || userContext.userId;
+  }
+
+  #startOver(): void {
+    const { end, connection } = this.#period;
+    this.#period = { end: new AbortController() };
+    end.abort(new Error(`Host connection for ${this.#label()} was lost or replaced`));
+    connection?.members.dispose();
+    for (const durable of this.durables) durable.renew();
+  }
+
+  #label(): string {
+    return `${this.#contract.contractId} v${this.#contract.version}`;
+  }
+}
+
+/**
+ * The outcome of a call, or the reason why its connection ended. The failure waits one turn, so a
+ * reply that is already on its way in still wins: the caller would otherwise repeat what has run.
+ */
+export function whileConnected<Result>(
+  signal: AbortSignal,
+  send: () => Promise<Result>,
+): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    signal.throwIfAborted();
+    const reply = send();
+    const stopWatching = onAbort(signal, () => setTimeout(() => reject(signal.reason), 0));
+    reply.then(
+      (result) => {
+        stopWatching();
+        resolve(result);
+      },
+      (error) => {
+        stopWatching();
+        // A closing socket fails its calls in words of its own.
+        reject(signal.aborted ? signal.reason : error);
+      },
+    );
+  });
+}

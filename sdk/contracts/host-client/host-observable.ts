@@ -1,0 +1,80 @@
+import { snapshotUnlessMissing } from '../../define/snapshot-package-value';
+import { onAbort, unlessAborted } from '../../util/abort';
+import { deferred } from '../../util/deferred';
+import type { ContractConsumerMembers, ObservableMember } from '../consumer/members';
+import { type ConsumerObservable, mirroredObservable } from '../consumer/mirrored-observable';
+import { type HostContractLink, whileConnected } from './host-contract-link';
+import { subscribeDurably } from './host-subscription';
+import { getHostContractTransport } from './host-transport';
+
+export interface HostObservable<Value = unknown> extends ConsumerObservable<Value> {
+  /** Settles after the first load, also a failed one, or when the handle is disposed. */
+  readonly loadingPromise: Promise<void>;
+}
+
+/** A value of the host's that keeps its subscribers across reconnects. */
+export function hostObservable(link: HostContractLink, name: string): HostObservable {
+  const { accessor, apply } = mirroredObservable(() => link.disposed.throwIfAborted(), queueWrite);
+  let remote: ObservableMember | undefined;
+  let remoteUpdateCount = 0;
+  let writeCount = 0;
+  let queueEnd = Promise.resolve();
+  const { promise: loadingPromise, resolve: settleLoading } = deferred();
+  onAbort(link.disposed, settleLoading);
+
+  // The members end their own subscription when their connection goes.
+  function follow(members: ContractConsumerMembers) {
+    const member = members.observable(name, false, () => {}, takeRemoteValue);
+    remote = member;
+    void member.loaded.then(() => {
+      if (remote === member) settleLoading();
+    });
+    return {
+      ready: Promise.resolve(true),
+      unsubscribe() {
+        remote = undefined;
+        return true;
+      },
+    };
+  }
+
+  function takeRemoteValue(value: unknown): void {
+    remoteUpdateCount++;
+    apply(value);
+  }
+
+  function queueWrite(value: unknown): void {
+    const number = ++writeCount;
+    const isLatest = () => number === writeCount;
+    queueEnd = queueEnd
+      .then(() => write(value, isLatest))
+      .catch((error) => recover(error, isLatest))
+      // A subscriber that throws must not stop the writes behind this one.
+      .catch((error) => console.error('Contract observable set failed', error));
+  }
+
+  async function write(value: unknown, isLatest: () => boolean): Promise<void> {
+    // With a host present, the write is meant for that connection and must not outlive it.
+    const { members, signal } = await link.connectInTime(
+      getHostContractTransport() ? link.changed : link.disposed,
+    );
+    const updatesBefore = remoteUpdateCount;
+    const answer = await whileConnected(signal, () =>
+      members.setObservable(name, snapshotUnlessMissing(value)),
+    );
+    if (!signal.aborted && remoteUpdateCount === updatesBefore && isLatest()) apply(answer);
+  }
+
+  /** After a failed write the host's value wins. */
+  async function recover(error: unknown, isLatest: () => boolean): Promise<void> {
+    if (link.disposed.aborted) return;
+    console.error('Contract observable set failed', error);
+    const member = remote;
+    if (!member) return;
+    await unlessAborted(member.refresh(), link.changed).catch(() => {});
+    if (isLatest() && remote === member) apply(member.observable());
+  }
+
+  subscribeDurably(link, follow);
+  return Object.assign(accessor, { loadingPromise });
+}

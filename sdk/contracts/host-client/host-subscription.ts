@@ -1,0 +1,69 @@
+import { deferred } from '../../util/deferred';
+import type { ContractConsumerMembers, ContractSubscription } from '../consumer/members';
+import type { Durable, HostContractLink } from './host-contract-link';
+
+export interface HostSubscribeOptions {
+  /** Called each time the subscription stands again. What happened in between was not heard. */
+  onReconnect?(): void;
+}
+
+/**
+ * A subscription that is made again on every new connection, and never stands twice. Its `ready`
+ * tells the first outcome only.
+ */
+export function subscribeDurably(
+  link: HostContractLink,
+  subscribe: (members: ContractConsumerMembers) => ContractSubscription,
+  { onReconnect }: HostSubscribeOptions = {},
+): ContractSubscription {
+  link.disposed.throwIfAborted();
+  let attempt: AbortController | undefined;
+  let held: ContractSubscription | undefined;
+  let wasReported = false;
+  const { promise: ready, resolve: settleReady } = deferred<boolean>();
+
+  function renew(): void {
+    letGo();
+    attempt = new AbortController();
+    const { signal } = attempt;
+    make(signal).catch((error) => {
+      if (signal.aborted) return;
+      report(false);
+      console.error('Host contract subscription failed', error);
+    });
+  }
+
+  // Every change of the transport aborts the attempt, so one that goes on is on the current one.
+  async function make(signal: AbortSignal): Promise<void> {
+    const { members } = await link.connect(signal);
+    if (signal.aborted) return;
+    held = subscribe(members);
+    const isAccepted = await held.ready;
+    if (!signal.aborted) report(isAccepted);
+  }
+
+  function report(isAccepted: boolean): void {
+    const isReconnect = isAccepted && wasReported;
+    wasReported = true;
+    settleReady(isAccepted);
+    if (isReconnect) onReconnect?.();
+  }
+
+  function letGo(): void {
+    attempt?.abort();
+    held?.unsubscribe();
+    held = undefined;
+  }
+
+  function end(): boolean {
+    if (!link.durables.delete(durable)) return false;
+    letGo();
+    settleReady(false);
+    return true;
+  }
+
+  const durable: Durable = { renew, end };
+  link.durables.add(durable);
+  renew();
+  return { ready, unsubscribe: end };
+}

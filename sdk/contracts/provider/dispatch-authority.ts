@@ -1,0 +1,121 @@
+import { getUserAccessLevel, getUserRole } from '../../data/authority/authority';
+import { decideToolAccess, recordAccessLevel } from '../../data/tools/tool-access';
+import { AccessLevel, accessLevelFromGroupRole } from '../../system/levels';
+import type {
+  ActionPrincipal,
+  AuthorityPropagation,
+  ContractCall,
+  ContractCallContext,
+  ContractToolEntry,
+} from '../types';
+
+/** Decides whether a tool may run for this caller, and under which authority. */
+export async function admitToolRun(
+  { tool }: ContractToolEntry,
+  call: ContractCall,
+  context: ContractCallContext,
+): Promise<ActionPrincipal> {
+  const { authority, dataContext } = context;
+  const propagation = tool.authorityPropagation ?? 'cap';
+  const toolLevel = dispatchAdmissionLevel(tool.accessLevel, propagation);
+  const isStrict = propagation === 'preserve' || authority?.strictActionScope === true;
+
+  if (isStrict && call.dataContextId && call.dataContextId !== dataContext?.dataContextId) {
+    throw new Error('Cross-context action dispatch is denied');
+  }
+  if (isStrict && call.targetDeviceId) throw strictCallToAnotherDevice();
+
+  const actor = context.callerUserId || context.localUserId;
+  if (!isStrict && toolLevel === AccessLevel.None) {
+    return {
+      ...authority,
+      userId: actor,
+      userAccessLevel: authority?.userAccessLevel ?? AccessLevel.None,
+      strictActionScope: false,
+      callingToolAccessLevel: AccessLevel.None,
+      authorityPropagation: 'cap',
+    };
+  }
+  if (!actor || (isStrict && !dataContext)) {
+    throw new Error(
+      `Permission denied: missing caller identity or trusted context for tool '${tool.name}'`,
+    );
+  }
+
+  const userAccessLevel = await accessLevelOf(actor, call, context);
+  const principal = { ...authority, userId: actor, userAccessLevel };
+  return authorizeToolDispatch(principal, toolLevel, propagation, isStrict);
+}
+
+export function dispatchAdmissionLevel(
+  accessLevel?: number,
+  authorityPropagation: AuthorityPropagation = 'cap',
+): number {
+  return recordAccessLevel({ accessLevel, authorityPropagation });
+}
+
+/** The principal that the tool runs under. Only a strict run is held to the delegated ceiling. */
+export function authorizeToolDispatch(
+  principal: ActionPrincipal,
+  toolAccessLevel: number,
+  authorityPropagation: AuthorityPropagation,
+  isStrict: boolean,
+): ActionPrincipal {
+  const narrowed = isStrict ? narrowActionPrincipal(principal, true) : principal;
+  const decision = decideToolAccess({
+    userAccessLevel: narrowed.userAccessLevel,
+    toolAccessLevel,
+    delegateAccessLevel: isStrict ? narrowed.delegateAccessLevel : undefined,
+  });
+  if (decision.kind !== 'allow') {
+    const cause = decision.kind === 'approval_required' ? 'strict delegation. ' : '';
+    throw new Error(`Permission denied: ${cause}${decision.reason}`);
+  }
+  return {
+    userId: narrowed.userId,
+    userAccessLevel: narrowed.userAccessLevel,
+    delegateAccessLevel: narrowed.delegateAccessLevel,
+    strictActionScope: isStrict,
+    callingToolAccessLevel: toolAccessLevel,
+    authorityPropagation,
+  };
+}
+
+/** Along a chain of runs the ceiling can only fall. */
+export function narrowActionPrincipal(
+  principal: ActionPrincipal,
+  isStrict: boolean,
+  ceiling: number = AccessLevel.Self,
+): ActionPrincipal {
+  const { userAccessLevel, delegateAccessLevel, callingToolAccessLevel } = principal;
+  const isCappedByCaller = isStrict && principal.authorityPropagation !== 'preserve';
+  return {
+    ...principal,
+    strictActionScope: isStrict,
+    delegateAccessLevel: Math.min(
+      userAccessLevel,
+      delegateAccessLevel ?? userAccessLevel,
+      ceiling,
+      (isCappedByCaller ? callingToolAccessLevel : undefined) ?? ceiling,
+    ),
+  };
+}
+
+/** The ceiling does not travel between devices, so the other one would run with the user's full rights. */
+export function strictCallToAnotherDevice(): Error {
+  return new Error(
+    'Strict delegated calls cannot target another device until authority transport is supported',
+  );
+}
+
+async function accessLevelOf(
+  actor: string,
+  call: ContractCall,
+  { dataContext, localUserId, callerPublicKey }: ContractCallContext,
+): Promise<number> {
+  if (dataContext) return getUserAccessLevel(dataContext, actor, callerPublicKey);
+  const dataContextId = call.dataContextId || localUserId || actor;
+  return accessLevelFromGroupRole(
+    await getUserRole(dataContextId, actor, undefined, callerPublicKey),
+  );
+}

@@ -1,0 +1,58 @@
+import type { DataContext } from '../../context/data-context';
+import type { UserContext } from '../../context/user-context';
+import { createContractProviderEndpoint } from '../provider/endpoint';
+import { requireContractResolver } from '../provider/resolvers';
+import type {
+  ContractEndpointRequest,
+  ContractProviderEndpoint,
+  ContractVersion,
+  GetVariable,
+} from '../types';
+import { resolveRemoteTargetEndpoint } from './remote-endpoint';
+
+/** Only a store that the user has: `getDataContext` would create one for any id it is given. */
+export function chooseDataContext(userContext: UserContext, dataContextId?: string): DataContext {
+  if (!dataContextId || dataContextId === userContext.userId) return userContext.userDataContext;
+  if (!userContext.groupIds().includes(dataContextId)) {
+    throw new Error(`Permission denied: data context '${dataContextId}' is not available locally`);
+  }
+  return userContext.getDataContext(dataContextId);
+}
+
+export async function activeProviderIn(
+  { packageLoader }: DataContext,
+  { contractId, version }: ContractVersion,
+): Promise<string | undefined> {
+  await packageLoader?.catalogReady;
+  return packageLoader?.getActiveContractProviderPackageId(contractId, version);
+}
+
+export async function resolveEndpointIn(
+  dataContext: DataContext,
+  request: ContractEndpointRequest,
+  resolveVariable?: GetVariable,
+): Promise<ContractProviderEndpoint> {
+  const { userContext, packageLoader } = dataContext;
+  return (
+    resolveRemoteTargetEndpoint(request, { localDeviceId: userContext.deviceId(), userContext }) ??
+    packageLoader?.resolveContractEndpoint?.(request, { resolveVariable }) ??
+    (await packageLoader?.resolveIsolatedEndpoint?.(request)) ??
+    resolverEndpoint(dataContext, request, resolveVariable)
+  );
+}
+
+/** An endpoint straight over the registered resolver. Before sign-in there is no data context. */
+export async function resolverEndpoint(
+  dataContext: DataContext | undefined,
+  { contractId, version, providerPackageId, context, notify }: ContractEndpointRequest,
+  getVariable?: GetVariable,
+): Promise<ContractProviderEndpoint> {
+  const resolver = requireContractResolver(contractId, version, providerPackageId);
+  const resolution = await resolver({ dataContext });
+  const toolContext = dataContext &&
+    getVariable && { dataContextId: dataContext.dataContextId, getVariable };
+  return createContractProviderEndpoint(toolContext ? { ...resolution, toolContext } : resolution, {
+    context,
+    notify,
+  });
+}

@@ -1,0 +1,90 @@
+import type { DataContext } from '../../context/data-context';
+import type { UserContext } from '../../context/user-context';
+import { hasResolverBeforeSignIn, notARegisteredProvider } from '../provider/resolvers';
+import type { ContractVersion, GetVariable, IContractTransport } from '../types';
+import {
+  activeProviderIn,
+  chooseDataContext,
+  resolveEndpointIn,
+  resolverEndpoint,
+} from './data-context';
+import { type ContractProviderRouter, createContractProviderRouter } from './router';
+
+export interface LocalRouterOptions {
+  /** Waits until somebody has signed in. */
+  getUserContext(): Promise<UserContext>;
+  /** Without it, no call is answered before sign-in. */
+  peekUserContext?(): UserContext | undefined;
+  allowedContractIds?: ReadonlySet<string>;
+  resolveVariable?(request: {
+    dataContext: DataContext;
+    variableName: string;
+    requestingToolId?: string;
+  }): Promise<string | undefined>;
+}
+
+/** For callers that act as the signed-in user: the window and the command-line tool. */
+export function createLocalUserContextContractProviderRouter(
+  transport: IContractTransport,
+  { getUserContext, peekUserContext, allowedContractIds, resolveVariable }: LocalRouterOptions,
+): ContractProviderRouter {
+  const isAnswerableBeforeSignIn = ({ contractId, version }: ContractVersion) =>
+    peekUserContext && !peekUserContext() && hasResolverBeforeSignIn(contractId, version);
+
+  const variablesOf = (dataContext: DataContext): GetVariable | undefined =>
+    resolveVariable &&
+    ((variableName, requestingToolId) =>
+      resolveVariable({ dataContext, variableName, requestingToolId }));
+
+  const dataContextOf = async (dataContextId?: string) =>
+    chooseDataContext(await getUserContext(), dataContextId);
+
+  // A request without a data context is one from before sign-in, and stays so should the user
+  // sign in while it is on its way.
+  return createContractProviderRouter(transport, {
+    allowRequestedProvider: true,
+
+    async authorizeCall(call) {
+      if (allowedContractIds && !allowedContractIds.has(call.contractId)) {
+        throw new Error(`Permission denied: contract ${call.contractId} is not available locally`);
+      }
+      if (isAnswerableBeforeSignIn(call)) return { context: {} };
+      const dataContext = await dataContextOf(call.dataContextId);
+      const { userId } = dataContext.userContext;
+      return {
+        dataContextId: dataContext.dataContextId,
+        context: { callerUserId: userId, localUserId: userId, dataContext },
+      };
+    },
+
+    async resolveProviderPackageId(request) {
+      if (!request.dataContextId) return undefined;
+      const dataContext = await dataContextOf(request.dataContextId);
+      return request.requestedProviderPackageId
+        ? requireProvider(dataContext, request, request.requestedProviderPackageId)
+        : activeProviderIn(dataContext, request);
+    },
+
+    async resolveEndpoint(request) {
+      if (!request.dataContextId) return resolverEndpoint(undefined, request);
+      const dataContext = await dataContextOf(request.dataContextId);
+      return resolveEndpointIn(dataContext, request, variablesOf(dataContext));
+    },
+  });
+}
+
+async function requireProvider(
+  { packageLoader }: DataContext,
+  { contractId, version }: ContractVersion,
+  packageId: string,
+): Promise<string> {
+  const isRegistered = () =>
+    packageLoader?.contractRegistry
+      .getRegisteredProviderIds(contractId, version)
+      .includes(packageId);
+
+  await packageLoader?.catalogReady;
+  if (!isRegistered()) await packageLoader?.loadOnDemand?.(packageId);
+  if (isRegistered()) return packageId;
+  throw notARegisteredProvider(packageId, { contractId, version });
+}

@@ -1,0 +1,74 @@
+import type { UserContext } from '../../context/user-context';
+import { isSelfSignedUser, sameUserIdentity } from '../../data/users/signing';
+import { UserTrustLevels } from '../../data/users/trust-levels';
+import { Users } from '../../data/users/users';
+import { TrustLevel } from '../../system/levels';
+import type { RemoteIdentity } from '../types';
+
+/** What this user's stores say of the one at the other end of a connection. */
+export type CallerStanding = 'unverified' | 'verified' | 'self';
+
+const TABLES_BEHIND_A_STANDING = ['Users', 'UserTrustLevels', 'Groups'];
+
+/**
+ * Whether the keys that the connection proved belong to the user it names. The first store with a
+ * signed or a differing row settles it, so no group can overrule the personal store.
+ */
+export async function verifyRemoteContractIdentity(
+  userContext: UserContext,
+  remoteIdentity: RemoteIdentity,
+): Promise<boolean> {
+  const { userDataContext, groupDataContexts } = userContext;
+  for (const dataContext of [userDataContext, ...groupDataContexts.values()]) {
+    const user = await Users(dataContext).get(remoteIdentity.userId);
+    if (!user) continue;
+    if (!sameUserIdentity(user, remoteIdentity)) return false;
+    if (user.signature) return isSelfSignedUser(user);
+  }
+  return false;
+}
+
+export async function isSelfTrustedContractCaller(
+  userContext: UserContext,
+  remoteIdentity: RemoteIdentity,
+): Promise<boolean> {
+  return (await findCallerStanding(userContext, remoteIdentity)) === 'self';
+}
+
+export async function findCallerStanding(
+  userContext: UserContext,
+  remoteIdentity: RemoteIdentity,
+): Promise<CallerStanding> {
+  if (!(await verifyRemoteContractIdentity(userContext, remoteIdentity))) return 'unverified';
+  if (remoteIdentity.userId === userContext.userId) return 'self';
+  const trust = await UserTrustLevels(userContext.userDataContext).get(remoteIdentity.userId);
+  return trust?.trustLevel === TrustLevel.Self ? 'self' : 'verified';
+}
+
+/** Keeps a connection's standing until what it rests on changes: finding it reads store by store. */
+export function followCallerStanding(
+  userContext: UserContext,
+  remoteIdentity: RemoteIdentity,
+): { current(): Promise<CallerStanding>; dispose(): void } {
+  let kept: Promise<CallerStanding> | undefined;
+  const forget = () => {
+    kept = undefined;
+  };
+  const groupList = userContext.groupIds.subscribe(forget);
+  const subscriptions = TABLES_BEHIND_A_STANDING.map((tableName) =>
+    userContext.subscribeToDataChangedAcrossAllGroups(tableName, forget),
+  );
+  return {
+    current() {
+      kept ??= findCallerStanding(userContext, remoteIdentity).catch((error) => {
+        forget();
+        throw error;
+      });
+      return kept;
+    },
+    dispose() {
+      groupList.dispose();
+      for (const subscription of subscriptions) subscription.unsubscribe();
+    },
+  };
+}

@@ -1,0 +1,71 @@
+import type { UserContext } from '../../context/user-context';
+import { parseContractCall } from '../call';
+import { createContractProvider } from '../provider/provider';
+import { requireContractResolver } from '../provider/resolvers';
+import type { ContractCall, IContractTransport, RemoteIdentity } from '../types';
+import { activeProviderIn, chooseDataContext, resolveEndpointIn } from './data-context';
+import { authorizeRemoteContractCall, remoteCallContext } from './remote-authorization';
+import { followCallerStanding } from './remote-caller';
+import { type ContractProviderRouter, createContractProviderRouter } from './router';
+
+export interface RemoteCaller {
+  userContext: UserContext;
+  remoteIdentity: RemoteIdentity;
+}
+
+/** For the calls of one verified device connection. Dispose it when the connection closes. */
+export function createUserContextContractProviderRouter(
+  transport: IContractTransport,
+  { userContext, remoteIdentity }: RemoteCaller,
+): ContractProviderRouter {
+  const router = createContractProviderRouter(transport, {
+    context: remoteCallContext(userContext.userDataContext, remoteIdentity),
+    authorizeCall: (call) =>
+      authorizeRemoteContractCall(call, userContext, remoteIdentity, standing.current),
+    resolveProviderPackageId: (request) =>
+      activeProviderIn(chooseDataContext(userContext, request.dataContextId), request),
+    resolveEndpoint: (request) =>
+      resolveEndpointIn(chooseDataContext(userContext, request.dataContextId), request),
+  });
+  // After the router, which refuses a transport that has one: nothing is left subscribed then.
+  const standing = followCallerStanding(userContext, remoteIdentity);
+  return {
+    invalidateProvider: (providerPackageId) => router.invalidateProvider(providerPackageId),
+    dispose() {
+      router.dispose();
+      standing.dispose();
+    },
+  };
+}
+
+/** Authorises and answers one call from another device. Subscriptions need a router. */
+export async function handleContractCall(
+  message: ContractCall,
+  { userContext, remoteIdentity }: RemoteCaller,
+): Promise<unknown> {
+  const call = parseContractCall(message);
+  const { contractId, version } = call;
+  const authorization = await authorizeRemoteContractCall(call, userContext, remoteIdentity);
+  const { dataContextId, providerPackageId, context = {} } = authorization;
+  const routedCall = { ...call, dataContextId };
+  const dataContext = chooseDataContext(userContext, dataContextId);
+
+  const { packageLoader } = dataContext;
+  if (!packageLoader?.resolveContractEndpoint) {
+    const resolver = requireContractResolver(contractId, version, providerPackageId);
+    return createContractProvider(await resolver({ dataContext }))(routedCall, context);
+  }
+  const endpoint = await packageLoader.resolveContractEndpoint({
+    contractId,
+    version,
+    providerPackageId: providerPackageId ?? (await activeProviderIn(dataContext, call)),
+    dataContextId,
+    context,
+    notify: async () => {},
+  });
+  try {
+    return await endpoint.handleCall(routedCall, context);
+  } finally {
+    endpoint.dispose();
+  }
+}

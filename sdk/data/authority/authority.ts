@@ -1,0 +1,62 @@
+import { peekUserContext } from '../../context/current';
+import type { DataContext } from '../../context/data-context';
+import type { UserContext } from '../../context/user-context';
+import {
+  type AccessLevel,
+  accessLevelFromGroupRole,
+  GroupMemberRole,
+  TrustLevel,
+} from '../../system/levels';
+import { followerOf, followersOf } from './followers';
+import { roleInGroupAuthority } from './queries';
+import type { GroupAuthority } from './types';
+// Registers the tables that the authority finds by name.
+import '../groups/groups';
+import { getUserTrustLevel } from '../users/trust-levels';
+
+export { computeGroupAuthority } from './compute';
+export { groupSigner, roleInGroupAuthority } from './queries';
+export type { GroupAuthority, GroupAuthorityInput, GroupSigner } from './types';
+
+/** Who counts in the group now. It is the same object for as long as none of its rows is written. */
+export async function getGroupAuthority(
+  userContext: UserContext,
+  groupId: string,
+): Promise<GroupAuthority> {
+  return followerOf(userContext.getDataContext(groupId)).current();
+}
+
+/** Needed only after a write that the tables did not report. */
+export function invalidateGroupAuthority(userContext: UserContext, groupId?: string): void {
+  for (const [id, follower] of followersOf(userContext)) {
+    if (!groupId || id === groupId) follower.invalidate();
+  }
+}
+
+/** `contextId` is a group's id, or the signed-in user's for the personal store. */
+export async function getUserRole(
+  contextId: string,
+  userId: string,
+  userContext: UserContext | undefined = peekUserContext(),
+  publicKey?: string,
+): Promise<GroupMemberRole> {
+  if (!userContext) throw new Error('User context is not available');
+  await userContext.loadingPromise;
+  if (contextId !== userContext.userId) {
+    return roleInGroupAuthority(await getGroupAuthority(userContext, contextId), userId, publicKey);
+  }
+  const trustLevel = await getUserTrustLevel(userContext.userDataContext, userId);
+  return trustLevel === TrustLevel.Self ? GroupMemberRole.Founder : GroupMemberRole.None;
+}
+
+export async function getUserAccessLevel(
+  { dataContextId, userContext }: DataContext,
+  userId: string,
+  publicKey?: string,
+): Promise<AccessLevel> {
+  return accessLevelFromGroupRole(await getUserRole(dataContextId, userId, userContext, publicKey));
+}
+
+export function getCurrentUserAccessLevel(dataContext: DataContext): Promise<AccessLevel> {
+  return getUserAccessLevel(dataContext, dataContext.userContext.userId);
+}

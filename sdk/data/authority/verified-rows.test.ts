@@ -1,0 +1,208 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { newIdentity, rotated, signedMembership } from '../../../test/support/people';
+import { type SeededRandom, seededRandom, seedsToRun } from '../../../test/support/seeded-random';
+import { openTestUser } from '../../../test/support/user-context';
+import { addSignatureToObject, signedByKey } from '../../crypto/signatures';
+import { dataSourceChain } from '../../orm/sources/data-source-chain';
+import { SubscribableDataSource } from '../../orm/sources/subscribable-data-source';
+import type { DataSource, Row } from '../../orm/types';
+import { GroupMemberRole } from '../../system/levels';
+import { idFromKey } from '../../util/ids';
+import type { Group } from '../groups/groups';
+import type { GroupMember } from '../groups/members';
+import { isSelfSignedUser, keySucceeds, sameUserIdentity, signUserObject } from '../users/signing';
+import type { User } from '../users/users';
+import { getGroupAuthority } from './authority';
+import { authorityTables } from './tables';
+import type { GroupAuthority, GroupAuthorityInput } from './types';
+import { Roster } from './verified-rows';
+
+const { None, Reader, Writer, Admin, Owner, Founder } = GroupMemberRole;
+const ROLES = [None, Reader, Writer, Admin, Admin, Admin, Admin, Owner, Owner, Founder];
+const groupId = idFromKey('group');
+
+/** Each user with their first key, a later one with and without its hand-over, and an impostor's. */
+const cast = Array.from({ length: 7 }, (_, index) => {
+  const first = newIdentity('First', idFromKey(`user ${index}`));
+  const later = rotated(first);
+  const user = signUserObject({ ...later.user, keySuccession: [] }, later.keys.secretKey);
+  return {
+    first,
+    later,
+    unlinked: { ...later, user },
+    impostor: newIdentity('Impostor', first.userId),
+  };
+});
+
+type Change =
+  | { table: 'pinnedGroups' | 'groups'; id: string; row?: Group }
+  | { table: 'personalUsers' | 'users'; id: string; row?: User }
+  | { table: 'members'; id: string; row?: GroupMember };
+
+function randomChange({ below, pick }: SeededRandom, rowsPerMember: number): Change {
+  const version = (of = pick(cast)) =>
+    below(6) > 0 ? of.first : pick([of.later, of.later, of.unlinked, of.impostor]);
+  const leader = () => (below(5) > 0 ? cast[0] : undefined);
+  const unlessDeleted = <T>(row: T) => (below(10) > 0 ? row : undefined);
+  const kind = below(20);
+  if (kind < 2) {
+    const founderUserId = version(leader()).userId;
+    const fields = { groupId, name: '', description: '', publicKey: '', publicBoxKey: '' };
+    const unsigned = { ...fields, founderUserId, publicRole: pick(ROLES) };
+    const row = addSignatureToObject(unsigned, version(leader()).keys.secretKey);
+    return { table: pick(['pinnedGroups', 'groups']), id: groupId, row: unlessDeleted(row) };
+  }
+  if (kind < 6) {
+    const { user } = version();
+    const row = below(8) > 0 ? { ...user } : { ...user, signature: undefined };
+    return { table: pick(['personalUsers', 'users']), id: user.userId, row: unlessDeleted(row) };
+  }
+  const member = version();
+  const id = idFromKey(`${member.userId} ${below(rowsPerMember)}`);
+  const signer = version(below(3) === 0 ? cast[0] : undefined);
+  const row = signedMembership(groupId, signer, member, pick(ROLES), {
+    groupMemberId: id,
+    signedAt: 1,
+    deleted: below(12) === 0,
+    // Now and then for somebody else's key, so that two users hold one.
+    publicKey: (below(5) > 0 ? member : version()).keys.publicKey,
+  });
+  return { table: 'members', id, row: unlessDeleted(row) };
+}
+
+/** Mostly one change at a time, sometimes several, after a start that gives the group a founder. */
+function* randomBatches(seed: number, count: number, rowsPerMember: number): Generator<Change[]> {
+  const random = seededRandom(seed);
+  const { userId, user } = cast[0]!.first;
+  const names = { name: '', description: '', publicKey: '', publicBoxKey: '', signature: '' };
+  yield [
+    { table: 'pinnedGroups', id: groupId, row: { ...names, groupId, founderUserId: userId } },
+    { table: 'users', id: userId, row: { ...user } },
+  ];
+  for (let step = 0; step < count; step++) {
+    const length = random.pick([1, 1, 1, 2, 6]);
+    yield Array.from({ length }, () => randomChange(random, rowsPerMember));
+  }
+}
+
+/** The rules in their plainest form: everybody, from the start, pass after pass. */
+function fromScratch({ pinnedGroup, group, members, users: rows }: GroupAuthorityInput) {
+  const users = new Map<string, User>();
+  for (const row of rows) {
+    const reference = rows.find(({ userId }) => userId === row.userId)!;
+    if (users.has(row.userId) || !sameUserIdentity(row, reference)) continue;
+    if (isSelfSignedUser(row)) users.set(row.userId, row);
+  }
+  const pinnedKey = pinnedGroup && users.get(pinnedGroup.founderUserId)?.publicKey;
+  const isByPinned = group && pinnedKey && signedByKey(group) === pinnedKey;
+  const founderUserId = isByPinned ? group.founderUserId : pinnedGroup?.founderUserId;
+
+  const roles = new Map<string, GroupMemberRole>(founderUserId ? [[founderUserId, Founder]] : []);
+  const founder = users.get(founderUserId ?? '');
+  const keys = new Map(founder ? [[founder.userId, founder.publicKey]] : []);
+  const mayGrant = (row: Group | GroupMember, role: number) => {
+    const signingKey = signedByKey(row);
+    const [signer = ''] = [...keys].find(([, key]) => key === signingKey) ?? [];
+    return (roles.get(signer) ?? None) >= Math.max(Admin, role);
+  };
+  const candidates = members
+    .filter((row) => !row.deleted)
+    .sort((a, b) => a.role - b.role || (a.groupMemberId < b.groupMemberId ? -1 : 1));
+  for (let before = -1; before < roles.size; ) {
+    before = roles.size;
+    for (const row of candidates) {
+      if (roles.has(row.userId) || !mayGrant(row, row.role)) continue;
+      const profile = users.get(row.userId);
+      if (row.role > None && profile && !keySucceeds(profile, row.publicKey!)) continue;
+      if (row.role > None) keys.set(row.userId, profile?.publicKey ?? row.publicKey!);
+      roles.set(row.userId, row.role);
+    }
+  }
+  const isAccepted =
+    group &&
+    group.founderUserId === founderUserId &&
+    (isByPinned || mayGrant(group, group.publicRole ?? None));
+  const userIdsByKey = new Map([...keys].reverse().map(([userId, key]) => [key, userId]));
+  const accepted = isAccepted ? group : undefined;
+  const publicRole = accepted?.publicRole ?? None;
+  return { groupId, founderUserId, publicRole, roles, keys, userIdsByKey, group: accepted, users };
+}
+
+function comparable({ roles, keys, userIdsByKey, users, ...rest }: GroupAuthority) {
+  const unordered = { userIdsByKey: new Map(userIdsByKey), users: new Map(users) };
+  return { ...rest, ...unordered, roles: [...roles], keys: [...keys] };
+}
+
+test('a roster that is changed row by row agrees with one pass over everything, in order too', () => {
+  for (const seed of seedsToRun(60)) {
+    const roster = new Roster(groupId);
+    const groups = new Map<string, Group | undefined>();
+    const users = { personalUsers: new Map<string, User>(), users: new Map<string, User>() };
+    const members = new Map<string, GroupMember>();
+    const answers: [GroupAuthority, GroupAuthority][] = [];
+    for (const batch of randomBatches(seed, 80, 3)) {
+      for (const { table, id, row } of batch) {
+        if (table === 'members') {
+          setOrDelete(members, id, row);
+          roster.setMembership(id, row);
+        } else if (table === 'users' || table === 'personalUsers') {
+          setOrDelete(users[table], id, row);
+          roster.setUserRows(
+            id,
+            [users.personalUsers.get(id) ?? [], users.users.get(id) ?? []].flat(),
+          );
+        } else if (table === 'groups' || table === 'pinnedGroups') {
+          groups.set(table, row);
+          roster.setGroupRows(groups.get('pinnedGroups'), groups.get('groups'));
+        }
+      }
+      const expected = fromScratch({
+        groupId,
+        pinnedGroup: groups.get('pinnedGroups'),
+        group: groups.get('groups'),
+        members: [...members.values()],
+        users: [...users.personalUsers.values(), ...users.users.values()],
+      });
+      answers.push([roster.authority(), expected]);
+    }
+    // Compared only now, which also shows that no later change reached into an earlier answer.
+    for (const [kept, expected] of answers) {
+      assert.deepEqual(comparable(kept), comparable(expected), `repeat with SEED=${seed}`);
+    }
+  }
+});
+
+test('the authority follows whatever reaches the stores', async () => {
+  for (const seed of seedsToRun(4)) {
+    const { userContext, close } = await openTestUser();
+    const tables = authorityTables(userContext.getDataContext(groupId));
+    for (const batch of randomBatches(seed, 100, 1)) {
+      const overlapping = getGroupAuthority(userContext, groupId);
+      for (const { table, id, row } of batch) await arrive(tables[table].dataSource, id, row);
+      const expected = fromScratch({
+        groupId,
+        pinnedGroup: await tables.pinnedGroups.get(groupId),
+        group: await tables.groups.get(groupId),
+        members: await tables.members.list(),
+        users: [...(await tables.personalUsers.list()), ...(await tables.users.list())],
+      });
+      const kept = await getGroupAuthority(userContext, groupId);
+      assert.deepEqual(comparable(kept), comparable(expected), `repeat with SEED=${seed}`);
+      await overlapping;
+    }
+    close();
+  }
+});
+
+function setOrDelete<T>(rows: Map<string, T>, id: string, row: T | undefined): void {
+  if (row) rows.set(id, row);
+  else rows.delete(id);
+}
+
+/** Past every rule of the table, as a row from another device. */
+async function arrive(top: DataSource, id: string, row: Row | undefined): Promise<void> {
+  const layers = dataSourceChain(top);
+  const reporter = layers.find((layer) => layer instanceof SubscribableDataSource)!;
+  await (row ? reporter.save(row) : reporter.delete(id));
+}

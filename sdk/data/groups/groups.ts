@@ -1,0 +1,103 @@
+import { z } from 'zod';
+import { dataContextOfTable } from '../../context/current';
+import { zodPeerId } from '../../orm/schema/field-schemas';
+import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
+import { Table } from '../../orm/table/table';
+import type { SaveOptions } from '../../orm/types';
+import { GroupMemberRole } from '../../system/levels';
+import { processSlot } from '../../util/process-slot';
+import { groupsTableName } from '../authority/tables';
+import {
+  checkOwnSave,
+  type RowSigner,
+  stampSignAndSave,
+  type Unsigned,
+} from '../signing/signed-save';
+import { defineSystemTable } from '../system-table';
+import { type ResignReport, resignGroupAuthority } from './re-sign';
+
+export { groupsTableName };
+
+export const groupSchema = z.object({
+  groupId: zodPeerId,
+  name: z.string(),
+  description: z.string(),
+  iconClassName: z.string().optional(),
+  /** The role of every user whom the group does not know. */
+  publicRole: z.nativeEnum(GroupMemberRole).optional(),
+  /** In the personal copy: the user has removed the group from their own list. */
+  disabled: z.boolean().optional(),
+  /** How long unreferenced files are kept before their grace period; 30 days when absent. */
+  fileRetention: z
+    .object({ days: z.union([z.number().int().min(0), z.literal('never')]) })
+    .optional(),
+  founderUserId: zodPeerId,
+  signature: z.string(),
+  signedAt: z.number().optional(),
+  publicKey: z.string(),
+  publicBoxKey: z.string(),
+});
+export type Group = z.infer<typeof groupSchema>;
+
+const signerSlot = processSlot<RowSigner<Group>>('@orvel-app/orvel-sdk/group-signing');
+
+/** A group's store holds its own row; the personal store a copy of each, which pins the founder. */
+export class GroupsTable extends Table<Group> {
+  /** Set in the window, where the host applies the rules. */
+  static isPassthrough = false;
+
+  override async save(group: Group, options?: SaveOptions): Promise<Group> {
+    if (!GroupsTable.isPassthrough) await checkOwnSave(this, group);
+    return super.save(group, options);
+  }
+
+  @ProxyClientTableMethodCalls()
+  async signAndSave(group: Unsigned<Group>, options?: SaveOptions): Promise<Group> {
+    const signer = signerSlot.get();
+    if (!signer) {
+      throw new Error(
+        'Group signing must be enabled to sign and save groups. Call GroupsTable.enableGroupSigning(fn) to enable it.',
+      );
+    }
+    return stampSignAndSave(this, signer, { signature: '', ...group }, options);
+  }
+
+  /** Signs the group's authority rows again as the signed-in user: all, or those of one key. */
+  @ProxyClientTableMethodCalls()
+  async resignAuthority(options?: { signedByKey?: string }): Promise<ResignReport> {
+    if (!this.groupId) {
+      throw new Error('Re-sign a group from its own context, not the personal context');
+    }
+    const groupContext = await dataContextOfTable(this);
+    return resignGroupAuthority(groupContext, { signedByKey: options?.signedByKey });
+  }
+
+  override async delete(idOrGroup: string | Group): Promise<void> {
+    if (this.groupId) {
+      throw new Error('Only deleting groups from the user context Groups table is allowed');
+    }
+    return super.delete(idOrGroup);
+  }
+
+  static enableGroupSigning(signer: RowSigner<Group>): void {
+    signerSlot.set(signer);
+  }
+
+  override async insert(_group: Group): Promise<Group> {
+    throw new Error('Direct inserts forbidden; use save()');
+  }
+
+  override async update(_group: Group): Promise<Group> {
+    throw new Error('Direct updates forbidden; use save()');
+  }
+}
+
+export const Groups = defineSystemTable({
+  name: groupsTableName,
+  description: 'groups',
+  schema: groupSchema,
+  primaryKeyName: 'groupId',
+  iconClassName: 'bi bi-people-fill',
+  indexes: [{ fields: ['name'] }],
+  tableClass: GroupsTable,
+});

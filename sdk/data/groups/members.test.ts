@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  addMember,
+  foundGroup,
+  newIdentity,
+  openPerson,
+  signedMembership,
+} from '../../../test/support/people';
+import { signedByKey } from '../../crypto/signatures';
+import { GroupMemberRole } from '../../system/levels';
+import { idFromKey, newid } from '../../util/ids';
+import { Users } from '../users/users';
+import { type GroupMember, GroupMembers } from './members';
+
+const { None, Reader, Writer } = GroupMemberRole;
+
+test("a grant is for the member's signed key unless another is named", async () => {
+  const ann = await openPerson();
+  const group = await foundGroup(ann);
+  const members = GroupMembers(group);
+  const bob = newIdentity();
+  const grant = { groupMemberId: newid(), groupId: group.dataContextId, userId: bob.userId };
+  await assert.rejects(members.signAndSave({ ...grant, role: Writer }), {
+    message: `No signed profile for user ${bob.userId} on this device: pass the member's publicKey`,
+  });
+  assert.equal((await members.signAndSave({ ...grant, role: None })).publicKey, undefined);
+  await members.signAndSave({ ...grant, role: Reader, publicKey: 'named' });
+  assert.equal((await members.signAndSave({ ...grant, role: Writer })).publicKey, 'named');
+  await Users(group).save(bob.user);
+  const latest = await members.signAndSave({ ...grant, role: Writer });
+  assert.equal(latest.publicKey, bob.keys.publicKey);
+
+  const personal = signedMembership(ann.userId, ann, bob, Writer);
+  await assert.rejects(GroupMembers(ann.personal).save(personal), {
+    message: 'Group members cannot be added to personal user contexts',
+  });
+});
+
+test('a removal is a later signed row', async () => {
+  const ann = await openPerson();
+  const group = await foundGroup(ann);
+  const granted = await addMember(group, newIdentity(), Writer);
+  await GroupMembers(group).delete(granted.groupMemberId);
+  await GroupMembers(group).delete(newid());
+  const removed = (await GroupMembers(group).get(granted.groupMemberId))!;
+  assert.deepEqual([removed.deleted, removed.role], [true, None]);
+  assert.ok(removed.signedAt! > granted.signedAt!);
+  assert.equal(signedByKey(removed), ann.keys.publicKey);
+});
+
+test('of two memberships that say the same, the derived id stays, else the smaller', async () => {
+  const members = GroupMembers((await openPerson()).personal);
+  const derived = signedMembership(newid(), newIdentity(), newIdentity(), Writer);
+  const twin = (groupMemberId: string, changes?: Partial<GroupMember>) => ({
+    ...derived,
+    groupMemberId,
+    ...changes,
+  });
+  const [small, large] = [twin('0'.repeat(25), { deleted: false }), twin(idFromKey('large'))];
+  for (const [winner, loser] of [
+    [derived, small],
+    [small, large],
+  ] as const) {
+    const resolution = { winner, loserId: loser.groupMemberId };
+    assert.deepEqual(members.resolveUniqueConflict(winner, loser), resolution);
+    assert.deepEqual(members.resolveUniqueConflict(loser, winner), resolution);
+  }
+  const differences = [{ role: Reader }, { publicKey: 'k' }, { deleted: true }, { userId: 'u' }];
+  for (const other of [derived, ...differences.map((changes) => twin(newid(), changes))]) {
+    assert.equal(members.resolveUniqueConflict(derived, other), undefined);
+  }
+});

@@ -1,0 +1,141 @@
+import { z } from 'zod';
+import { dataContextOfTable } from '../../context/current';
+import { escapeFilterText } from '../../orm/query/filter-operands';
+import { recordIdOf } from '../../orm/record-id';
+import { zodPeerId } from '../../orm/schema/field-schemas';
+import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
+import { Table } from '../../orm/table/table';
+import type { DataFilter, SaveOptions, UniqueConflictResolution } from '../../orm/types';
+import { GroupMemberRole } from '../../system/levels';
+import { deterministicGroupMemberId } from '../../util/ids';
+import { processSlot } from '../../util/process-slot';
+import { followerOf } from '../authority/followers';
+import { groupMembersTableName } from '../authority/tables';
+import {
+  checkOwnSave,
+  type RowSigner,
+  signedInUserId,
+  stampSignAndSave,
+  type Unsigned,
+} from '../signing/signed-save';
+import { defineSystemTable } from '../system-table';
+
+export { groupMembersTableName };
+
+export const groupMemberSchema = z.object({
+  groupMemberId: zodPeerId,
+  groupId: zodPeerId,
+  userId: zodPeerId,
+  role: z.nativeEnum(GroupMemberRole),
+  /** The role counts only for this key, or for one that it handed over to. */
+  publicKey: z.string().optional(),
+  signature: z.string(),
+  signedAt: z.number().optional(),
+  deleted: z.boolean().optional(),
+});
+export type GroupMember = z.infer<typeof groupMemberSchema>;
+
+const signerSlot = processSlot<RowSigner<GroupMember>>('@orvel-app/orvel-sdk/group-member-signing');
+
+/** Each row grants a role to a user's key, under the signature of a member who may grant it. */
+export class GroupMembersTable extends Table<GroupMember> {
+  /** Set in the window, where the host applies the rules. */
+  static isPassthrough = false;
+
+  override async save(member: GroupMember, options?: SaveOptions): Promise<GroupMember> {
+    if (GroupMembersTable.isPassthrough) return super.save(member, options);
+    if (member.groupId === (await signedInUserId(this))) {
+      throw new Error('Group members cannot be added to personal user contexts');
+    }
+    await checkOwnSave(this, member);
+    return super.save(member, options);
+  }
+
+  @ProxyClientTableMethodCalls()
+  async signAndSave(member: Unsigned<GroupMember>, options?: SaveOptions): Promise<GroupMember> {
+    const signer = signerSlot.get();
+    if (!signer) {
+      throw new Error(
+        'Group member signing must be enabled to sign and save group members. Call GroupMembersTable.enableGroupMemberSigning(fn) to enable it.',
+      );
+    }
+    const stored =
+      (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
+    const publicKey = await this.#keyToGrant(member, stored);
+    const grant = { signature: '', ...member, ...(publicKey && { publicKey }) };
+    return stampSignAndSave(this, signer, grant, { restoreIfDeleted: true, ...options }, stored);
+  }
+
+  /** A delete carries no signature, so a removal is a signed row that says so. */
+  override async delete(idOrMember: string | GroupMember): Promise<void> {
+    if (GroupMembersTable.isPassthrough) return super.delete(idOrMember);
+    const stored = await this.get(recordIdOf(idOrMember, this.primaryKeyName));
+    if (stored) await this.signAndSave({ ...stored, deleted: true, role: GroupMemberRole.None });
+  }
+
+  /** Only two rows that say the same can be merged; between differing ones a person must choose. */
+  override resolveUniqueConflict(
+    first: GroupMember,
+    second: GroupMember,
+  ): UniqueConflictResolution<GroupMember> | undefined {
+    if (first.groupMemberId === second.groupMemberId || !isSameGrant(first, second)) {
+      return undefined;
+    }
+    const ids = [first.groupMemberId, second.groupMemberId].sort();
+    const derivedId = deterministicGroupMemberId(first.groupId, first.userId);
+    const winnerId = ids.includes(derivedId) ? derivedId : ids[0];
+    const [winner, loser] = first.groupMemberId === winnerId ? [first, second] : [second, first];
+    return { winner, loserId: loser.groupMemberId };
+  }
+
+  static enableGroupMemberSigning(signer: RowSigner<GroupMember>): void {
+    signerSlot.set(signer);
+  }
+
+  override async insert(_member: GroupMember): Promise<GroupMember> {
+    throw new Error('GroupMembersTable forbids insert; use save()');
+  }
+
+  override async update(_member: GroupMember): Promise<GroupMember> {
+    throw new Error('GroupMembersTable forbids update; use save()');
+  }
+
+  async #keyToGrant(
+    { groupId, userId, role, publicKey }: Unsigned<GroupMember>,
+    stored: GroupMember | undefined,
+  ): Promise<string | undefined> {
+    if (publicKey) return publicKey;
+    if (role <= GroupMemberRole.None) return stored?.publicKey;
+    const { userContext } = await dataContextOfTable(this);
+    const { users } = await followerOf(userContext.getDataContext(groupId)).current();
+    const knownKey = users.get(userId)?.publicKey ?? stored?.publicKey;
+    if (knownKey) return knownKey;
+    throw new Error(
+      `No signed profile for user ${userId} on this device: pass the member's publicKey`,
+    );
+  }
+}
+
+export const GroupMembers = defineSystemTable({
+  name: groupMembersTableName,
+  description: 'group membership associations',
+  schema: groupMemberSchema,
+  primaryKeyName: 'groupMemberId',
+  indexes: [{ fields: ['groupId', 'userId'], unique: true }],
+  tableClass: GroupMembersTable,
+});
+
+/** Finds the membership of that user in that group, whatever its id. */
+export function membershipFilter(member: Pick<GroupMember, 'groupId' | 'userId'>): DataFilter {
+  return { groupId: escapeFilterText(member.groupId), userId: escapeFilterText(member.userId) };
+}
+
+function isSameGrant(a: GroupMember, b: GroupMember): boolean {
+  return (
+    a.groupId === b.groupId &&
+    a.userId === b.userId &&
+    a.role === b.role &&
+    a.publicKey === b.publicKey &&
+    !a.deleted === !b.deleted
+  );
+}

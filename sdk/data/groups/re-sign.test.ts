@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { eventually } from '../../../test/support/eventually';
+import { packageRow, packageVersionRow } from '../../../test/support/package-rows';
+import {
+  addMember,
+  foundGroup,
+  newIdentity,
+  openPerson,
+  rotated,
+  signAs,
+} from '../../../test/support/people';
+import { votesTable } from '../../../test/support/signed-table';
+import { signedByKey } from '../../crypto/signatures';
+import { GroupMemberRole } from '../../system/levels';
+import { newid } from '../../util/ids';
+import { getGroupAuthority, getUserAccessLevel } from '../authority/authority';
+import { Packages } from '../packages/packages';
+import { PackageVersions } from '../packages/versions';
+import { TableDefinitions } from '../table-definitions';
+import { Users } from '../users/users';
+import { Groups } from './groups';
+import { GroupMembers, membershipFilter } from './members';
+import { resignGroupAuthority, resignSignedPackageRows } from './re-sign';
+
+const { None, Writer } = GroupMemberRole;
+
+async function groupAfterRotation() {
+  const [ann, bob] = [await openPerson('Ann'), newIdentity('Bob')];
+  const group = await foundGroup(ann);
+  const membership = await addMember(group, bob, Writer);
+  await Packages(group).signAndSave(packageRow());
+  await PackageVersions(group).signAndSave(packageVersionRow());
+  const votes = votesTable(group);
+  await votes.save({ voter: ann.userId, poll: 'p' });
+  const next = rotated(ann);
+  await Users(ann.personal).save(next.user);
+  const keys = { signedByKey: ann.keys.publicKey, secretKey: next.keys.secretKey };
+  return { ann, bob, group, membership, votes, next, keys };
+}
+
+const ALL = { Groups: 1, GroupMembers: 2, Packages: 1, PackageVersions: 1 };
+
+test('after a key change, re-signing with the new key makes the group count again', async () => {
+  const { ann, bob, group, keys } = await groupAfterRotation();
+  assert.equal(await getUserAccessLevel(group, bob.userId), None);
+  assert.deepEqual(await resignGroupAuthority(group, keys), { resigned: ALL, refused: [] });
+  assert.equal(await getUserAccessLevel(group, bob.userId), Writer);
+  assert.ok((await getGroupAuthority(ann.userContext, group.dataContextId)).group);
+
+  const none = { Groups: 0, GroupMembers: 0, Packages: 0, PackageVersions: 0 };
+  assert.deepEqual(await resignGroupAuthority(group, keys), { resigned: none, refused: [] });
+  await assert.rejects(resignGroupAuthority(ann.personal), /needs a group context/);
+  await assert.rejects(Groups(ann.personal).resignAuthority(), /from its own context/);
+});
+
+test("the host's signers grant again for each member's current key", async () => {
+  const { ann, group, next } = await groupAfterRotation();
+  signAs(next);
+  assert.deepEqual(await Groups(group).resignAuthority(), { resigned: ALL, refused: [] });
+  const own = membershipFilter({ groupId: group.dataContextId, userId: ann.userId });
+  assert.equal((await GroupMembers(group).findOne(own))?.publicKey, next.keys.publicKey);
+});
+
+test('a refused row is reported, and a member removed meanwhile stays removed', async (t) => {
+  const { bob, group, membership, next, keys } = await groupAfterRotation();
+  signAs(next);
+  const members = GroupMembers(group);
+  const listed = await members.list();
+  await members.delete(membership);
+  t.mock.method(members, 'list', async () => listed, { times: 1 });
+  t.mock.method(Packages(group), 'save', () => Promise.reject(new Error('no')));
+  const { resigned, refused } = await resignGroupAuthority(group, keys);
+  assert.deepEqual(resigned, { ...ALL, GroupMembers: 1, Packages: 0 });
+  const recordId = (await Packages(group).findOne())?.packageId;
+  assert.deepEqual(refused, [{ table: 'Packages', recordId, error: 'no' }]);
+  assert.equal(await getUserAccessLevel(group, bob.userId), None);
+});
+
+test('own rows of signed tables are re-signed, also where only the definition is known', async () => {
+  const { ann, group, votes, next, keys } = await groupAfterRotation();
+  await eventually(() => TableDefinitions(group).findOne({ name: votes.tableName }));
+  const invalid = { tableId: newid(), name: 'Bad', metaData: votes.metaData, versionNumber: 0 };
+  await TableDefinitions(group).save(invalid);
+  ann.userContext.removeGroupDataContext(group.dataContextId);
+  const withoutPackage = ann.userContext.getDataContext(group.dataContextId);
+
+  assert.deepEqual(await resignSignedPackageRows(withoutPackage, keys), {
+    resigned: { [votes.tableName]: 1 },
+    refused: [{ table: 'Bad', error: 'Invalid table definition identity' }],
+  });
+  assert.equal(signedByKey((await votes.findOne())!), next.keys.publicKey);
+  assert.deepEqual((await resignSignedPackageRows(withoutPackage, keys)).resigned, {});
+});

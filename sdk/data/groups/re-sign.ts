@@ -1,0 +1,126 @@
+import type { DataContext } from '../../context/data-context';
+import { addSignatureToObject, signedByKey as signingKeyOf } from '../../crypto/signatures';
+import { validateTableDefinitionRecord } from '../../orm/schema/definition-rules';
+import type { TableDefinitionRecord } from '../../orm/table/definitions';
+import type { Table } from '../../orm/table/table';
+import type { DataFilter, Row, SaveOptions } from '../../orm/types';
+import { errorMessage } from '../../util/errors';
+import { nextTurn } from '../../util/timers';
+import { authorityTables } from '../authority/tables';
+import { Packages } from '../packages/packages';
+import { PackageVersions } from '../packages/versions';
+import { SignedPackageTable } from '../signing/signed-package-table';
+import { type SignedRow, stampSignAndSave } from '../signing/signed-save';
+import { TableDefinitions } from '../table-definitions';
+import { GroupMembers } from './members';
+
+export interface ResignReport {
+  /** How many rows were signed again, by table name. */
+  resigned: Record<string, number>;
+  /** Without a record id, the whole table was passed over. */
+  refused: { table: string; recordId?: string; error: string }[];
+}
+
+export interface ResignOptions {
+  /** Only the rows that this key signed. */
+  signedByKey?: string;
+  /** The key to sign with, when it is not yet the one that the host's signers use. */
+  secretKey?: string;
+}
+
+type AuthorityTable<T extends SignedRow> = Table<T> & {
+  signAndSave(row: NoInfer<T>, options?: SaveOptions): Promise<T>;
+};
+
+/** The store answers without ever leaving the event loop, so a long run must pause by itself. */
+const ROWS_BETWEEN_PAUSES = 100;
+
+/** Signs again the rows that say who may do what in a group. A refused row does not stop the rest. */
+export async function resignGroupAuthority(
+  groupContext: DataContext,
+  { signedByKey, secretKey }: ResignOptions = {},
+): Promise<ResignReport> {
+  const { groupId } = groupContext;
+  if (!groupId) throw new Error('resignGroupAuthority needs a group context');
+  const report: ResignReport = { resigned: {}, refused: [] };
+  const options = { saveAsSnapshot: true, restoreIfDeleted: true };
+
+  async function resignTable<T extends SignedRow>(
+    table: AuthorityTable<T>,
+    filter: DataFilter,
+    forHostSigner = (row: T): T => row,
+  ): Promise<void> {
+    report.resigned[table.tableName] = 0;
+    await resignEach(table, await table.list(filter), signedByKey, report, (row) =>
+      secretKey
+        ? stampSignAndSave(table, (it) => addSignatureToObject(it, secretKey), row, options, row)
+        : table.signAndSave(forHostSigner(row), options),
+    );
+  }
+
+  await resignTable(authorityTables(groupContext).groups, { groupId });
+  // Without its key, a grant is made again for the key that the member has now.
+  await resignTable(GroupMembers(groupContext), { groupId }, ({ publicKey: _, ...row }) => row);
+  await resignTable(Packages(groupContext), {});
+  await resignTable(PackageVersions(groupContext), {});
+  return report;
+}
+
+/** Signs the user's own rows in every owner-signed table again, after their key changed. */
+export async function resignSignedPackageRows(
+  groupContext: DataContext,
+  { signedByKey, secretKey }: Required<ResignOptions>,
+): Promise<ResignReport> {
+  if (!groupContext.groupId) throw new Error('resignSignedPackageRows needs a group context');
+  const report: ResignReport = { resigned: {}, refused: [] };
+  for (const definition of await TableDefinitions(groupContext).list()) {
+    if (definition.deleted || !definition.metaData.signedBy) continue;
+    try {
+      const table = await signedTableOf(groupContext, definition);
+      const ownRows = await table.list({ [table.ownerField]: groupContext.userContext.userId });
+      await resignEach(table, ownRows, signedByKey, report, (row) =>
+        SignedPackageTable.resign(table, row, secretKey),
+      );
+    } catch (error) {
+      report.refused.push({ table: definition.name, error: errorMessage(error) });
+    }
+  }
+  return report;
+}
+
+async function signedTableOf(
+  { tableContainer }: DataContext,
+  definition: TableDefinitionRecord,
+): Promise<SignedPackageTable> {
+  validateTableDefinitionRecord(definition);
+  let table: Table | null;
+  try {
+    table = tableContainer.getTableByName(definition.name);
+  } catch {
+    table = await tableContainer.getFallbackTable(definition.name);
+  }
+  if (table instanceof SignedPackageTable) return table;
+  throw new Error('not a signed table on this device');
+}
+
+async function resignEach<T extends Row>(
+  table: Table<T>,
+  listed: readonly T[],
+  signedByKey: string | undefined,
+  report: ResignReport,
+  resign: (row: T) => Promise<unknown>,
+): Promise<void> {
+  const { tableName } = table;
+  for (const [index, recordId] of listed.map((row) => table.getRecordId(row)).entries()) {
+    if (index > 0 && index % ROWS_BETWEEN_PAUSES === 0) await nextTurn();
+    try {
+      // Read again: a fresh signature on the listed copy would undo a removal that came meanwhile.
+      const row = await table.get(recordId);
+      if (!row || (signedByKey && signingKeyOf(row) !== signedByKey)) continue;
+      await resign(row);
+      report.resigned[tableName] = (report.resigned[tableName] ?? 0) + 1;
+    } catch (error) {
+      report.refused.push({ table: tableName, recordId, error: errorMessage(error) });
+    }
+  }
+}

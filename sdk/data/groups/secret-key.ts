@@ -1,0 +1,67 @@
+import type { DataContext } from '../../context/data-context';
+import type { UserContext } from '../../context/user-context';
+import { decryptData } from '../../crypto/boxes';
+import { hydrateKeys, type KeySet, type PublicKeys } from '../../crypto/keys';
+import { deterministicPvarId } from '../../util/ids';
+import { type PersistentVarRow, PersistentVars } from '../settings/persistent-vars-table';
+import { Groups } from './groups';
+
+export const GROUP_SECRET_KEY_PVAR_PREFIX = 'groupSecretKey_';
+
+export function groupSecretKeyPvarName(groupId: string): string {
+  return GROUP_SECRET_KEY_PVAR_PREFIX + groupId;
+}
+
+/** Keeps a group's secret key in the personal store, encrypted for the user. */
+export async function saveGroupSecretKey(
+  personalContext: DataContext,
+  groupId: string,
+  groupSecretKey: string,
+  groupKeys: PublicKeys,
+): Promise<PersistentVarRow> {
+  validateGroupSecretKey(groupSecretKey, groupKeys);
+  const variables = PersistentVars(personalContext);
+  const name = groupSecretKeyPvarName(groupId);
+  const persistentVarId = deterministicPvarId(name);
+  for (const row of await variables.list({ name })) {
+    if (row.persistentVarId !== persistentVarId) await variables.migrateLegacyId(row);
+  }
+  const value = { value: groupSecretKey };
+  return variables.save({ persistentVarId, name, scope: 'groupUser', isSecret: true, value });
+}
+
+export async function readGroupSecretKey(
+  { userDataContext }: UserContext,
+  groupId: string,
+  userSecretKey: string,
+): Promise<string> {
+  const name = groupSecretKeyPvarName(groupId);
+  const stored = await PersistentVars(userDataContext).getPersistentVarValue(name);
+  if (!stored) throw new Error(`Could not find secret key for group ${groupId}`);
+  const groupSecretKey = decryptData(String(stored), userSecretKey);
+  if (typeof groupSecretKey !== 'string' || !groupSecretKey) {
+    throw new Error('Could not decrypt group secret key');
+  }
+  const group = await Groups(userDataContext).get(groupId);
+  if (!group) throw new Error(`Could not find group record for group ${groupId}`);
+  validateGroupSecretKey(groupSecretKey, group);
+  return groupSecretKey;
+}
+
+/** The key pair of a secret key; fails unless it is that group's. */
+export function validateGroupSecretKey(groupSecretKey: string, group: PublicKeys): KeySet {
+  const keys = keysOf(groupSecretKey);
+  if (!keys || keys.publicKey !== group.publicKey || keys.publicBoxKey !== group.publicBoxKey) {
+    throw new Error("Group secret key does not match the group's public keys");
+  }
+  return keys;
+}
+
+/** A text that is no key at all is one more key that does not match. */
+function keysOf(secretKey: string): KeySet | undefined {
+  try {
+    return hydrateKeys(secretKey);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,111 @@
+import { z } from 'zod';
+import { getUserContext } from '../../context/current';
+import type { UserContext } from '../../context/user-context';
+import { dataSourceChain } from '../../orm/sources/data-source-chain';
+import type { Table } from '../../orm/table/table';
+import type { DataSource, Row } from '../../orm/types';
+import { GroupMemberRole } from '../../system/levels';
+import { errorMessage } from '../../util/errors';
+import { getGroupAuthority, invalidateGroupAuthority } from '../authority/authority';
+import { checkOwnSave } from '../signing/signed-save';
+import { WRITE_NOT_AUTHORIZED } from '../write-check';
+import { type Group, Groups } from './groups';
+import { type GroupMember, GroupMembers, membershipFilter } from './members';
+
+/** What a new member needs in order to count anyone in a group store that is still empty. */
+export type GroupShare = { group: Group; groupMembers: GroupMember[] };
+
+const MAX_SHARED_MEMBERS = 5;
+
+const text = z.string().min(1);
+const shareForm = z.object({
+  group: z.object({ groupId: text, name: text }),
+  groupMembers: z.array(
+    z.object({
+      groupMemberId: text,
+      groupId: text,
+      userId: text,
+      role: z.number().min(GroupMemberRole.Admin),
+    }),
+  ),
+});
+
+/** Without a user context, for the process's. */
+export async function generateGroupShare(
+  groupId: string,
+  userContext?: UserContext,
+): Promise<GroupShare> {
+  const user = userContext ?? (await getUserContext());
+  const group = await groupRowToShare(user, groupId);
+  const groupMembers = await GroupMembers(user.getDataContext(groupId)).list(
+    { deleted: { $ne: true }, role: { $gte: GroupMemberRole.Admin } },
+    { sortBy: ['-groupMemberId'], pageSize: MAX_SHARED_MEMBERS },
+  );
+  if (groupMembers.length === 0) {
+    console.warn('No admin members, first connection will rely exclusively on founder');
+  }
+  return { group, groupMembers };
+}
+
+/**
+ * The personal copy, unless removing or restoring the group has signed that again: it may then say
+ * something outdated under a later date, and a joiner would refuse the group's real row for it.
+ */
+export async function groupRowToShare(userContext: UserContext, groupId: string): Promise<Group> {
+  const personalCopy = await Groups(userContext.userDataContext).get(groupId);
+  if (!personalCopy) throw new Error('Group not found');
+  const { group } = await getGroupAuthority(userContext, groupId);
+  return group && isSignedLater(personalCopy, group) ? group : personalCopy;
+}
+
+/** Tests the form alone: whether the rows count is decided by their signatures. */
+export function validateGroupShare(value: unknown): value is GroupShare {
+  return shareForm.safeParse(value).success;
+}
+
+/**
+ * Writes a share below the write checks, which would refuse it in an empty store, and below change
+ * tracking, which would pass it on as our own work. What is unchecked only fills gaps.
+ */
+export async function seedGroupContextFromShare(
+  userContext: UserContext,
+  { group, groupMembers }: GroupShare,
+  extraMembers: readonly GroupMember[] = [],
+): Promise<void> {
+  const groupContext = userContext.getDataContext(group.groupId);
+  const groups = Groups(groupContext);
+  const members = storeOf(GroupMembers(groupContext));
+  try {
+    if (await maySeed(groups, group)) await storeOf(groups).save({ ...group });
+    for (const member of [...groupMembers, ...extraMembers]) {
+      if (!member.userId || member.groupId !== group.groupId) continue;
+      const known = await members.list(membershipFilter(member));
+      // Insert only: the id might be that of somebody else's membership.
+      if (known.length === 0) await members.save({ ...member }, { insertOnly: true });
+    }
+  } finally {
+    invalidateGroupAuthority(userContext, group.groupId);
+  }
+}
+
+/** Anyone can date a row ahead, and such a row on record would shut out every real one. */
+async function maySeed(groups: Table<Group>, group: Group): Promise<boolean> {
+  const stored = await groups.get(group.groupId);
+  if (!stored) return true;
+  if (!isSignedLater(group, stored)) return false;
+  try {
+    await checkOwnSave(groups, group);
+    return true;
+  } catch (error) {
+    if (errorMessage(error).startsWith(WRITE_NOT_AUTHORIZED)) return false;
+    throw error;
+  }
+}
+
+function isSignedLater(row: Group, other: Group): boolean {
+  return (row.signedAt ?? 0) > (other.signedAt ?? 0);
+}
+
+function storeOf<T extends Row>(table: Table<T>): DataSource<T> {
+  return dataSourceChain(table.dataSource).at(-1)!;
+}

@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { packageRow, packageVersionRow } from '../../../test/support/package-rows';
+import { foundGroup, openPerson } from '../../../test/support/people';
+import { signedByKey } from '../../crypto/signatures';
+import { getTableWriteCheck, registerTableWriteCheck, writeNotAuthorized } from '../write-check';
+import { Packages } from './packages';
+import { PackageVersions } from './versions';
+
+test('an approval is signed for the one store it is saved in', async () => {
+  const ann = await openPerson();
+  const group = await foundGroup(ann);
+  const appNavs = [{ name: 'Notes', iconClassName: 'bi', navigationPath: 'notes' }];
+  let row = packageRow({ versionFollowRange: 'minor' });
+  let version = packageVersionRow({ appNavs });
+  for (const store of [group, ann.personal]) {
+    await Packages(store).signAndSave(row);
+    await PackageVersions(store).signAndSave(version);
+    row = (await Packages(store).get(row.packageId))!;
+    version = (await PackageVersions(store).get(version.packageVersionId))!;
+    for (const stored of [row, version]) {
+      assert.equal(stored.signedContextId, store.groupId);
+      assert.equal(signedByKey(stored), ann.keys.publicKey);
+    }
+  }
+});
+
+test("no save to a group's signed tables passes their registered check by", async (t) => {
+  const group = await foundGroup(await openPerson());
+  await Packages(group).signAndSave(packageRow());
+  await PackageVersions(group).signAndSave(packageVersionRow());
+  for (const tableName of ['Groups', 'GroupMembers', 'Packages', 'PackageVersions']) {
+    const table = group.tableContainer.getTableByName(tableName);
+    const check = getTableWriteCheck(tableName)!;
+    t.after(() => registerTableWriteCheck(tableName, check));
+    registerTableWriteCheck(tableName, () => Promise.reject(writeNotAuthorized(tableName, 'no')));
+    const stored = await table.list();
+    const changed = { ...stored[0], signature: 'changed' };
+    await assert.rejects(table.save(changed), {
+      message: `Write not authorized: ${tableName}: no`,
+    });
+    await assert.rejects(table.update(changed));
+    await assert.rejects(table.bulkSave([changed]));
+    assert.deepEqual(await table.list(), stored);
+  }
+});

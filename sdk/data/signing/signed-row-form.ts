@@ -1,0 +1,45 @@
+import { hasLoneSurrogate } from '../../crypto/utf8';
+import { fieldsToSchema } from '../../orm/schema/field-schemas';
+import { withoutEmptyFields } from '../../orm/schema/fields';
+import { columnValue, sqlValueToJsValue } from '../../orm/sql/values';
+import type { Field, ITableMetaData, Row, RowSchema } from '../../orm/types';
+import { toJSON } from '../../util/serial-json';
+
+/**
+ * The row exactly as a store will give it back. A signature over any other form would hold on the
+ * way in and be broken on the way out.
+ */
+export function signedPackageRowForStorage(
+  { fields }: Pick<ITableMetaData, 'fields'>,
+  row: Row,
+  schema: RowSchema = fieldsToSchema(fields),
+  stored?: Row,
+): Row {
+  const given = withoutEmptyFields(
+    fields,
+    rowOf(fields, ({ name, optional }) =>
+      row[name] === undefined && !optional ? stored?.[name] : row[name],
+    ),
+  );
+  // Like the store, take from the schema only what is missing: its result may drop nested members.
+  const complete = { ...schema.parse(given), ...given };
+  return rowOf(fields, (field) => valueAsStored(field, complete[field.name]));
+}
+
+function rowOf(fields: readonly Field[], read: (field: Field) => unknown): Row {
+  const entries = fields.map((field) => [field.name, read(field)] as const);
+  return Object.fromEntries(entries.filter(([, value]) => value !== undefined));
+}
+
+function valueAsStored(field: Field, value: unknown): unknown {
+  if (value === undefined) return undefined;
+  if (holdsLoneSurrogate(toJSON(value))) {
+    throw new Error(`Field "${field.name}" must contain well-formed Unicode`);
+  }
+  return sqlValueToJsValue(columnValue(field, value), field.type, field.isArray);
+}
+
+function holdsLoneSurrogate(json: unknown): boolean {
+  if (typeof json === 'string') return hasLoneSurrogate(json);
+  return typeof json === 'object' && !!json && Object.entries(json).flat().some(holdsLoneSurrogate);
+}

@@ -1,0 +1,80 @@
+import { dataContextOfTable } from '../../context/current';
+import { recordIdOf } from '../../orm/record-id';
+import { dataSourceChain } from '../../orm/sources/data-source-chain';
+import type { Table } from '../../orm/table/table';
+import type { DataSource, Row, TableWriteCheckOptions } from '../../orm/types';
+import type { HybridLogicalClock } from '../../util/hybrid-logical-clock';
+import { KeyedQueue } from '../../util/keyed-queue';
+import { PersistentVars } from '../settings/persistent-vars-table';
+
+/** Their rows approve what runs in a group, so an old copy must count in no other place or time. */
+export const packageApprovalTables: ReadonlySet<string> = new Set(['Packages', 'PackageVersions']);
+
+export interface SigningStamp {
+  signedAt: number;
+  signedContextId?: string;
+}
+
+interface WriteClockSource {
+  getWriteClock(): HybridLogicalClock | Promise<HybridLogicalClock>;
+}
+
+// Two raises of one floor must not both read the old value: the lower could be written last.
+const floorUpdates = new KeyedQueue<string>();
+
+/** What a row receives just before it is signed: a time later than any it has had before. */
+export async function signingStamp<T extends Row>(
+  table: Table<T>,
+  row: Partial<T>,
+  storedRow?: T,
+): Promise<SigningStamp> {
+  const recordId = recordIdOf(row, table.primaryKeyName);
+  const stored = storedRow ?? (await table.get(recordId));
+  const isApproval = packageApprovalTables.has(table.tableName);
+  const floor =
+    isApproval && table.groupId && !stored
+      ? await deletedSignedAt(table.tableName, {
+          dataContext: await dataContextOfTable(table),
+          recordId,
+        })
+      : timeOrZero(stored?.signedAt);
+  const signedAt = Math.max(await currentWriteTime(table.dataSource), floor + 1);
+  return isApproval && table.groupId ? { signedAt, signedContextId: table.groupId } : { signedAt };
+}
+
+/**
+ * The highest `signedAt` that this device has seen on a deleted approval row, raised first by
+ * `deletedRow`. It keeps an older copy of that row from bringing the approval back.
+ */
+export async function deletedSignedAt(
+  tableName: string,
+  { dataContext, recordId }: Pick<TableWriteCheckOptions, 'dataContext' | 'recordId'>,
+  deletedRow?: { signedAt?: unknown },
+): Promise<number> {
+  if (!dataContext.groupId) return 0;
+  const variables = PersistentVars(dataContext.userContext.userDataContext);
+  const name = `authorityOrder:${dataContext.groupId}:${tableName}:${recordId}`;
+  return floorUpdates.run(name, async () => {
+    const stored = await variables.findOne({ name, scope: 'device' });
+    const storedFloor = timeOrZero(stored?.value.value);
+    const floor = Math.max(storedFloor, timeOrZero(deletedRow?.signedAt));
+    if (floor > storedFloor) {
+      const persistentVarId = stored?.persistentVarId ?? '';
+      await variables.save({ persistentVarId, name, scope: 'device', value: { value: floor } });
+    }
+    return floor;
+  });
+}
+
+async function currentWriteTime<T>(top: DataSource<T>): Promise<number> {
+  const clock = await dataSourceChain(top).find(hasWriteClock)?.getWriteClock();
+  return clock ? Math.ceil(clock.tick()) : Date.now();
+}
+
+function hasWriteClock<T>(layer: DataSource<T>): layer is DataSource<T> & WriteClockSource {
+  return 'getWriteClock' in layer;
+}
+
+function timeOrZero(value: unknown): number {
+  return typeof value === 'number' ? value : 0;
+}

@@ -1,0 +1,95 @@
+import {
+  addSignatureToObject,
+  getPublicKeyFromObjectSignature,
+  signedByKey,
+  verifyObjectSignature,
+} from '../../crypto/signatures';
+import { verifySuccession } from '../../identity/key-succession';
+import type { User } from './users';
+
+type AnchorFields = Pick<User, 'anchors' | 'anchorsSignature'>;
+type UserIdentity = Pick<User, 'userId' | 'publicKey' | 'publicBoxKey'>;
+
+/** The anchors are signed apart, so a device can keep those it confirmed under a newer profile. */
+export function signUserObject(user: User, secretKey: string): User {
+  const signed = addSignatureToObject(withoutAnchors(user), secretKey);
+  if (!user.anchors) return signed;
+  const { signature } = addSignatureToObject(anchorsStatement(user), secretKey);
+  return { ...signed, anchors: user.anchors, anchorsSignature: signature };
+}
+
+export function isSelfSignedUser(user: User): boolean {
+  return !!user.publicKey && signedByKey(withoutAnchors(user)) === user.publicKey;
+}
+
+export function hasSignedUserAnchors(user: User): boolean {
+  const statement = { ...anchorsStatement(user), signature: user.anchorsSignature };
+  return !!user.publicKey && signedByKey(statement) === user.publicKey;
+}
+
+/** What to lay over another row so that it carries this one's anchors. */
+export function anchorFields({ anchors, anchorsSignature }: AnchorFields): AnchorFields {
+  if (!anchors?.length) return {};
+  return anchorsSignature ? { anchors, anchorsSignature } : { anchors };
+}
+
+export function withoutAnchors({ anchors: _list, anchorsSignature: _proof, ...rest }: User): User {
+  return rest;
+}
+
+export function sameUserIdentity(a: UserIdentity, b: UserIdentity): boolean {
+  return a.userId === b.userId && a.publicKey === b.publicKey && a.publicBoxKey === b.publicBoxKey;
+}
+
+/** Fails unless the row's signature lets it be stored in place of `stored`. */
+export function verifyUserSignature(user: User, stored?: User): void {
+  if (!user.signature) {
+    if (!stored?.signature) return;
+    throw new Error('Cannot overwrite a signed user record with an unsigned one');
+  }
+  verifyObjectSignature(withoutAnchors(user));
+  const signingKey = getPublicKeyFromObjectSignature(user);
+  if (!stored) {
+    if (signingKey === user.publicKey) return;
+    throw new Error('User signature must be signed with their own public key');
+  }
+  if (signingKey !== stored.publicKey) {
+    throw new Error('User update must be signed by the user themselves');
+  }
+  if (user.publicKey !== stored.publicKey) {
+    throw new Error('Public key changes are not currently supported');
+  }
+}
+
+export function verifyUserSignedBySelf(user: User): void {
+  if (!user.signature) {
+    throw new Error('A confirmed key change still has to be signed by the new key');
+  }
+  verifyUserSignature(user);
+}
+
+/** Whether `publicKey` is the user's key, or an earlier one that was handed over to it link by link. */
+export function keySucceeds(
+  user: Pick<User, 'userId' | 'publicKey' | 'keySuccession'>,
+  publicKey: string,
+): boolean {
+  if (publicKey === user.publicKey) return true;
+  const links = user.keySuccession ?? [];
+  const start = links.findIndex((link) => link.publicKey === publicKey);
+  if (start < 0) return false;
+  return links.slice(start).every((link, index, chain) =>
+    verifySuccession({
+      userId: user.userId,
+      recordPublicKey: link.publicKey,
+      entry: {
+        publicKey: chain[index + 1]?.publicKey ?? user.publicKey,
+        issuedAt: link.issuedAt,
+        authorizedBy: { publicKey: link.publicKey, signature: link.signature },
+      },
+    }),
+  );
+}
+
+function anchorsStatement({ userId, publicKey, anchors }: User): object {
+  return { purpose: 'orvel-user-anchors', userId, publicKey, anchors: anchors ?? [] };
+}

@@ -1,0 +1,57 @@
+import { z } from 'zod';
+import type { DataContext } from '../../context/data-context';
+import { zodPeerId } from '../../orm/schema/field-schemas';
+import { TrustLevel } from '../../system/levels';
+import { defineSystemTable } from '../system-table';
+
+export const userTrustLevelSchema = z.object({
+  userId: zodPeerId,
+  trustLevel: z.nativeEnum(TrustLevel),
+  assignedAt: z.date().optional(),
+  notes: z.string().optional(),
+});
+export type UserTrustLevel = z.infer<typeof userTrustLevelSchema>;
+
+export const UserTrustLevels = defineSystemTable({
+  name: 'UserTrustLevels',
+  description: 'Trust levels assigned to users by the current context (user or group)',
+  schema: userTrustLevelSchema,
+  primaryKeyName: 'userId',
+  indexes: [{ fields: ['trustLevel'] }],
+});
+
+export async function getUserTrustLevel(
+  dataContext: DataContext,
+  userId: string,
+): Promise<TrustLevel> {
+  if (isOwnerOfStore(dataContext, userId)) return TrustLevel.Self;
+  return (await UserTrustLevels(dataContext).get(userId))?.trustLevel ?? TrustLevel.Unknown;
+}
+
+/** Answers like `getUserTrustLevel` for any number of users, after one read of the store. */
+export async function readTrustLevels(
+  dataContext: DataContext,
+): Promise<(userId: string) => TrustLevel> {
+  const rows = await UserTrustLevels(dataContext).list();
+  const levelsByUserId = new Map(rows.map((row) => [row.userId, row.trustLevel]));
+  return (userId) =>
+    isOwnerOfStore(dataContext, userId)
+      ? TrustLevel.Self
+      : (levelsByUserId.get(userId) ?? TrustLevel.Unknown);
+}
+
+export async function setUserTrustLevel(
+  userId: string,
+  trustLevel: TrustLevel,
+  dataContext: DataContext,
+  notes?: string,
+): Promise<void> {
+  await UserTrustLevels(dataContext).save(
+    { userId, trustLevel, assignedAt: new Date(), notes },
+    { restoreIfDeleted: true },
+  );
+}
+
+function isOwnerOfStore(dataContext: DataContext, userId: string): boolean {
+  return !dataContext.groupId && userId === dataContext.userContext.userId;
+}

@@ -1,0 +1,149 @@
+import { z } from 'zod';
+import { dataContextOfTable, getUserContext } from '../../context/current';
+import type { DataContext } from '../../context/data-context';
+import { anchorRefSchema, sameAnchorList } from '../../identity/anchors';
+import { zodPeerId } from '../../orm/schema/field-schemas';
+import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
+import { Table } from '../../orm/table/table';
+import type { SaveOptions } from '../../orm/types';
+import { processSlot } from '../../util/process-slot';
+import { cutText } from '../../util/text';
+import { type RowSigner, signAsStored } from '../signing/signed-save';
+import { defineSystemTable } from '../system-table';
+import { verifyUserSignature, verifyUserSignedBySelf } from './signing';
+
+export const DISPLAY_NAME_MAX_LENGTH = 128;
+export const MAX_KEY_SUCCESSION = 8;
+
+export const displayNameSchema = z.string().max(DISPLAY_NAME_MAX_LENGTH);
+
+/** An earlier key, with its signature that hands over to the next link's key or the row's. */
+export const keySuccessionLinkSchema = z.object({
+  publicKey: z.string(),
+  issuedAt: z.string(),
+  signature: z.string(),
+});
+export type KeySuccessionLink = z.infer<typeof keySuccessionLinkSchema>;
+
+export const userSchema = z.object({
+  userId: zodPeerId,
+  name: displayNameSchema,
+  publicKey: z.string(),
+  publicBoxKey: z.string(),
+  anchors: z.array(anchorRefSchema).optional(),
+  anchorsSignature: z.string().optional(),
+  keySuccession: z.array(keySuccessionLinkSchema).max(MAX_KEY_SUCCESSION).optional(),
+  signature: z.string().optional(),
+});
+export type User = z.infer<typeof userSchema>;
+
+export type UserRowChangeDecision =
+  { action: 'apply'; row: User } | { action: 'refuse' | 'defer'; reason: string };
+
+/** Decides about a row that would replace a stored one. */
+export type UserRowChangeGuard = (
+  personalContext: DataContext,
+  incoming: User,
+  stored: User,
+) => Promise<UserRowChangeDecision>;
+
+// A symbol, so that no caller can send this option over a link.
+const identityResolution = Symbol('identityResolution');
+type UserSaveOptions = SaveOptions & { [identityResolution]?: true };
+
+const signerSlot = processSlot<RowSigner<User>>('@orvel-app/orvel-sdk/user-signing');
+let rowChangeGuard: UserRowChangeGuard = refuseIdentityChanges;
+
+/** The profiles a store knows. Only its user can change a signed one. */
+export class UsersTable extends Table<User> {
+  /** Set in the window, where the host applies the rules. */
+  static isPassthrough = false;
+
+  override async save(user: User, given: UserSaveOptions = {}): Promise<User> {
+    const { [identityResolution]: isResolved, ...options } = { saveAsSnapshot: true, ...given };
+    // A placeholder never replaces what is known of a user.
+    if (options.weakInsert && !user.signature) options.insertOnly = true;
+    if (UsersTable.isPassthrough || isResolved) return super.save(user, options);
+
+    const { userContext } = await dataContextOfTable(this);
+    if (!this.groupId && user.userId === userContext.userId) return super.save(user, options);
+
+    const stored = await this.get(user.userId);
+    if (!stored) {
+      verifyUserSignature(user);
+      return super.save(user, options);
+    }
+    if (options.insertOnly) return stored;
+
+    const decision = await rowChangeGuard(userContext.userDataContext, user, stored);
+    if (decision.action !== 'apply') throw new Error(decision.reason);
+    if (user.publicKey === stored.publicKey) verifyUserSignature(user, stored);
+    else verifyUserSignedBySelf(user);
+    return super.save(decision.row, options);
+  }
+
+  @ProxyClientTableMethodCalls()
+  async signAndSave(user: User, options?: SaveOptions): Promise<User> {
+    const signer = signerSlot.get();
+    if (!signer) {
+      throw new Error(
+        'User signing must be enabled to sign and save users. Call UsersTable.enableUserSigning(fn) to enable it.',
+      );
+    }
+    const signed = await signAsStored(this, signer, { ...user, name: cutDisplayName(user.name) });
+    return this.save(signed, options);
+  }
+
+  static enableUserSigning(signer: RowSigner<User>): void {
+    signerSlot.set(signer);
+  }
+
+  override async insert(_user: User): Promise<User> {
+    throw new Error('UsersTable forbids insert; use save()');
+  }
+
+  override async update(_user: User): Promise<User> {
+    throw new Error('UsersTable forbids update; use save()');
+  }
+}
+
+export const Users = defineSystemTable({
+  name: 'Users',
+  description: 'users',
+  schema: userSchema,
+  primaryKeyName: 'userId',
+  indexes: [{ fields: ['name'] }, { fields: ['publicKey'] }, { fields: ['publicBoxKey'] }],
+  tableClass: UsersTable,
+});
+
+export async function getMe(): Promise<User> {
+  const me = await (await getUserContext()).getMe();
+  if (!me) throw new Error('My user object was not found in the DB. Is the user setup?');
+  return me;
+}
+
+export function cutDisplayName(name: string): string {
+  return cutText(name, DISPLAY_NAME_MAX_LENGTH);
+}
+
+/** Stores a row past the guard and the signature rules. Only for what the identity module confirmed. */
+export function writeResolvedUserKey(dataContext: DataContext, user: User): Promise<User> {
+  return Users(dataContext).save(user, { saveAsSnapshot: true, [identityResolution]: true });
+}
+
+/** Without a guard, the default one is back. */
+export function setUserRowChangeGuard(guard?: UserRowChangeGuard): void {
+  rowChangeGuard = guard ?? refuseIdentityChanges;
+}
+
+async function refuseIdentityChanges(
+  _personalContext: DataContext,
+  incoming: User,
+  stored: User,
+): Promise<UserRowChangeDecision> {
+  const isSameIdentity =
+    incoming.publicKey === stored.publicKey && sameAnchorList(incoming.anchors, stored.anchors);
+  return isSameIdentity
+    ? { action: 'apply', row: incoming }
+    : { action: 'refuse', reason: 'Identity changes need the identity module' };
+}

@@ -1,0 +1,340 @@
+import { bufferToBytes } from '../../util/buffer';
+import { errorMessage } from '../../util/errors';
+import { newid } from '../../util/ids';
+import { Listeners } from '../../util/listeners';
+import { CONNECTION_CLOSED_MESSAGE } from '../../util/peer-device-consts';
+import { nextTurn, onNextTurn } from '../../util/timers';
+import {
+  type BinaryPeerTransport,
+  type TransportProfile,
+  type TransportType,
+  transportProfile,
+} from '../transport';
+import { FRAME_CIPHER_OVERHEAD, FRAME_ENC, FrameOpener, FrameSealer } from './frame-cipher';
+import type { RoleFrameKeys } from './frame-keys';
+import { FrameReader, isStreamFrame } from './frame-reader';
+import { chunkedRpcFrames, type Frame, streamFrames, wholeRpcFrame } from './frames';
+import { joinBytes } from './join-bytes';
+import type {
+  AnswerCallback,
+  CallHandler,
+  CipherDirection,
+  PeerSocket,
+  Reply,
+  SendOptions,
+} from './peer-socket';
+import {
+  type BinaryPeerReceiveLimits,
+  resolveReceiveLimits,
+  STRANGER_ALLOWANCE,
+} from './receive-limits';
+import { decodeRpcMessage, encodeRpcMessage, splitRpcMessage } from './rpc-message';
+import { SendQueue } from './send-queue';
+import { createSocketStats } from './socket-stats';
+
+// Anyone can send a name of any length, and the log keeps what it is given.
+const MAX_QUOTED_NAME_LENGTH = 200;
+const MAX_HELD_CALLS = 256;
+
+export function createBinaryPeerSocket(
+  socketId: string,
+  transport: BinaryPeerTransport,
+  protocol = 'binary',
+  receiveLimits?: Partial<BinaryPeerReceiveLimits>,
+): BinaryPeerSocket {
+  return new BinaryPeerSocket(socketId, transport, protocol, resolveReceiveLimits(receiveLimits));
+}
+
+/** Remote calls and named byte streams over one transport, sealed once the cipher is armed. */
+export class BinaryPeerSocket implements PeerSocket {
+  id: string;
+  readonly stats = createSocketStats();
+
+  readonly #transport: BinaryPeerTransport;
+  readonly #protocol: string;
+  readonly #profile: TransportProfile;
+  readonly #maxFrameBytes: number;
+  readonly #sendQueue: SendQueue;
+  readonly #reader: FrameReader;
+  readonly #handlersByEventName = new Map<string, CallHandler>();
+  readonly #callbacksById = new Map<string, AnswerCallback>();
+  readonly #handlersByStreamId = new Map<string, (bytes: Uint8Array) => void>();
+  readonly #closeListeners = new Listeners('Error in a socket close listener:');
+  /** Not decoded yet: by the time they are answered, it is known who sent them. */
+  #heldCalls: Uint8Array[] | undefined;
+  #isStranger = () => false;
+  readonly #allowance: { bytes: number; messages: number } = { ...STRANGER_ALLOWANCE };
+  #nextMessageId = 0;
+  #chunkedSends: Promise<unknown> = Promise.resolve();
+  #sealer: FrameSealer | undefined;
+  #opener: FrameOpener | undefined;
+  #arePlaintextStreamsAllowed = true;
+  #isClosed = false;
+
+  constructor(
+    id: string,
+    transport: BinaryPeerTransport,
+    protocol: string,
+    limits: BinaryPeerReceiveLimits,
+  ) {
+    this.id = id;
+    this.#transport = transport;
+    this.#protocol = protocol;
+    this.#profile = transportProfile(protocol);
+    this.#maxFrameBytes = this.#profile.maxFramePayload - FRAME_CIPHER_OVERHEAD;
+    this.#sendQueue = new SendQueue(transport, this.#profile);
+    this.#reader = new FrameReader(limits, {
+      onRpcMessage: (message) => this.#dispatch(message),
+      onStreamMessage: (streamId, bytes) => this.#handlersByStreamId.get(streamId)?.(bytes),
+      onViolation: (reason) => this.#closeForViolation(reason),
+    });
+    transport.on('data', (message) => this.#receive(message));
+    transport.on('close', () => this.#close());
+  }
+
+  get connected(): boolean {
+    return !this.#isClosed;
+  }
+
+  get transportType(): TransportType {
+    return this.#profile.transportType;
+  }
+
+  get frameCipherArmed(): boolean {
+    return this.#sealer !== undefined && this.#opener !== undefined;
+  }
+
+  get isStranger(): boolean {
+    return this.#isStranger();
+  }
+
+  emit(eventName: string, args: unknown, callback: AnswerCallback): () => void {
+    if (this.#isClosed) {
+      this.#failAsClosed(callback);
+      return () => {};
+    }
+    const callbackId = newid();
+    const message = encodeRpcMessage({ type: 'call', callbackId, eventName, args });
+    this.#callbacksById.set(callbackId, callback);
+    this.#sendRpcMessage(message).catch((error) => this.#takeCallback(callbackId)?.(error));
+    return () => void this.#callbacksById.delete(callbackId);
+  }
+
+  on(eventName: string, handler: CallHandler): void {
+    this.#handlersByEventName.set(eventName, handler);
+  }
+
+  removeAllListeners(eventName?: string): void {
+    if (eventName === undefined) this.#handlersByEventName.clear();
+    else this.#handlersByEventName.delete(eventName);
+  }
+
+  holdUnknownCalls(): () => void {
+    const held: Uint8Array[] = [];
+    this.#heldCalls = held;
+    return () => {
+      this.#heldCalls = undefined;
+      for (const call of held.splice(0)) this.#parse(() => this.#dispatch(call));
+    };
+  }
+
+  async sendRawBytes(streamId: string, bytes: Uint8Array): Promise<void> {
+    await this.#sendFrames(streamFrames(streamId, bytes, this.#maxFrameBytes));
+  }
+
+  async whenSent(): Promise<void> {
+    await this.#chunkedSends;
+    await this.#sendQueue.whenRoom(() => {});
+  }
+
+  onRawBytes(streamId: string, handler: (bytes: Uint8Array) => void): void {
+    this.#handlersByStreamId.set(streamId, handler);
+  }
+
+  removeRawBytesHandler(streamId: string): void {
+    this.#handlersByStreamId.delete(streamId);
+  }
+
+  armFrameCipher(keys: RoleFrameKeys, direction: CipherDirection = 'both'): void {
+    if (this.#isClosed) return;
+    if (direction !== 'send') {
+      this.#opener?.destroy();
+      this.#opener = new FrameOpener(keys.receiveKey, this.id);
+    }
+    if (direction !== 'receive') {
+      this.#sealer?.destroy();
+      this.#sealer = new FrameSealer(keys.sendKey, this.id);
+    }
+  }
+
+  setPlaintextStreamsAllowed(isAllowed: boolean): void {
+    this.#arePlaintextStreamsAllowed = isAllowed;
+  }
+
+  limitPayloadsWhile(isStranger: () => boolean): void {
+    this.#isStranger = isStranger;
+  }
+
+  onClose(listener: () => void): () => void {
+    return this.#closeListeners.add(listener);
+  }
+
+  disconnect(): void {
+    this.#close();
+    this.#transport.destroy();
+  }
+
+  // Long messages leave one after the other, so that the receiver holds only one of them.
+  #sendRpcMessage(message: Uint8Array, options?: SendOptions): Promise<void> {
+    const whole = wholeRpcFrame(message, this.#maxFrameBytes);
+    if (whole) return this.#sendFrames([whole], options);
+    const frames = chunkedRpcFrames(this.#nextMessageId++, message, this.#maxFrameBytes);
+    const sent = this.#chunkedSends.then(() => this.#sendFrames(frames, options));
+    this.#chunkedSends = sent.catch(() => {}); // the failure is its own sender's
+    return sent;
+  }
+
+  async #sendFrames(frames: readonly Frame[], options?: SendOptions): Promise<void> {
+    for (const frame of frames) {
+      const keysToArm = frame === frames.at(-1) ? options?.armFrameCipherAfter : undefined;
+      const waiting = this.#sendQueue.whenRoom(() => this.#handOn(frame, keysToArm));
+      if (waiting !== undefined) await waiting;
+      if (this.#isClosed) return;
+      if (this.#profile.yieldBetweenChunks) await nextTurn();
+    }
+  }
+
+  // One synchronous step: a wait between sealing and sending would put the nonces out of order.
+  #handOn(frame: Frame, keysToArm: RoleFrameKeys | undefined): void {
+    if (this.#isClosed) return;
+    const message = this.#sealer ? this.#sealer.seal(...frame) : joinBytes(frame);
+    this.stats.bytesSent += message.length;
+    this.stats.messagesSent++;
+    this.#transport.send(message);
+    if (keysToArm) this.armFrameCipher(keysToArm, 'send');
+  }
+
+  #receive(message: Uint8Array): void {
+    if (this.#isClosed) return;
+    this.stats.bytesReceived += message.length;
+    this.stats.messagesReceived++;
+    if (this.isStranger && !this.#spendAllowance(message)) {
+      this.#closeForViolation('a stranger sent more than is allowed');
+      return;
+    }
+    if (message.length === 0) return;
+    this.#parse(() => {
+      const frame = this.#open(message);
+      if (frame?.length) this.#reader.read(bufferToBytes(frame));
+    });
+  }
+
+  #spendAllowance(message: Uint8Array): boolean {
+    this.#allowance.bytes -= message.length;
+    this.#allowance.messages--;
+    return this.#allowance.bytes >= 0 && this.#allowance.messages >= 0;
+  }
+
+  #parse(read: () => void): void {
+    try {
+      read();
+    } catch (error) {
+      console.error(`Error parsing ${this.#protocol} frame:`, error);
+    }
+  }
+
+  #open(message: Uint8Array): Uint8Array | undefined {
+    const isSealed = message[0] === FRAME_ENC;
+    if (!this.#opener) {
+      if (isSealed)
+        return this.#closeForViolation('sealed frame received before frame cipher was armed');
+      return this.#arePlaintextStreamsAllowed || !isStreamFrame(message) ? message : undefined;
+    }
+    if (!isSealed)
+      return this.#closeForViolation('plaintext frame received after frame cipher was armed');
+    return (
+      this.#opener.open(message) ?? this.#closeForViolation('sealed frame failed authentication')
+    );
+  }
+
+  #dispatch(bytes: Uint8Array): void {
+    if (this.#hold(bytes)) return;
+    const message = decodeRpcMessage(bytes, { isFromStranger: this.isStranger });
+    if (message?.type === 'call') this.#answer(message.callbackId, message.eventName, message.args);
+    else if (message) this.#takeCallback(message.callbackId)?.(message.error, message.result);
+  }
+
+  #hold(bytes: Uint8Array): boolean {
+    // Sealed calls only: anyone on the path could have slipped in a plain one.
+    if (!this.#opener || !this.#heldCalls || this.#heldCalls.length >= MAX_HELD_CALLS) return false;
+    const { type, eventName } = splitRpcMessage(bytes).header;
+    if (type !== 'call' || this.#handlersByEventName.has(eventName ?? '')) return false;
+    this.#heldCalls.push(bytes);
+    return true;
+  }
+
+  #answer(callbackId: string, eventName: string | undefined, args: unknown): void {
+    const reply: Reply = (error, result, options) => {
+      const answer = encodeRpcMessage({ type: 'callback', callbackId, error, result });
+      this.#sendRpcMessage(answer, options).catch((failure) =>
+        console.error(`Error sending a ${this.#protocol} answer:`, failure),
+      );
+    };
+    const handler = eventName ? this.#handlersByEventName.get(eventName) : undefined;
+    if (!handler) {
+      const refusal = eventName
+        ? `No handler registered for event: ${eventName.slice(0, MAX_QUOTED_NAME_LENGTH)}`
+        : 'RPC call did not include an event name';
+      console.warn(refusal);
+      reply(refusal);
+      return;
+    }
+    try {
+      handler(args, reply);
+    } catch (error) {
+      console.error('Error in handler', eventName, error);
+      reply(errorMessage(error));
+    }
+  }
+
+  #takeCallback(callbackId: string): AnswerCallback | undefined {
+    const callback = this.#callbacksById.get(callbackId);
+    this.#callbacksById.delete(callbackId);
+    return callback;
+  }
+
+  #closeForViolation(reason: string): undefined {
+    if (this.#isClosed) return;
+    console.warn(`Closing ${this.#protocol} peer after binary protocol violation: ${reason}`);
+    this.#wipeCiphers();
+    this.disconnect();
+  }
+
+  #close(): void {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    this.#reader.dispose();
+    this.#sendQueue.dispose();
+    for (const callback of this.#callbacksById.values()) this.#failAsClosed(callback);
+    this.#callbacksById.clear();
+    onNextTurn(() => this.#wipeCiphers());
+    this.#closeListeners.notifyAndClear();
+  }
+
+  #failAsClosed(callback: AnswerCallback): void {
+    queueMicrotask(() => {
+      try {
+        callback(new Error(CONNECTION_CLOSED_MESSAGE));
+      } catch (error) {
+        console.error(`Error failing a pending ${this.#protocol} call on close:`, error);
+      }
+    });
+  }
+
+  #wipeCiphers(): void {
+    this.#sealer?.destroy();
+    this.#opener?.destroy();
+    this.#sealer = undefined;
+    this.#opener = undefined;
+  }
+}

@@ -1,0 +1,46 @@
+import type { TransportType } from '../transport';
+import type { RoleFrameKeys } from './frame-keys';
+import type { SocketStats } from './socket-stats';
+
+export type AnswerCallback = (error: unknown, result?: unknown) => void;
+
+export interface SendOptions {
+  /** The send side is armed with these keys right after the answer's last frame has left. */
+  armFrameCipherAfter?: RoleFrameKeys;
+}
+
+export type Reply = (error: unknown, result?: unknown, options?: SendOptions) => void;
+export type CallHandler = (args: unknown, reply: Reply) => void;
+export type CipherDirection = 'both' | 'send' | 'receive';
+
+/** What a connection needs of the socket below it. */
+export interface PeerSocket {
+  /** The same at both ends of a link. */
+  id?: string;
+  readonly connected: boolean;
+  readonly transportType: TransportType;
+  readonly stats?: SocketStats;
+  readonly frameCipherArmed?: boolean;
+  /** Sends a call. Answers the function that stops waiting for its answer. */
+  emit(eventName: string, args: unknown, callback: AnswerCallback): () => void;
+  /** One handler for each name: a second one replaces the first. */
+  on(eventName: string, handler: CallHandler): void;
+  removeAllListeners(eventName?: string): void;
+  /**
+   * One end of a new link is ready before the other. Until the answered function is called, calls
+   * that find no handler wait for one.
+   */
+  holdUnknownCalls(): () => void;
+  /** Await it before the next message of the same stream: the receiver takes one at a time. */
+  sendRawBytes(streamId: string, bytes: Uint8Array): Promise<void>;
+  /** Completes when the calls and answers so far have been handed on, or the socket has closed. */
+  whenSent(): Promise<void>;
+  onRawBytes(streamId: string, handler: (bytes: Uint8Array) => void): void;
+  removeRawBytesHandler(streamId: string): void;
+  armFrameCipher?(keys: RoleFrameKeys, direction?: CipherDirection): void;
+  setPlaintextStreamsAllowed(isAllowed: boolean): void;
+  /** While the test holds, what arrives is taken and decoded within the limits for strangers. */
+  limitPayloadsWhile(isStranger: () => boolean): void;
+  onClose(listener: () => void): () => void;
+  disconnect(): void;
+}

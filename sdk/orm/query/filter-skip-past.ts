@@ -1,0 +1,65 @@
+import { toJSONString } from '../../util/serial-json';
+import type { DataFilter, Field, SortBy } from '../types';
+import { escapeFilterText, isFilter } from './filter-operands';
+import { parseSortKey, type SortKey } from './sort-order';
+
+interface Position extends SortKey {
+  /** The record's value of this key, as an operand. */
+  operand: unknown;
+  mayBeNull: boolean;
+}
+
+/**
+ * Narrows `filter` to the rows that follow `record` in the order of `sortBy`.
+ * With `fields`, those that the store holds to, it is written so that an index can answer it:
+ * "less than, or null" needs only its first half for a required field.
+ */
+export function filterToSkipPastValue(
+  filter: DataFilter | undefined,
+  sortBy: SortBy,
+  record: object,
+  fields?: readonly Field[],
+): DataFilter {
+  const positions = sortBy.map(parseSortKey).map((key) => ({
+    ...key,
+    operand: valueToOperand(Reflect.get(record, key.name)),
+    mayBeNull: !fields?.some(({ name, optional }) => name === key.name && !optional),
+  }));
+  const alternatives = positions.flatMap((position, index) => {
+    const after = isAfter(position);
+    if (!after) return [];
+    return index === 0 ? [after] : [{ $and: [...positions.slice(0, index).map(isAt), after] }];
+  });
+  const [first] = positions;
+  // An empty "$or" would hold for every row, where none follows.
+  if (first && alternatives.length === 0) alternatives.push({ [first.name]: { $in: [] } });
+  // Selects nothing more, but from alternatives alone SQLite can't tell where in an index to begin.
+  const start = fields && first && alternatives.length > 1 ? isAtOrAfter(first) : [];
+  return { $and: [filter ?? {}, { $or: alternatives }, ...start] };
+}
+
+function valueToOperand(value: unknown): unknown {
+  if (typeof value === 'string') {
+    // No escape gives a text that begins like one; misread, it would bring its row again for ever.
+    if (value.startsWith('\\$')) return { $substr: [` ${value}`, 2, value.length] };
+    return escapeFilterText(value);
+  }
+  if (value === null || value === undefined) return null;
+  return typeof value === 'object' && !(value instanceof Date) ? toJSONString(value) : value;
+}
+
+function isAt({ name, operand }: Position): DataFilter {
+  return { [name]: isFilter(operand) ? { $eq: operand } : operand };
+}
+
+function isAfter({ name, isDescending, operand, mayBeNull }: Position): DataFilter | undefined {
+  if (operand === null) return isDescending ? undefined : { [name]: { $ne: null } };
+  if (!isDescending) return { [name]: { $gt: operand } };
+  const isLess = { [name]: { $lt: operand } };
+  return mayBeNull ? { $or: [isLess, { [name]: null }] } : isLess;
+}
+
+function isAtOrAfter({ name, isDescending, operand, mayBeNull }: Position): DataFilter[] {
+  if (operand === null || (isDescending && mayBeNull)) return [];
+  return [{ [name]: isDescending ? { $lte: operand } : { $gte: operand } }];
+}

@@ -1,0 +1,24 @@
+import type { Field, Row, RowSchema } from '../types';
+
+/**
+ * A new record: for each field what the first schema that accepts the base's value makes of it,
+ * with `base` laid over the result. Nothing says that it is complete yet.
+ */
+export function initRecord<T extends Row>(
+  fields: readonly Field[],
+  schemas: readonly (RowSchema | undefined)[],
+  base?: Partial<T>,
+): T;
+export function initRecord(
+  fields: readonly Field[],
+  schemas: readonly (RowSchema | undefined)[],
+  base: Row = {},
+): Row {
+  const record: Row = {};
+  for (const { name } of fields) {
+    const results = schemas.map((schema) => schema?.shape[name]?.safeParse(base[name]));
+    const value = results.find((result) => result?.success)?.data;
+    if (value !== undefined) record[name] = value;
+  }
+  return { ...record, ...base };
+}

@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { MAX_ID, MIN_ID } from '../../util/ids';
+import type { Row, RowSchema } from '../types';
+import { fieldsToSchema, schemaToFields, z, zodPeerId } from './field-schemas';
+import { rowValidator } from './row-validator';
+
+test('the quick checks refuse and complete exactly the rows that the schema does', () => {
+  const members = [
+    ...[z.string(), z.string().min(2), z.coerce.string(), z.enum(['a']), z.any()],
+    ...[z.number(), z.number().int(), z.boolean(), z.date(), z.date().min(new Date(5))],
+    ...[zodPeerId, zodPeerId.describe('d'), zodPeerId.refine((id) => id !== MIN_ID)],
+  ].flatMap((member: z.ZodTypeAny) => [member, member.optional(), member.default('a')]);
+  const schemas: RowSchema[] = members.flatMap((a) => {
+    const base = z.object({ a });
+    return [
+      base,
+      base.strict(),
+      base.catchall(z.string()),
+      fieldsToSchema(schemaToFields(base), base),
+    ];
+  });
+  const values = [undefined, null, 'a', 'bb', MIN_ID, MAX_ID, [MIN_ID], 1.5, NaN, Infinity, true];
+  const rows: Row[] = [...values, new Date(0), new Date(NaN)].flatMap((a) => [{ a }, { a, b: 1 }]);
+  const outcome = (validate: (row: Row) => Row, row: Row) => {
+    try {
+      const parsed = validate(row);
+      return { completed: row.a === undefined ? parsed.a : row.a };
+    } catch (error) {
+      return String(error);
+    }
+  };
+  for (const schema of schemas) {
+    const validate = rowValidator(schema);
+    for (const row of rows) assert.deepEqual(outcome(validate, row), outcome(schema.parse, row));
+  }
+});

@@ -1,0 +1,63 @@
+import { z } from 'zod';
+import { isid } from '../../util/ids';
+import { FieldType, type Row, type RowSchema } from '../types';
+
+/** Throws the schema's error. Of the parsed row, answers at least what the row itself lacks. */
+export type RowValidator = (row: Row) => Row;
+
+/** True only for a value that the member's schema accepts and leaves as it is. */
+type QuickCheck = (value: unknown) => boolean;
+
+const Kind = z.ZodFirstPartyTypeKind;
+
+/**
+ * The schema library takes about as long over a row as SQLite takes to store it, though most
+ * members are plain texts, numbers and ids. Those are checked here and only the others by the
+ * library, which also gets the last word on every row that fails.
+ */
+export function rowValidator(schema: RowSchema): RowValidator {
+  const { unknownKeys, catchall } = schema._def;
+  if (unknownKeys === 'strict' || catchall._def.typeName !== Kind.ZodNever) return schema.parse;
+  const members = Object.entries<z.ZodTypeAny>(schema.shape);
+  const checks = members.flatMap(([name, member]) => {
+    const passes = quickCheckOf(member);
+    return passes ? [{ name, passes }] : [];
+  });
+  const others = members.filter(([name]) => !checks.some((check) => check.name === name));
+  const othersSchema = others.length > 0 ? z.object(Object.fromEntries(others)) : undefined;
+  return (row) => {
+    for (const { name, passes } of checks) if (!passes(row[name])) return schema.parse(row);
+    return othersSchema ? othersSchema.parse(row) : row;
+  };
+}
+
+function quickCheckOf({ _def: definition }: z.ZodTypeAny): QuickCheck | undefined {
+  if (definition.checks?.length > 0 || definition.coerce) return undefined;
+  if (definition.fieldType === FieldType.id)
+    return (value) => typeof value === 'string' && isid(value);
+  if (definition.base) {
+    const [declared, base] = [definition.innerType, definition.base].map(quickCheckOf);
+    return declared && base && ((value) => declared(value) && base(value));
+  }
+  switch (definition.typeName) {
+    case Kind.ZodAny:
+    case Kind.ZodUnknown:
+      return () => true;
+    case Kind.ZodString:
+      return (value) => typeof value === 'string';
+    case Kind.ZodNumber:
+      return Number.isFinite;
+    case Kind.ZodBoolean:
+      return (value) => typeof value === 'boolean';
+    case Kind.ZodDate:
+      return (value) => value instanceof Date && !Number.isNaN(value.getTime());
+    case Kind.ZodEnum:
+      return (value) => definition.values.includes(value);
+    case Kind.ZodOptional: {
+      const inner = quickCheckOf(definition.innerType);
+      return inner && ((value) => value === undefined || inner(value));
+    }
+    default:
+      return undefined;
+  }
+}

@@ -1,0 +1,14 @@
+import type { SqlDatabase, TransactionalDatabase } from '../types';
+
+export function isTransactional(db: SqlDatabase): db is TransactionalDatabase {
+  return db.runInTransaction !== undefined;
+}
+
+/** Guards SQL that a person typed. */
+export async function assertReadOnlyQuery(db: SqlDatabase, sql: string): Promise<void> {
+  if (!db.isReadOnlyQuery) throw new Error("This database can't check that a query is read-only");
+  if (await db.isReadOnlyQuery(sql)) return;
+  throw new Error(
+    'Only read-only queries are allowed: SELECT, WITH ... SELECT, or a PRAGMA that reads',
+  );
+}

@@ -1,0 +1,163 @@
+import { isFilter, listOperand, unescapeFilterText } from '../query/filter-operands';
+import { quoteIdentifier, quoteText } from './quoting';
+
+export const ALWAYS_TRUE = '(1=1)';
+
+const SIGNS_BY_OPERATOR = new Map([
+  ['$gt', '>'],
+  ['$gte', '>='],
+  ['$lt', '<'],
+  ['$lte', '<='],
+]);
+
+/** The SQL of a filter, of a list of alternative filters, or of a single operand. */
+export function dataFilterToSqlWhere(filter: unknown): string {
+  return filterCondition(filter);
+}
+
+/**
+ * With `params`, compared values go there instead of into the text. Queries that differ only in
+ * those, such as the pages of a cursor, then share one compiled statement.
+ */
+export function filterCondition(filter: unknown, params?: unknown[]): string {
+  if (Array.isArray(filter)) return joined(filter, 'OR', params);
+  if (!isFilter(filter)) return literal(filter);
+  return group(
+    Object.entries(filter).map(([name, value]) => memberCondition(name, value, params)),
+    'AND',
+  );
+}
+
+export function substrDirectiveToSqlite([text, start, length]: readonly unknown[]): string {
+  return `substr(${[text, start, length].map(dataFilterToSqlWhere).join(', ')})`;
+}
+
+export function group(conditions: readonly string[], joiner: 'AND' | 'OR'): string {
+  return conditions.length > 0 ? `(${conditions.join(` ${joiner} `)})` : ALWAYS_TRUE;
+}
+
+export function containsCondition(subject: string, text: string): string {
+  return `${subject} LIKE ${quoteText(`%${text}%`)}`;
+}
+
+function joined(filters: unknown[], joiner: 'AND' | 'OR', params?: unknown[]): string {
+  return group(
+    filters.map((filter) => filterCondition(filter, params)),
+    joiner,
+  );
+}
+
+function memberCondition(name: string, value: unknown, params?: unknown[]): string {
+  switch (name) {
+    case '$and':
+      return joined(listOperand(name, value), 'AND', params);
+    case '$or':
+      return joined(listOperand(name, value), 'OR', params);
+    case '$substr':
+      return substrDirectiveToSqlite(listOperand(name, value));
+    case '$expr':
+      return expressionCondition(value);
+    default:
+      return valueCondition(quoteIdentifier(name), name, value, params);
+  }
+}
+
+function expressionCondition(members: unknown): string {
+  if (!isFilter(members)) throw new Error('Invalid object value for field $expr');
+  const [expression, ...conditions] = Object.values(members);
+  const sql = dataFilterToSqlWhere(expression);
+  const subject = isFilter(expression) ? sql : `(${sql})`;
+  return conditions.map((value) => valueCondition(subject, '$expr', value)).join(' AND ');
+}
+
+function valueCondition(subject: string, name: string, value: unknown, params?: unknown[]): string {
+  if (Array.isArray(value)) throw directArrayError(name, value);
+  if (typeof value !== 'object' || value === null || value instanceof Date) {
+    return operatorCondition(subject, '$eq', value, params);
+  }
+  const [member, ...others] = Object.entries(value);
+  if (!member?.[0].startsWith('$') || others.length > 0) {
+    throw new Error(`Invalid object value for field ${name}`);
+  }
+  return operatorCondition(subject, ...member, params);
+}
+
+function operatorCondition(
+  subject: string,
+  operator: string,
+  operand: unknown,
+  params?: unknown[],
+): string {
+  const isNull = operand === null || operand === undefined;
+  switch (operator) {
+    case '$eq':
+      return isNull ? `${subject} IS NULL` : `${subject} = ${compared(operand, params)}`;
+    case '$ne':
+      if (isNull) return `${subject} IS NOT NULL`;
+      return `(${subject} <> ${compared(operand, params)} OR ${subject} IS NULL)`;
+    case '$in':
+    case '$nin': {
+      const elements = listOperand(operator, operand).map(dataFilterToSqlWhere).join(', ');
+      return `${subject} ${operator === '$in' ? 'IN' : 'NOT IN'} (${elements})`;
+    }
+    case '$exists':
+      return `${subject} ${operand ? 'IS NOT NULL' : 'IS NULL'}`;
+    case '$matchWords':
+      if (typeof operand !== 'string') throw new Error('$matchWords value must be a string');
+      return operand
+        .split(' ')
+        .map((word) => containsCondition(subject, word))
+        .join(' AND ');
+  }
+  const sign = SIGNS_BY_OPERATOR.get(operator);
+  if (!sign) throw new Error(`Unknown operator: ${operator}`);
+  return `${subject} ${sign} ${compared(operand, params)}`;
+}
+
+function compared(operand: unknown, params?: unknown[]): string {
+  const value = params && operandToParam(operand);
+  if (value === undefined) return dataFilterToSqlWhere(operand);
+  params?.push(value);
+  return '?';
+}
+
+function operandToParam(operand: unknown): unknown {
+  if (operand instanceof Date) return operand.toISOString();
+  if (typeof operand === 'string' && !operand.startsWith('$')) return unescapeFilterText(operand);
+  if (typeof operand !== 'number') return undefined;
+  // The driver binds a number as a fraction, which a text column would compare as "5.0".
+  return Number.isSafeInteger(operand) ? BigInt(operand) : operand;
+}
+
+function literal(value: unknown): string {
+  if (value === null || value === undefined) return 'NULL';
+  if (value instanceof Date) return quoteText(value.toISOString());
+  switch (typeof value) {
+    case 'boolean':
+      return value ? '1' : '0';
+    case 'number':
+      return numberLiteral(value);
+    case 'string':
+      return value.startsWith('$')
+        ? quoteIdentifier(value.slice(1))
+        : quoteText(unescapeFilterText(value));
+    default:
+      throw new Error(`Unknown data field type: ${String(value)}`);
+  }
+}
+
+/** SQLite would take "NaN" and "Infinity" for column names. It stores them as NULL and 9e999. */
+function numberLiteral(value: number): string {
+  return Number.isNaN(value) ? 'NULL' : String(value).replace('Infinity', '9e999');
+}
+
+function directArrayError(name: string, values: readonly unknown[]): Error {
+  const shown = values
+    .slice(0, 2)
+    .map((value) => (typeof value === 'string' ? `'${value}'` : value));
+  const sample = shown.map(String).join(', ') + (values.length > 2 ? ', ...' : '');
+  return new Error(
+    'Invalid filter: Arrays are not allowed as direct field values. ' +
+      `Use $in instead: { ${name}: { $in: [${sample}] } }`,
+  );
+}

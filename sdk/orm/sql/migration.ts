@@ -1,0 +1,117 @@
+import { errorMessage } from '../../util/errors';
+import type { Field, ITableMetaData, Row, SqlDatabase } from '../types';
+import { isTransactional } from './database';
+import { quoteIdentifier } from './quoting';
+import type { Statement, TableStatements } from './statements';
+import { columnValue, globalDefaultValues } from './values';
+
+export interface MigratedTable {
+  readonly db: SqlDatabase;
+  readonly tableName: string;
+  readonly metaData: ITableMetaData;
+  initRecord(): Row;
+  onColumnsFilled?: (names: string[]) => void;
+}
+
+/** One for each column of the table as the store has it. */
+interface StoredColumn {
+  tableName: string;
+  tableSql: string;
+  name: string;
+  isRequired: number;
+}
+
+// Without case, as SQLite itself finds tables.
+const STORED_COLUMNS = `SELECT t.name AS tableName, t.sql AS tableSql, c.name AS name,
+    c."notnull" AS isRequired
+  FROM sqlite_master AS t, pragma_table_info(t.name) AS c
+  WHERE t.type = 'table' AND t.name = ? COLLATE NOCASE`;
+
+const STORED_INDEXES = "SELECT name FROM sqlite_master WHERE type = 'index' AND tbl_name = ?";
+
+/** Creates the table, or rebuilds it when its fields changed. True after a rebuild. */
+export async function migrateTable(
+  table: MigratedTable,
+  statements: TableStatements,
+): Promise<boolean> {
+  const { db, tableName } = table;
+  await db.exec(statements.create);
+  // No wait between look and rebuild: another source of this table may be migrating it too.
+  const stored = isTransactional(db)
+    ? db.allSync<StoredColumn>(STORED_COLUMNS, [tableName])
+    : await db.all<StoredColumn>(STORED_COLUMNS, [tableName]);
+  if (isCurrent(stored, tableName, statements)) return false;
+
+  console.log(`Table "${tableName}" is out of date, updating...`);
+  const { fields } = table.metaData;
+  const added = fields
+    .map(({ name }) => name)
+    .filter((name) => !stored.some((column) => column.name === name));
+  const defaults = table.initRecord();
+  const selection = fields.map((field) =>
+    columnSource(field, added.includes(field.name), defaults),
+  );
+  const rebuild = statements.rebuild(selection, Date.now());
+  const wasOptional = (name: string) =>
+    stored.some((column) => column.name === name && !column.isRequired);
+  const filled = fields
+    .filter(({ name, optional }) => added.includes(name) || (!optional && wasOptional(name)))
+    .map(({ name }) => name);
+  const reportFilled = () => filled.length > 0 && table.onColumnsFilled?.(filled);
+  if (isTransactional(db)) {
+    // Broken off half-way, a rebuild would leave an empty table that counts as current.
+    db.runInTransaction(() => {
+      for (const { sql, params } of rebuild) db.execSync(sql, params);
+      reportFilled();
+    });
+  } else {
+    for (const { sql, params } of rebuild) await db.exec(sql, params);
+    reportFilled();
+  }
+  return true;
+}
+
+function isCurrent([stored]: StoredColumn[], tableName: string, statements: TableStatements) {
+  if (!stored) throw new Error(`Table "${tableName}" could not be created`);
+  if (stored.tableName !== tableName) {
+    throw new Error(`Table "${tableName}" differs only in case from table "${stored.tableName}"`);
+  }
+  return (
+    stored.tableSql === statements.create.replace('CREATE TABLE IF NOT EXISTS', 'CREATE TABLE')
+  );
+}
+
+function columnSource(field: Field, isAdded: boolean, defaults: Row): Statement {
+  const oldColumn = quoteIdentifier(field.name);
+  if (field.optional) return { sql: isAdded ? 'NULL' : oldColumn };
+  return {
+    sql: isAdded ? '?' : `COALESCE(${oldColumn}, ?)`,
+    params: [columnValue(field, defaults[field.name] ?? globalDefaultValues(field))],
+  };
+}
+
+/** Creates the declared indexes and drops all others. */
+export async function migrateIndexes(
+  { db, tableName, metaData }: MigratedTable,
+  statements: TableStatements,
+): Promise<void> {
+  const declaredNames = new Set<string>();
+  for (const index of metaData.indexes ?? []) {
+    const name = statements.indexName(index);
+    declaredNames.add(name);
+    try {
+      await db.exec(statements.createIndex(index));
+    } catch (error) {
+      console.error(
+        `Error creating index "${name}" on table "${tableName}": ${errorMessage(error)}`,
+      );
+      // A package relies on its rows being unique; any other missing index only costs time.
+      if (index.unique && metaData.packageId) throw error;
+    }
+  }
+  for (const { name } of await db.all<{ name: string }>(STORED_INDEXES, [tableName])) {
+    if (declaredNames.has(name) || name.startsWith('sqlite_autoindex_')) continue;
+    console.log(`Dropping index "${name}" because it's no longer in the schema.`);
+    await db.exec(`DROP INDEX IF EXISTS ${quoteIdentifier(name)}`);
+  }
+}

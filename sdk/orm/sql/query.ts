@@ -1,0 +1,69 @@
+import { parseSortKey } from '../query/sort-order';
+import type { DataFilter, ITableMetaData, QueryOptions, SortBy } from '../types';
+import { ALWAYS_TRUE, containsCondition, filterCondition, group } from './filter';
+import { quoteIdentifier } from './quoting';
+
+export interface SqlQuery extends QueryOptions {
+  table: { tableName: string; metaData: Pick<ITableMetaData, 'fields'> };
+  filter?: DataFilter;
+}
+
+export const DEFAULT_PAGE_SIZE = 100;
+
+/** With `params`, the filter's compared values are added to it and the text has placeholders. */
+export function dataQueryToSqliteQuery(query: SqlQuery, params?: unknown[]): string {
+  return ['SELECT', '  *', ...clauses(query, params)].join('\n');
+}
+
+export function dataQueryToSqliteCount(query: SqlQuery, params?: unknown[]): string {
+  return ['SELECT COUNT(*) as cnt', ...clauses(query, params)].join('\n');
+}
+
+/** The empty text when there is nothing to search for. */
+export function dataFilterToSqliteTextSearch(query: SqlQuery): string {
+  const { table, textSearch, textSearchExact } = query;
+  if (!textSearch?.trim()) return '';
+  const columns = table.metaData.fields.map(({ name }) => quoteIdentifier(name));
+  const inAnyColumn = (text: string) =>
+    group(
+      columns.map((column) => containsCondition(column, text)),
+      'OR',
+    );
+  if (textSearchExact) return inAnyColumn(textSearch);
+  return group(textSearch.trim().split(/\s+/).map(inAnyColumn), 'AND');
+}
+
+function clauses(query: SqlQuery, params?: unknown[]): string[] {
+  return [
+    `FROM ${quoteIdentifier(query.table.tableName)}`,
+    `WHERE ${condition(query, params)}`,
+    `ORDER BY ${order(query.sortBy)}`,
+    ...paging(query),
+  ];
+}
+
+function condition(query: SqlQuery, params?: unknown[]): string {
+  let filter = filterCondition(query.filter ?? {}, params);
+  if (filter === '()') {
+    console.warn("dataQueryToSqliteQuery: where clause is empty, using '1=1'");
+    filter = ALWAYS_TRUE;
+  }
+  const search = dataFilterToSqliteTextSearch(query);
+  if (!search) return filter;
+  return filter === ALWAYS_TRUE ? search : `(${filter}) AND (${search})`;
+}
+
+function order(sortBy: SortBy | undefined): string {
+  if (!sortBy?.length) return '1';
+  return sortBy
+    .map(parseSortKey)
+    .map(({ name, isDescending }) => `${quoteIdentifier(name)} ${isDescending ? 'DESC' : 'ASC'}`)
+    .join(', ');
+}
+
+function paging({ page, pageSize }: QueryOptions): string[] {
+  if ((page ?? pageSize ?? null) === null) return [];
+  const limit = Math.round(pageSize ?? 0) || DEFAULT_PAGE_SIZE;
+  const pageNumber = Math.round(page ?? 0) || 1;
+  return [`LIMIT ${limit}`, `OFFSET ${limit * (pageNumber - 1)}`];
+}

@@ -1,0 +1,105 @@
+import { getFullTableName } from '../../util/full-table-name';
+import { simpleHash } from '../../util/simple-hash';
+import type { Field, ITableMetaData, TableIndex } from '../types';
+import { quoteIdentifier } from './quoting';
+import { columnType } from './values';
+
+export interface Statement {
+  sql: string;
+  params?: readonly unknown[];
+}
+
+/** The SQL texts of one table. Those that every write needs are made once. */
+export class TableStatements {
+  /** Compared with the text SQLite keeps: any change to its layout rebuilds every stored table. */
+  readonly create: string;
+  readonly get: string;
+  readonly exists: string;
+  /** Those of a JSON list of ids that have a row, each as `id`. */
+  readonly storedIds: string;
+  readonly insert: string;
+  readonly delete: string;
+  readonly clear: string;
+  readonly drop: string;
+  /** Every field but the primary key. */
+  readonly updatableFields: readonly Field[];
+  readonly #tableName: string;
+  readonly #table: string;
+  readonly #columns: string;
+  readonly #byKey: string;
+  readonly #updateAll: string;
+
+  constructor(metaData: ITableMetaData) {
+    const { fields, primaryKeyName } = metaData;
+    this.#tableName = getFullTableName(metaData);
+    this.#table = quoteIdentifier(this.#tableName);
+    this.#columns = fields.map(({ name }) => quoteIdentifier(name)).join(', ');
+    this.#byKey = `WHERE ${quoteIdentifier(primaryKeyName)} = ?`;
+    this.updatableFields = fields.filter(({ name }) => name !== primaryKeyName);
+    this.#updateAll = this.#update(this.updatableFields);
+
+    const definitions = fields.map((field) => columnDefinition(field, primaryKeyName)).join(',\n');
+    const placeholders = fields.map(() => '?').join(', ');
+    this.create = `CREATE TABLE IF NOT EXISTS ${this.#table} (\n ${definitions}\n) WITHOUT ROWID`;
+    this.get = `SELECT * FROM ${this.#table} ${this.#byKey}`;
+    this.exists = `SELECT 1 FROM ${this.#table} ${this.#byKey}`;
+    this.storedIds = `SELECT asked.value AS id FROM json_each(?) AS asked
+      CROSS JOIN ${this.#table} AS stored ON stored.${quoteIdentifier(primaryKeyName)} = asked.value`;
+    this.insert = `INSERT INTO ${this.#table} (${this.#columns}) VALUES (${placeholders})`;
+    this.clear = `DELETE FROM ${this.#table}`;
+    this.delete = `${this.clear} ${this.#byKey}`;
+    this.drop = `DROP TABLE IF EXISTS ${this.#table}`;
+  }
+
+  /** Of some or all of the updatable fields, in their order. */
+  update(fields: readonly Field[]): string {
+    return fields.length === this.updatableFields.length ? this.#updateAll : this.#update(fields);
+  }
+
+  /** Replaces the table by a new one whose columns are filled by `selection` from the old rows. */
+  rebuild(selection: readonly Statement[], timeMs: number): Statement[] {
+    const old = quoteIdentifier(`${this.#tableName}_old_${timeMs}`);
+    const values = selection.map(({ sql }) => sql).join(', ');
+    return [
+      { sql: `ALTER TABLE ${this.#table} RENAME TO ${old}` },
+      { sql: this.create },
+      {
+        sql: `INSERT INTO ${this.#table} (${this.#columns}) SELECT ${values} FROM ${old}`,
+        params: selection.flatMap(({ params = [] }) => params),
+      },
+      { sql: `DROP TABLE IF EXISTS ${old}` },
+    ];
+  }
+
+  /** Holds a hash of the declaration, so that a changed index is a new one. */
+  indexName(index: TableIndex): string {
+    const names = indexColumns(index).map(({ name }) => `_${name}`);
+    return `${this.#tableName}_${names.join('')}_${simpleHash(JSON.stringify(index))}`;
+  }
+
+  createIndex(index: TableIndex): string {
+    const columns = indexColumns(index).map(({ name, order }) =>
+      order === 'ASC' || order === 'DESC'
+        ? `${quoteIdentifier(name)} ${order}`
+        : quoteIdentifier(name),
+    );
+    const kind = index.unique ? 'UNIQUE INDEX' : 'INDEX';
+    const name = quoteIdentifier(this.indexName(index));
+    return `CREATE ${kind} IF NOT EXISTS ${name} ON ${this.#table} (${columns.join(', ')})`;
+  }
+
+  #update(fields: readonly Field[]): string {
+    const assignments = fields.map(({ name }) => `${quoteIdentifier(name)} = ?`).join(',\n');
+    return `UPDATE ${this.#table} SET ${assignments} ${this.#byKey}`;
+  }
+}
+
+function columnDefinition(field: Field, primaryKeyName: string): string {
+  const nullability = field.optional ? 'NULL' : 'NOT NULL';
+  const key = field.name === primaryKeyName ? ' PRIMARY KEY' : '';
+  return `${quoteIdentifier(field.name)} ${columnType(field)} ${nullability}${key}`;
+}
+
+function indexColumns({ fields }: TableIndex): { name: string; order?: string }[] {
+  return fields.map((field) => (typeof field === 'string' ? { name: field } : field));
+}

@@ -1,0 +1,75 @@
+import { fromJSONString, toJSONString } from '../../util/serial-json';
+import { type Field, FieldType } from '../types';
+
+export type SqlValue = string | number | null;
+
+export function jsValueToSqlValue(value: unknown): SqlValue {
+  switch (typeof value) {
+    case 'undefined':
+      return null;
+    case 'string':
+    case 'number':
+      return value;
+    case 'boolean':
+      return value ? 1 : 0;
+    default:
+      return value instanceof Date ? value.toISOString() : toJSONString(value);
+  }
+}
+
+/** Absent for NULL. What an "any" or "blob" field holds stays text: its readers decode it. */
+export function sqlValueToJsValue(value: unknown, type: FieldType, isArray = false): unknown {
+  if (value === null || value === undefined) return undefined;
+  if (isArray) return decodeOrKeep(String(value));
+  switch (type) {
+    case FieldType.string:
+      return typeof value === 'string' ? value : String(value);
+    case FieldType.number:
+      return Number(value);
+    case FieldType.boolean:
+      return value === 1;
+    case FieldType.Date:
+      return new Date(String(value));
+    case FieldType.object:
+      return decodeOrKeep(String(value));
+    default:
+      return value;
+  }
+}
+
+/** A column that had another type keeps its text, and one such row must not stop every read. */
+function decodeOrKeep(text: string): unknown {
+  try {
+    return fromJSONString(text);
+  } catch {
+    return text;
+  }
+}
+
+/** What old rows get in a required column that has no default of its own. */
+export function globalDefaultValues(field: Pick<Field, 'type' | 'isArray'>): unknown {
+  if (field.isArray) return [];
+  switch (field.type) {
+    case FieldType.Date:
+      return new Date(0);
+    case FieldType.object:
+      return {};
+    case FieldType.boolean:
+      return false;
+    case FieldType.number:
+      return 0;
+    default:
+      return '';
+  }
+}
+
+export function columnType({ type }: Field): 'REAL' | 'INTEGER' | 'TEXT' {
+  if (type === FieldType.number) return 'REAL';
+  return type === FieldType.boolean ? 'INTEGER' : 'TEXT';
+}
+
+/** The driver binds every number as a fraction: a text column would keep "5.0", which no 5 finds. */
+export function columnValue(field: Field, value: unknown): SqlValue {
+  const sqlValue = jsValueToSqlValue(value);
+  return typeof sqlValue === 'number' && columnType(field) === 'TEXT' ? String(sqlValue) : sqlValue;
+}

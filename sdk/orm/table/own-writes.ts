@@ -1,0 +1,57 @@
+import type { DataChangedEvent, DataOperation } from '../types';
+
+/** A save learns only from the store whether it inserted or updated. */
+export type WriteKind = DataOperation | 'save';
+
+interface RecordWrites<T> {
+  readonly pending: WriteKind[];
+  /** What the chain has reported meanwhile, oldest first. */
+  readonly committed: DataChangedEvent<T>[];
+}
+
+/** Tells a table's own writes from the others among those that its chain reports. */
+export class OwnWrites<T> {
+  readonly #writesById = new Map<string, RecordWrites<T>>();
+
+  begin(id: string, kind: WriteKind): void {
+    const writes = this.#writesById.get(id);
+    if (writes) writes.pending.push(kind);
+    else this.#writesById.set(id, { pending: [kind], committed: [] });
+  }
+
+  /** Keeps the event, and says so, when a write under way can have caused it. */
+  claim(id: string, event: DataChangedEvent<T>): boolean {
+    const writes = this.#writesById.get(id);
+    if (!writes?.pending.some((kind) => causes(kind, event.op))) return false;
+    writes.committed.push(event);
+    return true;
+  }
+
+  /** What others wrote before our only write of the record, which the chain reported as `written`. */
+  takeEarlier(id: string, written: T): readonly DataChangedEvent<T>[] {
+    const writes = this.#writesById.get(id);
+    if (writes?.pending.length !== 1) return [];
+    const position = writes.committed.findIndex(({ dataObject }) => dataObject === written);
+    return position > 0 ? writes.committed.splice(0, position) : [];
+  }
+
+  takeCommitted(id: string, kind?: WriteKind): DataChangedEvent<T> | undefined {
+    const committed = this.#writesById.get(id)?.committed ?? [];
+    const index = committed.findIndex(({ op }) => kind === undefined || causes(kind, op));
+    return index < 0 ? undefined : committed.splice(index, 1)[0];
+  }
+
+  /** After a record's last write, answers the events that were claimed but were somebody else's. */
+  end(id: string, kind: WriteKind): readonly DataChangedEvent<T>[] {
+    const writes = this.#writesById.get(id);
+    if (!writes?.pending.includes(kind)) return [];
+    writes.pending.splice(writes.pending.indexOf(kind), 1);
+    if (writes.pending.length > 0) return [];
+    this.#writesById.delete(id);
+    return writes.committed;
+  }
+}
+
+function causes(kind: WriteKind, op: DataOperation): boolean {
+  return kind === op || (kind === 'save' && op !== 'delete');
+}

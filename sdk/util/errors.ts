@@ -1,0 +1,29 @@
+/** The text of whatever was thrown. A failed remote call rejects with a bare text, not an error. */
+export function errorMessage(error: unknown): string {
+  if (typeof error !== 'object' || error === null) return String(error);
+  if ('message' in error && typeof error.message === 'string' && error.message) {
+    return error.message;
+  }
+  // An error that came through serial JSON has kept its message in its stack text only.
+  if (error instanceof Error) return error.stack?.split('\n    at ')[0] ?? error.name;
+  try {
+    return String(error);
+  } catch {
+    return 'Unknown error'; // a peer's record whose `toString` is no function
+  }
+}
+
+/** An error's name and message, for where its kind matters too. */
+export function failureToText(error: unknown): string {
+  return error instanceof Error ? `${error.name}: ${error.message}` : String(error);
+}
+
+/** Whatever was thrown, as an error object. `fallback` is for a value that has no text. */
+export function toError(failure: unknown, fallback = 'Unknown error'): Error {
+  if (failure instanceof Error) return failure;
+  try {
+    return new Error(String(failure));
+  } catch {
+    return new Error(fallback);
+  }
+}

@@ -1,0 +1,115 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import { constants } from 'node:os';
+import { createInterface } from 'node:readline';
+import { Readable, Writable } from 'node:stream';
+import { sleep } from '../../../sdk/util/timers';
+import type { AppEvents, ProcessEnd } from '../types';
+import { browserCommand, NO_DISPLAY } from './command';
+import { ProtocolPipe } from './devtools-pipe';
+import { NoWindowError } from './no-window-error';
+import { prepareProfile } from './profile';
+
+// After a kill, the old browser needs a moment to notice. Until then a new one defers to it.
+const START_ATTEMPTS = 25;
+const START_PAUSE_MS = 200;
+const CLOSE_TIMEOUT_MS = 5000;
+const PERMISSIONS = ['camera', 'clipboard-read', 'clipboard-write'];
+
+/** One run of the user's browser, with one window. It ends by itself when our pipes close. */
+export class Browser extends EventEmitter<Pick<AppEvents, 'processGone'>> {
+  readonly pipe: ProtocolPipe;
+  readonly profileFolder: string;
+  readonly ended: Promise<ProcessEnd>;
+  readonly #child: ChildProcess;
+  #windowTargetId = '';
+  #hasNoDisplay = false;
+
+  /** `signal` ends the wait: a browser may never answer, as where debugging it is forbidden. */
+  static async start(profileFolder: string, signal?: AbortSignal): Promise<Browser> {
+    for (let attempt = 1; ; attempt++) {
+      signal?.throwIfAborted();
+      const browser = new Browser(profileFolder);
+      const giveUp = () => void browser.close();
+      signal?.addEventListener('abort', giveUp);
+      const end = await Promise.race([browser.#findWindow(), browser.ended]);
+      signal?.removeEventListener('abort', giveUp);
+      if (!end) return browser;
+      signal?.throwIfAborted();
+      if (browser.#hasNoDisplay) throw new NoWindowError(NO_DISPLAY);
+      if (end.exitCode !== 0 || attempt === START_ATTEMPTS) {
+        throw new NoWindowError(`the browser stopped while starting (exit code ${end.exitCode})`);
+      }
+      await sleep(START_PAUSE_MS);
+    }
+  }
+
+  private constructor(profileFolder: string) {
+    super();
+    const { program, args } = browserCommand(profileFolder);
+    prepareProfile(profileFolder);
+    this.profileFolder = profileFolder;
+    // Detached, so that Ctrl+C reaches the host alone, which then stops everything in order.
+    this.#child = spawn(program, args, {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      detached: true,
+    });
+    const [, , complaints, calls, answers] = this.#child.stdio;
+    if (!complaints || !(calls instanceof Writable) || !(answers instanceof Readable)) {
+      throw new NoWindowError('the browser could not be started');
+    }
+    this.pipe = new ProtocolPipe(calls, answers);
+    createInterface(complaints).on('line', (line) => this.#readComplaint(line));
+    this.ended = new Promise((resolve) => {
+      this.#child.on('exit', (code, signal) => resolve(describeEnd(code, signal)));
+      this.#child.on('error', () => resolve({ reason: 'launch-failed', exitCode: 'unknown' }));
+    });
+  }
+
+  get windowTargetId(): string {
+    return this.#windowTargetId;
+  }
+
+  async close(): Promise<void> {
+    this.pipe.root.tell('Browser.close');
+    const timer = setTimeout(() => this.#child.kill('SIGKILL'), CLOSE_TIMEOUT_MS);
+    await this.ended;
+    clearTimeout(timer);
+  }
+
+  /** The first page is our window. Any later one is a browser's window, and is closed at once. */
+  #findWindow(): Promise<void> {
+    const { root } = this.pipe;
+    root.tell('Target.setDiscoverTargets', { discover: true });
+    for (const name of PERMISSIONS) {
+      root.tell('Browser.setPermission', { permission: { name }, setting: 'granted' });
+    }
+    return new Promise((resolve) => {
+      root.on('Target.targetCreated', ({ targetInfo: { type, url, targetId } }) => {
+        if (type !== 'page' || url.startsWith('devtools:')) return;
+        if (this.#windowTargetId) root.tell('Target.closeTarget', { targetId });
+        else this.#windowTargetId = targetId;
+        resolve();
+      });
+    });
+  }
+
+  /** The debugging interface tells nothing of the browser's other processes. Its error output does. */
+  #readComplaint(line: string): void {
+    this.#hasNoDisplay ||= /Missing X server|Failed to connect to Wayland/.test(line);
+    const gpuExitCode = /GPU process exited unexpectedly: exit_code=(-?\d+)/.exec(line)?.[1];
+    if (gpuExitCode) {
+      this.emit('processGone', { type: 'GPU', reason: 'crashed', exitCode: Number(gpuExitCode) });
+    } else if (line.includes('Network service crashed')) {
+      const name = 'Network Service';
+      this.emit('processGone', { type: 'Utility', name, reason: 'crashed', exitCode: 'unknown' });
+    }
+  }
+}
+
+function describeEnd(code: number | null, signal: NodeJS.Signals | null): ProcessEnd {
+  if (!signal)
+    return { reason: code === 0 ? 'clean-exit' : 'crashed', exitCode: code ?? 'unknown' };
+  const isKilled = signal === 'SIGKILL' || signal === 'SIGTERM';
+  return { reason: isKilled ? 'killed' : 'crashed', exitCode: constants.signals[signal] };
+}

@@ -1,0 +1,60 @@
+import { pathToFileURL } from 'node:url';
+import { KeyedQueue } from '../../../sdk/util/keyed-queue';
+import type { Browser } from '../browser/browser';
+import type { Session } from '../browser/devtools-pipe';
+import { startPageOf } from '../browser/profile';
+
+/** Lends a running browser for the time of `use`. */
+export type BrowserLoan = <Result>(use: (browser: Browser) => Promise<Result>) => Promise<Result>;
+
+/**
+ * The system's clipboard, reached through a hidden page that lives for one operation: a secret
+ * never passes the application's page, where the screens of packages run.
+ */
+export class Clipboard {
+  readonly #withBrowser: BrowserLoan;
+  readonly #turns = new KeyedQueue();
+
+  constructor(withBrowser: BrowserLoan) {
+    this.#withBrowser = withBrowser;
+  }
+
+  read(): Promise<string> {
+    return this.#run(() => navigator.clipboard.readText(), '');
+  }
+
+  write(text: string): Promise<void> {
+    return this.#run((copied) => navigator.clipboard.writeText(copied), text);
+  }
+
+  clearIfUnchanged(text: string): Promise<void> {
+    return this.#run(async (copied) => {
+      if ((await navigator.clipboard.readText()) === copied)
+        await navigator.clipboard.writeText('');
+    }, text);
+  }
+
+  #run<Value>(script: (text: string) => Promise<Value>, text: string): Promise<Value> {
+    return this.#turns.run('clipboard', () =>
+      this.#withBrowser((browser) => inHiddenPage(browser, (page) => page.run(script, text))),
+    );
+  }
+}
+
+async function inHiddenPage<Result>(
+  { pipe, profileFolder }: Browser,
+  use: (page: Session) => Promise<Result>,
+): Promise<Result> {
+  const hidden = { url: 'about:blank', hidden: true };
+  const { targetId } = await pipe.root.send('Target.createTarget', hidden);
+  try {
+    const page = await pipe.attach(targetId);
+    page.once('Inspector.targetCrashed', () => pipe.failCalls(page, 'the page has stopped'));
+    // Only a secure page that has the focus is given the clipboard. A file is secure.
+    await page.send('Page.navigate', { url: pathToFileURL(startPageOf(profileFolder)).href });
+    await page.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    return await use(page);
+  } finally {
+    pipe.root.tell('Target.closeTarget', { targetId });
+  }
+}

@@ -1,0 +1,66 @@
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdirSync, rmSync } from 'node:fs';
+import { connect, createServer, type Server, type Socket } from 'node:net';
+import { join } from 'node:path';
+import { json } from 'node:stream/consumers';
+import { z } from 'zod';
+import { sleep } from '../../../sdk/util/timers';
+import { type FileLock, tryLockFile } from '../../database/file-lock';
+
+// The holder may have taken the lock a moment ago, and not listen yet.
+const HAND_OVER_ATTEMPTS = 40;
+const HAND_OVER_PAUSE_MS = 50;
+
+/**
+ * One primary process for each user. Later launches reach the holder by a socket beside the lock.
+ */
+export class InstanceLock {
+  readonly #folder: string;
+  readonly #address: string;
+  #held?: { lock: FileLock; server: Server };
+
+  constructor(folder: string) {
+    this.#folder = folder;
+    this.#address =
+      process.platform === 'win32'
+        ? `\\\\.\\pipe\\orvel-${createHash('sha256').update(folder).digest('hex')}`
+        : join(folder, 'instance.sock');
+  }
+
+  take(onLaunch: (argv: string[]) => void): boolean {
+    if (this.#held) return true;
+    mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
+    const lock = tryLockFile(join(this.#folder, 'instance.lock'));
+    if (!lock) return false;
+    if (process.platform !== 'win32') rmSync(this.#address, { force: true });
+    const server = createServer((socket) => void hearLaunch(socket, onLaunch))
+      .on('error', (error) => console.error('Later launches cannot reach this one:', error))
+      .listen(this.#address);
+    this.#held = { lock, server };
+    return true;
+  }
+
+  async handOver(argv: string[]): Promise<void> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        await once(connect(this.#address).end(JSON.stringify(argv)), 'finish');
+        return;
+      } catch (error) {
+        if (attempt === HAND_OVER_ATTEMPTS) throw error;
+        await sleep(HAND_OVER_PAUSE_MS);
+      }
+    }
+  }
+
+  release(): void {
+    this.#held?.server.close();
+    this.#held?.lock.release();
+    this.#held = undefined;
+  }
+}
+
+async function hearLaunch(socket: Socket, onLaunch: (argv: string[]) => void): Promise<void> {
+  const argv = z.array(z.string()).safeParse(await json(socket).catch(() => undefined));
+  if (argv.success) onLaunch(argv.data);
+}

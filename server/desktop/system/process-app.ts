@@ -1,0 +1,79 @@
+import { spawn } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import { nextTurn } from '../../../sdk/util/timers';
+import type { AppEvents, DesktopApp } from '../types';
+import { APP_NAME, findAppPaths, ownCommand, readAppVersion } from './installation';
+import { InstanceLock } from './instance-lock';
+import { registerScheme } from './scheme';
+
+/** This process as a desktop application: its lock, its end, and its start after that end. */
+export class ProcessApp extends EventEmitter<AppEvents> implements DesktopApp {
+  readonly name = APP_NAME;
+  readonly version = readAppVersion();
+  readonly platform = process.platform;
+  readonly paths = findAppPaths();
+  readonly #lock = new InstanceLock(this.paths.userData);
+  readonly #closeWindows: () => Promise<void>;
+  #handOver?: Promise<void>;
+  #isRelaunchWanted = false;
+  #isEnding = false;
+
+  constructor(closeWindows: () => Promise<void>) {
+    super();
+    this.#closeWindows = closeWindows;
+  }
+
+  get isEnding(): boolean {
+    return this.#isEnding;
+  }
+
+  whenReady(): Promise<void> {
+    return nextTurn();
+  }
+
+  takeInstanceLock(): boolean {
+    if (this.#lock.take((argv) => this.emit('secondInstance', argv))) return true;
+    this.#handOver ??= this.#lock.handOver(process.argv).catch((error) => {
+      console.error(`${this.name} is running already, and could not be reached:`, error);
+      process.exitCode = 1;
+    });
+    return false;
+  }
+
+  registerScheme(scheme: string): Promise<void> {
+    return registerScheme({ scheme, name: this.name, command: ownCommand(), paths: this.paths });
+  }
+
+  quit(): void {
+    if (this.#isEnding) return;
+    let isHeldBack = false;
+    this.emit('beforeQuit', {
+      holdBack() {
+        isHeldBack = true;
+      },
+    });
+    if (!isHeldBack) void this.#end();
+  }
+
+  relaunchAfterExit(): void {
+    this.#isRelaunchWanted = true;
+  }
+
+  async #end(): Promise<void> {
+    this.#isEnding = true;
+    await Promise.allSettled([this.#handOver, this.#closeWindows()]);
+    // The last to hear of the exit: the stores are closed before another process may have them.
+    process.once('exit', () => {
+      this.#lock.release();
+      if (this.#isRelaunchWanted) relaunch();
+    });
+    process.exit();
+  }
+}
+
+function relaunch(): void {
+  const [program, ...args] = ownCommand();
+  // A link that started us has been acted on, and must not be opened a second time.
+  const kept = process.argv.slice(2).filter((argument) => !argument.startsWith('orvel://'));
+  spawn(program, [...args, ...kept], { detached: true, stdio: 'ignore' });
+}

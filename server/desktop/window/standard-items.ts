@@ -1,0 +1,101 @@
+import type { DrawnCommand } from '../page/messages';
+import type { MenuRole } from '../types';
+import { setBounds, toggleWindowState } from './frame';
+import type { LockedPage } from './locked-page';
+
+interface StandardItem extends Pick<DrawnCommand, 'label' | 'shortcut' | 'isShortcutNative'> {
+  act(page: LockedPage): Promise<unknown>;
+}
+
+const IS_MAC = process.platform === 'darwin';
+const COMMAND = IS_MAC ? 'Cmd' : 'Ctrl';
+const COMMAND_MODIFIER = IS_MAC ? 4 : 2;
+
+export const STANDARD_ITEMS: Record<MenuRole, StandardItem> = {
+  undo: editing('Undo', 'Z', 'undo'),
+  redo: editing('Redo', 'Shift+Z', 'redo'),
+  cut: editing('Cut', 'X', 'cut'),
+  copy: editing('Copy', 'C', 'copy'),
+  paste: editing('Paste', 'V', 'paste'),
+  selectAll: editing('Select All', 'A', 'selectAll'),
+  reload: {
+    label: 'Reload',
+    shortcut: `${COMMAND}+R`,
+    act: ({ session }) => session.send('Page.reload'),
+  },
+  forceReload: {
+    label: 'Force Reload',
+    shortcut: `${COMMAND}+Shift+R`,
+    act: ({ session }) => session.send('Page.reload', { ignoreCache: true }),
+  },
+  toggleDevTools: {
+    label: 'Toggle Developer Tools',
+    shortcut: `${COMMAND}+Shift+I`,
+    act: toggleDevTools,
+  },
+  resetZoom: zooming('Reset Zoom', '0', { code: 'Digit0', keyCode: 48, macKeyCode: 29 }),
+  zoomIn: zooming('Zoom In', '=', { code: 'Equal', keyCode: 187, macKeyCode: 24 }),
+  zoomOut: zooming('Zoom Out', '-', { code: 'Minus', keyCode: 189, macKeyCode: 27 }),
+  toggleFullScreen: {
+    label: 'Toggle Full Screen',
+    shortcut: IS_MAC ? 'Ctrl+Cmd+F' : 'F11',
+    act: (page) => toggleWindowState(page, 'fullscreen'),
+  },
+  minimize: {
+    label: 'Minimize',
+    shortcut: `${COMMAND}+M`,
+    act: (page) => setBounds(page, { windowState: 'minimized' }),
+  },
+  zoom: { label: 'Zoom', act: (page) => toggleWindowState(page, 'maximized') },
+  close: {
+    label: 'Close',
+    shortcut: `${COMMAND}+W`,
+    act: ({ browser }) =>
+      browser.pipe.root.send('Target.closeTarget', { targetId: browser.windowTargetId }),
+  },
+};
+
+/** Goes the way of a key, so that editors see the events which they know. */
+function editing(label: string, keys: string, command: string): StandardItem {
+  return {
+    label,
+    shortcut: `${COMMAND}+${keys}`,
+    isShortcutNative: true,
+    async act({ session }) {
+      await session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] });
+      await session.send('Input.dispatchKeyEvent', { type: 'keyUp' });
+    },
+  };
+}
+
+/** Presses the browser's own shortcut: there is no call for its zoom, and a style's is not the same. */
+function zooming(
+  label: string,
+  key: string,
+  { code, keyCode, macKeyCode }: { code: string; keyCode: number; macKeyCode: number },
+): StandardItem {
+  const press = {
+    key,
+    code,
+    modifiers: COMMAND_MODIFIER,
+    windowsVirtualKeyCode: keyCode,
+    nativeVirtualKeyCode: IS_MAC ? macKeyCode : keyCode,
+  };
+  return {
+    label,
+    shortcut: `${COMMAND}+${key}`,
+    isShortcutNative: true,
+    async act({ session }) {
+      await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press });
+      await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press });
+    },
+  };
+}
+
+async function toggleDevTools({ browser }: LockedPage): Promise<void> {
+  const { root } = browser.pipe;
+  const window = { targetId: browser.windowTargetId };
+  const { targetId } = await root.send('Target.getDevToolsTarget', window);
+  if (targetId) await root.send('Target.closeTarget', { targetId });
+  else await root.send('Target.openDevTools', window);
+}

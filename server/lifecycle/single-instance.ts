@@ -1,0 +1,65 @@
+import { errorMessage } from '../../sdk/util/errors';
+import { OPEN_URL_CHANNEL } from '../../shared/desktop-bridge';
+import { getDesktop } from '../desktop/current';
+import type { DesktopWindow } from '../desktop/types';
+
+export const ORVEL_PROTOCOL = 'orvel';
+
+const pendingLinks: string[] = [];
+let target: DesktopWindow | undefined;
+
+/** False when another process is the primary one: the caller must quit, and do nothing else. */
+export function installProtocolHandler(): boolean {
+  const { app } = getDesktop();
+  if (!process.env.DB_NAME) {
+    if (!app.takeInstanceLock()) return false;
+    app.registerScheme(ORVEL_PROTOCOL).catch((error) => {
+      console.warn(
+        `${ORVEL_PROTOCOL}:// links will not open the application:`,
+        errorMessage(error),
+      );
+    });
+  }
+  app.on('secondInstance', (argv) => {
+    const link = orvelUrlFromArgv(argv);
+    if (link) handleOpenUrl(link);
+    else bringForward();
+  });
+  const link = orvelUrlFromArgv(process.argv);
+  if (link) pendingLinks.push(link);
+  return true;
+}
+
+export function attachOpenUrlWindow(window: DesktopWindow): void {
+  target = window;
+  window.on('loaded', deliver);
+  window.once('closed', () => {
+    if (target === window) target = undefined;
+  });
+  deliver();
+}
+
+export function handleOpenUrl(url: string): void {
+  if (!isOrvelUrl(url)) return;
+  pendingLinks.push(url);
+  bringForward();
+  deliver();
+}
+
+export function orvelUrlFromArgv(argv: readonly string[]): string | undefined {
+  return argv.find(isOrvelUrl);
+}
+
+function isOrvelUrl(text: string): boolean {
+  return text.startsWith(`${ORVEL_PROTOCOL}://`);
+}
+
+function bringForward(): void {
+  if (!target || target.isDestroyed) return;
+  target.bringForward().catch((error) => console.warn('Could not raise the window:', error));
+}
+
+function deliver(): void {
+  if (!target || target.isDestroyed || target.isLoading) return;
+  for (const link of pendingLinks.splice(0)) target.send(OPEN_URL_CHANNEL, link);
+}

@@ -1,3 +1,0 @@
-import { testHistories } from './convergence/histories';
-
-testHistories(3);

@@ -1,0 +1,3 @@
+import { testHistories } from './histories';
+
+testHistories(2);

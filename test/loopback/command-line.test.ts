@@ -1,0 +1,148 @@
+// The application as it is started, on a machine without a display: only its port leads in.
+import assert from 'node:assert/strict';
+import { mkdirSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { after, test } from 'node:test';
+import { newKeys } from '../../sdk/crypto/keys';
+import type { ConnectedDevice } from '../../sdk/events/rpc';
+import { newid } from '../../sdk/util/ids';
+import { hostEnvironment, NO_DISPLAY } from '../support/application';
+import { cliAuthPath, openCommandLine, readCliAuth } from '../support/command-line';
+import { eventually } from '../support/eventually';
+import { NO_KEYRING, startKeyring } from '../support/keyring';
+import { newUser, startPeer } from '../support/peers';
+import { type Program, startProgram } from '../support/program';
+import { scratchFolder } from '../support/scratch';
+
+const hosts: Program[] = [];
+after(() => Promise.all(hosts.map((host) => host.stop())));
+
+async function launch(home: string, env: Record<string, string>): Promise<Program> {
+  const usual = { ...NO_DISPLAY, ...NO_KEYRING, ...(await hostEnvironment()) };
+  const host = await startProgram('server/main.ts', {
+    home,
+    env: { ...usual, ...env },
+    isShippedBuild: true,
+  });
+  hosts.push(host);
+  return host;
+}
+
+const untilPrinted = (host: Program, text: RegExp) =>
+  eventually(() => assert.match(host.output, text));
+
+function identityEnvironment({ userId, keys } = newUser()) {
+  return { USER_ID: userId, SECRET_KEY: keys.secretKey };
+}
+
+test('it says why there is no window, prints its port, and lets in whoever may read its file', async () => {
+  const home = scratchFolder();
+  mkdirSync(dirname(cliAuthPath(home)), { recursive: true });
+  writeFileSync(cliAuthPath(home), 'left by an older version', { mode: 0o644 });
+  const host = await launch(home, await startKeyring());
+  const { identity } = await openCommandLine(home);
+  assert.equal(statSync(cliAuthPath(home)).mode & 0o777, 0o600);
+  await untilPrinted(host, /^Orvel runs without its window: there is no display to show it on\.$/m);
+  await untilPrinted(host, new RegExp(`listening on 127.0.0.1:${readCliAuth(home).port}$`, 'm'));
+
+  const userId = newid();
+  await identity.signIn({ userId, secretKey: newKeys().secretKey });
+  assert.deepEqual(await identity.getSession(), { userId, registered: false });
+});
+
+test('a host that finds its port taken runs on, and leaves the file to the one that answers', async () => {
+  const home = scratchFolder();
+  await launch(home, identityEnvironment());
+  await (await openCommandLine(home)).call('listConnectedDevices');
+  const authorisation = readCliAuth(home);
+  const beside = { DB_NAME: 'beside', FRONTEND_PORT: String(authorisation.port) };
+  const second = await launch(home, { ...identityEnvironment(), ...beside });
+  await untilPrinted(second, /EADDRINUSE/);
+  await untilPrinted(second, /Orvel initialization complete/);
+  assert.equal(await second.stop(), 0);
+  assert.deepEqual(readCliAuth(home), authorisation);
+});
+
+test('a start that fails before anything runs says why, and ends as a failure', async () => {
+  const home = scratchFolder();
+  writeFileSync(join(home, 'file'), '');
+  const host = await launch(home, { XDG_CONFIG_HOME: join(home, 'file') });
+  assert.equal(await host.exited, 1);
+  assert.match(host.output, /Uncaught exception in the main process: .*ENOTDIR/);
+});
+
+test('a browser that never answers does not hold the exit back', async () => {
+  const home = scratchFolder();
+  const browser = join(home, 'browser');
+  writeFileSync(browser, '#!/bin/sh\ntouch "$0-started"\nexec cat <&3\n', { mode: 0o700 });
+  const host = await launch(home, { ORVEL_HEADLESS: 'true', ORVEL_BROWSER: browser });
+  await eventually(() => statSync(`${browser}-started`));
+  assert.equal(await host.stop('SIGINT'), 0);
+});
+
+test('dbQuery needs the setting, and then reads the stores and changes none', async () => {
+  const [home, identity] = [scratchFolder(), identityEnvironment()];
+  const first = await launch(home, identity);
+  const before = await openCommandLine(home);
+  await assert.rejects(before.call('dbQuery', 'SELECT 1'), /Database access is not enabled\./);
+  const setting = { name: 'cliDbAccessEnabled', scope: 'device', value: { value: true } };
+  await before.call('tableMethodCall', identity.USER_ID, 'PersistentVars', 'save', setting);
+  await first.stop();
+
+  await launch(home, identity);
+  await eventually(() => assert.equal(readCliAuth(home).dbAccessEnabled, true));
+  const { call } = await openCommandLine(home);
+  const ownRow = { columns: ['userId', 'two'], rows: [[identity.USER_ID, 2]], rowCount: 1 };
+  for (const store of [undefined, null, 'personal', 'me', identity.USER_ID]) {
+    const query = 'WITH known AS (SELECT userId FROM Users) SELECT userId, 2 AS two FROM known';
+    assert.deepEqual(await call('dbQuery', query, store), ownRow);
+  }
+  const nothing = { columns: [], rows: [], rowCount: 0 };
+  assert.deepEqual(await call('dbQuery', 'SELECT * FROM Users WHERE 0'), nothing);
+  for (const [args, refusal] of [
+    [['DELETE FROM Users RETURNING *'], /Only read-only queries are allowed/],
+    [['PRAGMA journal_mode=delete'], /Only read-only queries are allowed/],
+    [['SELECT 1', newid()], /is not available locally/],
+    [[{ sql: 1 }], /dbQuery takes a query text/],
+  ] as const) {
+    await assert.rejects(call('dbQuery', ...args), refusal);
+  }
+});
+
+test("the user's other devices reach its listener, and are listed in order", async (context) => {
+  const [home, user, ports] = [scratchFolder(), newUser(), await hostEnvironment()];
+  await launch(home, { ...identityEnvironment(user), ...ports });
+  const peers = await Promise.all([startPeer(context, user), startPeer(context, user)]);
+  for (const peer of peers) {
+    await eventually(() => peer.call('connect', `http://127.0.0.1:${ports.SOCKET_SERVER_PORT}`));
+  }
+  const { call } = await openCommandLine(home);
+  const expected = peers.map(({ deviceId }) => [deviceId, user.userId, true, true]).sort();
+  await eventually(async () => {
+    const devices = await call<ConnectedDevice[]>('listConnectedDevices');
+    assert.deepEqual(
+      devices.map((each) => [each.deviceId, each.userId, each.verified, each.frameCipherArmed]),
+      expected,
+    );
+  });
+});
+
+test('an account behind a keychain that answers late is opened, and never replaced', async () => {
+  const keyring = await startKeyring();
+  const [home, userId] = [scratchFolder(), newid()];
+  const first = await launch(home, keyring);
+  await (await openCommandLine(home)).identity.signIn({ userId, secretKey: newKeys().secretKey });
+  await first.stop();
+
+  const bus = keyring.DBUS_SESSION_BUS_ADDRESS.replace('unix:path=', '');
+  renameSync(bus, `${bus}-hidden`);
+  await launch(home, keyring);
+  const { identity, call } = await openCommandLine(home);
+  assert.deepEqual(await identity.getSession(), { registered: false });
+  renameSync(`${bus}-hidden`, bus);
+
+  const newcomer = { userId: newid(), secretKey: newKeys().secretKey };
+  await assert.rejects(identity.signIn(newcomer), /already holds an account/);
+  assert.equal((await identity.getSession()).userId, userId);
+  assert.equal(await call('tableMethodCall', userId, 'Users', 'count'), 1);
+});

@@ -1,0 +1,170 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { ChunkLink } from '../../orvel-device/files/chunk-exchange';
+import { StoreDirectory } from '../../orvel-device/net/store-directory';
+import { hashBytes } from '../../sdk/crypto/hashes';
+import { txDecode, txEncode } from '../../sdk/crypto/payload';
+import { Files } from '../../sdk/data/files/files-table';
+import { FILE_CHUNK_SIZE } from '../../sdk/data/files/limits';
+import { GroupMembers } from '../../sdk/data/groups/members';
+import { Device } from '../../sdk/device-links/device';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { nextTurn } from '../../sdk/util/timers';
+import { contentOf, testChunkStorage, testFileService } from '../support/files';
+import { foundGroup, joinGroup, openPerson, type Person } from '../support/people';
+import { forgeChange, SyncedStore } from '../support/synced-stores';
+
+/** A process reads and writes files as one device at a time: the one that installed its service last. */
+function openDevice(t: TestContext, person: Person) {
+  const deviceId = newid();
+  const directory = new StoreDirectory(
+    person.userContext,
+    new Device(person.userId, deviceId, person.keys),
+  );
+  const storage = testChunkStorage();
+  const service = testFileService(person, {
+    storage,
+    storeIdsReadableBy: (peer) => directory.storeIdsReadableBy(peer),
+  });
+  t.after(() => {
+    directory.dispose();
+    return service.dispose();
+  });
+  const identity = { deviceId, userId: person.userId, publicKey: person.keys.publicKey };
+  return { identity, storage, service };
+}
+type FileDevice = ReturnType<typeof openDevice>;
+
+/** Answers the link on which `server` is asked, and the requests that have passed it. */
+function join(client: FileDevice, server: FileDevice): ChunkLink & { requests: unknown[] } {
+  const overWire = (value: unknown) => txDecode(txEncode(value));
+  const requests: unknown[] = [];
+  const served = server.service.connect({ ...client.identity, call: async () => undefined });
+  client.service.connect({
+    ...server.identity,
+    async call(_name, request) {
+      requests.push(request);
+      return overWire(await served.answer(overWire(request)));
+    },
+  });
+  return { ...served, requests };
+}
+
+/** Alice has saved a file in her group; Bob, a Reader, has pulled its row and nothing else. */
+async function shareFile(t: TestContext, bytes: Uint8Array) {
+  const [alice, bob] = [await openPerson('Alice'), await openPerson('Bob')];
+  const group = await foundGroup(alice);
+  const groupId = group.dataContextId;
+  const bobsFiles = Files(await joinGroup(group, bob, GroupMemberRole.Reader));
+  const [ofAlice, ofBob] = [openDevice(t, alice), openDevice(t, bob)];
+  ofAlice.service.install();
+  const file = await Files(group).saveFile({ name: 'holiday.mp4' }, bytes);
+  const alicesStore = await SyncedStore.open({ user: alice, groupId });
+  const bobsStore = await SyncedStore.open({ user: bob, groupId });
+  t.after(() => Promise.all([alicesStore.sync.dispose(), bobsStore.sync.dispose()]));
+  await bobsStore.pullFrom(alicesStore);
+  ofBob.service.install();
+  return { alice, bob, group, file, ofAlice, ofBob, bobsFiles, alicesStore, bobsStore };
+}
+
+test('a file saved by one user is read by another, piece by piece, and then is theirs', async (t) => {
+  const bytes = contentOf(6.5);
+  const { group, file, ofAlice, ofBob, bobsFiles, alicesStore, bobsStore } = await shareFile(
+    t,
+    bytes,
+  );
+  assert.equal(await bobsFiles.fetchFile(file.fileId), false);
+  const link = join(ofBob, ofAlice);
+
+  const stream = (await bobsFiles.openReadStream(file.fileId))!;
+  for (let index = 0; !stream.isEOF(); index++) {
+    const start = index * FILE_CHUNK_SIZE;
+    assert.deepEqual(await stream.read(), bytes.subarray(start, start + FILE_CHUNK_SIZE));
+    assert.ok(link.requests.length <= index + 3, 'no more than two chunks are read ahead');
+  }
+  assert.equal(link.requests.length, 7);
+
+  ofAlice.service.install();
+  const later = await Files(group).saveFile({ name: 'later' }, 'saved after the first request');
+  await bobsStore.pullFrom(alicesStore);
+  ofBob.service.install();
+  const fetches = [bobsFiles.fetchFile(later.fileId), bobsFiles.fetchFile(later.fileId)];
+  assert.deepEqual([await Promise.all(fetches), link.requests.length], [[true, true], 8]);
+
+  link.dispose();
+  assert.deepEqual(await bobsFiles.getFileContents(file.fileId), bytes);
+});
+
+test('a chunk goes only to those who may, at that moment, read a store that lists it', async (t) => {
+  const { alice, bob, group, file, ofAlice, ofBob } = await shareFile(t, Uint8Array.of(1));
+  ofAlice.service.install();
+  const diary = await Files(alice.personal).saveFile({ name: 'diary' }, 'private');
+  const unlisted = hashBytes(Uint8Array.of(2));
+  await ofAlice.storage.put(unlisted, Uint8Array.of(2));
+  const hashes = [file.chunkHashes![0], diary.chunkHashes![0], unlisted];
+  const served = (link: ChunkLink) =>
+    Promise.all(hashes.map(async (hash) => (await link.answer({ hash })) !== undefined));
+  const stranger = openDevice(t, await openPerson('Mallory'));
+  const impostor = { ...stranger, identity: { ...stranger.identity, userId: bob.userId } };
+  const toBob = join(ofBob, ofAlice);
+
+  assert.deepEqual(await served(toBob), [true, false, false]);
+  assert.deepEqual(await served(join(openDevice(t, alice), ofAlice)), [true, true, false]);
+  assert.deepEqual(await served(join(stranger, ofAlice)), [false, false, false]);
+  assert.deepEqual(await served(join(impostor, ofAlice)), [false, false, false]);
+  await assert.rejects(toBob.answer({ hash: 7 }), /Malformed files.chunk request/);
+
+  const membership = await GroupMembers(group).findOne({ userId: bob.userId });
+  await GroupMembers(group).signAndSave({ ...membership!, role: GroupMemberRole.None });
+  assert.deepEqual(await served(toBob), [false, false, false]);
+});
+
+test('wrong bytes, failures and silence are passed over, and strangers are never asked', async (t) => {
+  const bytes = contentOf(9);
+  const { file, ofAlice, ofBob, bobsFiles } = await shareFile(t, bytes);
+  const stranger = { deviceId: newid(), userId: newid(), publicKey: 'unknown' };
+  const askStranger = t.mock.fn(async () => undefined);
+  const askSilent = t.mock.fn(() => new Promise(() => {}));
+  ofBob.service.connect({ ...stranger, call: askStranger });
+  for (const call of [
+    async () => Uint8Array.of(6),
+    async () => 'text',
+    () => Promise.reject('gone'),
+  ]) {
+    ofBob.service.connect({ ...ofAlice.identity, call });
+  }
+  assert.equal(await bobsFiles.fetchFile(file.fileId), false);
+  assert.equal((await ofBob.storage.stats()).count, 0);
+
+  ofBob.service.connect({ ...ofAlice.identity, call: askSilent });
+  join(ofBob, ofAlice);
+  // Without a look at the disk, all downloads start in the same turn.
+  t.mock.method(ofBob.storage, 'has', async () => false);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const fetching = bobsFiles.fetchFile(file.fileId);
+  while (askSilent.mock.callCount() < 4) await nextTurn();
+  t.mock.timers.tick(60_000);
+
+  assert.equal(await fetching, true);
+  assert.deepEqual(await bobsFiles.getFileContents(file.fileId), bytes);
+  assert.deepEqual([askSilent.mock.callCount(), askStranger.mock.callCount()], [4, 0]);
+});
+
+test('file rows from other devices pass the write check', async (t) => {
+  const { file, bobsFiles, bobsStore } = await shareFile(t, Uint8Array.of(1));
+  const forgedId = `${file.fileId.slice(0, -5)}00000`;
+  const ofFile = { tableName: 'Files', recordId: file.fileId };
+  const later = Date.now() + 1000;
+  await bobsStore.receive([
+    forgeChange(
+      { ...ofFile, value: { ...file, chunkHashes: [hashBytes(Uint8Array.of(6))] } },
+      later,
+    ),
+    forgeChange({ ...ofFile, recordId: forgedId, value: { ...file, fileId: forgedId } }),
+  ]);
+  await bobsStore.receive([forgeChange({ ...ofFile, op: 'delete' }, later + 1)]);
+
+  assert.deepEqual(await bobsFiles.list(), [file]);
+  assert.equal(bobsStore.changes('held', 'Files').length, 3);
+});

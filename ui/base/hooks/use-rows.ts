@@ -1,0 +1,73 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { DataFilter, QueryOptions } from '../../../sdk/orm/types';
+import { coalesce } from '../../../sdk/util/coalesce';
+import { toError } from '../../../sdk/util/errors';
+import { useLatest } from './use-latest';
+
+/** A table of the data layer, or of a host contract. */
+export interface RowSource<Row> {
+  list(filter?: DataFilter, options?: QueryOptions): Promise<Row[]>;
+  dataChanged: {
+    subscribe(handler: () => void, options: { onReconnect(): void }): ChangeSubscription;
+  };
+}
+
+interface ChangeSubscription {
+  ready?: Promise<boolean>;
+  unsubscribe(): unknown;
+}
+
+export interface RowsState<Row> {
+  rows: Row[];
+  loading: boolean;
+  error?: Error;
+}
+
+/** The matching rows, listed again whenever the table changes. */
+export function useRows<Row>(
+  table: RowSource<Row>,
+  filter?: DataFilter,
+  options?: QueryOptions,
+): RowsState<Row> & { reload(): Promise<void> } {
+  const [state, setState] = useState<RowsState<Row>>({ rows: [], loading: true });
+  const query = useLatest({ filter, options });
+  const queryKey = JSON.stringify([filter ?? {}, options ?? {}]);
+  const currentReload = useRef<() => Promise<void>>(undefined);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the query's content
+  useEffect(() => {
+    let isDisposed = false;
+    let subscription: ChangeSubscription | undefined;
+
+    const reload = coalesce(async () => {
+      if (isDisposed) return;
+      try {
+        subscription ??= subscribe();
+        const rows = await table.list(query.current.filter, query.current.options);
+        if (!isDisposed) setState({ rows: Array.isArray(rows) ? rows : [], loading: false });
+      } catch (failure) {
+        if (!isDisposed)
+          setState(({ rows }) => ({ rows, loading: false, error: toError(failure) }));
+      }
+    });
+
+    function subscribe(): ChangeSubscription {
+      const request = () => void reload();
+      const made = table.dataChanged.subscribe(request, { onReconnect: request });
+      // What changed before the subscription took effect was not heard.
+      void made.ready?.then((isAccepted) => isAccepted && request());
+      return made;
+    }
+
+    setState((shown) => (shown.loading ? shown : { ...shown, loading: true }));
+    currentReload.current = reload;
+    void reload();
+    return () => {
+      isDisposed = true;
+      subscription?.unsubscribe();
+    };
+  }, [table, queryKey]);
+
+  const reload = useCallback(async () => currentReload.current?.(), []);
+  return { ...state, reload };
+}

@@ -1,0 +1,57 @@
+import { useRef, useState } from 'react';
+import { colorMode } from '../../base/color-mode';
+import { useObservable } from '../../base/hooks/use-observable';
+import { useFollowNewest } from './follow-newest';
+import { LogFilters } from './log-filters';
+import { FOOTER_HEIGHT_PX, LogPanel } from './log-panel';
+import { ALL } from './log-query';
+import { SURFACES_BY_MODE } from './log-surfaces';
+import { useLogFeed } from './use-log-feed';
+
+/** What every process of the application has written to its console. */
+export function ConsoleLogsList() {
+  const [mode] = useObservable(colorMode);
+  const [level, setLevel] = useState(ALL);
+  const [process, setProcess] = useState(ALL);
+  const [searchText, setSearchText] = useState('');
+  const scrollArea = useRef<HTMLDivElement>(null);
+  const followNewest = useFollowNewest(scrollArea);
+  const { total, clearAll, ...feed } = useLogFeed({ level, process, searchText }, followNewest);
+
+  function askToClear(): void {
+    if (window.confirm('Are you sure you want to clear all console logs?')) void clearAll();
+  }
+
+  return (
+    <div className="d-flex flex-column flex-grow-1" style={{ height: 'calc(100dvh - 100px)' }}>
+      <LogFilters
+        levelFilter={level}
+        setLevelFilter={setLevel}
+        processFilter={process}
+        setProcessFilter={setProcess}
+        searchText={searchText}
+        setSearchText={setSearchText}
+      />
+      <LogPanel {...feed} colorMode={mode} scrollArea={scrollArea} />
+      <footer
+        className="position-fixed bottom-0 start-0 end-0 d-flex align-items-center px-3 border-top"
+        style={{ height: FOOTER_HEIGHT_PX, background: SURFACES_BY_MODE[mode].bar }}
+      >
+        {total > 0 && (
+          <span className="small text-body-secondary">
+            <i className="bi bi-list-ul me-2" aria-hidden />
+            {total} {total === 1 ? 'log' : 'logs'}
+          </span>
+        )}
+        <button
+          type="button"
+          className="btn btn-sm btn-outline-danger ms-auto"
+          onClick={askToClear}
+        >
+          <i className="bi bi-trash me-2" aria-hidden />
+          Clear All
+        </button>
+      </footer>
+    </div>
+  );
+}

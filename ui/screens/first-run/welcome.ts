@@ -1,0 +1,58 @@
+import { getUserContext } from '../../../sdk/context/current';
+import { Devices, thisDeviceId } from '../../../sdk/data/devices/devices';
+import {
+  hasShownWelcomeModal,
+  persistOrvelServicesRegistration,
+} from '../../../sdk/data/settings/app-settings';
+import { cutDisplayName, getMe, Users } from '../../../sdk/data/users/users';
+import { TrustLevel } from '../../../sdk/system/levels';
+import { identityTools } from '../../clients/identity';
+
+export interface Names {
+  displayName: string;
+  deviceName: string;
+}
+
+export async function readDeviceName(deviceId: string): Promise<string | undefined> {
+  const { userDataContext } = await getUserContext();
+  const name = (await Devices(userDataContext).get(deviceId))?.name;
+  return name && cutDisplayName(name);
+}
+
+/** An empty name leaves the stored one as it is. */
+export async function saveNames({ displayName, deviceName }: Names): Promise<void> {
+  if (displayName.trim()) await saveDisplayName(displayName.trim());
+  const deviceId = thisDeviceId();
+  if (deviceId && deviceName.trim()) await saveDeviceName(deviceId, deviceName.trim());
+}
+
+/** Ends the welcome for good on this device, whether or not the cloud service answers. */
+export async function finishWelcome(): Promise<void> {
+  try {
+    const { token } = await (await identityTools()).registerWithOrvelServices();
+    await persistOrvelServicesRegistration(token);
+  } catch (error) {
+    console.warn('Orvel services registration after welcome modal:', error);
+  }
+  hasShownWelcomeModal(true);
+}
+
+async function saveDisplayName(name: string): Promise<void> {
+  const { userDataContext } = await getUserContext();
+  // Read anew: while the dialog stood open, another device's row may have arrived.
+  await Users(userDataContext).signAndSave({ ...(await getMe()), name }, { saveAsSnapshot: true });
+}
+
+async function saveDeviceName(deviceId: string, name: string): Promise<void> {
+  const { userId, userDataContext } = await getUserContext();
+  const devices = Devices(userDataContext);
+  const now = new Date();
+  const device = (await devices.get(deviceId)) ?? {
+    deviceId,
+    userId,
+    firstSeen: now,
+    lastSeen: now,
+    trustLevel: TrustLevel.NewDevice,
+  };
+  await devices.save({ ...device, name });
+}
