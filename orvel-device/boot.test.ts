@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { test } from 'node:test';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { UserContext } from '../sdk/context/user-context';
 import { decryptData, encryptData } from '../sdk/crypto/boxes';
 import { newKeys } from '../sdk/crypto/keys';
@@ -13,6 +12,7 @@ import { isSelfSignedUser } from '../sdk/data/users/signing';
 import { Users } from '../sdk/data/users/users';
 import { rpcServerCalls } from '../sdk/events/rpc';
 import { newid } from '../sdk/util/ids';
+import { nextTurn } from '../sdk/util/timers';
 import { buildChunkStorage } from '../server/database/chunk-storage';
 import { storeFilePath } from '../server/database/paths';
 import { userDatabaseFiles } from '../server/database/user-files';
@@ -158,7 +158,7 @@ test('an interrupted rotation is finished, and the old key is kept until it is',
 test('flushDatabases answers once a setting that was only set has been written', async (t) => {
   captureConsole(t);
   const user = newUser();
-  const slowKeychain = () => nextTurn(user.keys.secretKey);
+  const slowKeychain = () => nextTurn().then(() => user.keys.secretKey);
   const { userContext, personal, stop } = await boot(user, { getSecretKey: slowKeychain });
   const token = await deviceVar<string>('token', { userContext, isSecret: true }).loadingPromise;
   token('secret');

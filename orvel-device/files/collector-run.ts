@@ -5,7 +5,7 @@ import { fileCollectionDelays } from '../../sdk/data/files/limits';
 import { AccessLevel } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
 import { nextTurn } from '../../sdk/util/timers';
-import type { FileSurroundings } from './context';
+import type { FileContext } from './context';
 import { CHUNKS_DELETED_AT_ONCE } from './host-chunk-storage';
 import { type LocalStore, localStoreIds, openLocalStore } from './local-stores';
 import { type SurveyedFile, surveyStore } from './store-scan';
@@ -32,15 +32,15 @@ export interface CollectionResult {
  * other file lists. Writes go on meanwhile, and whatever they touch is spared.
  */
 export class Collection {
-  readonly #surroundings: FileSurroundings;
+  readonly #context: FileContext;
   readonly #result: CollectionResult;
   readonly #liveHashes = new Set<string>();
   readonly #expiredByKey = new Map<string, { store: LocalStore; file: FileRow }>();
   readonly #sparedKeys = new Set<string>();
 
-  constructor(surroundings: FileSurroundings, dryRun: boolean) {
-    this.#surroundings = surroundings;
-    const startedAt = surroundings.storage.now();
+  constructor(context: FileContext, dryRun: boolean) {
+    this.#context = context;
+    const startedAt = context.storage.now();
     this.#result = {
       state: 'completed',
       dryRun,
@@ -62,17 +62,17 @@ export class Collection {
     // A store that cannot be read may list any chunk, so then nothing is freed.
     let stateOnFailure: CollectionResult['state'] = 'skipped';
     try {
-      for (const storeId of localStoreIds(this.#surroundings.sources)) await this.#survey(storeId);
+      for (const storeId of localStoreIds(this.#context.sources)) await this.#survey(storeId);
       stateOnFailure = 'stopped';
       this.#result.expiredFiles = this.#expiredByKey.size;
       this.#result.liveChunks = this.#liveHashes.size;
       await this.#freeChunks();
       await this.#deleteBundleRows();
     } catch (error) {
-      this.#result.state = this.#surroundings.signal.aborted ? 'stopped' : stateOnFailure;
+      this.#result.state = this.#context.signal.aborted ? 'stopped' : stateOnFailure;
       this.#result.reason = errorMessage(error);
     }
-    return { ...this.#result, finishedAt: this.#surroundings.storage.now() };
+    return { ...this.#result, finishedAt: this.#context.storage.now() };
   }
 
   skip(reason: string): CollectionResult {
@@ -88,7 +88,7 @@ export class Collection {
   }
 
   async #survey(storeId: string): Promise<void> {
-    const { sources, disuse, signal } = this.#surroundings;
+    const { sources, disuse, signal } = this.#context;
     signal.throwIfAborted();
     const store = await openLocalStore(sources, storeId);
     const now = this.#result.startedAt;
@@ -109,7 +109,7 @@ export class Collection {
   }
 
   async #noteDisuse(storeId: string, page: readonly SurveyedFile[]): Promise<void> {
-    const { disuse } = this.#surroundings;
+    const { disuse } = this.#context;
     const unusedIds: string[] = [];
     const otherIds: string[] = [];
     for (const { file, expiresAt } of page) {
@@ -122,7 +122,7 @@ export class Collection {
   }
 
   async #freeChunks(): Promise<void> {
-    const { storage, signal } = this.#surroundings;
+    const { storage, signal } = this.#context;
     const storedBefore = this.#result.startedAt - fileCollectionDelays().chunkFloorMs;
     const hashes = await this.#storedCandidates();
     for (let start = 0; start < hashes.length; start += CHUNKS_DELETED_AT_ONCE) {
@@ -143,7 +143,7 @@ export class Collection {
 
   /** The rows of expired files stay, so most of them name chunks that went long ago. */
   async #storedCandidates(): Promise<string[]> {
-    const { storage, disuse } = this.#surroundings;
+    const { storage, disuse } = this.#context;
     const candidates = new Set<string>();
     for (const { file } of this.#expiredByKey.values()) {
       for (const hash of await storage.storedAmong(file.chunkHashes ?? [])) candidates.add(hash);
@@ -163,7 +163,7 @@ export class Collection {
         !dataContext.groupId ||
         (await getCurrentUserAccessLevel(dataContext)) >= AccessLevel.Writer;
       await nextTurn();
-      this.#surroundings.signal.throwIfAborted();
+      this.#context.signal.throwIfAborted();
       if (!mayWrite || !this.#expiredByKey.has(key)) continue;
       if (!this.#result.dryRun) await Files(dataContext).deleteFile(file.fileId);
       this.#result.rowsDeleted++;

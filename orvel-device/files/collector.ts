@@ -1,7 +1,7 @@
 import type { Subscription } from '../../sdk/events/events';
 import { unrefTimer } from '../../sdk/util/timers';
 import { Collection, type CollectionResult } from './collector-run';
-import type { FileSurroundings } from './context';
+import type { FileContext } from './context';
 import { watchFileActivity } from './file-activity';
 
 export interface CollectorStatus {
@@ -16,16 +16,16 @@ const RUN_INTERVAL_MS = 24 * 60 * 60_000;
 
 /** Collects once a day, and in between starts a file's retention anew whenever it is used. */
 export class FileCollector {
-  readonly #surroundings: FileSurroundings;
+  readonly #context: FileContext;
   readonly #activity: Subscription;
   #current: { collection: Collection; result: Promise<CollectionResult> } | undefined;
   #lastRun: CollectionResult | undefined;
   #nextRunAt: number | undefined;
   #timer: NodeJS.Timeout | undefined;
 
-  constructor(surroundings: FileSurroundings) {
-    this.#surroundings = surroundings;
-    const { sources, storage, disuse } = surroundings;
+  constructor(context: FileContext) {
+    this.#context = context;
+    const { sources, storage, disuse } = context;
     this.#activity = watchFileActivity(sources.userContext, {
       onReferenced: (storeId, fileIds) => {
         for (const fileId of fileIds) this.#current?.collection.spare(storeId, fileId);
@@ -41,7 +41,7 @@ export class FileCollector {
   }
 
   async collect({ dryRun = false }: { dryRun?: boolean } = {}): Promise<CollectionResult> {
-    const collection = new Collection(this.#surroundings, dryRun);
+    const collection = new Collection(this.#context, dryRun);
     if (this.#current) return collection.skip('a collection is already running');
     this.#current = { collection, result: collection.run() };
     this.#lastRun = await this.#current.result;
@@ -63,14 +63,14 @@ export class FileCollector {
   }
 
   #schedule(delayMs: number): void {
-    this.#nextRunAt = this.#surroundings.storage.now() + delayMs;
+    this.#nextRunAt = this.#context.storage.now() + delayMs;
     this.#timer = unrefTimer(setTimeout(() => void this.#runScheduled(), delayMs));
   }
 
   async #runScheduled(): Promise<void> {
     this.#schedule(RUN_INTERVAL_MS);
     const { state, reason } = await this.collect();
-    if (reason && !this.#surroundings.signal.aborted) {
+    if (reason && !this.#context.signal.aborted) {
       console.warn(`File collection ${state}: ${reason}`);
     }
   }

@@ -3,7 +3,7 @@ import type { StoreSources } from './local-stores';
 import type { DisuseLog } from './unused-files';
 
 /** What the collector, the listing and the migration work on. */
-export interface FileSurroundings {
+export interface FileContext {
   readonly sources: StoreSources;
   readonly storage: HostChunkStorage;
   readonly disuse: DisuseLog;

@@ -15,7 +15,7 @@ import { ChunkIndex } from './chunk-index';
 import type { ChunkPeer } from './chunk-source';
 import { type CollectorStatus, FileCollector } from './collector';
 import type { CollectionResult } from './collector-run';
-import type { FileSurroundings } from './context';
+import type { FileContext } from './context';
 import type { HostChunkStorage } from './host-chunk-storage';
 import { type MigrationResult, migrateLegacyChunks } from './legacy-migration';
 import { type FileListing, type FileListingOptions, listFiles } from './listing';
@@ -43,7 +43,7 @@ export interface FileStorageStatus {
 
 /** The signed-in user's file contents on this device: stored, exchanged, collected and migrated. */
 export class FileService {
-  readonly #surroundings: FileSurroundings;
+  readonly #context: FileContext;
   readonly #abort = new AbortController();
   readonly #index: ChunkIndex;
   readonly #exchange: ChunkExchange;
@@ -56,16 +56,16 @@ export class FileService {
   constructor(options: FileServiceOptions) {
     const { storage, storeIdsReadableBy, dialSharers } = options;
     const disuse = new DisuseLog(storage.database);
-    this.#surroundings = { sources: options, storage, disuse, signal: this.#abort.signal };
+    this.#context = { sources: options, storage, disuse, signal: this.#abort.signal };
     this.#index = new ChunkIndex(options);
     this.#exchange = new ChunkExchange(storage, this.#index, storeIdsReadableBy, dialSharers);
-    this.#collector = new FileCollector(this.#surroundings);
+    this.#collector = new FileCollector(this.#context);
   }
 
   /** From now on the process's `Files` tables read and write through this service. */
   install(): void {
     this.#isInstalled = true;
-    setChunkStore(this.#surroundings.storage);
+    setChunkStore(this.#context.storage);
     setChunkDownloader((hash) => this.#exchange.download(hash));
   }
 
@@ -79,12 +79,12 @@ export class FileService {
   }
 
   listFiles(dataContextId: string, options?: FileListingOptions): Promise<FileListing> {
-    return listFiles(this.#surroundings, dataContextId, options);
+    return listFiles(this.#context, dataContextId, options);
   }
 
   /** References are read afresh at each use, so this only says which tables cannot be read. */
   async reindex(): Promise<{ contexts: number; problems: string[] }> {
-    const { sources } = this.#surroundings;
+    const { sources } = this.#context;
     const problems: string[] = [];
     let contexts = 0;
     this.#index.forget();
@@ -122,7 +122,7 @@ export class FileService {
 
   /** Verifies again first: rows may have arrived since, whose chunks only the folder has. */
   async removeLegacyChunks(): Promise<{ removed: boolean; location?: string }> {
-    const { legacy } = this.#surroundings.storage;
+    const { legacy } = this.#context.storage;
     if (legacy.exists() && !(await this.migrate()).verified) {
       throw new Error("The legacy chunks are still needed: this account's could not all be copied");
     }
@@ -130,7 +130,7 @@ export class FileService {
   }
 
   async getStatus(): Promise<FileStorageStatus> {
-    const { storage } = this.#surroundings;
+    const { storage } = this.#context;
     const { legacy } = storage;
     return {
       store: await storage.stats(),
@@ -154,16 +154,16 @@ export class FileService {
     this.#exchange.dispose();
     this.#index.dispose();
     await Promise.allSettled([this.#collector.dispose(), this.#migration]);
-    this.#surroundings.storage.close();
+    this.#context.storage.close();
   }
 
   async #migrate(): Promise<MigrationResult> {
-    this.#lastMigration = await migrateLegacyChunks(this.#surroundings);
+    this.#lastMigration = await migrateLegacyChunks(this.#context);
     return this.#lastMigration;
   }
 
   #migrationState(): FileStorageStatus['migration']['state'] {
-    const { legacy } = this.#surroundings.storage;
+    const { legacy } = this.#context.storage;
     if (this.#migration !== undefined) return 'running';
     if (legacy.isMigrated()) return 'verified';
     return legacy.exists() ? 'pending' : 'not-needed';

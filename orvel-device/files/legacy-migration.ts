@@ -2,7 +2,7 @@ import { hashBytes } from '../../sdk/crypto/hashes';
 import { isRuntimeBundleFile } from '../../sdk/data/files/file-row';
 import { errorMessage } from '../../sdk/util/errors';
 import { nextTurn } from '../../sdk/util/timers';
-import type { FileSurroundings } from './context';
+import type { FileContext } from './context';
 import type { HostChunkStorage } from './host-chunk-storage';
 import { localStoreIds, openLocalStore } from './local-stores';
 import { surveyStore } from './store-scan';
@@ -27,12 +27,10 @@ export interface MigrationResult {
 }
 
 /** Copies the chunks that this account's rows list; the folder holds other accounts' too. */
-export async function migrateLegacyChunks(
-  surroundings: FileSurroundings,
-): Promise<MigrationResult> {
-  const { storage, signal } = surroundings;
+export async function migrateLegacyChunks(context: FileContext): Promise<MigrationResult> {
+  const { storage, signal } = context;
   const startedAt = storage.now();
-  const { neededHashes, ...found } = await findNeededChunks(surroundings);
+  const { neededHashes, ...found } = await findNeededChunks(context);
   const counts = { alreadyStored: 0, copied: 0, missing: 0, corrupt: 0 };
   for (const hash of found.problems.length === 0 ? neededHashes : []) {
     await nextTurn();
@@ -46,7 +44,7 @@ export async function migrateLegacyChunks(
   return result;
 }
 
-async function findNeededChunks({ sources, storage, disuse, signal }: FileSurroundings) {
+async function findNeededChunks({ sources, storage, disuse, signal }: FileContext) {
   const neededHashes = new Set<string>();
   const unusedBundleHashes = new Set<string>();
   const problems: string[] = [];

@@ -1,5 +1,5 @@
 import { isKeptFile, isLegacyFileId, isRuntimeBundleFile } from '../../sdk/data/files/file-row';
-import type { FileSurroundings } from './context';
+import type { FileContext } from './context';
 import type { HostChunkStorage } from './host-chunk-storage';
 import { localStoreIds, openLocalStore } from './local-stores';
 import { type FileState, type Retention, type SurveyedFile, surveyStore } from './store-scan';
@@ -41,7 +41,7 @@ export interface FileListingOptions {
 
 /** A page of a store's files in id order, as the collector sees them. Nothing is written. */
 export async function listFiles(
-  { sources, storage, disuse }: FileSurroundings,
+  { sources, storage, disuse }: FileContext,
   storeId: string,
   { after = '', limit = 50 }: FileListingOptions = {},
 ): Promise<FileListing> {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { nextTurn } from '../../sdk/util/timers';
 import { eventually } from '../../test/support/eventually';
 import { connectionPair } from '../../test/support/links';
 import { answerInTurn } from './answer-in-turn';

@@ -2,7 +2,7 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { CONTRACT_REQUEST_CHANNEL } from '../../sdk/contracts/channels';
 import { createUserContextContractProviderRouter } from '../../sdk/contracts/router/remote';
 import { connectionContractTransport } from '../../sdk/contracts/transports';
-import { callFailureText } from '../../sdk/device-links/call-failure';
+import { errorMessage } from '../../sdk/util/errors';
 import { CHUNK_CALL } from '../files/chunk-source';
 import type { FileService } from '../files/file-service';
 import type { DeviceLink } from '../net/device-link';
@@ -23,8 +23,9 @@ export interface LinkServices {
 }
 
 /**
- * Carries changes, chunks, reports and contract calls over one link. Every service is given the
- * identity that the handshake proved, and decides by that alone, call by call, what it answers.
+ * Joins a `DeviceLink` to the services that use it: synchronisation (its `PeerLink`), chunks,
+ * reports and contract calls. Every service is given the identity that the handshake proved, and
+ * decides by that alone, call by call, what it answers.
  */
 export class ServedLink implements Neighbour {
   readonly #link: DeviceLink;
@@ -84,7 +85,7 @@ export class ServedLink implements Neighbour {
       if (name === 'sync.stores') this.#notePeerStores(answer);
       return answer;
     } catch (failure) {
-      throw new Error(callFailureText(failure));
+      throw new Error(errorMessage(failure));
     }
   }
 

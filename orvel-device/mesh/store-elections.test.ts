@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { nextTurn } from '../../sdk/util/timers';
 import { type Neighbour, StoreElections } from './store-elections';
 
 type Links = Record<string, string[]>;

@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import { callFailureText } from '../../sdk/device-links/call-failure';
 import { Connection } from '../../sdk/device-links/connection';
 import type { Device } from '../../sdk/device-links/device';
+import { errorMessage } from '../../sdk/util/errors';
 import { unrefTimer, withTimeout } from '../../sdk/util/timers';
 import { Backoff } from './backoff';
 import { SETUP_TIMEOUT_MS } from './transport-setups';
@@ -67,7 +67,7 @@ export class CloudServer {
     } catch (error) {
       // Being offline is ordinary: say it once, not at every try.
       if (this.#backoff.failures === 0 && !this.#isDisposed) {
-        console.warn(`Could not connect to ${this.#serverUrl}: ${callFailureText(error)}`);
+        console.warn(`Could not connect to ${this.#serverUrl}: ${errorMessage(error)}`);
       }
       this.#retryLater();
     }
@@ -90,7 +90,7 @@ export class CloudServer {
       this.#backoff.reset();
     } catch (error) {
       if (connection.verified)
-        console.warn(`Could not fetch the ICE servers: ${callFailureText(error)}`);
+        console.warn(`Could not fetch the ICE servers: ${errorMessage(error)}`);
     }
   }
 

@@ -8,7 +8,10 @@ export const PING_TIMEOUT_MS = 10_000;
 const PATHS: readonly TransportType[] = ['ws', 'wt', 'wrtc', 'unknown'];
 const NEWEST_SAMPLE_WEIGHT = 0.2;
 
-/** A verified connection in the manager's care. Its device never changes. */
+/**
+ * The transport side of a connected device: one verified connection, with its path, latency and
+ * pings. `PeerLink` is that device as synchronisation sees it, and `ServedLink` joins the two.
+ */
 export class DeviceLink {
   readonly connection: Connection;
   /** As the handshake proved it. */

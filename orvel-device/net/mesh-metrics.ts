@@ -1,5 +1,5 @@
-import { callFailureText } from '../../sdk/device-links/call-failure';
 import type { Connection } from '../../sdk/device-links/connection';
+import { errorMessage } from '../../sdk/util/errors';
 
 export interface AttemptStart {
   direction: 'incoming' | 'outgoing';
@@ -77,7 +77,7 @@ export class MeshMetrics {
     if (attempt.outcome !== 'pending') return;
     attempt.outcome = outcome;
     attempt.durationMs = Date.now() - attempt.startedAt;
-    if (error !== undefined) attempt.error = callFailureText(error).slice(0, MAX_ERROR_LENGTH);
+    if (error !== undefined) attempt.error = errorMessage(error).slice(0, MAX_ERROR_LENGTH);
     this.#outcomeCounts[outcome]++;
   }
 

@@ -1,5 +1,5 @@
-import { callFailureText } from '../../sdk/device-links/call-failure';
 import { deepEqual } from '../../sdk/util/deep-equal';
+import { errorMessage } from '../../sdk/util/errors';
 import { unrefTimer, withTimeout } from '../../sdk/util/timers';
 import { Backoff } from './backoff';
 import type { ConnectionManager } from './connection-manager';
@@ -206,7 +206,7 @@ export class NetworkManager {
         await manager.connect(device, reason);
       } catch (error) {
         console.warn(
-          `Dialling ${device.deviceId} by ${manager.protocolName} failed: ${callFailureText(error)}`,
+          `Dialling ${device.deviceId} by ${manager.protocolName} failed: ${errorMessage(error)}`,
         );
       }
       if (this.#connections.getLink(device.deviceId)) return;

@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { nextTurn } from '../../sdk/util/timers';
 import { HELD } from './change-log';
 import type { TrackedStore } from './tracked-store';
 

@@ -1,8 +1,8 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { DataContext } from '../../sdk/context/data-context';
 import { recordIdOf } from '../../sdk/orm/record-id';
 import type { Row, TableWriteCheck } from '../../sdk/orm/types';
 import { deepEqual } from '../../sdk/util/deep-equal';
+import { nextTurn } from '../../sdk/util/timers';
 import { foldIfPossible, wholeRowOf } from './active-set';
 import type { Commit } from './commit';
 import { deleteSupersededChanges } from './compaction';

@@ -1,6 +1,7 @@
 import type { TableContainer } from '../orm/table/container';
 import type { Table } from '../orm/table/table';
 import { deferred } from '../util/deferred';
+import { platform } from '../util/platform';
 import type { DataContext } from './data-context';
 import type { PackageLoaderFactory } from './types';
 import type { UserContext } from './user-context';
@@ -18,12 +19,12 @@ export function peekUserContext(): UserContext | undefined {
 }
 
 export function setUserContext(userContext: UserContext): void {
-  const isWindow = typeof window !== 'undefined';
-  if (current && !isWindow) {
+  const { window } = platform;
+  if (current && !window) {
     throw new Error('Cannot set user context again after it has already been set');
   }
   current = userContext;
-  if (isWindow) Object.assign(window, { userContext });
+  if (window) Object.assign(window, { userContext });
   releaseEarlyCallers(userContext);
 }
 

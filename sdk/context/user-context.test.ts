@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { NOTES, type Note, notesMetaData } from '../../test/support/notes-table';
 import { testUserContext } from '../../test/support/user-context';
 import { ContractRegistry } from '../contracts/registry/registry';
 import { newid } from '../util/ids';
+import { nextTurn } from '../util/timers';
 import {
   getTableContainer,
   getUserContext,

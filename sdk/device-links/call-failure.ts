@@ -1,5 +1,4 @@
 import { errorMessage } from '../util/errors';
-import { isObject } from '../util/serial-json';
 
 /** How a handler's failure is answered, and what the caller's request then rejects with. */
 export interface CallFailure {
@@ -8,12 +7,5 @@ export interface CallFailure {
 }
 
 export function errorToCallFailure(error: unknown): CallFailure {
-  return { error: callFailureText(error), errorType: 'RPC_ERROR' };
-}
-
-/** The reason of a failed request, which may be a text, an error or the remote's record. */
-export function callFailureText(failure: unknown): string {
-  return isObject(failure) && typeof failure.error === 'string'
-    ? failure.error
-    : errorMessage(failure);
+  return { error: errorMessage(error), errorType: 'RPC_ERROR' };
 }

@@ -6,12 +6,12 @@ import { connectionPair } from '../../test/support/links';
 import { newKeys } from '../crypto/keys';
 import type { DeviceHandshake } from '../data/devices/device-records';
 import { TrustLevel } from '../system/levels';
+import { errorMessage } from '../util/errors';
 import { newid } from '../util/ids';
-import { callFailureText } from './call-failure';
 import { ConnectionTrustError } from './connection';
 import { Device } from './device';
 
-const failureOf = (work: Promise<unknown>) => work.then(() => 'no failure', callFailureText);
+const failureOf = (work: Promise<unknown>) => work.then(() => 'no failure', errorMessage);
 const INTERRUPTED = 'Connection was closed or reset during the handshake';
 
 async function verifiedPair() {

@@ -13,7 +13,7 @@ import { newid } from '../util/ids';
 import { Listeners } from '../util/listeners';
 import { PeerDeviceConsts } from '../util/peer-device-consts';
 import { withTimeout } from '../util/timers';
-import { callFailureText, errorToCallFailure } from './call-failure';
+import { errorToCallFailure } from './call-failure';
 import { type ConnectionStats, sampleConnectionStats } from './connection-stats';
 import type { Device } from './device';
 import {
@@ -122,7 +122,7 @@ export class Connection {
     return this.request(eventName, args);
   }
 
-  /** Rejects with the error as it came; `callFailureText` reads all its forms. */
+  /** Rejects with the error as it came; `errorMessage` reads all its forms. */
   request(eventName: string, args: unknown[]): Promise<unknown>;
   /** `transform` runs before the next frame is read. */
   request<Result>(
@@ -373,7 +373,7 @@ export class Connection {
   resetRemote(): void {
     this.reset();
     this.emit('reset').catch((failure) => {
-      console.warn(`Remote reset was not acknowledged: ${callFailureText(failure)}`);
+      console.warn(`Remote reset was not acknowledged: ${errorMessage(failure)}`);
     });
   }
 

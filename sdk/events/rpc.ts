@@ -1,6 +1,7 @@
 import type { DataFilter, Row, SortBy } from '../orm/types';
 import type { TrustLevel } from '../system/levels';
 import { environmentSetting } from '../util/environment';
+import { platform } from '../util/platform';
 import type { NamedEvent } from './events';
 
 /** Calls from the window or the command-line tool to the host. The keys are the wire names. */
@@ -92,7 +93,7 @@ export const rpcClientCalls: RpcClientCalls = {
 };
 
 export const isClient: boolean =
-  (typeof window !== 'undefined' && typeof document !== 'undefined') ||
+  (platform.window !== undefined && platform.document !== undefined) ||
   environmentSetting('ORVEL_IS_CLIENT') === 'true';
 
 let isSingleProcess = false;

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { afterEach, type TestContext, test } from 'node:test';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { type Identity, newIdentity, openPerson, rotated } from '../../test/support/people';
 import { Users } from '../data/users/users';
 import { signKeyContest } from '../identity/key-contest';
+import { nextTurn } from '../util/timers';
 import { acceptRecovery } from './accept-recovery';
 import {
   type AnchorOutcome,

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { eventually } from '../../test/support/eventually';
 import { testUserContext } from '../../test/support/user-context';
 import { newid } from '../util/ids';
 import { savedConsole } from '../util/saved-console';
+import { nextTurn } from '../util/timers';
 import { ConsoleLogs, ConsoleLogsTable, LOG_LEVELS } from './console-logs-table';
 import { restoreConsole, setupConsoleLogsProxy } from './console-proxy';
 import { Logger } from './logger';

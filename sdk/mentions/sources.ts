@@ -1,3 +1,4 @@
+import { isObject } from '../util/serial-json';
 import { isMentionKind, isReservedMentionKind } from './kinds';
 import { encodeMentionId } from './links';
 import { isMentionSourceTrigger, type MentionSourceTrigger } from './triggers';
@@ -52,7 +53,7 @@ export function validateMentionSource(
   label: string,
   { ignoreUnknownSettings = false }: MentionSourceOptions = {},
 ): MentionSource {
-  if (typeof settings !== 'object' || settings === null || Array.isArray(settings)) {
+  if (!isObject(settings)) {
     throw new Error(`${label} must be an object`);
   }
   const given: Record<string, unknown> = { ...settings };

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { platform } from '../util/platform';
 
 /** Names a screen by its id, or else by a route. */
 export interface OrvelUIProps {
@@ -15,9 +16,9 @@ export interface OrvelUIProps {
 
 /** Lets a package's screen embed another, through the finders that the window publishes. */
 export function OrvelUI(props: OrvelUIProps): ReactNode {
-  if (typeof window === 'undefined') throw new Error('OrvelUI can only be used in the browser');
+  if (!platform.window) throw new Error('OrvelUI can only be used in the browser');
   const findScreen: (props: OrvelUIProps) => ReactNode = Reflect.get(
-    window,
+    platform.window,
     props.orvelUIId ? 'UILoader' : 'UIRouter',
   );
   return findScreen(props) || props.children;

@@ -1,7 +1,9 @@
-// The host has `Buffer`; the window and the sandbox have plain byte arrays only.
-export const HostBuffer: typeof Buffer | undefined = globalThis.Buffer;
+import { platform } from './platform';
 
-export function isBuffer(value: unknown): value is Buffer {
+// The host has `Buffer`; the window and the sandbox have plain byte arrays only.
+export const HostBuffer = platform.Buffer;
+
+export function isBuffer(value: unknown): value is Uint8Array {
   return HostBuffer?.isBuffer(value) ?? false;
 }
 

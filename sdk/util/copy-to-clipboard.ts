@@ -1,7 +1,9 @@
+import { platform } from './platform';
+
 /** Whether the text reached the system clipboard. Never fails. */
 export async function copyToClipboard(text: string): Promise<boolean> {
   try {
-    const clipboard = globalThis.navigator?.clipboard;
+    const clipboard = platform.navigator?.clipboard;
     if (!clipboard?.writeText) return copyThroughSelection(text);
     await clipboard.writeText(text);
     return true;
@@ -13,6 +15,8 @@ export async function copyToClipboard(text: string): Promise<boolean> {
 
 /** A page that is no secure context has no clipboard, but may still copy what is selected. */
 function copyThroughSelection(text: string): boolean {
+  const { document } = platform;
+  if (!document) return false;
   const field = document.createElement('textarea');
   field.value = text;
   field.style.position = 'fixed';

@@ -1,6 +1,8 @@
+import { platform } from './platform';
+
 /** A variable of the environment, which the window and the sandbox lack. Empty counts as unset. */
 export function environmentSetting(name: string): string | undefined {
-  return globalThis.process?.env?.[name] || undefined;
+  return platform.process?.env?.[name] || undefined;
 }
 
 /** A variable that holds a wait in milliseconds; nothing when it holds anything else. */

@@ -1,9 +1,13 @@
-/** The text of whatever was thrown. A failed remote call rejects with a bare text, not an error. */
+/**
+ * The text of whatever was thrown. A failed remote call rejects with a bare text, or with the
+ * record `{ error }` that the other end answered.
+ */
 export function errorMessage(error: unknown): string {
   if (typeof error !== 'object' || error === null) return String(error);
   if ('message' in error && typeof error.message === 'string' && error.message) {
     return error.message;
   }
+  if ('error' in error && typeof error.error === 'string') return error.error;
   // An error that came through serial JSON has kept its message in its stack text only.
   if (error instanceof Error) return error.stack?.split('\n    at ')[0] ?? error.name;
   try {

@@ -1,5 +1,6 @@
 import { base64ToBytes, bytesToBase64 } from './base64';
 import { bytesToBuffer, isBuffer } from './buffer';
+import { platform } from './platform';
 
 // Other devices and existing stores hold these texts: none of them may ever change.
 const NAN = '__NAN';
@@ -79,7 +80,7 @@ class Writer {
     if (value === undefined) return UNDEFINED;
     if (value === Infinity) return INFINITY;
     if (Number.isNaN(value)) return NAN;
-    if (typeof value === 'function' && typeof window !== 'undefined') return FUNCTION + value;
+    if (typeof value === 'function' && platform.window) return FUNCTION + value;
     return value;
   }
 
@@ -101,8 +102,8 @@ class Writer {
     }
     if (value instanceof RegExp) return `${REGEXP}/${value.source}/${value.flags}`;
     if (value instanceof Error) return ERROR + (value.stack ?? String(value));
-    if (typeof Element !== 'undefined' && value instanceof Element) return HTML + value.outerHTML;
-    if (typeof window !== 'undefined' && value === window) return WINDOW;
+    if (platform.Element && value instanceof platform.Element) return HTML + value.outerHTML;
+    if (value === platform.window) return WINDOW;
     return undefined;
   }
 

@@ -1,3 +1,5 @@
+import { platform } from './platform';
+
 /** Keeps a timer from holding the host process alive. A page's timers are numbers, and never do. */
 export function unrefTimer<Timer extends number | { unref?(): unknown }>(timer: Timer): Timer {
   if (typeof timer !== 'number') timer.unref?.();
@@ -27,7 +29,7 @@ export function sleep(ms: number): Promise<void> {
 
 /** Runs `work` once waiting input has had its turn. A timer would cost a millisecond in the host. */
 export function onNextTurn(work: () => void): void {
-  if (typeof setImmediate === 'function') setImmediate(work);
+  if (platform.setImmediate) platform.setImmediate(work);
   else setTimeout(work, 0);
 }
 

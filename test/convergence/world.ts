@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { HELD } from '../../orvel-device/store/change-log';
 import type { CommitSummary } from '../../orvel-device/store/commit';
 import type { SyncPeer } from '../../orvel-device/sync/types';
 import { AccessLevel } from '../../sdk/system/levels';
 import { idFromKey, idTime } from '../../sdk/util/ids';
+import { nextTurn } from '../../sdk/util/timers';
 import { NOTES } from '../support/notes-table';
 import { type SeededRandom, seededRandom } from '../support/seeded-random';
 import type { Interceptor } from '../support/synced-stores';

@@ -5,10 +5,10 @@ import { type TestContext, test } from 'node:test';
 import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { openWebSocket } from '../../orvel-device/net/web-socket';
 import { CONTRACT_REQUEST_CHANNEL } from '../../sdk/contracts/channels';
-import { callFailureText } from '../../sdk/device-links/call-failure';
 import { Connection } from '../../sdk/device-links/connection';
 import { Device } from '../../sdk/device-links/device';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { errorMessage } from '../../sdk/util/errors';
 import { MAX_ID, newid } from '../../sdk/util/ids';
 import { eventually } from '../support/eventually';
 import type { PeerSetup } from '../support/peer-commands';
@@ -33,7 +33,7 @@ async function dialByHand(t: TestContext, peer: Peer, { userId, keys }: PeerSetu
     });
   }
   const ask = (name: string, request: unknown) =>
-    connection.emit(name, request).catch(callFailureText);
+    connection.emit(name, request).catch(errorMessage);
   return { device, connection, heard, ask, shakeHands: () => connection.doHandshake(address) };
 }
 

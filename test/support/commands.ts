@@ -1,4 +1,5 @@
 import { createInterface } from 'node:readline';
+import { errorMessage } from '../../sdk/util/errors';
 
 /** Arguments and results travel as plain JSON. */
 export type Commands = Record<string, (...args: never[]) => unknown>;
@@ -24,7 +25,7 @@ async function answer(commands: Commands, call: { id: number; name: string; args
   try {
     result.value = await commands[call.name]!(...call.args);
   } catch (error) {
-    result.error = error instanceof Error ? error.message : String(error);
+    result.error = errorMessage(error);
   }
   process.stdout.write(`${ANSWER_MARK}${JSON.stringify(result)}${ANSWER_MARK}\n`);
 }

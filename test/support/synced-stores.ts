@@ -1,4 +1,3 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { type Change, type ChangeContent, makeChange } from '../../orvel-device/store/change';
 import { CHANGE_COLUMNS, HELD } from '../../orvel-device/store/change-log';
@@ -16,6 +15,7 @@ import { txDecode, txEncode } from '../../sdk/crypto/payload';
 import type { Table } from '../../sdk/orm/table/table';
 import type { ITableMetaData, Row } from '../../sdk/orm/types';
 import { idFromKey, MAX_ID, newid } from '../../sdk/util/ids';
+import { nextTurn } from '../../sdk/util/timers';
 import { openTestUser, type TestUser, type TestUserOptions } from './user-context';
 
 installHostCodecs();

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { DeviceSyncInfos } from '../../../sdk/data/changes/device-sync-infos';
 import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
 import { writeNotAuthorized, writeRefusedForGood } from '../../../sdk/data/write-check';
 import type { Row, TableWriteCheck } from '../../../sdk/orm/types';
 import { deterministicPvarId, idFromKey, newid } from '../../../sdk/util/ids';
+import { nextTurn } from '../../../sdk/util/timers';
 import { NOTES, notesMetaData } from '../../../test/support/notes-table';
 import {
   converge,

@@ -11,7 +11,7 @@ import { type SyncContext, writeCheckOf } from '../context';
 import { fitsTable, isEarly, selfVouching } from './admission';
 import { acceptAll, judgeAll, openVerdict, type Verdict } from './check-changes';
 import { settleCollisions } from './unique-conflicts';
-import { type Occasion, writeVerdict } from './write-verdict';
+import { type ApplyCause, writeVerdict } from './write-verdict';
 
 /** Each of these may need rows of those before it. All other tables come after them. */
 const TABLE_ORDER = [
@@ -25,7 +25,7 @@ const TABLE_ORDER = [
 ];
 
 /** A record that is written here whenever it is being judged waits for the next pull. */
-const MAX_HEARINGS = 20;
+const MAX_CHECK_ROUNDS = 20;
 
 export interface Sender {
   readonly deviceId: string;
@@ -71,10 +71,10 @@ export async function retryRecords(
   context: SyncContext,
   tracked: TrackedTable,
   recordIds: readonly string[],
-  occasion: Occasion = {},
+  cause: ApplyCause = {},
 ): Promise<void> {
   const records = new Map(recordIds.map((id) => [id, []]));
-  await writeRecords(context, tracked, records, occasion, {
+  await writeRecords(context, tracked, records, cause, {
     onCollisions: (verdicts) => settleCollisions(tracked, verdicts),
   });
 }
@@ -136,13 +136,13 @@ async function writeRecords(
   context: SyncContext,
   { source: { rows } }: TrackedTable,
   records: ChangesByRecordId,
-  occasion: Occasion,
+  cause: ApplyCause,
   { finish, onCollisions }: { finish?: Finish; onCollisions?: (verdicts: Verdict[]) => void },
 ): Promise<void> {
   const { store } = context;
   const check = writeCheckOf(context, rows);
   let recordIds = [...records.keys()];
-  for (let hearing = 1; ; hearing++) {
+  for (let round = 1; ; round++) {
     const verdicts = rows.readRecords(recordIds).map((record) => {
       const held = record.held.filter((change) => fitsTable(rows, change));
       return openVerdict(record, [...(records.get(record.recordId) ?? []), ...held]);
@@ -163,13 +163,13 @@ async function writeRecords(
     recordIds = recordIds.filter((id) => writtenMeanwhile.has(id));
     const current = verdicts.filter(({ record }) => !writtenMeanwhile.has(record.recordId));
     const collisions = store.commit((commit) => {
-      const colliding = writeVerdicts(context, commit, current, occasion);
+      const colliding = writeVerdicts(context, commit, current, cause);
       if (recordIds.length === 0) finish?.(commit);
       return colliding;
     });
     if (collisions.length > 0) onCollisions?.(collisions);
     if (recordIds.length === 0) return;
-    if (hearing === MAX_HEARINGS) throw new Error(`Records of ${rows.tableName} keep changing`);
+    if (round === MAX_CHECK_ROUNDS) throw new Error(`Records of ${rows.tableName} keep changing`);
   }
 }
 
@@ -178,7 +178,7 @@ function writeVerdicts(
   { store }: SyncContext,
   commit: Commit,
   verdicts: readonly Verdict[],
-  occasion: Occasion,
+  cause: ApplyCause,
 ): Verdict[] {
   const hasEntries = store.db.getSync('SELECT 1 FROM SyncRecoveryQueue LIMIT 1') !== undefined;
   // Deletes first: they free unique values that rows of the same page may need.
@@ -191,6 +191,6 @@ function writeVerdicts(
       const entry = hasEntries
         ? store.recoveryQueue.findRecordSync(tableName, recordId)
         : undefined;
-      return writeVerdict(commit, verdict, entry, occasion)?.kind === 'unique-conflict';
+      return writeVerdict(commit, verdict, entry, cause)?.kind === 'unique-conflict';
     });
 }

@@ -54,14 +54,14 @@ export async function judgeAll(
   const batch: Batch = { retainedRows: [], deletedRecordIds: [] };
   const isDelete = ({ waiting }: Verdict) => Number(waiting.some(({ op }) => op === 'delete'));
   for (const verdict of verdicts.toSorted((a, b) => isDelete(a) - isDelete(b))) {
-    await new Hearing(context, check, batch, verdict).run();
+    await new RecordCheck(context, check, batch, verdict).run();
     if (verdict.checkedRow) batch.retainedRows.push(verdict.checkedRow);
     else if (verdict.accepted.length > 0) batch.deletedRecordIds.push(verdict.record.recordId);
   }
 }
 
 /** One record before the check, from its stored row on. */
-class Hearing {
+class RecordCheck {
   readonly #context: SyncContext;
   readonly #check: TableWriteCheck;
   readonly #batch: Batch;

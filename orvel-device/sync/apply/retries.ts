@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { nextTurn } from '../../../sdk/util/timers';
 import { HELD } from '../../store/change-log';
 import type { CommitSummary } from '../../store/commit';
 import { type SyncContext, writeCheckOf } from '../context';

@@ -9,7 +9,7 @@ import { staysOnDevice } from '../../store/table-kinds';
 import type { RecordState, TrackedRows } from '../../store/tracked-rows';
 import type { TrackedTable } from '../../store/tracked-tables';
 import type { Verdict } from './check-changes';
-import { acceptedRowOf, queueTrouble } from './write-verdict';
+import { acceptedRowOf, queueForRecovery } from './write-verdict';
 
 /** A record whose held changes are acceptable, but make a row that breaks a unique index. */
 interface Collision {
@@ -96,8 +96,8 @@ function resolve({ table, source }: TrackedTable, collision: Collision, rival: R
   const { tableName, recordId } = verdict.record;
   const parkedReason = rows.store.recoveryQueue.findRecordSync(tableName, recordId)?.parkedReason;
   if (failure && parkedReason !== 'unresolvable') {
-    const trouble = { error: failure.error, reason: 'unresolvable' } as const;
-    rows.store.commit((commit) => queueTrouble(commit, verdict.record, trouble));
+    const applyFailure = { error: failure.error, reason: 'unresolvable' } as const;
+    rows.store.commit((commit) => queueForRecovery(commit, verdict.record, applyFailure));
   }
   return !failure;
 }

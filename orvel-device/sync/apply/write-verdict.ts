@@ -16,13 +16,13 @@ const FIRST_WAIT_MS = 60_000;
 const LONGEST_WAIT_MS = 3_600_000;
 
 /** Why a record is being looked at. */
-export interface Occasion {
+export interface ApplyCause {
   readonly sourceDeviceId?: string;
   /** Counts as a try even when nothing new has arrived. */
   readonly isAttempt?: boolean;
 }
 
-export interface Trouble {
+export interface ApplyFailure {
   readonly error: unknown;
   /** Absent when asking again may help. */
   readonly reason?: SyncRecoveryParkedReason;
@@ -33,7 +33,7 @@ export function writeVerdict(
   commit: Commit,
   verdict: Verdict,
   entry: SyncRecoveryEntry | undefined,
-  occasion: Occasion,
+  cause: ApplyCause,
 ): RowFailure | undefined {
   const { record, arrivals } = verdict;
   const failure = tryRowWrite(() => writeRow(commit, verdict, entry !== undefined));
@@ -53,12 +53,12 @@ export function writeVerdict(
     }
   }
 
-  const trouble = troubleOf(failure, verdict.refusal);
-  const isNews = arrivals.length > 0 || occasion.isAttempt;
-  if (!trouble) {
+  const applyFailure = applyFailureOf(failure, verdict.refusal);
+  const isNews = arrivals.length > 0 || cause.isAttempt;
+  if (!applyFailure) {
     if (entry) commit.clearRecoveryEntry(record);
-  } else if (isNews || !entry || !isParkedFor(entry, trouble)) {
-    queueTrouble(commit, record, trouble, occasion.sourceDeviceId);
+  } else if (isNews || !entry || !isParkedFor(entry, applyFailure)) {
+    queueForRecovery(commit, record, applyFailure, cause.sourceDeviceId);
   }
   return failure;
 }
@@ -68,10 +68,10 @@ export function acceptedRowOf({ record, accepted, checkedRow }: Verdict): Row | 
   return checkedRow ?? fold(activeOf([...record.active, ...accepted]));
 }
 
-export function queueTrouble(
+export function queueForRecovery(
   commit: Commit,
   record: RecordState,
-  { error, reason }: Trouble,
+  { error, reason }: ApplyFailure,
   sourceDeviceId?: string,
 ): void {
   const { rows, tableName, recordId } = record;
@@ -100,7 +100,10 @@ function writeRow(commit: Commit, verdict: Verdict, isQueued: boolean): void {
   if (!isUpToDate) commit.writeFoldedRow(record, row);
 }
 
-function troubleOf(failure: RowFailure | undefined, refusal: unknown): Trouble | undefined {
+function applyFailureOf(
+  failure: RowFailure | undefined,
+  refusal: unknown,
+): ApplyFailure | undefined {
   if (failure) {
     return { error: failure.error, reason: failure.kind === 'other' ? undefined : failure.kind };
   }
@@ -110,7 +113,7 @@ function troubleOf(failure: RowFailure | undefined, refusal: unknown): Trouble |
   return { error: refusal, reason: isRefusal ? 'authorization' : undefined };
 }
 
-function isParkedFor({ parkedReason }: SyncRecoveryEntry, { reason }: Trouble): boolean {
+function isParkedFor({ parkedReason }: SyncRecoveryEntry, { reason }: ApplyFailure): boolean {
   return (
     parkedReason === reason || (parkedReason === 'unresolvable' && reason === 'unique-conflict')
   );

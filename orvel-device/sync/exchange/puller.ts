@@ -1,6 +1,6 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { AccessLevel } from '../../../sdk/system/levels';
 import { PeerDeviceConsts } from '../../../sdk/util/peer-device-consts';
+import { nextTurn } from '../../../sdk/util/timers';
 import type { Change } from '../../store/change';
 import { DEVICES_TABLE } from '../../store/table-kinds';
 import { isEarly } from '../apply/admission';

@@ -12,7 +12,10 @@ export interface LinkHost {
   onDisposed(link: PeerLink): void;
 }
 
-/** One connected device: which stores are shared with it, and the pulls from it. */
+/**
+ * The synchronisation side of a connected device: which stores are shared with it, and the pulls
+ * from it. It knows no socket; `ServedLink` gives it the calls of a `DeviceLink`.
+ */
 export class PeerLink implements SyncLink {
   readonly peer: SyncPeer;
   readonly #host: LinkHost;

@@ -1,4 +1,3 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   type ChangeCount,
   COUNT_CHANGES_PAGE_SIZE,
@@ -6,6 +5,7 @@ import {
   countedIdRange,
   parseCountChangesRequest,
 } from '../../../sdk/data/changes/count-changes';
+import { nextTurn } from '../../../sdk/util/timers';
 import type { TrackedStore } from '../../store/tracked-store';
 import { unsyncedTableNames } from '../../store/tracked-tables';
 import type { SyncContext } from '../context';

@@ -1,9 +1,9 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import type { Row } from '../../../sdk/orm/types';
 import { groupBy } from '../../../sdk/util/group-by';
 import { idTime } from '../../../sdk/util/ids';
 import { PeerDeviceConsts } from '../../../sdk/util/peer-device-consts';
+import { nextTurn } from '../../../sdk/util/timers';
 import { foldIfPossible } from '../../store/active-set';
 import {
   type Change,

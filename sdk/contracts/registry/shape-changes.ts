@@ -1,4 +1,5 @@
 import { deepEqual } from '../../util/deep-equal';
+import { isObject } from '../../util/serial-json';
 import { contractKey } from '../contract-key';
 import type { ContractDefinition, ContractValidationResult } from '../types';
 import { contractError, validationResult } from './validation-result';
@@ -83,7 +84,7 @@ function isSameShape(first: unknown, second: unknown, key?: string): boolean {
   if (Array.isArray(first) && Array.isArray(second)) {
     return key === 'enumValues' ? isSameSet(first, second) : isSameList(first, second);
   }
-  if (!isRecord(first) || !isRecord(second)) return first === second;
+  if (!isObject(first) || !isObject(second)) return first === second;
   return Object.keys({ ...first, ...second }).every((member) => {
     if (NEVER_COMPARED.has(member)) return true;
     const isUnsaid = first[member] === undefined || second[member] === undefined;
@@ -111,7 +112,7 @@ function isSameList(first: unknown[], second: unknown[]): boolean {
 function keyByName(list: unknown[]): Map<string, unknown> | undefined {
   const elementsByName = new Map<string, unknown>();
   for (const element of list) {
-    if (!isRecord(element) || typeof element.name !== 'string') return undefined;
+    if (!isObject(element) || typeof element.name !== 'string') return undefined;
     elementsByName.set(element.name, element);
   }
   return elementsByName.size === list.length ? elementsByName : undefined;
@@ -121,8 +122,4 @@ function keyByName(list: unknown[]): Map<string, unknown> | undefined {
 export function jsonForm<Value>(value: Value): Value {
   const text: string | undefined = JSON.stringify(value);
   return text && JSON.parse(text);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

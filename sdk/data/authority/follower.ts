@@ -3,7 +3,7 @@ import type { Subscription } from '../../events/events';
 import { nextTurn } from '../../util/timers';
 import { type AuthorityTables, authorityTables } from './tables';
 import type { GroupAuthority } from './types';
-import { Roster, rowsByUserId } from './verified-rows';
+import { rowsByUserId, VerifiedRows } from './verified-rows';
 
 /**
  * The first round may join a read that began before the call; the second covers every change up
@@ -30,7 +30,7 @@ export class AuthorityFollower {
   readonly #groupId: string;
   readonly #tables: AuthorityTables;
   readonly #subscriptions: Subscription[];
-  #roster: Roster;
+  #verified: VerifiedRows;
   #authority: GroupAuthority;
   #changes: Changes | 'everything' | undefined = 'everything';
   #reading: Promise<void> | undefined;
@@ -39,8 +39,8 @@ export class AuthorityFollower {
     this.dataContext = dataContext;
     this.#groupId = dataContext.dataContextId;
     this.#tables = authorityTables(dataContext);
-    this.#roster = new Roster(this.#groupId);
-    this.#authority = this.#roster.authority();
+    this.#verified = new VerifiedRows(this.#groupId);
+    this.#authority = this.#verified.authority();
     this.#subscriptions = this.#subscribe();
   }
 
@@ -95,7 +95,7 @@ export class AuthorityFollower {
     try {
       if (changes === 'everything') await this.#readEverything();
       else if (changes) await this.#readChanged(changes);
-      this.#authority = this.#roster.authority();
+      this.#authority = this.#verified.authority();
     } catch (error) {
       this.invalidate();
       throw error;
@@ -103,43 +103,43 @@ export class AuthorityFollower {
   }
 
   async #readEverything(): Promise<void> {
-    const roster = new Roster(this.#groupId);
+    const verified = new VerifiedRows(this.#groupId);
     const [personalUsers, users, members] = await Promise.all([
       this.#tables.personalUsers.list(),
       this.#tables.users.list(),
       this.#tables.members.list({ groupId: this.#groupId }),
-      this.#readGroupRows(roster),
+      this.#readGroupRows(verified),
     ]);
     await inSlices([...rowsByUserId([...personalUsers, ...users])], ([userId, rows]) =>
-      roster.setUserRows(userId, rows),
+      verified.setUserRows(userId, rows),
     );
-    await inSlices(members, (row) => roster.setMembership(row.groupMemberId, row));
-    this.#roster = roster;
+    await inSlices(members, (row) => verified.setMembership(row.groupMemberId, row));
+    this.#verified = verified;
   }
 
   async #readChanged({ hasGroupRow, userIds, groupMemberIds }: Changes): Promise<void> {
     const { personalUsers, users, members } = this.#tables;
-    // When one read fails, the others still finish: they must not reach the next roster.
-    const roster = this.#roster;
-    if (hasGroupRow) await this.#readGroupRows(roster);
+    // When one read fails, the others still finish: they must not reach the next reading.
+    const verified = this.#verified;
+    if (hasGroupRow) await this.#readGroupRows(verified);
     await inSlices([...userIds], async (userId) => {
       const rows = await Promise.all([personalUsers.get(userId), users.get(userId)]);
-      roster.setUserRows(
+      verified.setUserRows(
         userId,
         rows.filter((row) => row !== undefined),
       );
     });
     await inSlices([...groupMemberIds], async (id) => {
-      roster.setMembership(id, await members.get(id));
+      verified.setMembership(id, await members.get(id));
     });
   }
 
-  async #readGroupRows(roster: Roster): Promise<void> {
+  async #readGroupRows(verified: VerifiedRows): Promise<void> {
     const [pinned, stored] = await Promise.all([
       this.#tables.pinnedGroups.get(this.#groupId),
       this.#tables.groups.get(this.#groupId),
     ]);
-    roster.setGroupRows(pinned, stored);
+    verified.setGroupRows(pinned, stored);
   }
 }
 

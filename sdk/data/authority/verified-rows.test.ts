@@ -16,7 +16,7 @@ import type { User } from '../users/users';
 import { getGroupAuthority } from './authority';
 import { authorityTables } from './tables';
 import type { GroupAuthority, GroupAuthorityInput } from './types';
-import { Roster } from './verified-rows';
+import { VerifiedRows } from './verified-rows';
 
 const { None, Reader, Writer, Admin, Owner, Founder } = GroupMemberRole;
 const ROLES = [None, Reader, Writer, Admin, Admin, Admin, Admin, Owner, Owner, Founder];
@@ -134,9 +134,9 @@ function comparable({ roles, keys, userIdsByKey, users, ...rest }: GroupAuthorit
   return { ...rest, ...unordered, roles: [...roles], keys: [...keys] };
 }
 
-test('a roster that is changed row by row agrees with one pass over everything, in order too', () => {
+test('rows that are changed one by one agree with one pass over everything, in order too', () => {
   for (const seed of seedsToRun(60)) {
-    const roster = new Roster(groupId);
+    const verified = new VerifiedRows(groupId);
     const groups = new Map<string, Group | undefined>();
     const users = { personalUsers: new Map<string, User>(), users: new Map<string, User>() };
     const members = new Map<string, GroupMember>();
@@ -145,16 +145,16 @@ test('a roster that is changed row by row agrees with one pass over everything, 
       for (const { table, id, row } of batch) {
         if (table === 'members') {
           setOrDelete(members, id, row);
-          roster.setMembership(id, row);
+          verified.setMembership(id, row);
         } else if (table === 'users' || table === 'personalUsers') {
           setOrDelete(users[table], id, row);
-          roster.setUserRows(
+          verified.setUserRows(
             id,
             [users.personalUsers.get(id) ?? [], users.users.get(id) ?? []].flat(),
           );
         } else if (table === 'groups' || table === 'pinnedGroups') {
           groups.set(table, row);
-          roster.setGroupRows(groups.get('pinnedGroups'), groups.get('groups'));
+          verified.setGroupRows(groups.get('pinnedGroups'), groups.get('groups'));
         }
       }
       const expected = fromScratch({
@@ -164,7 +164,7 @@ test('a roster that is changed row by row agrees with one pass over everything, 
         members: [...members.values()],
         users: [...users.personalUsers.values(), ...users.users.values()],
       });
-      answers.push([roster.authority(), expected]);
+      answers.push([verified.authority(), expected]);
     }
     // Compared only now, which also shows that no later change reached into an earlier answer.
     for (const [kept, expected] of answers) {

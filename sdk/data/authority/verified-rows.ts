@@ -5,7 +5,7 @@ import type { Group } from '../groups/groups';
 import type { GroupMember } from '../groups/members';
 import { isSelfSignedUser, keySucceeds, sameUserIdentity } from '../users/signing';
 import type { User } from '../users/users';
-import { type Claim, Seating } from './admissions';
+import { Admissions, type Claim } from './admissions';
 import { type Grant, Grants } from './grants';
 import { holderOfKey } from './queries';
 import { SnapshotMap } from './snapshot-map';
@@ -20,7 +20,7 @@ interface Founder {
  * The verified rows of one group. Each signature is checked once, when its row is handed in, and
  * `authority` admits again only the users whom the rows since its last call can have affected.
  */
-export class Roster {
+export class VerifiedRows {
   readonly #groupId: string;
   readonly #profiles = new SnapshotMap<User>();
   readonly #grants = new Grants();
@@ -28,7 +28,7 @@ export class Roster {
   #pinnedFounderId: string | undefined;
   #group: { row: Group; signingKey: string | undefined } | undefined;
   #founder: Founder | undefined;
-  #seating = new Seating();
+  #admissions = new Admissions();
 
   constructor(groupId: string) {
     this.#groupId = groupId;
@@ -73,7 +73,7 @@ export class Roster {
     if (!deepEqual(founder, this.#founder)) this.#startOverUnder(founder);
     this.#admitTouchedUsers();
 
-    const members = this.#seating.snapshot();
+    const members = this.#admissions.snapshot();
     const group = this.#acceptedGroup(members);
     return {
       groupId: this.#groupId,
@@ -99,8 +99,8 @@ export class Roster {
 
   #startOverUnder(founder: Founder | undefined): void {
     this.#founder = founder;
-    this.#seating = new Seating();
-    if (founder) this.#seating.seatFounder(founder.userId, founder.key);
+    this.#admissions = new Admissions();
+    if (founder) this.#admissions.admitFounder(founder.userId, founder.key);
     for (const userId of this.#grants.userIds()) this.#touchedUserIds.add(userId);
   }
 
@@ -112,16 +112,16 @@ export class Roster {
     for (const userId of this.#touchedUserIds) {
       if (userId === this.#founder?.userId) continue;
       const own = [...this.#grants.ofUser(userId)].flatMap((grant) => this.#claimOf(grant) ?? []);
-      for (const key of [this.#seating.keyOf(userId), ...own.map((claim) => claim.key)]) {
+      for (const key of [this.#admissions.keyOf(userId), ...own.map((claim) => claim.key)]) {
         if (key === undefined || followedKeys.has(key)) continue;
         followedKeys.add(key);
         for (const grant of this.#grants.signedBy(key)) this.#touchedUserIds.add(grant.userId);
       }
-      this.#seating.unseat(userId);
+      this.#admissions.remove(userId);
       claims.push(...own);
     }
     this.#touchedUserIds.clear();
-    this.#seating.admit(claims);
+    this.#admissions.admit(claims);
   }
 
   #claimOf({ publicKey, ...claim }: Grant): Claim | undefined {

@@ -1,5 +1,6 @@
 import { type Observable, observable } from '../../events/observable';
 import { copyValue } from '../../util/copy-value';
+import { platform } from '../../util/platform';
 import { FieldType, type Row } from '../types';
 import type { Table } from './table';
 
@@ -117,4 +118,4 @@ export function initDoc(record: Row, table: Table): EditableDoc {
   return doc;
 }
 
-if (typeof window !== 'undefined') Object.assign(window, { initDoc });
+if (platform.window) Object.assign(platform.window, { initDoc });

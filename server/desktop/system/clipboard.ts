@@ -4,6 +4,11 @@ import type { Browser } from '../browser/browser';
 import type { Session } from '../browser/devtools-pipe';
 import { startPageOf } from '../browser/profile';
 
+// Of the hidden page, where the scripts below run.
+declare const navigator: {
+  clipboard: { readText(): Promise<string>; writeText(text: string): Promise<void> };
+};
+
 /** Lends a running browser for the time of `use`. */
 export type BrowserLoan = <Result>(use: (browser: Browser) => Promise<Result>) => Promise<Result>;
 

@@ -14,6 +14,9 @@ export function capturePage(
   );
 }
 
+// Of the page, where the script below runs.
+declare const scrollX: number, scrollY: number, devicePixelRatio: number;
+
 async function takePicture(
   session: Session,
   { format = 'png', quality, maxWidth }: CaptureOptions,

@@ -18,6 +18,9 @@ export async function toggleWindowState(page: LockedPage, state: WindowState): P
   await setWindowState(page, (await getWindowState(page)) === state ? 'normal' : state);
 }
 
+// Of the page, where the script below runs.
+declare const screen: { availWidth: number; availHeight: number };
+
 export async function fillWorkArea(page: LockedPage): Promise<void> {
   const size = await page.session.run(() => ({
     width: screen.availWidth,

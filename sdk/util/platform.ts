@@ -1,0 +1,37 @@
+/**
+ * The globals that only some of our processes have: the host those of Node, the window those of a
+ * page, the sandbox neither. The library reaches them through here, so that each use has to say
+ * what happens where one is missing.
+ */
+export const platform = globalThis as PlatformGlobals;
+
+interface PlatformGlobals {
+  Buffer?: HostBufferClass;
+  process?: { env?: Record<string, string | undefined> };
+  setImmediate?(work: () => void): unknown;
+
+  window?: object;
+  document?: PageDocument;
+  navigator?: { clipboard?: { writeText?(text: string): Promise<void> } };
+  Element?: abstract new () => { outerHTML: string };
+}
+
+type HostBytes = Uint8Array & { toString(encoding: 'base64' | 'base64url'): string };
+
+interface HostBufferClass {
+  from(memory: ArrayBufferLike, byteOffset: number, byteLength: number): HostBytes;
+  from(text: string, encoding: 'base64' | 'base64url'): HostBytes;
+  concat(pieces: readonly Uint8Array[]): HostBytes;
+  isBuffer(value: unknown): boolean;
+}
+
+interface PageDocument {
+  body: { append(field: unknown): void };
+  createElement(tag: 'textarea'): {
+    value: string;
+    style: { position: string; opacity: string };
+    select(): void;
+    remove(): void;
+  };
+  execCommand(command: 'copy'): boolean;
+}
