@@ -107,7 +107,7 @@ export class ConsoleLogsTable extends Table<ConsoleLog> {
   }
 }
 
-const consoleLogsOf = defineSystemTable({
+export const consoleLogsOf = defineSystemTable({
   name: 'ConsoleLogs',
   description: 'System-wide console log entries with cross-process visibility.',
   primaryKeyName: 'logId',

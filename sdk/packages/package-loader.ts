@@ -1,6 +1,5 @@
 // A catalog registers the system contracts that are declared when it starts.
-import '../contracts/system/identity';
-import '../contracts/system/invites';
+import '../contracts/system';
 import { setPackageLoaderFactory } from '../context/current';
 import type { DataContext } from '../context/data-context';
 import type {

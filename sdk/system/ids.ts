@@ -93,6 +93,30 @@ export const localFoldersToolIds = {
   purgeTrash: '00mukk9dwe6co8gvuy44kmuzd',
 } as const;
 
+/** All but `getMeshStats`, whose id is derived. */
+export const fixedNetworkDiagnosticsToolIds = {
+  getOverview: '00ms1yb50ym353ads0gel5jpv',
+  getConnections: '00ms1yb50ykny9kdgiclpa1t4',
+  getGroupSyncStatus: '00ms1yb50yp2q7jr0jglzsztq',
+  getDeviceDetails: '00ms1yb50yw792rslve1q99qg',
+  getGroupDetails: '00ms1yb50yuru8h1fg4t9na3e',
+  getDisconnectedDevices: '00ms1yb50y3jpoby5zomltahr',
+  queryRemoteLogs: '00ms1yb50y2fbfnth22yz52eu',
+  getSyncRecoveryEntries: '00mujw2tgbpoohxvwd23u9moz',
+} as const;
+
+export const networkControlToolIds = {
+  refreshNetworkInfo: '00ms1yb50y9rsdyqmr81vjoli',
+  connectToDevice: '00ms1yb50y40ty8tr0sic875x',
+  disconnectDevice: '00ms1yb50yqvboqmhshqvlibr',
+  deleteDevice: '00ms1yb50y5mc448nuavlex86',
+  syncGroupNow: '00ms1yb50ylnqlra26jx232py',
+  resetChangeTracking: '00ms1yb50yfuackpl1w37hmxc',
+  retrySyncRecovery: '00mujw2tgcelvpg556n836ah7',
+  resolveSyncRecovery: '00mujw2tgciywn8krykc6gmwx',
+  resetDeviceSyncInfo: '00mujw2tgc5lrezqrw4oneaot',
+} as const;
+
 export const httpToolIds = {
   request: '00muxgugn6e3dan5ej6dotzy5',
   cancel: '00muxgugn6scnni9563focivs',

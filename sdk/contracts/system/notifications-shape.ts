@@ -1,0 +1,68 @@
+import type {
+  NotificationDelivery,
+  NotificationRetraction,
+} from '../../data/notifications/envelope';
+import type { NotificationLevel, NotificationRow } from '../../data/notifications/notifications';
+
+/** The types of the Notifications contract's members, for its consumers and its provider. */
+export interface NotificationsContract {
+  tools: NotificationsTools;
+  observables: { summary: NotificationSummary };
+}
+
+export interface NotificationsTools {
+  notify(input: NotifyInput): Promise<{ queued: number }>;
+  deliverNotification(input: NotificationDelivery): Promise<{ accepted: boolean }>;
+  deliverRetraction(input: NotificationRetraction): Promise<{ accepted: boolean }>;
+  retractNotifications(input: RetractInput): Promise<{ retracted: number }>;
+  listNotifications(input?: NotificationQuery): Promise<{ notifications: NotificationRow[] }>;
+  actOnNotifications(input: NotificationActionInput): Promise<{ updated: number }>;
+}
+
+export interface NotifyInput {
+  /** Absent for the signed-in user only. */
+  recipientUserIds?: string[];
+  level: NotificationLevel;
+  title: string;
+  body?: string;
+  kind?: string;
+  key?: string;
+  once?: boolean;
+  link?: string;
+  expiresAt?: number;
+}
+
+export interface RetractInput {
+  key: string;
+  recipientUserIds?: string[];
+}
+
+export interface NotificationQuery {
+  activeOnly?: boolean;
+  notificationIds?: string[];
+  limit?: number;
+  before?: number;
+  beforeId?: string;
+}
+
+export type NotificationAction = 'seen' | 'acknowledge' | 'dismiss' | 'open' | 'snooze';
+
+export interface NotificationActionInput {
+  action: NotificationAction;
+  notificationIds?: string[];
+  all?: boolean;
+  snoozeMinutes?: number;
+}
+
+export interface NotificationSummary {
+  /** The number on the badge. */
+  count: number;
+  /** Something is new that does not count. */
+  dot: boolean;
+  active: number;
+  /** The ids of the priority notifications that ring now. */
+  ringing: string[];
+  paused: boolean;
+  /** Changes with every new summary. */
+  revision: number;
+}
