@@ -15,6 +15,7 @@ export * from './logging';
 export * from './mentions';
 export * from './orm';
 export * as orm from './orm';
+export * from './package-runtime';
 export * from './packages';
 export * from './system';
 export * from './util';
