@@ -1,6 +1,10 @@
 import { peekUserContext } from '../../sdk/context/current';
 import { registerContractResolver } from '../../sdk/contracts/provider/resolvers';
-import { IDENTITY_CONTRACT_VERSION } from '../../sdk/contracts/system/identity';
+import { systemResolution } from '../../sdk/contracts/provider/system-provider';
+import {
+  getIdentityContractDefinition,
+  IDENTITY_CONTRACT_VERSION,
+} from '../../sdk/contracts/system/identity';
 import type { IdentityTools, PairingState } from '../../sdk/contracts/system/identity-shape';
 import type { ContractResolution } from '../../sdk/contracts/types';
 import { assertWholeSecretKey } from '../../sdk/crypto/secret-key-check';
@@ -41,27 +45,18 @@ export function registerIdentityContractResolver(
 }
 
 function identityResolution({ session }: IdentityHost, changeLevel: number): ContractResolution {
-  return {
-    contractId: identityContractId,
-    version: IDENTITY_CONTRACT_VERSION,
+  const change = { accessLevel: changeLevel, refusesPackages: true };
+  return systemResolution<{ tools: SessionTools }>(getIdentityContractDefinition(), {
     tools: {
-      getSession: {
-        tool: { name: 'getSession', accessLevel: AccessLevel.None },
-        toolFn: () => getSession(session),
-      },
-      signIn: {
-        tool: { name: 'signIn', accessLevel: changeLevel },
-        toolFn: (credentials: SignInInput) => signIn(session, credentials),
-      },
-      signOut: {
-        tool: { name: 'signOut', accessLevel: changeLevel },
-        toolFn: () => signOut(session),
-      },
+      getSession: { accessLevel: AccessLevel.None, run: () => getSession(session) },
+      signIn: { ...change, run: (credentials) => signIn(session, credentials) },
+      signOut: { ...change, run: () => signOut(session) },
     },
     observables: { state: pairingState },
-  };
+  });
 }
 
+type SessionTools = Pick<IdentityTools, 'getSession' | 'signIn' | 'signOut'>;
 type SignInInput = Parameters<IdentityTools['signIn']>[0];
 
 /** Never waits for the runtime: the window asks this first, also while a boot hangs or has failed. */

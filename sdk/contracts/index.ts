@@ -1,6 +1,7 @@
 export * from '../system/tool-catalog-ids';
 export * from '../system/tool-catalog-migrations';
 export * from './catalog/catalog';
+export * from './catalog/entry';
 export {
   isCompleteToolRow,
   resolvedCatalogIdentity,
@@ -45,6 +46,7 @@ export {
   registerContractResolver,
 } from './provider/resolvers';
 export * from './provider/retired-endpoint-error';
+export * from './provider/system-provider';
 export * from './provider/tool-arguments';
 export {
   carriedDefinition,

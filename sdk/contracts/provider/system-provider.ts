@@ -1,0 +1,104 @@
+import type { DataContext } from '../../context/data-context';
+import { withoutEmptyFields } from '../../orm/schema/fields';
+import { orvelSystemPackageId } from '../../system/ids';
+import type { AccessLevel } from '../../system/levels';
+import type { ContractShape } from '../consumer/consumer';
+import type {
+  ContractCallContext,
+  ContractDefinition,
+  ContractResolution,
+  ContractToolEntry,
+  ToolRunContext,
+} from '../types';
+import { registerContractResolver } from './resolvers';
+
+/** What answers a system contract in one data context. */
+export interface SystemProvider<Shape extends ContractShape>
+  extends Omit<ContractResolution, 'contractId' | 'version' | 'tools'> {
+  tools: SystemTools<Shape['tools']>;
+}
+
+/** The implementations by tool name, typed after the functions that consumers call. */
+export type SystemTools<Tools> = {
+  [Name in keyof Tools]: Tools[Name] extends (input: infer Input) => infer Output
+    ? SystemTool<NonNullable<Input>, Awaited<Output>>
+    : never;
+};
+
+export type SystemTool<Input = never, Output = unknown> = ToolAdmission & {
+  /** A package acts with its user's rights, so a level alone does not keep it out. */
+  refusesPackages?: boolean;
+  /** The input has passed the declared fields, and an optional member is never null. */
+  run(input: Input, context: ToolRunContext): Output | Promise<Output>;
+};
+
+/** Every tool states its level, but for one that only passes its caller's authority on. */
+type ToolAdmission =
+  | { accessLevel: AccessLevel; authorityPropagation?: undefined }
+  | { accessLevel?: undefined; authorityPropagation: 'preserve' };
+
+/**
+ * Registers the provider of a system contract. `provide` runs once for each endpoint.
+ *
+ *     provideSystemContract<NotesContract>(getNotesDefinition, (dataContext) => ({
+ *       tools: {
+ *         count: { accessLevel: AccessLevel.Reader, run: () => Notes(dataContext).count() },
+ *       },
+ *     }));
+ */
+export function provideSystemContract<Shape extends ContractShape>(
+  getDefinition: () => ContractDefinition,
+  provide: (dataContext: DataContext) => SystemProvider<Shape> | Promise<SystemProvider<Shape>>,
+): void {
+  const definition = getDefinition();
+  registerContractResolver(
+    definition.contractId,
+    definition.version,
+    async ({ dataContext }) => {
+      if (!dataContext) throw new Error(`${definition.name} needs a signed-in user`);
+      return systemResolution<Shape>(definition, await provide(dataContext));
+    },
+    { providerPackageId: orvelSystemPackageId },
+  );
+}
+
+/** For a provider that registers its own resolver. */
+export function systemResolution<Shape extends ContractShape>(
+  definition: ContractDefinition,
+  provider: SystemProvider<Shape>,
+): ContractResolution {
+  const { contractId, version } = definition;
+  const implementations: [string, SystemTool][] = Object.entries(provider.tools ?? {});
+  const tools = Object.fromEntries(
+    implementations.map(([name, tool]) => [name, toolEntry(definition, name, tool)]),
+  );
+  return { ...provider, contractId, version, tools, forwardCallContext: true };
+}
+
+function toolEntry(
+  definition: ContractDefinition,
+  name: string,
+  { accessLevel, authorityPropagation, refusesPackages, run }: SystemTool,
+): ContractToolEntry {
+  const fields = definition.tools.find((declared) => declared.name === name)?.inputFields ?? [];
+  return {
+    tool: { name, accessLevel, authorityPropagation },
+    toolFn(input: unknown, context: ToolRunContext) {
+      if (refusesPackages) refusePackageCaller(context, name);
+      return run(withoutEmptyFields(fields, input ?? {}) as never, context);
+    },
+  };
+}
+
+/** For what a package must not do even on behalf of a user who may. */
+export function refusePackageCaller(
+  { callerPackageId }: Pick<ContractCallContext, 'callerPackageId'>,
+  toolName: string,
+): void {
+  if (callerPackageId) throw new Error(`Permission denied: packages cannot call ${toolName}`);
+}
+
+/** Whether the run was asked for by another device. */
+export function isRemoteCaller({ incomingCallContext }: ToolRunContext): boolean {
+  return incomingCallContext.callerDeviceId !== undefined;
+}
