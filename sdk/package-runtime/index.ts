@@ -1,1 +1,3 @@
 export * from './artifact';
+export * from './gateways';
+export * from './runtime';

@@ -1,1 +1,2 @@
 export * from './package-loader';
+export * from './runnable';

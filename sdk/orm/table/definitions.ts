@@ -48,12 +48,16 @@ export function checkVersionedUpdate(
   incoming: ITableMetaData,
 ): 'update' | 'skip' {
   if (storedVersion < incomingVersion) return 'update';
-  if (storedVersion === incomingVersion && comparableHash(stored) !== comparableHash(incoming)) {
+  if (storedVersion === incomingVersion && !hasSameSchema(stored, incoming)) {
     console.error(
       `Table "${getFullTableName(stored)}" has two different definitions with the same versionNumber (${storedVersion}). Skipping update. Increment versionNumber when changing table definitions.`,
     );
   }
   return 'skip';
+}
+
+export function hasSameSchema(first: ITableMetaData, second: ITableMetaData): boolean {
+  return comparableHash(first) === comparableHash(second);
 }
 
 function comparableHash(metaData: ITableMetaData): number {

@@ -1,0 +1,106 @@
+import type { DataContext } from '../../context/data-context';
+import { deviceVar, groupDeviceVar, type PersistentVar } from '../settings/persistent-var';
+import { updateVariable } from '../settings/update-variable';
+import type { Package } from './packages';
+import { PackageVersions } from './versions';
+
+/** What one device has chosen for a package, in place of what its group has. */
+export interface PackagePrefs {
+  activePackageVersionId?: string;
+  /** The tag that the version had when it was activated: a release can't be swapped for a dev build. */
+  activePackageVersionTag?: string;
+  pinned?: boolean;
+  followRange?: 'patch' | 'minor' | 'latest';
+  followTags?: string;
+  /** The version that could not run here, and from which the device fell back to the active one. */
+  compatibilityFallbackForPackageVersionId?: string;
+}
+
+export interface EffectivePackagePrefs {
+  activePackageVersionId?: string;
+  isPinned: boolean;
+  followRange: NonNullable<PackagePrefs['followRange']>;
+  followTags?: string;
+}
+
+/** Whether the window has all package folders loaded again each time it loads. */
+export const reloadPackagesOnPageRefresh = deviceVar('reloadPackagesOnPageRefresh', {
+  defaultValue: true,
+});
+
+/** Without a data context, it follows the active group. */
+export function packagePrefsVar(
+  packageId: string,
+  dataContext?: DataContext,
+): PersistentVar<PackagePrefs> {
+  return groupDeviceVar<PackagePrefs>(`packagePrefs_${packageId}`, {
+    defaultValue: {},
+    dataContext,
+  });
+}
+
+export async function readPackagePrefs(
+  packageId: string,
+  dataContext?: DataContext,
+): Promise<PackagePrefs> {
+  const variable = packagePrefsVar(packageId, dataContext);
+  await variable.ensureLoaded();
+  return variable() ?? {};
+}
+
+/** A member that the patch sets to nothing is removed. A pinned device keeps its version. */
+export async function updatePackagePrefs(
+  packageId: string,
+  patch: PackagePrefs,
+  dataContext?: DataContext,
+): Promise<void> {
+  const { activePackageVersionId: versionId, ...others } = patch;
+  // Read first, so that no other write can come between reading the record and storing it.
+  const version = versionId ? await PackageVersions(dataContext).get(versionId) : undefined;
+  await updateVariable(packagePrefsVar(packageId, dataContext), (current) => {
+    const staysPinned = current?.pinned && !('pinned' in patch);
+    const selection = 'activePackageVersionId' in patch &&
+      !staysPinned && {
+        activePackageVersionId: versionId,
+        activePackageVersionTag: version?.versionTag,
+      };
+    const merged = Object.entries({ ...current, ...others, ...selection });
+    return Object.fromEntries(merged.filter(([, value]) => value !== undefined));
+  });
+}
+
+export function getEffectivePackagePrefs(
+  row: Pick<Package, 'activePackageVersionId' | 'versionFollowRange' | 'followVersionTags'>,
+  prefs?: PackagePrefs,
+): EffectivePackagePrefs {
+  const range = row.versionFollowRange;
+  const followsGroup = Object.keys(prefs ?? {}).length === 0;
+  return {
+    activePackageVersionId: prefs?.activePackageVersionId ?? row.activePackageVersionId,
+    isPinned: prefs?.pinned === true || (followsGroup && range === 'pinned'),
+    followRange: prefs?.followRange ?? (range === 'patch' || range === 'minor' ? range : 'latest'),
+    followTags: prefs?.followTags ?? row.followVersionTags,
+  };
+}
+
+export function hasDeviceFollowOverride(prefs?: PackagePrefs): boolean {
+  return [prefs?.followRange, prefs?.followTags, prefs?.pinned].some((set) => set !== undefined);
+}
+
+/** The folder of the package's source on this device; the empty text while there is none. */
+export function packageLocalPathVar(
+  packageId: string,
+  dataContext?: DataContext,
+): PersistentVar<string> {
+  return groupDeviceVar(`packageLocalPath_${packageId}`, { defaultValue: '', dataContext });
+}
+
+export async function readStoredPackageLocalPath(
+  packageId: string,
+  dataContext: DataContext,
+): Promise<string | undefined> {
+  const variable = packageLocalPathVar(packageId, dataContext);
+  await variable.ensureLoaded();
+  const path: unknown = variable();
+  return (typeof path === 'string' && path.trim()) || undefined;
+}

@@ -1,0 +1,36 @@
+import { isPlainObject } from '../../util/plain-object';
+
+/** A deep copy that shares no memory with the original. Fails on anything but plain data. */
+export function copyIsolatedValue<Value>(value: Value): Value;
+export function copyIsolatedValue(value: unknown): unknown {
+  return copy(value, new Set());
+}
+
+function copy(value: unknown, ancestors: Set<object>): unknown {
+  if (value === undefined || value === null) return value;
+  if (typeof value === 'string' || typeof value === 'boolean') return value;
+  if (typeof value === 'number') {
+    if (Number.isFinite(value)) return value;
+    throw new Error('Isolated value numbers must be finite');
+  }
+  if (typeof value !== 'object') throw new Error('Isolated value contains an unsupported value');
+  if (value instanceof Date) {
+    if (Number.isFinite(value.getTime())) return new Date(value.getTime());
+    throw new Error('Isolated value contains an invalid Date');
+  }
+  if (value instanceof Uint8Array) return new Uint8Array(value);
+
+  if (ancestors.has(value)) throw new Error('Isolated value must not contain cycles');
+  ancestors.add(value);
+  const container = Array.isArray(value)
+    ? Array.from(value, (member) => copy(member, ancestors))
+    : copyRecord(value, ancestors);
+  ancestors.delete(value);
+  return container;
+}
+
+function copyRecord(record: object, ancestors: Set<object>): object {
+  if (!isPlainObject(record)) throw new Error('Isolated value contains an unsupported object');
+  // `fromEntries` defines each member, so "__proto__" stays an ordinary key.
+  return Object.fromEntries(Object.keys(record).map((key) => [key, copy(record[key], ancestors)]));
+}

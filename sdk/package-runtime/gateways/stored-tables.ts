@@ -1,0 +1,114 @@
+import type { DataContext } from '../../context/data-context';
+import { TableDefinitions } from '../../data/table-definitions';
+import { fieldsToSchema } from '../../orm/schema/field-schemas';
+import type { TableDefinitionRecord } from '../../orm/table/definitions';
+import type { Table } from '../../orm/table/table';
+import { deepEqual } from '../../util/deep-equal';
+import { getFullTableName } from '../../util/full-table-name';
+import { tableWriteCheckFor } from '../../write-checks/signed-tables';
+import {
+  type PackageTableMetaData,
+  reconcileDefinitions,
+  storedRowToMetaData,
+} from './table-declaration';
+import { TableGateway, type TableKeeper } from './table-gateway';
+import type { IsolatedPackageTableGateway } from './types';
+
+export function createIsolatedPackageTableGateway(
+  dataContext: DataContext,
+): IsolatedPackageTableGateway {
+  return new TableGateway(new StoredTables(dataContext));
+}
+
+/** A declared table, held against the definition that the store has of it. */
+interface Reconciled {
+  effective: PackageTableMetaData;
+  storedRow?: TableDefinitionRecord;
+  needsSave: boolean;
+}
+
+/** Keeps package tables in a store, each under the one definition that all its devices share. */
+class StoredTables implements TableKeeper {
+  readonly #dataContext: DataContext;
+  /** Checking a row costs several times a read, so a row that has not changed is checked once. */
+  readonly #checkedRows = new WeakMap<PackageTableMetaData, TableDefinitionRecord>();
+
+  constructor(dataContext: DataContext) {
+    this.#dataContext = dataContext;
+  }
+
+  async register(tables: readonly PackageTableMetaData[], onStaged?: () => unknown): Promise<void> {
+    const tableId = { $in: tables.map((table) => table.tableId) };
+    const storedRows = tables.length > 0 ? await this.#definitions.list({ tableId }) : [];
+    const rowsById = new Map(storedRows.map((row) => [row.tableId, row]));
+    const batch = tables.map((table) => reconcileWithRow(table, rowsById.get(table.tableId)));
+    const saved: Reconciled[] = [];
+    try {
+      for (const table of batch.filter(({ needsSave }) => needsSave)) {
+        await this.#definitions.save(definitionRow(table.effective), { restoreIfDeleted: true });
+        saved.push(table);
+      }
+      await onStaged?.();
+    } catch (error) {
+      const failures = await this.#undo(saved);
+      if (failures.length === 0) throw error;
+      throw new AggregateError([error, ...failures], 'Isolated table registration rollback failed');
+    }
+    this.#putInEffect(batch);
+  }
+
+  /** Reads the definition each time: another device may have moved the table to a later version. */
+  async open(declared: PackageTableMetaData): Promise<Table> {
+    const storedRow = await this.#definitions.get(declared.tableId);
+    if (!storedRow || !deepEqual(storedRow, this.#checkedRows.get(declared))) {
+      const table = reconcileWithRow(declared, storedRow);
+      if (table.needsSave) await this.#definitions.save(definitionRow(table.effective));
+      this.#putInEffect([table]);
+      if (storedRow && !table.needsSave) this.#checkedRows.set(declared, storedRow);
+    }
+    return this.#dataContext.tableContainer.getTableByName(getFullTableName(declared));
+  }
+
+  get #definitions(): Table<TableDefinitionRecord> {
+    return TableDefinitions(this.#dataContext);
+  }
+
+  /** Answers what failed. A new signed definition stays, since no device would accept its delete. */
+  async #undo(saved: readonly Reconciled[]): Promise<unknown[]> {
+    const failures: unknown[] = [];
+    for (const { effective, storedRow } of saved.toReversed()) {
+      try {
+        if (storedRow) await this.#definitions.save(storedRow, { restoreIfDeleted: true });
+        else if (!effective.signedBy) await this.#definitions.delete(effective.tableId);
+      } catch (error) {
+        failures.push(error);
+      }
+    }
+    return failures;
+  }
+
+  #putInEffect(tables: readonly Reconciled[]): void {
+    const definitions = tables.map(({ effective }) => ({
+      metaData: effective,
+      schema: fieldsToSchema(effective.fields),
+    }));
+    this.#dataContext.tableContainer.registerTableDefinitions(definitions, { overwrite: true });
+    for (const { metaData } of definitions) tableWriteCheckFor(metaData);
+  }
+}
+
+function reconcileWithRow(
+  declared: PackageTableMetaData,
+  storedRow: TableDefinitionRecord | undefined,
+): Reconciled {
+  const effective = storedRow
+    ? reconcileDefinitions(storedRowToMetaData(storedRow, declared), declared)
+    : declared;
+  // While a table is marked as deleted, no other device takes what the package writes to it.
+  return { effective, storedRow, needsSave: effective === declared || !!storedRow?.deleted };
+}
+
+function definitionRow(metaData: PackageTableMetaData): TableDefinitionRecord {
+  const { tableId, versionNumber } = metaData;
+  return { tableId, name: getFullTableName(metaData), metaData, versionNumber };
+}

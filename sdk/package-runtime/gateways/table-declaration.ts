@@ -1,0 +1,121 @@
+import {
+  packageScopedTableId,
+  validateIsolatedSqlIdentifier,
+  validateSignedTable,
+  validateTableIndexes,
+  withSignedTableFields,
+} from '../../orm/schema/definition-rules';
+import { hasSameSchema, type TableDefinitionRecord } from '../../orm/table/definitions';
+import { type Field, FieldType, type ITableMetaData } from '../../orm/types';
+import { copyValue } from '../../util/copy-value';
+import { deepEqual } from '../../util/deep-equal';
+import { getFullTableName } from '../../util/full-table-name';
+import type { IsolatedTableDeclaration } from './types';
+
+/** The definition of a package's table that has passed every rule. */
+export interface PackageTableMetaData extends ITableMetaData {
+  tableId: string;
+  packageId: string;
+  versionNumber: number;
+}
+
+/** What a package declares may not name the columns that the host adds to a signed table. */
+export function declarationToMetaData(declaration: IsolatedTableDeclaration): PackageTableMetaData {
+  const metaData = checkedMetaData(declaration);
+  validateSignedTable({ ...metaData, fields: declaration.fields }, 'Isolated table');
+  return metaData;
+}
+
+/** Any member of a group can have written the row, so it is held to the rules of a declaration. */
+export function storedRowToMetaData(
+  row: TableDefinitionRecord,
+  declared: PackageTableMetaData,
+): PackageTableMetaData {
+  const packageId = row.metaData?.packageId;
+  if (!packageId) throw new Error('Stored isolated table definition is missing package identity');
+  const stored = checkedMetaData({ ...row.metaData, packageId, tableName: row.metaData.name });
+  const name = getFullTableName(declared);
+  const hasSameIdentity =
+    row.metaData.tableId === declared.tableId &&
+    packageId === declared.packageId &&
+    stored.name === declared.name &&
+    row.name === name;
+  if (hasSameIdentity) return stored;
+  throw new Error(`Stored isolated table definition "${name}" has an invalid identity`);
+}
+
+/** The one of two definitions of a table that takes effect: the incoming only at a higher version. */
+export function reconcileDefinitions(
+  known: PackageTableMetaData,
+  incoming: PackageTableMetaData,
+): PackageTableMetaData {
+  const refusal = (text: string) =>
+    new Error(`Isolated table "${getFullTableName(known)}" ${text}`);
+  if (known.versionNumber === incoming.versionNumber && !hasSameSchema(known, incoming)) {
+    throw refusal(`has different schemas at version ${known.versionNumber}`);
+  }
+  if (known.signedBy !== incoming.signedBy) {
+    throw refusal("is signed from its first version or never; signedBy can't change");
+  }
+  if (!deepEqual(known.signedKey, incoming.signedKey)) {
+    throw refusal("derives row ids from its signedKey, so signedKey can't change");
+  }
+  if (known.signedBy && known.primaryKeyName !== incoming.primaryKeyName) {
+    throw refusal("keeps its derived row ids in its primary key, so the primary key can't change");
+  }
+  if (incoming.versionNumber < known.versionNumber) {
+    throw new Error(
+      `Refusing isolated table schema downgrade from version ${known.versionNumber} to ${incoming.versionNumber}`,
+    );
+  }
+  return incoming.versionNumber > known.versionNumber ? incoming : known;
+}
+
+function checkedMetaData(declaration: IsolatedTableDeclaration): PackageTableMetaData {
+  const { packageId, tableName, description, primaryKeyName, fields } = declaration;
+  const { versionNumber = 1, localOnly, indexes, signedBy, signedKey } = declaration;
+  const tableId = packageScopedTableId(packageId, tableName);
+  validateIsolatedSqlIdentifier(primaryKeyName, 'Isolated table primary key');
+  if (!Number.isSafeInteger(versionNumber) || versionNumber < 1) {
+    throw new Error('Isolated table versionNumber must be a positive integer');
+  }
+  const fieldNames = checkFields(fields, primaryKeyName);
+  if (localOnly !== undefined && typeof localOnly !== 'boolean') {
+    throw new Error('Isolated table localOnly must be a boolean');
+  }
+  validateTableIndexes(indexes, fieldNames, 'Isolated table indexes', localOnly);
+  validateSignedTable(declaration, 'Isolated table', { hostFields: true });
+  return copyValue({
+    tableId,
+    packageId,
+    name: tableName,
+    ...(description !== undefined && { description }),
+    primaryKeyName,
+    fields: signedBy ? withSignedTableFields(fields) : [...fields],
+    versionNumber,
+    ...(localOnly && { localOnly }),
+    ...(indexes?.length && { indexes: [...indexes] }),
+    ...(signedBy && { signedBy }),
+    ...(signedKey && { signedKey }),
+  });
+}
+
+function checkFields(fields: readonly Field[], primaryKeyName: string): Set<string> {
+  if (!Array.isArray(fields) || fields.length === 0) {
+    throw new Error('Isolated table fields must not be empty');
+  }
+  const names = new Set<string>();
+  for (const field of fields) {
+    const name = validateIsolatedSqlIdentifier(field?.name, 'Isolated table field name');
+    if (names.has(name))
+      throw new Error(`Isolated table field "${name}" is declared more than once`);
+    names.add(name);
+  }
+  if (!names.has(primaryKeyName)) {
+    throw new Error(`Isolated table primary key "${primaryKeyName}" is not present in fields`);
+  }
+  if (fields.find(({ name }) => name === primaryKeyName).type !== FieldType.id) {
+    throw new Error('Isolated table primary key must refer to a field of type id');
+  }
+  return names;
+}

@@ -1,0 +1,130 @@
+import { isolatedTableArgs } from '../../define/isolated-table-args';
+import type { Event } from '../../events/events';
+import type { DataChangedEvent, Row } from '../../orm/types';
+import { KeyedQueue } from '../../util/keyed-queue';
+import { isPlainObject } from '../../util/plain-object';
+import { copyIsolatedValue } from './copy-isolated-value';
+import {
+  declarationToMetaData,
+  type PackageTableMetaData,
+  reconcileDefinitions,
+} from './table-declaration';
+import {
+  ISOLATED_CONTRACT_TABLE_EVENTS,
+  type IsolatedPackageTableGateway,
+  type IsolatedTableDeclaration,
+  type IsolatedTableOperation,
+  type IsolatedTableRef,
+  isIsolatedTableOperation,
+} from './types';
+
+/** Where the tables behind a gateway are kept: in a store, or in memory. */
+export interface TableKeeper {
+  /** All or nothing; a failure of `onStaged` undoes it too. */
+  register(tables: readonly PackageTableMetaData[], onStaged?: () => unknown): Promise<void>;
+  open(table: PackageTableMetaData): Promise<KeptTable>;
+}
+
+export type KeptTable = Record<IsolatedTableOperation, (...args: never[]) => unknown> & {
+  dataChanged: Event<DataChangedEvent>;
+};
+
+/** Lets packages reach the tables that they have declared, and nothing but plain data cross. */
+export class TableGateway implements IsolatedPackageTableGateway {
+  readonly #keeper: TableKeeper;
+  readonly #registrations = new KeyedQueue<TableGateway>();
+  #declaredByKey = new Map<string, PackageTableMetaData>();
+
+  constructor(keeper: TableKeeper) {
+    this.#keeper = keeper;
+  }
+
+  register(declaration: IsolatedTableDeclaration): Promise<void> {
+    return this.registerBatch([declaration]);
+  }
+
+  registerBatch(
+    declarations: readonly IsolatedTableDeclaration[],
+    onStaged?: () => unknown,
+  ): Promise<void> {
+    return this.#registrations.run(this, async () => {
+      const staged = new Map(this.#declaredByKey);
+      const batch = new Map(declarations.map((each) => [tableKey(each), stage(staged, each)]));
+      await this.#keeper.register([...batch.values()], onStaged);
+      this.#declaredByKey = staged;
+    });
+  }
+
+  get(table: IsolatedTableRef, id: string): Promise<Row | undefined> {
+    return this.call(table, 'get', [id]);
+  }
+
+  async save(table: IsolatedTableRef, record: unknown): Promise<Row> {
+    assertIsRecord(record);
+    return this.call(table, 'save', [record]);
+  }
+
+  call<Result = unknown>(table: IsolatedTableRef, name: string, args: unknown[]): Promise<Result>;
+  async call(table: IsolatedTableRef, operation: string, args: unknown[]): Promise<unknown> {
+    if (!isIsolatedTableOperation(operation)) {
+      throw new Error(`Unsupported isolated table operation '${operation}'`);
+    }
+    const copies = copyIsolatedValue(isolatedTableArgs(operation, args));
+    if (operation === 'save' || operation === 'insert' || operation === 'update') {
+      assertIsRecord(copies[0]);
+    }
+    const kept = await this.#reach(table);
+    return shapeResult(await Reflect.apply(kept[operation], kept, copies));
+  }
+
+  async subscribe(
+    table: IsolatedTableRef,
+    event: string,
+    callback: (change: DataChangedEvent) => void,
+  ): Promise<() => void> {
+    if (!ISOLATED_CONTRACT_TABLE_EVENTS.some((name) => name === event)) {
+      throw new Error(`Unsupported isolated table event '${event}'`);
+    }
+    const subscription = (await this.#reach(table)).dataChanged.subscribe((change) => {
+      callback({ ...change, dataObject: copyIsolatedValue({ ...change.dataObject }) });
+    });
+    return () => void subscription.unsubscribe();
+  }
+
+  async #reach(table: IsolatedTableRef): Promise<KeptTable> {
+    await this.#registrations.idle();
+    const declared = this.#declaredByKey.get(tableKey(table));
+    if (!declared) throw new Error(`Undeclared isolated table ${table.tableName}`);
+    return this.#keeper.open(declared);
+  }
+}
+
+function stage(
+  declaredByKey: Map<string, PackageTableMetaData>,
+  declaration: IsolatedTableDeclaration,
+): PackageTableMetaData {
+  const incoming = declarationToMetaData(declaration);
+  const key = tableKey(declaration);
+  for (const [otherKey, { tableId, packageId }] of declaredByKey) {
+    if (tableId !== incoming.tableId || otherKey === key) continue;
+    throw new Error(`Isolated table ${incoming.name} collides with package ${packageId}`);
+  }
+  const known = declaredByKey.get(key);
+  const effective = known ? reconcileDefinitions(known, incoming) : incoming;
+  declaredByKey.set(key, effective);
+  return effective;
+}
+
+function tableKey({ packageId, tableName }: IsolatedTableRef): string {
+  return `${packageId}:${tableName}`;
+}
+
+function assertIsRecord(record: unknown): void {
+  if (!isPlainObject(record)) throw new Error('Isolated table record must be a plain object');
+}
+
+/** A row of any class keeps only its own fields. */
+function shapeResult(result: unknown): unknown {
+  const ownFields = (row: unknown) => (typeof row === 'object' && row ? { ...row } : row);
+  return copyIsolatedValue(Array.isArray(result) ? result.map(ownFields) : ownFields(result));
+}

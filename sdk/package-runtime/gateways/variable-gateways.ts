@@ -1,0 +1,84 @@
+import type { DataContext } from '../../context/data-context';
+import {
+  packageScopedPersistentVarName,
+  packageScopedPersistentVarStorageName,
+} from '../../data/settings/names';
+import { type PersistentVar, persistentVar } from '../../data/settings/persistent-var';
+import { PersistentVars } from '../../data/settings/persistent-vars-table';
+import { updateVariable } from '../../data/settings/update-variable';
+import { escapeFilterText } from '../../orm/query/filter-operands';
+import { copyIsolatedValue } from './copy-isolated-value';
+import type { IsolatedPackagePersistentVarGateway, IsolatedPersistentVarRef } from './types';
+
+export function createIsolatedPackagePersistentVarGateway(
+  dataContext: DataContext,
+): IsolatedPackagePersistentVarGateway {
+  async function load(ref: IsolatedPersistentVarRef): Promise<PersistentVar> {
+    await assertIsOpen(dataContext, ref);
+    const { packageId, scope, name } = ref;
+    const variable = persistentVar(packageScopedPersistentVarName(packageId, name), scope, {
+      userContext: dataContext.userContext,
+      ...(scope.startsWith('group') && { dataContext }),
+    });
+    await variable.ensureLoaded();
+    await assertIsOpen(dataContext, ref); // the row may have turned secret meanwhile
+    return variable;
+  }
+
+  return {
+    get: async (ref) => copyIsolatedValue((await load(ref))()),
+    async set(ref, value) {
+      const copy = copyForStorage(value);
+      const variable = await load(ref);
+      await updateVariable(variable, () => copy);
+      return copyIsolatedValue(variable());
+    },
+    async subscribe(ref, callback) {
+      const variable = await load(ref);
+      const subscription = variable.subscribe((value) => callback(copyIsolatedValue(value)));
+      return () => subscription.dispose();
+    },
+  };
+}
+
+/** For running a package without a store, as its tests do. It knows neither scopes nor secrets. */
+export function createMemoryIsolatedPackagePersistentVarGateway(): IsolatedPackagePersistentVarGateway {
+  const valuesByKey = new Map<string, unknown>();
+  const subscriptions = new Set<{ key: string; callback(value: unknown): void }>();
+  const keyOf = ({ packageId, scope, name }: IsolatedPersistentVarRef) =>
+    `${packageId}:${scope}:${name}`;
+
+  return {
+    get: async (ref) => copyIsolatedValue(valuesByKey.get(keyOf(ref))),
+    async set(ref, value) {
+      const copy = copyForStorage(value);
+      valuesByKey.set(keyOf(ref), copy);
+      for (const { key, callback } of [...subscriptions]) {
+        if (key === keyOf(ref)) callback(copyIsolatedValue(copy));
+      }
+      return copyIsolatedValue(copy);
+    },
+    async subscribe(ref, callback) {
+      const subscription = { key: keyOf(ref), callback };
+      subscriptions.add(subscription);
+      return () => void subscriptions.delete(subscription);
+    },
+  };
+}
+
+async function assertIsOpen(
+  dataContext: DataContext,
+  { packageId, scope, name }: IsolatedPersistentVarRef,
+): Promise<void> {
+  const { userContext, dataContextId } = dataContext;
+  if (!userContext.userId) throw new Error('Package persistent variables require a signed-in user');
+  const storedName = packageScopedPersistentVarStorageName(packageId, name, scope, dataContextId);
+  const store = scope === 'group' ? dataContext : userContext.userDataContext;
+  const row = await PersistentVars(store).findOne({ name: escapeFilterText(storedName) });
+  if (row?.isSecret) throw new Error('Secret persistent variables are not readable by packages');
+}
+
+function copyForStorage(value: unknown): unknown {
+  if (value === undefined) throw new Error('Persistent variable value must be copyable');
+  return copyIsolatedValue(value);
+}

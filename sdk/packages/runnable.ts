@@ -1,0 +1,66 @@
+import type { DataContext } from '../context/data-context';
+import { signedByKey } from '../crypto/signatures';
+import { computeFileHash, type FileData } from '../data/files/file-hash';
+import type { Package } from '../data/packages/packages';
+import { readPackagePrefs, updatePackagePrefs } from '../data/packages/preferences';
+import type { PackageVersion } from '../data/packages/versions';
+import { checkPackageVersion } from '../write-checks/package-versions';
+import { isPackageRowAdminSigned } from '../write-checks/packages';
+
+export type PackageBundleKind = 'package' | 'routes' | 'ui';
+
+/**
+ * In a group, code runs only when an Admin has chosen it, or the user has on this very device.
+ * `hasLocalPath` says that the device has the package's source folder, which counts as such a choice.
+ */
+export async function assertPackageVersionRunnable(
+  row: Package,
+  version: PackageVersion,
+  dataContext: DataContext,
+  hasLocalPath = false,
+): Promise<void> {
+  if (!dataContext.groupId) return;
+  if (version.packageId !== row.packageId) {
+    throw new Error('Package version belongs to another package');
+  }
+  await checkPackageVersion(undefined, version, {
+    dataContext,
+    recordId: version.packageVersionId,
+  });
+  if (hasLocalPath) return;
+
+  const prefs = await readPackagePrefs(row.packageId, dataContext);
+  const isDeviceActive = prefs.activePackageVersionId === version.packageVersionId;
+  if (!isDeviceActive && !(await isPackageRowAdminSigned(row, dataContext))) {
+    throw new Error("A group package selection needs an Admin's signature before it can run");
+  }
+  const activatedTag = isDeviceActive
+    ? (prefs.activePackageVersionTag ?? (await recordTagIfOwn(version, dataContext)))
+    : undefined;
+  if (version.versionTag === 'dev' && activatedTag !== 'dev') {
+    throw new Error('Activate this dev version on this device before running it');
+  }
+}
+
+/** Fails unless these are the bytes that the signed version row names. */
+export function assertPackageBundleIntegrity(
+  version: PackageVersion,
+  kind: PackageBundleKind,
+  bundle: FileData,
+): void {
+  const authorizedHash = version[`${kind}BundleFileHash`];
+  if (authorizedHash && computeFileHash(bundle) === authorizedHash) return;
+  throw new Error(`Package ${kind} bundle hash does not match the authorized version`);
+}
+
+/** An activation without a tag is taken on trust only for a version that the user signed. */
+async function recordTagIfOwn(
+  version: PackageVersion,
+  dataContext: DataContext,
+): Promise<string | undefined> {
+  const me = await dataContext.userContext.getMe();
+  if (!me || signedByKey(version) !== me.publicKey) return undefined;
+  const activePackageVersionTag = version.versionTag;
+  await updatePackagePrefs(version.packageId, { activePackageVersionTag }, dataContext);
+  return activePackageVersionTag;
+}
