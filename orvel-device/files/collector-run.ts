@@ -1,3 +1,4 @@
+import type { FileCollectionResult } from '../../sdk/contracts/system/file-storage-shape';
 import { getCurrentUserAccessLevel } from '../../sdk/data/authority/authority';
 import { type FileRow, isRuntimeBundleFile } from '../../sdk/data/files/file-row';
 import { Files } from '../../sdk/data/files/files-table';
@@ -10,30 +11,13 @@ import { CHUNKS_DELETED_AT_ONCE } from './host-chunk-storage';
 import { type LocalStore, localStoreIds, openLocalStore } from './local-stores';
 import { type SurveyedFile, surveyStore } from './store-scan';
 
-export interface CollectionResult {
-  state: 'completed' | 'skipped' | 'stopped';
-  dryRun: boolean;
-  reason?: string;
-  /** The ids of the stores that were read. */
-  contexts: string[];
-  problems: string[];
-  files: number;
-  expiredFiles: number;
-  liveChunks: number;
-  chunksFreed: number;
-  bytesFreed: number;
-  rowsDeleted: number;
-  startedAt: number;
-  finishedAt: number;
-}
-
 /**
  * One run of the collector. It reads every store, then frees the chunks of expired files that no
  * other file lists. Writes go on meanwhile, and whatever they touch is spared.
  */
 export class Collection {
   readonly #context: FileContext;
-  readonly #result: CollectionResult;
+  readonly #result: FileCollectionResult;
   readonly #liveHashes = new Set<string>();
   readonly #expiredByKey = new Map<string, { store: LocalStore; file: FileRow }>();
   readonly #sparedKeys = new Set<string>();
@@ -58,9 +42,9 @@ export class Collection {
   }
 
   /** Never fails: the result says how far it came. */
-  async run(): Promise<CollectionResult> {
+  async run(): Promise<FileCollectionResult> {
     // A store that cannot be read may list any chunk, so then nothing is freed.
-    let stateOnFailure: CollectionResult['state'] = 'skipped';
+    let stateOnFailure: FileCollectionResult['state'] = 'skipped';
     try {
       for (const storeId of localStoreIds(this.#context.sources)) await this.#survey(storeId);
       stateOnFailure = 'stopped';
@@ -75,7 +59,7 @@ export class Collection {
     return { ...this.#result, finishedAt: this.#context.storage.now() };
   }
 
-  skip(reason: string): CollectionResult {
+  skip(reason: string): FileCollectionResult {
     return { ...this.#result, state: 'skipped', reason };
   }
 

@@ -1,14 +1,12 @@
+import type {
+  FileCollectionResult,
+  FileCollectorStatus,
+} from '../../sdk/contracts/system/file-storage-shape';
 import type { Subscription } from '../../sdk/events/events';
 import { unrefTimer } from '../../sdk/util/timers';
-import { Collection, type CollectionResult } from './collector-run';
+import { Collection } from './collector-run';
 import type { FileContext } from './context';
 import { watchFileActivity } from './file-activity';
-
-export interface CollectorStatus {
-  state: 'idle' | 'running';
-  lastRun?: CollectionResult;
-  nextRunAt?: number;
-}
 
 /** Long enough for packages to load and for other devices to bring their references. */
 const FIRST_RUN_DELAY_MS = 10 * 60_000;
@@ -18,8 +16,8 @@ const RUN_INTERVAL_MS = 24 * 60 * 60_000;
 export class FileCollector {
   readonly #context: FileContext;
   readonly #activity: Subscription;
-  #current: { collection: Collection; result: Promise<CollectionResult> } | undefined;
-  #lastRun: CollectionResult | undefined;
+  #current: { collection: Collection; result: Promise<FileCollectionResult> } | undefined;
+  #lastRun: FileCollectionResult | undefined;
   #nextRunAt: number | undefined;
   #timer: NodeJS.Timeout | undefined;
 
@@ -40,7 +38,7 @@ export class FileCollector {
     this.#schedule(FIRST_RUN_DELAY_MS);
   }
 
-  async collect({ dryRun = false }: { dryRun?: boolean } = {}): Promise<CollectionResult> {
+  async collect({ dryRun = false }: { dryRun?: boolean } = {}): Promise<FileCollectionResult> {
     const collection = new Collection(this.#context, dryRun);
     if (this.#current) return collection.skip('a collection is already running');
     this.#current = { collection, result: collection.run() };
@@ -49,7 +47,7 @@ export class FileCollector {
     return this.#lastRun;
   }
 
-  status(): CollectorStatus {
+  status(): FileCollectorStatus {
     const state = this.#current ? 'running' : 'idle';
     return { state, lastRun: this.#lastRun, nextRunAt: this.#nextRunAt };
   }

@@ -1,9 +1,15 @@
+import type {
+  ChunkMigrationResult,
+  FileCollectionResult,
+  FileListing,
+  FileListingOptions,
+  FileStorageStatus,
+} from '../../sdk/contracts/system/file-storage-shape';
 import {
   resetChunkStore,
   setChunkDownloader,
   setChunkStore,
 } from '../../sdk/data/files/chunk-registry';
-import type { ChunkTotals } from '../../sdk/data/files/chunk-store';
 import { errorMessage } from '../../sdk/util/errors';
 import {
   ChunkExchange,
@@ -13,12 +19,11 @@ import {
 } from './chunk-exchange';
 import { ChunkIndex } from './chunk-index';
 import type { ChunkPeer } from './chunk-source';
-import { type CollectorStatus, FileCollector } from './collector';
-import type { CollectionResult } from './collector-run';
+import { FileCollector } from './collector';
 import type { FileContext } from './context';
 import type { HostChunkStorage } from './host-chunk-storage';
-import { type MigrationResult, migrateLegacyChunks } from './legacy-migration';
-import { type FileListing, type FileListingOptions, listFiles } from './listing';
+import { migrateLegacyChunks } from './legacy-migration';
+import { listFiles } from './listing';
 import { localStoreIds, openLocalStore, type StoreSources } from './local-stores';
 import { readReferences } from './references';
 import { DisuseLog } from './unused-files';
@@ -30,17 +35,6 @@ export interface FileServiceOptions extends StoreSources {
   readonly dialSharers?: SharerDialler;
 }
 
-export interface FileStorageStatus {
-  store: ChunkTotals;
-  /** Absent once the folder is gone. */
-  legacy?: { location: string; unmigratedAccountIds: string[] };
-  migration: {
-    state: 'not-needed' | 'pending' | 'running' | 'verified';
-    lastRun?: MigrationResult;
-  };
-  collection: CollectorStatus;
-}
-
 /** The signed-in user's file contents on this device: stored, exchanged, collected and migrated. */
 export class FileService {
   readonly #context: FileContext;
@@ -48,8 +42,8 @@ export class FileService {
   readonly #index: ChunkIndex;
   readonly #exchange: ChunkExchange;
   readonly #collector: FileCollector;
-  #migration: Promise<MigrationResult> | undefined;
-  #lastMigration: MigrationResult | undefined;
+  #migration: Promise<ChunkMigrationResult> | undefined;
+  #lastMigration: ChunkMigrationResult | undefined;
   #isInstalled = false;
   #disposal: Promise<void> | undefined;
 
@@ -74,7 +68,7 @@ export class FileService {
     return this.#exchange.connect(peer);
   }
 
-  collect(options?: { dryRun?: boolean }): Promise<CollectionResult> {
+  collect(options?: { dryRun?: boolean }): Promise<FileCollectionResult> {
     return this.#collector.collect(options);
   }
 
@@ -102,7 +96,7 @@ export class FileService {
   }
 
   /** A call made while one runs shares it. */
-  migrate(): Promise<MigrationResult> {
+  migrate(): Promise<ChunkMigrationResult> {
     this.#migration ??= this.#migrate().finally(() => {
       this.#migration = undefined;
     });
@@ -157,7 +151,7 @@ export class FileService {
     this.#context.storage.close();
   }
 
-  async #migrate(): Promise<MigrationResult> {
+  async #migrate(): Promise<ChunkMigrationResult> {
     this.#lastMigration = await migrateLegacyChunks(this.#context);
     return this.#lastMigration;
   }

@@ -1,3 +1,4 @@
+import type { ChunkMigrationResult } from '../../sdk/contracts/system/file-storage-shape';
 import { hashBytes } from '../../sdk/crypto/hashes';
 import { isRuntimeBundleFile } from '../../sdk/data/files/file-row';
 import { errorMessage } from '../../sdk/util/errors';
@@ -7,27 +8,8 @@ import type { HostChunkStorage } from './host-chunk-storage';
 import { localStoreIds, openLocalStore } from './local-stores';
 import { surveyStore } from './store-scan';
 
-export interface MigrationResult {
-  /** Whether every needed chunk that the legacy folder had is now stored. */
-  verified: boolean;
-  /** Why it stopped before copying. */
-  problems: string[];
-  contexts: number;
-  files: number;
-  needed: number;
-  /** Chunks that only unused package bundles list. */
-  skippedBundleChunks: number;
-  alreadyStored: number;
-  copied: number;
-  /** This device never had them. */
-  missing: number;
-  corrupt: number;
-  startedAt: number;
-  finishedAt: number;
-}
-
 /** Copies the chunks that this account's rows list; the folder holds other accounts' too. */
-export async function migrateLegacyChunks(context: FileContext): Promise<MigrationResult> {
+export async function migrateLegacyChunks(context: FileContext): Promise<ChunkMigrationResult> {
   const { storage, signal } = context;
   const startedAt = storage.now();
   const { neededHashes, ...found } = await findNeededChunks(context);

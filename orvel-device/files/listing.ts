@@ -1,43 +1,13 @@
+import type {
+  FileListing,
+  FileListingOptions,
+  ListedFile,
+} from '../../sdk/contracts/system/file-storage-shape';
 import { isKeptFile, isLegacyFileId, isRuntimeBundleFile } from '../../sdk/data/files/file-row';
 import type { FileContext } from './context';
 import type { HostChunkStorage } from './host-chunk-storage';
 import { localStoreIds, openLocalStore } from './local-stores';
-import { type FileState, type Retention, type SurveyedFile, surveyStore } from './store-scan';
-
-export interface ListedFile {
-  fileId: string;
-  name: string;
-  fileSize: number;
-  mimeType?: string;
-  referenceCount: number;
-  referenceTables: string[];
-  /** How much of the contents is on this device. */
-  chunks: 'all' | 'some' | 'none';
-  state: FileState;
-  expiresAt?: number;
-  retainedReason?: string;
-  runtimeBundle: boolean;
-  legacy: boolean;
-  kept: boolean;
-}
-
-export interface FileListing {
-  files: ListedFile[];
-  nextCursor?: string;
-  summary: {
-    files: number;
-    /** Shared contents count for each file. */
-    bytes: number;
-    retentionMs: Retention;
-    states: Partial<Record<FileState, number>>;
-  };
-}
-
-export interface FileListingOptions {
-  after?: string;
-  /** Held between 1 and 200. */
-  limit?: number;
-}
+import { type SurveyedFile, surveyStore } from './store-scan';
 
 /** A page of a store's files in id order, as the collector sees them. Nothing is written. */
 export async function listFiles(

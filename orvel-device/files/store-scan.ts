@@ -1,4 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
+import type { FileState } from '../../sdk/contracts/system/file-storage-shape';
 import {
   type FileRow,
   isCollectableFile,
@@ -10,9 +11,6 @@ import type { LocalStore } from './local-stores';
 import { type FileUse, readReferences, type StoreReferences } from './references';
 import { filePages } from './row-pages';
 import type { DisuseLog } from './unused-files';
-
-export type FileState =
-  'referenced' | 'waiting' | 'expired' | 'kept' | 'never' | 'unindexed' | 'disabled';
 
 export type Retention = number | 'never';
 

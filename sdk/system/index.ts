@@ -4,5 +4,6 @@ export * from './core-package';
 export * from './ids';
 export * from './levels';
 export * from './orvel-ui';
+export * from './packages-root';
 export * from './tool-catalog-ids';
 export * from './tool-catalog-migrations';

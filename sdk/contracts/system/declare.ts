@@ -30,6 +30,11 @@ export function declareSystemContract(
   return getDefinition;
 }
 
+/** For a getter whose callers may change what it answers. */
+export function freshCopies(getDefinition: () => ContractDefinition): () => ContractDefinition {
+  return () => structuredClone(getDefinition());
+}
+
 export function field(name: string, type: FieldType, description: string): Field {
   return { name, type, description };
 }

@@ -1,0 +1,2 @@
+/** Where the sources of packages lie unless the user says otherwise. */
+export const packagesRootDir = '~/orvel/packages';
