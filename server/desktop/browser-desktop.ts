@@ -4,7 +4,7 @@ import { NoWindowError } from './browser/no-window-error';
 import { Clipboard } from './system/clipboard';
 import { watchPower } from './system/power';
 import { ProcessApp } from './system/process-app';
-import { openUrl } from './system/shell';
+import { openPath, openUrl } from './system/shell';
 import type { BridgeHandler, Desktop, MessageBox, WindowOptions } from './types';
 import { BrowserWindow, type WindowHost } from './window/browser-window';
 import type { MenuSettings } from './window/menus';
@@ -15,7 +15,7 @@ export class BrowserDesktop implements Desktop {
   readonly app = new ProcessApp(() => this.#closeForGood());
   readonly clipboard = new Clipboard((use) => this.#withBrowser(use));
   readonly power = watchPower();
-  readonly shell = { openUrl };
+  readonly shell = { openUrl, openPath };
   readonly windows = {
     all: () => (this.#window ? [this.#window] : []),
     create: (options: WindowOptions) => this.#createWindow(options),

@@ -22,8 +22,12 @@ export interface Desktop {
     clearIfUnchanged(text: string): Promise<void>;
   };
   readonly power: EventEmitter<PowerEvents>;
-  /** Web and mail links only. */
-  readonly shell: { openUrl(url: string): Promise<void> };
+  readonly shell: {
+    /** Web and mail links only. */
+    openUrl(url: string): Promise<void>;
+    /** Opens a file or folder with its default application. Answers why it could not; else "". */
+    openPath(path: string): Promise<string>;
+  };
   readonly theme: { set(source: ThemeSource): void };
   /** Answers the page's requests on one channel of the bridge. */
   handle(channel: string, answer: BridgeHandler): void;

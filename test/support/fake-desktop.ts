@@ -32,6 +32,9 @@ export class FakeDesktop implements Desktop {
   readonly handlersByChannel = new Map<string, BridgeHandler>();
   readonly shownBoxes: MessageBox[] = [];
   readonly openedUrls: string[] = [];
+  readonly openedPaths: string[] = [];
+  /** Why the system cannot open a path; empty while it can. */
+  openPathFailure = '';
   /** The label that the user presses wherever a box has it. Other boxes are dismissed. */
   pressedButton?: string;
   clipboardText = '';
@@ -64,7 +67,13 @@ export class FakeDesktop implements Desktop {
       if (this.clipboardText === text) this.clipboardText = '';
     },
   };
-  readonly shell = { openUrl: async (url: string) => void this.openedUrls.push(url) };
+  readonly shell = {
+    openUrl: async (url: string) => void this.openedUrls.push(url),
+    openPath: async (path: string) => {
+      this.openedPaths.push(path);
+      return this.openPathFailure;
+    },
+  };
   readonly theme: Desktop['theme'] = { set: (themeSource) => Object.assign(this, { themeSource }) };
 
   constructor(platform: NodeJS.Platform) {
