@@ -1,0 +1,62 @@
+// The open tabs, the active one and its route. They are read from the store once; from then on
+// the observables lead and the stored variables follow. Each group has its own.
+import { groupDeviceVar, groupUserVar } from '../../../sdk/data/settings/persistent-var';
+import { type Observable, observable } from '../../../sdk/events/observable';
+import { isSwitchingGroup } from '../switch-group';
+import { restoreNavigationState } from './restore-tabs';
+import { isLauncher, launcherApp, type Tab, tabSchema } from './tab';
+
+const storedTabs = groupDeviceVar('activeTabs', { defaultValue: [launcherApp] });
+const storedActiveId = groupDeviceVar('activeTabId', { defaultValue: launcherApp.tabId });
+
+/** The route last shown in this group, on any of the user's devices. */
+export const _mainContentPath = groupUserVar('mainContentPath', { defaultValue: '' });
+
+const loadingPromise: Promise<void> = Promise.all(
+  [storedTabs, storedActiveId, _mainContentPath].map((variable) => variable.loadingPromise),
+).then(restore);
+
+export const activeTabs = Object.assign(observable([launcherApp]), { loadingPromise });
+export const activeTabId = Object.assign(observable(launcherApp.tabId), { loadingPromise });
+
+/**
+ * The route of this window. It is not the stored variable itself, which moves whenever another of
+ * the user's devices navigates, while the tabs here stay as they are.
+ */
+export const currentRoute = observable('');
+
+/** The ids of the tabs that have been shown, whose content stays mounted. */
+export const initializedTabs = new Set<string>();
+
+activeTabId.subscribe((tabId) => {
+  const tab = getActiveTab();
+  if (tab) currentRoute(isLauncher(tab) ? '' : tab.path);
+  else if (tabId === launcherApp.tabId) currentRoute('');
+  else console.warn('Active tab not found:', tabId);
+});
+
+export function getActiveTab(): Tab | undefined {
+  return activeTabs().find(({ tabId }) => tabId === activeTabId());
+}
+
+function restore(): void {
+  const { tabs, activeId } = restoreNavigationState(readStoredTabs(), storedActiveId());
+  activeTabs(tabs);
+  activeTabId(activeId);
+  keepStored(activeTabs, storedTabs);
+  keepStored(activeTabId, storedActiveId);
+  currentRoute.subscribe((route) => isSwitchingGroup() || _mainContentPath(route));
+}
+
+/** Any client may have stored any value, and one bad tab must not keep the window from starting. */
+function readStoredTabs(): Tab[] {
+  const stored: unknown = storedTabs();
+  return Array.isArray(stored) ? stored.flatMap((tab) => tabSchema.safeParse(tab).data ?? []) : [];
+}
+
+function keepStored<Value>(source: Observable<Value>, stored: Observable<Value>): void {
+  // During a switch the variables are the next group's already, while the tabs are the last one's.
+  const store = () => isSwitchingGroup() || stored(source());
+  source.subscribe(store);
+  store();
+}
