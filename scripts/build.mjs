@@ -1,11 +1,7 @@
 import { rmSync } from 'node:fs';
-import { build } from 'esbuild';
+import { buildHost } from './build-host.mjs';
 import { buildWindow } from './build-window.mjs';
-import { hostBundleOptions } from './bundle.mjs';
 import './layers.mjs';
 
 rmSync('dist', { recursive: true, force: true });
-await Promise.all([
-  build({ ...hostBundleOptions, entryPoints: ['server/main.ts'], outdir: 'dist/server' }),
-  buildWindow('dist/public'),
-]);
+await Promise.all([buildHost('server/main.ts', 'dist/server'), buildWindow('dist/public')]);

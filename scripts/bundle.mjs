@@ -39,9 +39,15 @@ export const hostBundleOptions = {
  * load, and modules register their handlers as they load.
  */
 export async function bundlePrograms(files, options = nodeBundleOptions) {
-  mkdirSync('.tests', { recursive: true }); // inside the checkout, where `node_modules` is found
-  const outdir = mkdtempSync(join('.tests', 'run-'));
-  process.once('exit', () => rmSync(outdir, { recursive: true, force: true }));
+  const outdir = makeRunFolder();
   await build({ ...options, entryPoints: files, outdir, outbase: '.' });
   return files.map((file) => join(outdir, file.replace(/\.tsx?$/, '.js')));
+}
+
+/** Inside the checkout, where `node_modules` is found. It goes when this process ends. */
+export function makeRunFolder() {
+  mkdirSync('.tests', { recursive: true });
+  const folder = mkdtempSync(join('.tests', 'run-'));
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  return folder;
 }

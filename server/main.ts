@@ -1,5 +1,6 @@
 // The order is behaviour: modules register their tables, variables and handlers as they load.
 import './lifecycle/error-logging';
+import './lifecycle/early-window';
 import '../sdk/index';
 import { setupWebsocketConnectionsClient } from './connections/device-client';
 import { setupWebsocketConnectionsServer } from './connections/device-listener';

@@ -1,4 +1,5 @@
 import { copyValue } from '../util/copy-value';
+import { isFullDiskError } from '../util/errors';
 import { newid } from '../util/ids';
 import { savedConsole } from '../util/saved-console';
 import { isObject, toJSONString } from '../util/serial-json';
@@ -58,7 +59,8 @@ export class Logger {
     this.writeLog('warn', args);
   }
 
-  error(...args: unknown[]): void {
+  error(...given: unknown[]): void {
+    const args = given.map(withoutNeedlessStack);
     savedConsole.error(...args);
     this.writeLog('error', args);
   }
@@ -147,5 +149,13 @@ function fileNameOf(frame = ''): string | undefined {
 }
 
 function reportFailure(error: unknown): void {
-  savedConsole.error('[console-logger] Failed to write log to database:', error);
+  savedConsole.error(
+    '[console-logger] Failed to write log to database:',
+    withoutNeedlessStack(error),
+  );
+}
+
+/** On a full disk every write fails, and where it did tells nobody anything. */
+function withoutNeedlessStack(value: unknown): unknown {
+  return value instanceof Error && isFullDiskError(value) ? 'the disk is full' : value;
 }

@@ -31,3 +31,8 @@ export function toError(failure: unknown, fallback = 'Unknown error'): Error {
     return new Error(fallback);
   }
 }
+
+export function isFullDiskError(error: unknown): boolean {
+  // SQLite has a code of its own for a journal's index that cannot grow.
+  return ['ENOSPC', 'EDQUOT', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE'].includes(Object(error).code);
+}

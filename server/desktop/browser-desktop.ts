@@ -18,6 +18,7 @@ export class BrowserDesktop implements Desktop {
   readonly shell = { openUrl, openPath };
   readonly windows = {
     all: () => (this.#window ? [this.#window] : []),
+    prepare: () => this.#prepareBrowser(),
     create: (options: WindowOptions) => this.#createWindow(options),
   };
   readonly dialog = {
@@ -33,6 +34,8 @@ export class BrowserDesktop implements Desktop {
   readonly #menuSettings: MenuSettings = { menus: [], buildContextMenu: () => [], theme: 'system' };
   readonly #quitting = new AbortController();
   #browser?: Promise<Browser>;
+  /** Started ahead of the first window, which has not taken it yet. */
+  #preparedBrowser?: Promise<Browser>;
   #window?: BrowserWindow;
   #isOpening = false;
 
@@ -59,8 +62,21 @@ export class BrowserDesktop implements Desktop {
     });
   }
 
+  #prepareBrowser(): void {
+    if (this.#browser !== undefined) return;
+    this.#preparedBrowser = this.#launchBrowser();
+    this.#preparedBrowser.catch(() => {});
+  }
+
   async #startBrowser(): Promise<Browser> {
+    const prepared = this.#preparedBrowser;
+    this.#preparedBrowser = undefined;
+    if (prepared !== undefined) return prepared;
     await this.#closeBrowser();
+    return this.#launchBrowser();
+  }
+
+  async #launchBrowser(): Promise<Browser> {
     // A browser that finds its profile in use defers to the one using it.
     const { DB_NAME } = process.env;
     const profile = DB_NAME ? `window-${encodeURIComponent(DB_NAME)}` : 'window';

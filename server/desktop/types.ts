@@ -5,6 +5,8 @@ export interface Desktop {
   readonly app: DesktopApp;
   readonly windows: {
     all(): DesktopWindow[];
+    /** Begins the slow part of the first `create`, which reports what went wrong in it. */
+    prepare(): void;
     /** The window is empty until `load`. Fails with `NoWindowError` where none can be shown. */
     create(options: WindowOptions): Promise<DesktopWindow>;
   };

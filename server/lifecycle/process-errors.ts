@@ -1,5 +1,6 @@
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { failureToText } from '../../sdk/util/errors';
+import { explainMachineFault } from '../base/machine-faults';
 
 const LOG_FIRST = 5;
 const REPEAT_LOG_EVERY = 100;
@@ -10,20 +11,24 @@ const countsByError = new BoundedMap<string, number>(10_000);
 /** Keeps the process alive through a failure that nobody caught. Call it before all else loads. */
 export function installMainProcessErrorLogging(): void {
   process.on('uncaughtException', (error) => {
-    logRepeatable('Uncaught exception in the main process', error);
+    logProcessError('Uncaught exception in the main process', error);
   });
   process.on('unhandledRejection', (error) => {
-    logRepeatable('Unhandled promise rejection in the main process', error);
+    logProcessError('Unhandled promise rejection in the main process', error);
   });
 }
 
-function logRepeatable(label: string, error: unknown): void {
+/** Thins out repeats. A fault of the machine is told in one sentence, without a stack. */
+function logProcessError(label: string, error: unknown): void {
   try {
-    const key = failureToText(error);
+    const explanation = explainMachineFault(error);
+    const key = explanation ?? failureToText(error);
     const count = (countsByError.get(key) ?? 0) + 1;
     countsByError.set(key, count);
     if (count > LOG_FIRST && count % REPEAT_LOG_EVERY !== 0) return;
-    console.error(`[ProcessHealth] ${label}${count > 1 ? ` (${count} times)` : ''}:`, error);
+    const repeats = count > 1 ? ` (${count} times)` : '';
+    if (explanation) console.error(`${explanation}${repeats}`);
+    else console.error(`[ProcessHealth] ${label}${repeats}:`, error);
   } catch {
     // A failure in here would end the process, which is what we are here to prevent.
   }

@@ -8,11 +8,16 @@ export const ORVEL_PROTOCOL = 'orvel';
 const pendingLinks: string[] = [];
 let target: DesktopWindow | undefined;
 
+/** Takes the lock if it is free. A process with databases of its own needs none. */
+export function isPrimaryInstance(): boolean {
+  return Boolean(process.env.DB_NAME) || getDesktop().app.takeInstanceLock();
+}
+
 /** False when another process is the primary one: the caller must quit, and do nothing else. */
 export function installProtocolHandler(): boolean {
   const { app } = getDesktop();
+  if (!isPrimaryInstance()) return false;
   if (!process.env.DB_NAME) {
-    if (!app.takeInstanceLock()) return false;
     app.registerScheme(ORVEL_PROTOCOL).catch((error) => {
       console.warn(
         `${ORVEL_PROTOCOL}:// links will not open the application:`,

@@ -6,6 +6,7 @@ import type { CredentialRecord } from '../../sdk/identity/credential-record';
 import { setupConsoleLogsProxy } from '../../sdk/logging/console-proxy';
 import { Logger } from '../../sdk/logging/logger';
 import { errorMessage } from '../../sdk/util/errors';
+import { MachineFault } from '../base/machine-faults';
 import { credentialStore } from '../credentials/credential-store';
 import { buildChunkStorage } from '../database/chunk-storage';
 import { DBServer } from '../database/db-server';
@@ -53,7 +54,7 @@ export function doInit(inMemoryCredentials?: CredentialRecord): Promise<void> {
 async function bootStoredUser(): Promise<void> {
   const userId = await credentialStore.getUserId().catch((error) => {
     // Without its causes: the library nests three, each with a stack, that all say the same.
-    throw new Error(`Could not read the keychain: ${errorMessage(error)}`);
+    throw new MachineFault(`Could not read the keychain: ${errorMessage(error)}`);
   });
   if (!userId) return logger.log('No User ID found on startup. PeerDevice not initialized.');
   logger.log('User ID found on startup:', userId);

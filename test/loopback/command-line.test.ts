@@ -1,6 +1,9 @@
 // The application as it is started, on a machine without a display: only its port leads in.
+
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { mkdirSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { newKeys } from '../../sdk/crypto/keys';
@@ -57,7 +60,7 @@ test('a host that finds its port taken runs on, and leaves the file to the one t
   const authorisation = readCliAuth(home);
   const beside = { DB_NAME: 'beside', FRONTEND_PORT: String(authorisation.port) };
   const second = await launch(home, { ...identityEnvironment(), ...beside });
-  await untilPrinted(second, /EADDRINUSE/);
+  await untilPrinted(second, /^Port \d+ is in use by another program/m);
   await untilPrinted(second, /Orvel initialization complete/);
   assert.equal(await second.stop(), 0);
   assert.deepEqual(readCliAuth(home), authorisation);
@@ -71,12 +74,29 @@ test('a start that fails before anything runs says why, and ends as a failure', 
   assert.match(host.output, /Uncaught exception in the main process: .*ENOTDIR/);
 });
 
+test('a taken device port and a missing keyring are each told in one sentence', async (t) => {
+  const squatter = createServer().listen(0, '127.0.0.1');
+  t.after(() => squatter.close());
+  await once(squatter, 'listening');
+  const { port } = Object(squatter.address());
+  const crowded = await launch(scratchFolder(), {
+    ...identityEnvironment(),
+    ...(await startKeyring()),
+    SOCKET_SERVER_PORT: String(port),
+  });
+  const keyless = await launch(scratchFolder(), {});
+  await untilPrinted(crowded, new RegExp(`^Port ${port} is in use by another program`, 'm'));
+  await untilPrinted(keyless, /^Could not read the keychain: /m);
+  assert.doesNotMatch(crowded.output + keyless.output, /Unhandled|^ +at /m);
+});
+
 test('a browser that never answers does not hold the exit back', async () => {
   const home = scratchFolder();
   const browser = join(home, 'browser');
   writeFileSync(browser, '#!/bin/sh\ntouch "$0-started"\nexec cat <&3\n', { mode: 0o700 });
   const host = await launch(home, { ORVEL_HEADLESS: 'true', ORVEL_BROWSER: browser });
   await eventually(() => statSync(`${browser}-started`));
+  await untilPrinted(host, /Frontend server listening/);
   assert.equal(await host.stop('SIGINT'), 0);
 });
 

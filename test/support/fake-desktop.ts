@@ -44,6 +44,7 @@ export class FakeDesktop implements Desktop {
 
   readonly windows = {
     all: () => this.createdWindows.filter((window) => !window.isDestroyed),
+    prepare: () => {},
     create: async (options: WindowOptions) => {
       const window = new FakeWindow(options);
       this.createdWindows.push(window);

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
-import { bundlePrograms, hostBundleOptions } from '../../scripts/bundle.mjs';
+import { buildHost } from '../../scripts/build-host.mjs';
+import { bundlePrograms, makeRunFolder } from '../../scripts/bundle.mjs';
 import { ANSWER_MARK, type Answer, type Commands } from './commands';
 import { homeEnvironment, scratchFolder } from './scratch';
 
@@ -25,8 +26,9 @@ export async function startProgram<Served extends Commands = Commands>(
   { home = scratchFolder(), env, args = [], isShippedBuild = false }: ProgramOptions = {},
 ): Promise<Program<Served>> {
   const key = `${entry} ${isShippedBuild}`;
-  const options = isShippedBuild ? hostBundleOptions : undefined;
-  if (!bundlesByKey.has(key)) bundlesByKey.set(key, bundlePrograms([entry], options));
+  const bundleEntry = async () =>
+    isShippedBuild ? [await buildHost(entry, makeRunFolder())] : bundlePrograms([entry]);
+  if (!bundlesByKey.has(key)) bundlesByKey.set(key, bundleEntry());
   const bundle = await bundlesByKey.get(key)!;
   const flags = isShippedBuild ? [] : ['--enable-source-maps'];
   const child = spawn(process.execPath, [...flags, ...bundle, ...args], {

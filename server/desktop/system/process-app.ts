@@ -32,8 +32,9 @@ export class ProcessApp extends EventEmitter<AppEvents> implements DesktopApp {
   }
 
   takeInstanceLock(): boolean {
+    if (this.#handOver !== undefined) return false;
     if (this.#lock.take((argv) => this.emit('secondInstance', argv))) return true;
-    this.#handOver ??= this.#lock.handOver(process.argv).catch((error) => {
+    this.#handOver = this.#lock.handOver(process.argv).catch((error) => {
       console.error(`${this.name} is running already, and could not be reached:`, error);
       process.exitCode = 1;
     });

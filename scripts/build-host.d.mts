@@ -1,0 +1,1 @@
+export function buildHost(entry: string, outdir: string): Promise<string>;
