@@ -17,7 +17,7 @@ const IMPORTS_BY_PREFIX = {
   'orvel-webrtc/': ['sdk/', 'shared/'],
   'orvel-services/': ['sdk/', 'shared/'],
   'orvel-cli/': ['sdk/', 'shared/'],
-  'orvel-package/': ['sdk/', 'shared/'],
+  'orvel-package/': ['sdk/', 'shared/', 'orvel-isolate/'],
   'server/main.ts': [...HOST, 'server/', 'data/system/tools/'],
   'server/': HOST,
   'data/system/tools/': ['sdk/', 'server/'],
@@ -97,7 +97,14 @@ const BARRED_BY_PREFIX = {
 };
 
 /** The package author's entry stays tiny: it brings none of the tables along. */
-const DEFINE_IMPORTS = ['sdk/define/', 'sdk/util/', 'sdk/system/'];
+const DEFINE_IMPORTS = [
+  'sdk/define/',
+  'sdk/util/',
+  'sdk/system/',
+  'sdk/events/observable.ts',
+  'sdk/orm/types.ts',
+  'sdk/orm/schema/id-schema.ts',
+];
 
 /** The window loads these, and it has none of Node's modules. */
 const PAGE_FOLDERS = ['sdk/', 'shared/', 'ui/'];

@@ -5,6 +5,8 @@ export * from './crypto';
 export * from './data';
 export * as data from './data';
 export { contractRef } from './define/contract-ref';
+export * from './define/schema/generated-field';
+export { SystemFiles } from './define/system-contracts';
 export * from './device-links';
 export * from './events';
 export * from './group-approval';

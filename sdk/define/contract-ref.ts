@@ -1,3 +1,4 @@
+import type { ContractShape } from '../contracts/consumer/consumer';
 import { isFilledText } from '../util/text';
 import { lazyMembers } from './lazy-members';
 import { type PackageTableMethods, packageTableMethods } from './package-table-methods';
@@ -38,6 +39,18 @@ export interface ConsumingHost {
   ): Promise<unknown>;
 }
 
+/** The members of a contract whose types are known. */
+export interface TypedRefMembers<Shape extends ContractShape> {
+  readonly tools: Shape['tools'];
+  readonly tables: { [Name in keyof Shape['tables']]: PackageTableMethods<Shape['tables'][Name]> };
+  readonly observables: {
+    [Name in keyof Shape['observables']]: {
+      get(): Promise<Shape['observables'][Name]>;
+      set(value: Shape['observables'][Name]): Promise<Shape['observables'][Name]>;
+    };
+  };
+}
+
 export interface ContractRefMembers {
   readonly tools: Readonly<Record<string, (input?: unknown) => Promise<unknown>>>;
   readonly tables: Readonly<Record<string, PackageTableMethods>>;
@@ -47,14 +60,26 @@ export interface ContractRefMembers {
 }
 
 /** Names a consumed contract version; called with a host, it gives that contract's members. */
-export interface ContractRef {
-  (host: ConsumingHost, options?: ProviderChoice): ContractRefMembers;
+export interface ContractRef<Members = ContractRefMembers> {
+  (host: ConsumingHost, options?: ProviderChoice): Members;
   readonly kind: 'contract-ref';
   readonly contractId: string;
   readonly version: number;
 }
 
-export function contractRef(contractId: string, version: number): ContractRef {
+/**
+ * Names a contract of another package. List it with `pkg.consumes`.
+ *
+ * @example
+ * const Tasks = contractRef('00mp287gdomtx12ald8oelyp0', 1);
+ * await Tasks(ctx).tools['add-task']({ title: 'Call Ada' });
+ */
+export function contractRef(contractId: string, version: number): ContractRef;
+export function contractRef<Shape extends ContractShape>(
+  contractId: string,
+  version: number,
+): ContractRef<TypedRefMembers<Shape>>;
+export function contractRef(contractId: string, version: number): ContractRef<unknown> {
   return createContractRef(contractId, version, {});
 }
 

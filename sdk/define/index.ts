@@ -1,7 +1,26 @@
+// `@orvel-app/orvel-sdk/define`: all that a package's declaration and handlers import.
+export { z } from 'zod';
+export { computed, type Observable, observable } from '../events/observable';
+export { zodFileId, zodPeerId } from '../orm/schema/id-schema';
+export { FieldType } from '../orm/types';
+export { AccessLevel } from '../system/levels';
+export { newid } from '../util/ids';
 export * from './contract-ref';
+export * from './declare/contract';
+export * from './declare/package';
+export * from './declare/table';
+export * from './declare/tool';
 export type * from './guest-interface';
 export * from './isolated-table-args';
 export * from './lazy-members';
+export * from './package-context';
 export * from './package-table-methods';
+export { withoutEmptySchemaFields } from './schema/empty-fields';
+export * from './schema/generated-field';
+export * from './serve-package';
 export * from './snapshot-package-value';
+export * from './state/events';
+export * from './state/observables';
+export * from './state/variables';
+export * from './system-contracts';
 export * from './whole-file';

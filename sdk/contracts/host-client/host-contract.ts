@@ -50,11 +50,11 @@ export function hostContract<Shape extends ContractShape = UntypedContract>(
   options?: HostContractOptions,
 ): HostContract<Shape>;
 export function hostContract<Shape extends ContractShape = UntypedContract>(
-  reference: ContractRef,
+  reference: ContractRef<unknown>,
   options?: HostContractOptions,
 ): HostContract<Shape>;
 export function hostContract(
-  first: string | ContractRef,
+  first: string | ContractRef<unknown>,
   second?: number | HostContractOptions,
   third?: HostContractOptions,
 ): HostContract<ContractShape> {

@@ -1,16 +1,12 @@
 import { z } from 'zod';
 import { type Field, FieldType, type RowSchema } from '../types';
-import { FILE_SUBTYPE } from './fields';
 import { idSchema } from './id-schema';
 
+export { zodFileId, zodPeerId } from './id-schema';
 export { schemaToFields, zodEnumValues } from './schema-to-fields';
 // Packages must build their schemas with the very library instance that reads them.
 export { z };
 
-const INVALID_PEER_ID = 'Invalid peer id, it must be a 25 character alphanumeric string';
-
-export const zodPeerId = idSchema(INVALID_PEER_ID);
-export const zodFileId = idSchema(INVALID_PEER_ID, FILE_SUBTYPE);
 export const zodAnyObject = z.object({}).passthrough();
 export const zodAnyObjectOrArray = z.union([zodAnyObject, z.array(z.unknown())]);
 

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { isPlainObject } from '../../util/plain-object';
 import { type Field, FieldType, type Row } from '../types';
+import { FILE_SUBTYPE } from './id-schema';
 
 /** A field declaration without its name, as it describes a single value. */
 export const unnamedFieldSchema = z.object({
@@ -18,7 +19,7 @@ export const fieldSchema: z.ZodType<Field> = z
   .object({ name: z.string() })
   .merge(unnamedFieldSchema);
 
-export const FILE_SUBTYPE = 'file';
+export { FILE_SUBTYPE };
 
 export function isFileReferenceField(field: Pick<Field, 'type' | 'subType'>): boolean {
   return field.type === FieldType.id && field.subType === FILE_SUBTYPE;

@@ -8,6 +8,15 @@ export interface FieldAnnotations {
   subType?: string;
 }
 
+export const FILE_SUBTYPE = 'file';
+
+const INVALID_PEER_ID = 'Invalid peer id, it must be a 25 character alphanumeric string';
+
+/** A field that holds an id, as `newid` makes them. Every table's primary key is one. */
+export const zodPeerId = idSchema(INVALID_PEER_ID);
+/** A field that holds the id of a file. The file is kept for as long as a row names it. */
+export const zodFileId = idSchema(INVALID_PEER_ID, FILE_SUBTYPE);
+
 export function idSchema(message: string, subType?: string): z.ZodEffects<z.ZodString> {
   const schema = z.string().superRefine((text, context) => {
     if (!isid(text)) context.addIssue({ code: z.ZodIssueCode.custom, message });

@@ -15,7 +15,7 @@ interface Unwrapped extends FieldAnnotations {
 // Schemas are told apart by name, not by class: a package may bring its own copy of the library.
 const Kind = z.ZodFirstPartyTypeKind;
 
-export function schemaToFields(schema: RowSchema): Field[] {
+export function schemaToFields(schema: Pick<RowSchema, 'shape'>): Field[] {
   return Object.entries<z.ZodTypeAny>(schema.shape).map(([name, member]) => {
     const { core, isArray, isExactlyCore, fieldType, subType } = unwrap(member);
     const type = typeOf(core, fieldType);

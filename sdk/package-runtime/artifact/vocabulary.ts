@@ -15,19 +15,4 @@ export const ISOLATED_CONNECT_HOST_MEMBER = 'device.connect';
 /** Stands in for code that has not been read yet, so that a stored manifest can be validated. */
 export const DEFERRED_PROVIDER_SOURCE = '/* provider source is read when the worker starts */';
 
-export function contractMemberHandlerName(contract: unknown, member: unknown): string {
-  return `contract:${JSON.stringify([contract, member])}`;
-}
-
-export function contractDeliveryHandlerName(contract: unknown, delivery: unknown): string {
-  return `deliver:${JSON.stringify([contract, delivery])}`;
-}
-
-/** The handler that takes a consumer's new value for an observable that no variable holds. */
-export function observableWriterHandlerName(
-  contractId: string,
-  version: number,
-  observableName: string,
-): string {
-  return contractMemberHandlerName(`${contractId}@${version}`, `observable:${observableName}`);
-}
+export * from '../../define/handler-names';

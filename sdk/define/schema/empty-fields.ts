@@ -1,0 +1,45 @@
+import type { z } from 'zod';
+import { isPlainObject } from '../../util/plain-object';
+import { canBeAbsent, isObjectSchema, unwrapSchema } from './wrappers';
+
+/**
+ * An empty field is a missing field: drops each null or missing one that the schema lets be
+ * absent. Answers the very same value when there is none.
+ */
+export function withoutEmptySchemaFields(
+  schema: z.ZodTypeAny | undefined,
+  value: unknown,
+): unknown {
+  if (!schema) return value;
+  const { core, isArray } = unwrapSchema(schema);
+  if (!isObjectSchema(core)) return value;
+  if (!isArray) return withoutEmptyMembers(core, value);
+  if (!Array.isArray(value)) return value;
+  const elements = value.map((element) => withoutEmptyMembers(core, element));
+  return elements.every((element, index) => element === value[index]) ? value : elements;
+}
+
+/** Parses a value that has crossed a border, where an empty field arrives as null. */
+export function parseWithoutEmptyFields(schema: z.ZodTypeAny | undefined, value: unknown): unknown {
+  return schema ? schema.parse(withoutEmptySchemaFields(schema, value)) : value;
+}
+
+function withoutEmptyMembers(schema: z.AnyZodObject, value: unknown): unknown {
+  if (!isPlainObject(value)) return value;
+  let copy: Record<string, unknown> | undefined;
+  for (const [name, member] of Object.entries<z.ZodTypeAny>(schema.shape)) {
+    if (!Object.hasOwn(value, name)) continue;
+    const given = value[name];
+    if (given === null || given === undefined) {
+      if (!canBeAbsent(member)) continue;
+      copy ??= { ...value };
+      delete copy[name];
+    } else {
+      const cleaned = withoutEmptySchemaFields(member, given);
+      if (Object.is(cleaned, given)) continue;
+      copy ??= { ...value };
+      copy[name] = cleaned;
+    }
+  }
+  return copy ?? value;
+}
