@@ -3,6 +3,7 @@ import { hydrateKeys, type KeySet } from '../sdk/crypto/keys';
 import { waitForVariableWrites } from '../sdk/data/settings/pending-writes';
 import { rpcServerCalls } from '../sdk/events/rpc';
 import { setAnchorFetcher } from '../sdk/key-resolution/anchor-hooks';
+import { installSystemProviders } from './contracts/providers';
 import type { HostChunkStorage } from './files/host-chunk-storage';
 import type { ConnectionManager } from './net/connection-manager';
 import { announceNetwork } from './net/managers';
@@ -43,6 +44,7 @@ export async function initializePeerDevice(
   installSigners(() => keys.secretKey);
   installEncryptData(getSecretKey);
   setAnchorFetcher(fetchAnchor);
+  installSystemProviders();
 
   const databases = new OpenDatabases(createDatabase);
   const userContext = createUserContext(userId, databases);

@@ -51,7 +51,7 @@ const DEVICE_FLOORS = [
   ['sync/'],
   ['files/', 'sidecar/', 'cloud-client/'],
   ['mesh/'],
-  ['identity/', 'notifications/', 'folders/'],
+  ['identity/', 'notifications/', 'mentions/', 'folders/'],
   ['pairing/', 'invites/', 'packages/', 'scheduler/', 'diagnostics/'],
   ['runtime/'],
   ['contracts/'],

@@ -5,6 +5,7 @@ import { SyncEngine } from '../sync/sync-engine';
 import type { SyncRules } from '../sync/types';
 import { type LinkServices, ServedLink } from './served-link';
 import { StoreElections } from './store-elections';
+import { readSystemLoad } from './system-load';
 
 /** Puts the connection manager's links to work, each from its opening to its close. */
 export class Mesh {
@@ -20,6 +21,8 @@ export class Mesh {
     const elections = new StoreElections({
       deviceId: localDevice.deviceId,
       getFreeSlots: () => manager.getNetworkInfo().connectionSlotsAvailable,
+      getLoadFor: ({ sharedStoreIds }) =>
+        sharedStoreIds.includes(userContext.userId) ? readSystemLoad() : undefined,
       onElected: (result) => {
         manager.election = result;
       },

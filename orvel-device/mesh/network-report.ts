@@ -8,6 +8,8 @@ const deviceIdsSchema = z.array(z.string().max(25)).max(256);
 /** A device's place in the mesh of each store that it shares with the one it tells. */
 export const networkReportSchema = z.object({
   connectionSlotsAvailable: z.number(),
+  /** Told to the user's own devices only. */
+  load: z.object({ cpuPercent: z.number(), memPercent: z.number() }).optional(),
   stores: z
     .array(
       z.object({

@@ -19,6 +19,8 @@ export interface Neighbour extends DeviceLinkQuality {
 export interface ElectionOptions {
   deviceId: string;
   getFreeSlots(): number;
+  /** The computer's load, for a neighbour that may know it. */
+  getLoadFor?(neighbour: Neighbour): NetworkReport['load'];
   /** Given the partners of all stores together. */
   onElected(result: ElectionResult): void;
   /** Every neighbour is a partner again, and knows it. */
@@ -26,6 +28,7 @@ export interface ElectionOptions {
 }
 
 const REPORT_TIMEOUT_MS = 10_000;
+const SHOWN_REPORT_TIMEOUT_MS = 2000;
 
 /**
  * Chooses, for each store, the neighbours that hear of a change at once. That only saves traffic,
@@ -66,6 +69,14 @@ export class StoreElections {
   async answer(neighbour: Neighbour, report: unknown): Promise<NetworkReport> {
     this.#takeReport(neighbour, report);
     return this.#reportFor(neighbour);
+  }
+
+  /** A fresh report to show to a person, who should not wait long for a silent device. */
+  async askForReport(deviceId: string): Promise<NetworkReport | undefined> {
+    const neighbour = this.#neighbours().find((one) => one.deviceId === deviceId);
+    return (
+      neighbour && this.#exchangeWith(neighbour, SHOWN_REPORT_TIMEOUT_MS).catch(() => undefined)
+    );
   }
 
   async elect(): Promise<void> {
@@ -114,13 +125,17 @@ export class StoreElections {
   async #exchangeReports(): Promise<void> {
     const exchanges = this.#neighbours().map(async (neighbour) => {
       try {
-        const answer = neighbour.call(NETWORK_INFO_CALL, await this.#reportFor(neighbour));
-        this.#takeReport(neighbour, await withTimeout(answer, REPORT_TIMEOUT_MS, 'No report'));
+        await this.#exchangeWith(neighbour, REPORT_TIMEOUT_MS);
       } catch {
         this.#infosByNeighbour.delete(neighbour); // which makes it a partner
       }
     });
     await Promise.all(exchanges);
+  }
+
+  async #exchangeWith(neighbour: Neighbour, timeoutMs: number): Promise<NetworkReport> {
+    const answer = neighbour.call(NETWORK_INFO_CALL, await this.#reportFor(neighbour));
+    return this.#takeReport(neighbour, await withTimeout(answer, timeoutMs, 'No report'));
   }
 
   async #reportFor(neighbour: Neighbour): Promise<NetworkReport> {
@@ -133,10 +148,15 @@ export class StoreElections {
       const preferredDeviceIds = connectedDeviceIds.filter((id) => this.#prefers(store, id));
       return { store, connectedDeviceIds, preferredDeviceIds };
     });
-    return { connectionSlotsAvailable: this.#options.getFreeSlots(), stores };
+    const load = this.#options.getLoadFor?.(neighbour);
+    return {
+      connectionSlotsAvailable: this.#options.getFreeSlots(),
+      ...(load && { load }),
+      stores,
+    };
   }
 
-  #takeReport(neighbour: Neighbour, unparsed: unknown): void {
+  #takeReport(neighbour: Neighbour, unparsed: unknown): NetworkReport {
     const report = networkReportSchema.safeParse(unparsed).data;
     if (!report) throw new Error(`Malformed ${NETWORK_INFO_CALL} report`);
     const infosByStoreId = new Map<string, NetworkInfo>();
@@ -150,6 +170,7 @@ export class StoreElections {
       });
     }
     this.#infosByNeighbour.set(neighbour, infosByStoreId);
+    return report;
   }
 
   #prefers(storeId: string, deviceId: string): boolean {

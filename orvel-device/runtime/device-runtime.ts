@@ -2,13 +2,16 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import type { Device } from '../../sdk/device-links/device';
+import { StatusMonitor } from '../diagnostics/status-monitor';
 import { FileService } from '../files/file-service';
 import type { HostChunkStorage } from '../files/host-chunk-storage';
+import { MentionWatch } from '../mentions/mention-watch';
 import { Mesh } from '../mesh/mesh';
 import type { ConnectionManager, PeerGroupDevice } from '../net/connection-manager';
 import { createNetwork } from '../net/managers';
 import type { NetworkManager } from '../net/network-manager';
 import { groupAccessRules } from '../sync/group-access';
+import type { StoreSync } from '../sync/store-sync';
 import type { SyncEngine } from '../sync/sync-engine';
 import { followNames } from './local-device';
 import type { OpenDatabases } from './open-databases';
@@ -39,6 +42,8 @@ export class DeviceRuntime {
   readonly networkManager: NetworkManager;
   readonly files: FileService;
   readonly mesh: Mesh;
+  readonly mentionWatch: MentionWatch;
+  readonly statusMonitor = new StatusMonitor(this);
   readonly #databases: OpenDatabases;
   readonly #stopFollowingNames: () => void;
   #disposal: Promise<void> | undefined;
@@ -64,6 +69,7 @@ export class DeviceRuntime {
     });
     const rules = groupAccessRules(() => localDevice.keys);
     this.mesh = new Mesh(connectionManager, this.files, rules);
+    this.mentionWatch = new MentionWatch(userContext);
     this.#stopFollowingNames = followNames(userContext, localDevice);
     runtimesByUserContext.set(userContext, this);
   }
@@ -88,6 +94,8 @@ export class DeviceRuntime {
   async #dispose(): Promise<void> {
     runtimesByUserContext.delete(this.userContext);
     this.#stopFollowingNames();
+    this.statusMonitor.dispose();
+    this.mentionWatch.dispose();
     try {
       await this.connectionManager.dispose();
       await this.mesh.dispose();
@@ -101,11 +109,14 @@ export class DeviceRuntime {
   }
 
   #upkeepOf({ dataContextId }: DataContext): PeerGroupDevice {
-    const store = () => this.syncEngine.store(dataContextId);
+    const maintain = async (work: (store: StoreSync) => Promise<void>) => {
+      await work(await this.syncEngine.store(dataContextId));
+      this.syncEngine.noteRecoveryChange();
+    };
     return {
-      compactDatabase: async (beforeTimestamp) => (await store()).compactDatabase(beforeTimestamp),
-      deleteTable: async (tableName) => (await store()).deleteTable(tableName),
-      resetChangeTracking: async () => (await store()).resetChangeTracking(),
+      compactDatabase: (before) => maintain((store) => store.compactDatabase(before)),
+      deleteTable: (tableName) => maintain((store) => store.deleteTable(tableName)),
+      resetChangeTracking: () => maintain((store) => store.resetChangeTracking()),
     };
   }
 }

@@ -1,4 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
+import type { SyncGap } from '../../sdk/contracts/system/sync-check-shape';
 import { AccessLevel } from '../../sdk/system/levels';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
@@ -29,7 +30,7 @@ import {
   restartClockIfFar,
   rewriteFarChanges,
 } from './repair/wrong-clock';
-import type { PeerIdentity, SyncCall, SyncGap, SyncPeer, SyncRules } from './types';
+import type { PeerIdentity, SyncCall, SyncPeer, SyncRules } from './types';
 
 const REMEMBERED_DEVICES = 200;
 const LISTED_MISSING_CHANGES = 100;

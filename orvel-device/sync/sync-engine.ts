@@ -43,6 +43,7 @@ export class SyncEngine {
   readonly #resharing = new Throttle(() => this.#reshareSoon(), NOTIFY_CHANGE_DELAY);
   readonly #groupsSubscription: ObservableSubscription;
   readonly #pollTimer: NodeJS.Timeout;
+  #recoveryRevision = 0;
   #isUpkeepRunning = false;
   #isDisposed = false;
 
@@ -57,6 +58,11 @@ export class SyncEngine {
 
   get links(): SyncLink[] {
     return [...this.#links];
+  }
+
+  /** Rises whenever the recovery queue of a store may have changed. */
+  get recoveryRevision(): number {
+    return this.#recoveryRevision;
   }
 
   /** The personal store's id, and those of the user's groups. */
@@ -109,7 +115,14 @@ export class SyncEngine {
   /** Empties a store of all that the user's other devices can give back, and fetches it again. */
   async deleteLocalDatabase(storeId: string): Promise<void> {
     await (await this.store(storeId)).deleteLocalDatabase(this.peersSharing(storeId));
+    this.noteRecoveryChange();
     for (const link of this.#linksSharing(storeId)) void link.pull(storeId);
+  }
+
+  /** For maintenance, which empties queues without a commit. */
+  noteRecoveryChange(): void {
+    this.#recoveryRevision++;
+    this.#reportStatus();
   }
 
   /** Called when links, shared stores, pulls, recovery entries or gaps have changed. */
@@ -156,7 +169,7 @@ export class SyncEngine {
   }
 
   #noteCommit(storeId: string, summary: CommitSummary): void {
-    if (summary.hasRecoveryNews) this.#reportStatus();
+    if (summary.hasRecoveryNews) this.noteRecoveryChange();
     if (!changesAuthority(summary) && !changesDefinitions(summary)) return;
     this.#resharing.request();
     if (storeId !== this.#userContext.userId || !changesAuthority(summary)) return;

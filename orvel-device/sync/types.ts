@@ -1,6 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { ITableMetaData, Row, TableWriteCheck } from '../../sdk/orm/types';
-import type { Change } from '../store/change';
 
 /** The calls that two engines make on each other. Their shapes are in `protocol.ts`. */
 export const SYNC_CALLS = [
@@ -66,16 +65,4 @@ export interface SyncEngineOptions extends Partial<SyncRules> {
 export interface ActionResult {
   success: boolean;
   message: string;
-}
-
-/** What one comparison with one device found. */
-export interface SyncGap {
-  dataContextId: string;
-  deviceId: string;
-  missingCount: number;
-  /** The comparison was cut short, so the count is a lower bound. */
-  truncated: boolean;
-  checkedAt: number;
-  /** The first of them. */
-  missing: Omit<Change, 'value' | 'transactionId'>[];
 }

@@ -4,6 +4,8 @@ import type {
   ContractProviderEndpoint,
   GetVariable,
 } from '../contracts/types';
+import type { Subscribable } from '../events/observable';
+import type { PackageMentionSource } from '../mentions/sources';
 import type { DataContext } from './data-context';
 
 export interface LoadPackagesOptions {
@@ -20,12 +22,20 @@ export interface EndpointResolutionOptions {
   resolveVariable?: GetVariable;
 }
 
+/** What mentions read of a package's runtime state. */
+export interface PackageMentionState {
+  running?: { mentionSources?: readonly PackageMentionSource[] };
+  waiting?: { mentionSources?: readonly PackageMentionSource[] };
+}
+
 /** What the floors below the package loader need of it. */
 export interface IPackageLoader {
   loadAllPackages(options?: LoadPackagesOptions): Promise<void>;
   readonly contractRegistry: ContractRegistry;
   /** The first load of packages has settled, and the tool catalog is ready. */
   readonly catalogReady: Promise<void>;
+  /** By package id. */
+  readonly runtimeStates?: Subscribable<Readonly<Record<string, PackageMentionState>>>;
   getActiveContractProviderPackageId(contractId: string, version: number): string | undefined;
   /** Settles once the package is loaded or cannot be. */
   loadOnDemand?(packageId: string): Promise<void>;

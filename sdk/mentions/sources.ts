@@ -17,6 +17,14 @@ export interface MentionSource {
   route: string;
 }
 
+/** A source as a package's runtime state lists it. */
+export interface PackageMentionSource extends MentionSource {
+  packageId: string;
+  packageName: string;
+  /** As the package declares it. */
+  tableName: string;
+}
+
 export interface MentionSourceField {
   name: string;
   type: string;

@@ -21,3 +21,8 @@ export function cutText(text: string, maxLength: number): string {
 export function isFilledText(value: unknown): value is string {
   return typeof value === 'string' && value.trim() !== '';
 }
+
+/** "1 record", "2 records". For nouns whose plural ends in "s". */
+export function countOf(count: number, noun: string): string {
+  return `${count} ${noun}${count === 1 ? '' : 's'}`;
+}

@@ -36,3 +36,10 @@ export function onNextTurn(work: () => void): void {
 export function nextTurn(): Promise<void> {
   return new Promise(onNextTurn);
 }
+
+const LONGEST_STEP_MS = 86_400_000;
+
+/** A timer's delay on the way to `time`: at most a day, since one of 25 days would fire at once. */
+export function stepTowards(time: number): number {
+  return Math.min(Math.max(0, Math.ceil(time - Date.now())), LONGEST_STEP_MS);
+}

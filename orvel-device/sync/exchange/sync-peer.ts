@@ -4,6 +4,9 @@ import { type StoreSync, storeNotShared } from '../store-sync';
 import type { PullStatus, SyncCall, SyncLink, SyncPeer } from '../types';
 import { answerSchemas, ask, parseRequest, requestSchemas } from './protocol';
 
+// A pull that finds nothing is news only when "last synchronised" would otherwise look stale.
+const QUIET_TIME_MS = 30_000;
+
 /** What a link needs of its engine. */
 export interface LinkHost {
   storeIds(): string[];
@@ -131,9 +134,12 @@ export class PeerLink implements SyncLink {
   }
 
   #setStatus(storeId: string, status: PullStatus): void {
-    const { isSyncing, error } = this.statusOf(storeId);
+    const { isSyncing, error, lastSyncedAt = 0 } = this.statusOf(storeId);
     this.#statusesByStoreId.set(storeId, status);
-    if (status.isSyncing !== isSyncing || status.error !== error) this.#host.onStatusChanged();
+    const endsQuietTime = (status.lastSyncedAt ?? 0) - lastSyncedAt >= QUIET_TIME_MS;
+    if (status.isSyncing !== isSyncing || status.error !== error || endsQuietTime) {
+      this.#host.onStatusChanged();
+    }
   }
 
   async #readableStoreIds(): Promise<string[]> {

@@ -1,7 +1,12 @@
+import type {
+  GapCheckResult,
+  GapRepairResult,
+  SyncGap,
+} from '../../../sdk/contracts/system/sync-check-shape';
 import { BoundedMap } from '../../../sdk/util/bounded-map';
 import { errorMessage } from '../../../sdk/util/errors';
 import type { StoreSync } from '../store-sync';
-import type { SyncGap, SyncPeer } from '../types';
+import type { SyncPeer } from '../types';
 
 const CHECK_INTERVAL_MS = 24 * 3_600_000;
 const REMEMBERED_FINDINGS = 2000;
@@ -11,20 +16,6 @@ export interface CheckedStores {
   storeIds(): string[];
   store(storeId: string): Promise<StoreSync>;
   peersSharing(storeId: string): SyncPeer[];
-}
-
-export interface GapCheckResult {
-  /** Comparisons with a device that were completed. */
-  compared: number;
-  missingCount: number;
-  truncated: boolean;
-  message: string;
-}
-
-export interface GapRepairResult {
-  repaired: number;
-  remaining: number;
-  message: string;
 }
 
 /** The safety net under the checkpoints: finds changes that another device has and this one lacks. */

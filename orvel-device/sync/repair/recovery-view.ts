@@ -1,3 +1,4 @@
+import type { RecoveryEntryView } from '../../../sdk/contracts/system/network-shape';
 import type { SyncRecoveryEntry } from '../../../sdk/data/changes/recovery-entry';
 import { recordIdOf } from '../../../sdk/orm/record-id';
 import type { Row } from '../../../sdk/orm/types';
@@ -9,21 +10,6 @@ import { rivalsOf } from '../apply/unique-conflicts';
 
 const PREVIEW_LENGTH = 4000;
 const SUMMARY_LENGTH = 120;
-
-/** A queue entry with what a person needs to decide about it. */
-export type RecoveryEntryView = SyncRecoveryEntry & {
-  status: 'retrying' | 'parked';
-  latestError: string;
-  /** Whether this device has a row that "keepLocal" could keep. */
-  localRowExists: boolean;
-  recordSummary?: string;
-  changeCreatedAt?: number;
-  conflictingRecordId?: string;
-  /** What "keepLocal" would delete everywhere. */
-  tombstoneRecordId?: string;
-  keptRecordPreview?: string;
-  queuedRecordPreview?: string;
-};
 
 /** The records that an entry is about. */
 export interface Dispute {

@@ -1,3 +1,4 @@
+import type { RecoveryEntryView } from '../../../sdk/contracts/system/network-shape';
 import type { SyncRecoveryEntry } from '../../../sdk/data/changes/recovery-entry';
 import { AccessLevel } from '../../../sdk/system/levels';
 import { errorMessage } from '../../../sdk/util/errors';
@@ -5,7 +6,7 @@ import { applyChanges, openForSync, retryRecords } from '../apply/apply-changes'
 import { accessLevelOf, type SyncContext } from '../context';
 import { RemoteStore } from '../exchange/remote-store';
 import type { ActionResult, SyncPeer } from '../types';
-import { type RecoveryEntryView, viewOf } from './recovery-view';
+import { viewOf } from './recovery-view';
 import { deleteEverywhere, ignoreLocal, keepLocal, type Resolution } from './resolve-conflict';
 
 export interface EntryAddress {

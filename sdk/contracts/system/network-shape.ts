@@ -198,7 +198,7 @@ export interface RecoveryEntryView extends SyncRecoveryEntry {
   tombstoneRecordId?: string;
   keptRecordPreview?: string;
   queuedRecordPreview?: string;
-  /** The stored row, where it is neither of the two above. */
+  /** Shown where neither of the two above is given. */
   recordPreview?: string;
 }
 

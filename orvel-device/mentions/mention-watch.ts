@@ -1,0 +1,82 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import type { UserContext } from '../../sdk/context/user-context';
+import type { Subscription } from '../../sdk/events/events';
+import { type ObservableSubscription, observable } from '../../sdk/events/observable';
+import { mentionTriggersInUse } from '../../sdk/mentions/triggers';
+import { deepEqual } from '../../sdk/util/deep-equal';
+import { Throttle } from '../sync/throttle';
+import { BUILT_IN_SOURCES, packageSourcesOf } from './sources';
+
+// Each new value makes every chip on screen ask again.
+const CHANGE_INTERVAL_MS = 250;
+
+/** Tells when a mentionable record may have changed, and which triggers the sources declare. */
+export class MentionWatch {
+  readonly changes = observable(0);
+  readonly triggers = observable<string[]>(mentionTriggersInUse([]));
+  readonly #userContext: UserContext;
+  readonly #throttle = new Throttle(() => this.changes(this.changes() + 1), CHANGE_INTERVAL_MS);
+  readonly #subscriptionsByTableName = new Map<string, Subscription>();
+  /** To the list of groups, and to the packages of each store. */
+  #sourceSubscriptions: ObservableSubscription[] = [];
+  /** A package's state changes often, as its worker comes and goes; its sources seldom do. */
+  #sourcesStamp = '';
+  #isDisposed = false;
+
+  constructor(userContext: UserContext) {
+    this.#userContext = userContext;
+  }
+
+  /** It idles until the first call. */
+  follow(): void {
+    if (this.#sourceSubscriptions.length === 0 && !this.#isDisposed) this.#followStores();
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+    this.#throttle.dispose();
+    for (const subscription of this.#sourceSubscriptions.splice(0)) subscription.dispose();
+    this.#watchTables(new Set());
+  }
+
+  #followStores(): void {
+    for (const subscription of this.#sourceSubscriptions) subscription.dispose();
+    const { userId, groupIds } = this.#userContext;
+    const stores = [userId, ...groupIds()].map((id) => this.#userContext.getDataContext(id));
+    this.#sourceSubscriptions = [
+      groupIds.subscribe(() => this.#followStores()),
+      ...stores.flatMap(
+        ({ packageLoader }) =>
+          packageLoader?.runtimeStates?.subscribe(() => this.#followSources(stores)) ?? [],
+      ),
+    ];
+    this.#followSources(stores);
+  }
+
+  #followSources(stores: readonly DataContext[]): void {
+    const sourcesOfStores = stores.map(packageSourcesOf);
+    const stamp = JSON.stringify([stores.map((store) => store.dataContextId), sourcesOfStores]);
+    if (stamp === this.#sourcesStamp) return;
+    this.#sourcesStamp = stamp;
+    const sources = [...BUILT_IN_SOURCES, ...sourcesOfStores.flat()];
+    this.#watchTables(new Set(sources.map(({ tableName }) => tableName)));
+    const triggers = mentionTriggersInUse(sources.flatMap((source) => source.triggers));
+    if (!deepEqual(triggers, this.triggers())) this.triggers(triggers);
+    this.#throttle.request();
+  }
+
+  #watchTables(tableNames: ReadonlySet<string>): void {
+    for (const [tableName, subscription] of this.#subscriptionsByTableName) {
+      if (tableNames.has(tableName)) continue;
+      subscription.unsubscribe();
+      this.#subscriptionsByTableName.delete(tableName);
+    }
+    for (const tableName of tableNames) {
+      if (this.#subscriptionsByTableName.has(tableName)) continue;
+      const subscription = this.#userContext.subscribeToDataChangedAcrossAllGroups(tableName, () =>
+        this.#throttle.request(),
+      );
+      this.#subscriptionsByTableName.set(tableName, subscription);
+    }
+  }
+}
