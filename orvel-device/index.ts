@@ -5,6 +5,7 @@ export * from './mesh';
 export * from './native/codecs';
 export * from './net';
 export * from './runtime';
+export * from './scheduler';
 export * from './store';
 export * from './store/journal';
 export * from './sync';

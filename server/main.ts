@@ -2,6 +2,7 @@
 import './lifecycle/error-logging';
 import './lifecycle/early-window';
 import '../sdk/index';
+import { provideDesktopTools } from '../data/system/tools';
 import { setupWebsocketConnectionsClient } from './connections/device-client';
 import { setupWebsocketConnectionsServer } from './connections/device-listener';
 import { credentialStore } from './credentials/credential-store';
@@ -37,6 +38,7 @@ function start(): void {
   startRuntimeHost();
   provideIdentity();
   installCommandLineCalls();
+  provideDesktopTools();
   followAppearanceSettings();
   void app.whenReady().then(runReadySequence);
   app.on('windowAllClosed', () => app.quit());

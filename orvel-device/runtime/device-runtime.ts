@@ -10,6 +10,7 @@ import { Mesh } from '../mesh/mesh';
 import type { ConnectionManager, PeerGroupDevice } from '../net/connection-manager';
 import { createNetwork } from '../net/managers';
 import type { NetworkManager } from '../net/network-manager';
+import { disposeScheduler } from '../scheduler/scheduler';
 import { groupAccessRules } from '../sync/group-access';
 import type { StoreSync } from '../sync/store-sync';
 import type { SyncEngine } from '../sync/sync-engine';
@@ -97,6 +98,7 @@ export class DeviceRuntime {
     this.statusMonitor.dispose();
     this.mentionWatch.dispose();
     try {
+      await disposeScheduler(this.userContext);
       await this.connectionManager.dispose();
       await this.mesh.dispose();
       await this.userContext.disposeIsolatedRuntimes();

@@ -6,6 +6,7 @@ import type {
 } from '../contracts/types';
 import type { Subscribable } from '../events/observable';
 import type { PackageMentionSource } from '../mentions/sources';
+import type { IsolatedPackageRuntime } from '../package-runtime/runtime';
 import type { DataContext } from './data-context';
 
 export interface LoadPackagesOptions {
@@ -32,6 +33,8 @@ export interface PackageMentionState {
 export interface IPackageLoader {
   loadAllPackages(options?: LoadPackagesOptions): Promise<void>;
   readonly contractRegistry: ContractRegistry;
+  /** Absent in a process that runs no packages, such as the window. */
+  readonly isolatedRuntime?: IsolatedPackageRuntime;
   /** The first load of packages has settled, and the tool catalog is ready. */
   readonly catalogReady: Promise<void>;
   /** By package id. */

@@ -1,7 +1,11 @@
+export * from '../data/contracts';
 export * from '../system/tool-catalog-ids';
 export * from '../system/tool-catalog-migrations';
 export * from './catalog/catalog';
+export { describeToolCatalogRow, projectToolCatalogAccess } from './catalog/describe';
 export * from './catalog/entry';
+export * from './catalog/invoke';
+export * from './catalog/queries';
 export {
   isCompleteToolRow,
   resolvedCatalogIdentity,
@@ -55,6 +59,7 @@ export {
 } from './registry/also-implements';
 export * from './registry/definition-schema';
 export * from './registry/frozen-contracts';
+export * from './registry/persistent-registry';
 export * from './registry/registry';
 export * from './registry/satisfies-contract';
 export { contractShapeChanges, validateImmutability } from './registry/shape-changes';

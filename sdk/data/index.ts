@@ -1,5 +1,6 @@
 export * from './authority/authority';
 export * from './changes';
+export * from './contracts';
 export * from './derived-row-id';
 export * from './devices/device-records';
 export * from './devices/devices';

@@ -23,7 +23,7 @@ export interface RpcServerCalls {
   remoteDbQuery(deviceId: string, query: string, dataContextId?: string): Promise<unknown>;
   remoteListTools(deviceId: string, limit?: number, dataContextId?: string): Promise<unknown>;
   remoteGetTool(deviceId: string, toolIdOrName: string, dataContextId?: string): Promise<unknown>;
-  remoteRunTool(deviceId: string, input: unknown, dataContextId?: string): Promise<unknown>;
+  remoteRunTool(deviceId: string, input: RemoteToolRun, dataContextId?: string): Promise<unknown>;
   remoteQueryLogs(deviceId: string, query?: RemoteLogsQuery): Promise<Row[] | undefined>;
   flushDatabases(): Promise<void>;
   subscribeEvents(names: string[]): Promise<void>;
@@ -52,6 +52,11 @@ export interface ConnectedDevice {
   trustLevel: TrustLevel;
   verified: boolean;
   frameCipherArmed: boolean;
+}
+
+export interface RemoteToolRun {
+  toolIdOrName: string;
+  args?: Record<string, unknown>;
 }
 
 export interface RemoteLogsQuery {

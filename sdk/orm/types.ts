@@ -152,6 +152,8 @@ export interface SqlDatabase {
   execSync?(sql: string, params?: SqlParams): { changes: number };
   /** Reads inside the transaction see the last committed state, not its own writes. */
   runInTransaction?<Result>(work: () => Result): Result;
+  /** Hands over the values of one row after another until `take` says no, and returns the columns. */
+  readWhile?(sql: string, take: (values: unknown[]) => boolean): Promise<string[]>;
   isReadOnlyQuery?(sql: string): Promise<boolean>;
 }
 

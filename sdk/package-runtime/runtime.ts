@@ -7,7 +7,11 @@ import type {
 } from '../contracts/types';
 import type { ToolCatalogTarget } from '../system/tool-catalog-ids';
 import { processSlot } from '../util/process-slot';
-import type { IsolatedExecutionMode, IsolatedPackageArtifact } from './artifact/types';
+import type {
+  IsolatedExecutionMode,
+  IsolatedPackageArtifact,
+  IsolatedPackageManifest,
+} from './artifact/types';
 import type {
   IsolatedPackagePersistentVarGateway,
   IsolatedPackageTableGateway,
@@ -38,6 +42,8 @@ export interface IsolatedPackageRuntime {
   /** Promotes the running build without installing it again. */
   updateContractLifecycle?(packageId: string, options: IsolatedLifecycleOptions): Promise<void>;
   getEffectiveToolLevel?(target: ToolCatalogTarget, packageId: string): number | undefined;
+  /** Of an installed package. */
+  getManifest?(packageId: string): IsolatedPackageManifest | undefined;
   /** Absent: all of them. */
   readonly supportedExecutionModes?: readonly IsolatedExecutionMode[];
 }

@@ -1,8 +1,8 @@
 import type Database from 'better-sqlite3-multiple-ciphers';
+import { isKeyPragma, isSettingPragma, type Pragma, parsePragma } from '../../sdk/orm/sql/pragmas';
 import type { SqlParams } from '../../sdk/orm/types';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import type { SqliteConnection } from './encrypted-file';
-import { isKeyPragma, isSettingPragma, type Pragma, parsePragma } from './pragmas';
 
 /** Filters put their values into the text, so there is no end to distinct statements. */
 const KEPT_STATEMENTS = 500;
@@ -26,6 +26,14 @@ export class Connection {
 
   all<Result>(sql: string, params: SqlParams): Result[] {
     return this.#prepare(sql).all(paramsToBindings(params)) as Result[];
+  }
+
+  readWhile(sql: string, take: (values: unknown[]) => boolean): string[] {
+    allowedPragmaOf(sql);
+    // Never a kept statement: it would go on answering lists to those who expect rows.
+    const statement = this.#sqlite.prepare<[], unknown[]>(sql).raw();
+    for (const values of statement.iterate()) if (!take(values)) break;
+    return statement.columns().map(({ name }) => name);
   }
 
   run(sql: string, params: SqlParams): { changes: number } {

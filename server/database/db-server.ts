@@ -52,6 +52,11 @@ export class DBServer implements TransactionalDatabase {
     return this.#opened(NOT_OPEN).reader.all(sql, params);
   }
 
+  async readWhile(sql: string, take: (values: unknown[]) => boolean): Promise<string[]> {
+    await this.openDb();
+    return this.#opened(NOT_OPEN).reader.readWhile(sql, take);
+  }
+
   async exec(sql: string, params: SqlParams = []): Promise<{ changes: number }> {
     await this.openDb();
     return this.#opened(NOT_OPEN).writer.run(sql, params);

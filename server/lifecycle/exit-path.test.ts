@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { schedulerOf } from '../../orvel-device/scheduler/scheduler';
 import { nextTurn } from '../../sdk/util/timers';
 import { installFakeDesktop } from '../../test/support/fake-desktop';
 import { gate } from '../../test/support/gate';
@@ -38,6 +39,7 @@ test('many requests make one exit, which relaunches only after the runtimes have
 test('runtimes that never stop are given up on after ten seconds', async (t) => {
   const { app, errors } = setUp(t);
   app.quit();
+  await nextTurn();
   t.mock.timers.tick(9999);
   await nextTurn();
   assert.deepEqual(app.endings, []);
@@ -45,6 +47,20 @@ test('runtimes that never stop are given up on after ten seconds', async (t) => 
   await nextTurn();
   assert.deepEqual(app.endings, ['quit']);
   assert.match(String(errors.calls.at(-1)?.arguments), /Failed to stop all.*Timed out while/);
+});
+
+test('the runtimes stop after the scheduler, which gets five seconds', async (t) => {
+  const { app, errors, stops, letRuntimesStop } = setUp(t);
+  t.mock.method(schedulerOf(userContext), 'dispose', () => gate().opened);
+  letRuntimesStop();
+  app.quit();
+  t.mock.timers.tick(4999);
+  await nextTurn();
+  assert.equal(stops.callCount(), 0);
+  t.mock.timers.tick(1);
+  await nextTurn();
+  assert.deepEqual([stops.callCount(), app.endings], [1, ['quit']]);
+  assert.match(String(errors.calls.at(-1)?.arguments), /Failed to stop scheduler.*Timed out while/);
 });
 
 test('an exit handler owns the exit, and its quit passes once it has shut down', async (t) => {

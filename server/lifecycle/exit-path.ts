@@ -1,3 +1,4 @@
+import { disposeScheduler } from '../../orvel-device/scheduler/scheduler';
 import { peekUserContext } from '../../sdk/context/current';
 import { withTimeout } from '../../sdk/util/timers';
 import { getDesktop } from '../desktop/current';
@@ -6,6 +7,7 @@ import { clearCopiedSecret } from './secret-clipboard';
 /** Finishes an exit by itself: it quits, relaunches or installs. */
 export type AppExitHandler = (exit: { relaunch: boolean }) => Promise<void>;
 
+const SCHEDULER_SHUTDOWN_TIMEOUT_MS = 5000;
 const ISOLATED_RUNTIME_SHUTDOWN_TIMEOUT_MS = 10_000;
 const RESTART_SHUTDOWN_TIMEOUT_MS = 15_000;
 
@@ -79,6 +81,15 @@ export function createExitPath() {
 async function stopRuntimes(): Promise<void> {
   const userContext = peekUserContext();
   if (!userContext) return;
+  try {
+    await withTimeout(
+      disposeScheduler(userContext),
+      SCHEDULER_SHUTDOWN_TIMEOUT_MS,
+      'Timed out while stopping the scheduler',
+    );
+  } catch (error) {
+    console.error('Failed to stop scheduler before exit', error);
+  }
   try {
     await withTimeout(
       userContext.disposeIsolatedRuntimes(),

@@ -1,14 +1,27 @@
 import { z } from 'zod';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { getUserContext } from '../../sdk/context/current';
-import type { DataContext } from '../../sdk/context/data-context';
+import {
+  type ContractConsumer,
+  type ContractShape,
+  createContractConsumer,
+} from '../../sdk/contracts/consumer/consumer';
 import { chooseDataContext } from '../../sdk/contracts/router/data-context';
-import { Users } from '../../sdk/data/users/users';
-import { type ConnectedDevice, type DbQueryResult, rpcServerCalls } from '../../sdk/events/rpc';
-import { dataSourceChain } from '../../sdk/orm/sources/data-source-chain';
+import {
+  type DeviceOperationsContract,
+  getDeviceOperationsContractDefinition,
+} from '../../sdk/contracts/system/device-operations';
+import { getLogsContractDefinition, type LogsContract } from '../../sdk/contracts/system/logs';
+import { connectionContractTransport } from '../../sdk/contracts/transports';
+import type { ContractDefinition } from '../../sdk/contracts/types';
+import { databaseOfStore } from '../../sdk/data/store-database';
+import {
+  type ConnectedDevice,
+  type DbQueryResult,
+  type RemoteLogsQuery,
+  rpcServerCalls,
+} from '../../sdk/events/rpc';
 import { assertReadOnlyQuery } from '../../sdk/orm/sql/database';
-import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
-import type { SqlDatabase } from '../../sdk/orm/types';
 import { isDbAccessEnabled } from './db-access';
 
 const DB_ACCESS_IS_OFF =
@@ -21,14 +34,32 @@ const dbQueryArguments = z.object({ query: z.string(), dataContextId: z.string()
 export function installCommandLineCalls(): void {
   rpcServerCalls.dbQuery = dbQuery;
   rpcServerCalls.listConnectedDevices = listConnectedDevices;
+
+  rpcServerCalls.getRemoteDeviceStatus = (deviceId, store) =>
+    operate(deviceId, store, (tools) => tools.getDeviceStatus());
+  rpcServerCalls.remoteDbQuery = async (deviceId, query, store) => {
+    assertDbAccess();
+    return operate(deviceId, store, (tools) => tools.queryDatabase({ query }));
+  };
+  rpcServerCalls.remoteListTools = (deviceId, limit, store) =>
+    operate(deviceId, store, (tools) => tools.listTools({ limit }));
+  rpcServerCalls.remoteGetTool = (deviceId, toolIdOrName, store) =>
+    operate(deviceId, store, (tools) => tools.getTool({ toolIdOrName }));
+  rpcServerCalls.remoteRunTool = (deviceId, input, store) =>
+    operate(deviceId, store, (tools) => tools.runTool(input));
+  rpcServerCalls.remoteQueryLogs = remoteQueryLogs;
+}
+
+function assertDbAccess(): void {
+  if (!isDbAccessEnabled()) throw new Error(DB_ACCESS_IS_OFF);
 }
 
 async function dbQuery(query: unknown, dataContextId?: unknown): Promise<DbQueryResult> {
-  if (!isDbAccessEnabled()) throw new Error(DB_ACCESS_IS_OFF);
+  assertDbAccess();
   const { data: asked } = dbQueryArguments.safeParse({ query, dataContextId });
   if (!asked) throw new Error('dbQuery takes a query text and, optionally, a data context id');
   const dataContext = chooseDataContext(await getUserContext(), nameToStoreId(asked.dataContextId));
-  const database = databaseOf(dataContext);
+  const database = databaseOfStore(dataContext);
   await assertReadOnlyQuery(database, asked.query);
   const records = await database.all(asked.query);
   const columns = Object.keys(records[0] ?? {});
@@ -38,13 +69,6 @@ async function dbQuery(query: unknown, dataContextId?: unknown): Promise<DbQuery
 
 function nameToStoreId(name: string | null | undefined): string | undefined {
   return name && !PERSONAL_STORE_NAMES.includes(name) ? name : undefined;
-}
-
-function databaseOf(dataContext: DataContext): SqlDatabase {
-  const layers = dataSourceChain(Users(dataContext).dataSource);
-  const store = layers.find((layer) => layer instanceof SQLDataSource);
-  if (!store) throw new Error('Could not access database');
-  return store.db;
 }
 
 async function listConnectedDevices(): Promise<ConnectedDevice[]> {
@@ -61,4 +85,41 @@ async function listConnectedDevices(): Promise<ConnectedDevice[]> {
       frameCipherArmed: connection.frameCipherArmed,
     }))
     .sort((a, b) => a.deviceId.localeCompare(b.deviceId));
+}
+
+function operate<Answer>(
+  deviceId: string,
+  store: string | undefined,
+  call: (tools: DeviceOperationsContract['tools']) => Promise<Answer>,
+): Promise<Answer> {
+  const definition = getDeviceOperationsContractDefinition();
+  return onDevice<DeviceOperationsContract, Answer>(deviceId, store, definition, ({ tools }) =>
+    call(tools),
+  );
+}
+
+function remoteQueryLogs(deviceId: string, query?: RemoteLogsQuery) {
+  const { dataContextId, filter, pageSize, sortBy, textSearch } = query ?? {};
+  const list = ({ tables }: ContractConsumer<LogsContract>) =>
+    tables.ConsoleLogs.list(filter ?? {}, { pageSize, sortBy, textSearch });
+  return onDevice(deviceId, dataContextId, getLogsContractDefinition(), list);
+}
+
+/** Makes one call on another device, which checks the input and decides whether we may. */
+async function onDevice<Shape extends ContractShape, Answer>(
+  deviceId: string,
+  store: string | undefined,
+  definition: ContractDefinition,
+  call: (consumer: ContractConsumer<Shape>) => Promise<Answer>,
+): Promise<Answer> {
+  const connection = (await connectionManagerPromise).getDeviceConnection(deviceId);
+  if (!connection?.verified) throw new Error(`Device is not directly connected: ${deviceId}`);
+  const transport = connectionContractTransport(connection);
+  const dataContextId = nameToStoreId(store);
+  const consumer = createContractConsumer<Shape>(definition, transport, { dataContextId });
+  try {
+    return await call(consumer);
+  } finally {
+    consumer.dispose();
+  }
 }

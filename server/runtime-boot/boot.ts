@@ -1,6 +1,7 @@
 import { initializePeerDevice } from '../../orvel-device/boot';
 import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
+import { startScheduler } from '../../orvel-device/scheduler/scheduler';
 import { setUserContext } from '../../sdk/context/current';
 import type { CredentialRecord } from '../../sdk/identity/credential-record';
 import { setupConsoleLogsProxy } from '../../sdk/logging/console-proxy';
@@ -70,7 +71,7 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
   }
   const { userId } = record;
   const { getSecretKey, getDbSecret } = bindRuntimeKeys(record);
-  await initializePeerDevice(
+  const userContext = await initializePeerDevice(
     userId,
     (groupId) => new DBServer(getDbSecret, userId, groupId),
     setUserContext,
@@ -88,5 +89,6 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
   );
   logger.log('PeerDevice initialized');
   await connectionManagerPromise;
+  await startScheduler(userContext);
   logger.log('Orvel initialization complete');
 }

@@ -1,7 +1,6 @@
 import type { Field } from '../../orm/types';
 import { appUpdatesContractId } from '../../system/ids';
-import { field, optional, tool } from './declare';
-import { declareSystemContract } from './declare-contract';
+import { declareSystemContract, field, optional, readOnly, tool } from './declare';
 
 export const APP_UPDATES_CONTRACT_VERSION = 1;
 
@@ -91,14 +90,7 @@ export const getAppUpdatesContractDefinition = declareSystemContract(
           { inputs: [device], outputs: restart },
         ),
       ],
-      observables: [
-        {
-          name: 'status',
-          description: 'The live update status.',
-          valueType: 'object',
-          writable: false,
-        },
-      ],
+      observables: [readOnly('status', 'object', 'The live update status.')],
     };
   },
 );

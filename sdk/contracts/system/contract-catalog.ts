@@ -1,7 +1,6 @@
 import { contractCatalogContractId, orvelSystemPackageId } from '../../system/ids';
 import type { AuthorityPropagation, ContractDefinition, ContractVersion } from '../types';
-import { field, list, tool } from './declare';
-import { declareSystemContract } from './declare-contract';
+import { declareSystemContract, field, list, optionalList, tool } from './declare';
 
 export const CONTRACT_CATALOG_VERSION = 1;
 export const contractCatalogProviderPackageId = orvelSystemPackageId;
@@ -33,12 +32,16 @@ export const getContractCatalogDefinition = declareSystemContract(
   CONTRACT_CATALOG_VERSION,
   () => {
     const version = field('version', 'number', 'The contract version.');
-    const tools = list(
+    const tools = optionalList(
       'tools',
       'object',
       "Each tool's name, accessLevel and authorityPropagation.",
     );
-    const tables = list('tables', 'object', "Each table's name, versionNumber and localOnly.");
+    const tables = optionalList(
+      'tables',
+      'object',
+      "Each table's name, versionNumber and localOnly.",
+    );
     return {
       name: 'System Contract Catalog',
       description:
@@ -65,8 +68,8 @@ export const getContractCatalogDefinition = declareSystemContract(
             inputs: [field('contractId', 'id', 'The contract to read.'), version],
             outputs: [
               field('definition', 'object', 'The registered definition, as Orvel IR.'),
-              { ...tools, optional: true },
-              { ...tables, optional: true },
+              tools,
+              tables,
             ],
           },
         ),

@@ -1,6 +1,7 @@
 import { desktopToolsContractId } from '../../system/ids';
-import { field, optional, tool } from './declare';
-import { declareSystemContract } from './declare-contract';
+import { copyValue } from '../../util/copy-value';
+import type { ContractDefinition } from '../types';
+import { declareSystemContract, field, optional, tool } from './declare';
 
 export const DESKTOP_TOOLS_CONTRACT_VERSION = 1;
 
@@ -28,7 +29,11 @@ export interface PublishPackageInput {
   outputDir?: string;
 }
 
-export const getDesktopToolsContractDefinition = declareSystemContract(
+export function getDesktopToolsContractDefinition(): ContractDefinition {
+  return copyValue(getDefinition());
+}
+
+const getDefinition = declareSystemContract(
   desktopToolsContractId,
   DESKTOP_TOOLS_CONTRACT_VERSION,
   () => ({
@@ -91,5 +96,4 @@ export const getDesktopToolsContractDefinition = declareSystemContract(
       ),
     ],
   }),
-  { isBuiltAnew: true },
 );

@@ -1,7 +1,6 @@
 import { deviceOperationsContractId, orvelSystemPackageId } from '../../system/ids';
 import type { ToolCatalogEntry } from '../catalog/entry';
-import { field, list, optional, tool } from './declare';
-import { declareSystemContract } from './declare-contract';
+import { declareSystemContract, field, list, optional, tool } from './declare';
 
 export const DEVICE_OPERATIONS_CONTRACT_VERSION = 1;
 export const deviceOperationsProviderPackageId = orvelSystemPackageId;

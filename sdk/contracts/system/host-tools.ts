@@ -1,7 +1,8 @@
 import type { Field } from '../../orm/types';
 import { hostToolsContractId } from '../../system/ids';
-import { field, optional, tool } from './declare';
-import { declareSystemContract } from './declare-contract';
+import { copyValue } from '../../util/copy-value';
+import type { ContractDefinition } from '../types';
+import { declareSystemContract, field, optional, tool } from './declare';
 import {
   type BoundedQueryResult,
   getDeviceOperationsContractDefinition,
@@ -22,7 +23,11 @@ export interface HostToolsContract {
   };
 }
 
-export const getHostToolsContractDefinition = declareSystemContract(
+export function getHostToolsContractDefinition(): ContractDefinition {
+  return copyValue(getDefinition());
+}
+
+const getDefinition = declareSystemContract(
   hostToolsContractId,
   HOST_TOOLS_CONTRACT_VERSION,
   () => {
@@ -65,12 +70,11 @@ export const getHostToolsContractDefinition = declareSystemContract(
       ],
     };
   },
-  { isBuiltAnew: true },
 );
 
 function queryOutputs(): Field[] {
   const { tools } = getDeviceOperationsContractDefinition();
   const query = tools.find(({ name }) => name === 'queryDatabase');
   if (!query) throw new Error('Missing Device Operations query definition');
-  return query.outputFields.map((output) => ({ ...output }));
+  return query.outputFields;
 }

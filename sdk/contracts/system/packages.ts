@@ -1,8 +1,7 @@
 import type { Field } from '../../orm/types';
 import { packagesContractId } from '../../system/ids';
 import type { ContractTool } from '../types';
-import { field, list, optional, tool } from './declare';
-import { declareSystemContract } from './declare-contract';
+import { declareSystemContract, field, list, optional, readOnly, tool } from './declare';
 
 export const PACKAGES_CONTRACT_VERSION = 1;
 
@@ -15,12 +14,11 @@ export const getPackagesContractDefinition = declareSystemContract(
       "Install, inspect, reload, activate and uninstall packages, with each device's observed runtime state.",
     tools: [...readingTools(), ...addingTools(), ...managingTools()],
     observables: [
-      {
-        name: 'runtimeStates',
-        description: "The runtime state of this context's packages on this device, by package id.",
-        valueType: 'object',
-        writable: false,
-      },
+      readOnly(
+        'runtimeStates',
+        'object',
+        "The runtime state of this context's packages on this device, by package id.",
+      ),
     ],
   }),
 );

@@ -1,6 +1,5 @@
 import { orvelSystemPackageId, schedulerContractId } from '../../system/ids';
-import { field, list, optional, tool } from './declare';
-import { declareSystemContract } from './declare-contract';
+import { declareSystemContract, field, list, optional, tool } from './declare';
 
 export const SCHEDULER_CONTRACT_VERSION = 1;
 export const schedulerProviderPackageId = orvelSystemPackageId;

@@ -1,8 +1,7 @@
 import type { Field } from '../../orm/types';
 import { orvelSystemPackageId, toolCatalogContractId } from '../../system/ids';
 import type { InvokeToolInput, ToolCatalogEntry } from '../catalog/entry';
-import { field, list, optional, tool } from './declare';
-import { declareSystemContract } from './declare-contract';
+import { declareSystemContract, field, list, optional, tool } from './declare';
 
 export const TOOL_CATALOG_CONTRACT_VERSION = 1;
 export const toolCatalogProviderPackageId = orvelSystemPackageId;

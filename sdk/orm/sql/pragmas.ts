@@ -1,3 +1,5 @@
+import { sqlTokens } from './tokens';
+
 export interface Pragma {
   /** In lower case. */
   name: string;
@@ -23,10 +25,6 @@ const LOOK_UP_PRAGMAS = new Set([
 /** "EXPLAIN QUERY PLAN PRAGMA schema . name =" is the longest way to a pragma's argument. */
 const MOST_TOKENS_TO_ARGUMENT = 8;
 
-const COMMENT = /--[^\n]*|\/\*[\s\S]*?(?:\*\/|$)/;
-const QUOTED = /"[^"]*"|'[^']*'|`[^`]*`|\[[^\]]*\]/;
-const TOKEN = new RegExp(`${COMMENT.source}|(${QUOTED.source})|(\\w+|[^\\s;])`, 'g');
-
 /** The pragma that the statement is, however it is spelled. */
 export function parsePragma(sql: string): Pragma | undefined {
   const tokens = leadingTokens(sql);
@@ -47,13 +45,10 @@ export function isSettingPragma({ name, hasArgument }: Pragma): boolean {
   return hasArgument && !LOOK_UP_PRAGMAS.has(name);
 }
 
-/** Without comments, quotes and the empty statements that SQLite skips. */
 function leadingTokens(sql: string): string[] {
   const tokens: string[] = [];
-  for (const [, quoted, bare] of sql.matchAll(TOKEN)) {
-    const token = quoted?.slice(1, -1) ?? bare;
-    if (token !== undefined) tokens.push(token.toLowerCase());
-    if (tokens.length === MOST_TOKENS_TO_ARGUMENT) break;
+  for (const { text } of sqlTokens(sql)) {
+    if (tokens.push(text) === MOST_TOKENS_TO_ARGUMENT) break;
   }
   return tokens;
 }

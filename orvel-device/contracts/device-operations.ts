@@ -1,0 +1,103 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import { invokeToolCatalogTool } from '../../sdk/contracts/catalog/invoke';
+import { findToolCatalogEntry, listToolCatalogEntries } from '../../sdk/contracts/catalog/queries';
+import {
+  isRemoteCaller,
+  provideSystemContract,
+} from '../../sdk/contracts/provider/system-provider';
+import {
+  DEVICE_OPERATIONS_CONTRACT_VERSION,
+  DEVICE_OPERATIONS_MAX_QUERY_LENGTH,
+  DEVICE_OPERATIONS_MAX_RESULT_BYTES,
+  DEVICE_OPERATIONS_MAX_ROWS,
+  DEVICE_OPERATIONS_MAX_TOOLS,
+  type DeviceOperationsContract,
+  type DeviceOperationsStatus,
+  deviceOperationsToolIds,
+  getDeviceOperationsContractDefinition,
+} from '../../sdk/contracts/system/device-operations';
+import type { ContractCallContext, ToolRunContext } from '../../sdk/contracts/types';
+import { AccessLevel } from '../../sdk/system/levels';
+import { runBoundedQuery } from '../store/bounded-query';
+
+export function provideDeviceOperations(): void {
+  const accessLevel = AccessLevel.Reader;
+  provideSystemContract<DeviceOperationsContract>(
+    getDeviceOperationsContractDefinition,
+    (dataContext) => ({
+      tools: {
+        getDeviceStatus: { accessLevel, run: () => deviceStatus(dataContext) },
+        queryDatabase: {
+          accessLevel,
+          refusesPackages: true, // it would show them the tables of every other package
+          run: ({ query }) => runBoundedQuery(dataContext, query),
+        },
+        listTools: {
+          accessLevel,
+          run: async ({ limit = DEVICE_OPERATIONS_MAX_TOOLS }) => ({
+            tools: await listToolCatalogEntries(dataContext, {
+              limit: Math.min(limit, DEVICE_OPERATIONS_MAX_TOOLS),
+            }),
+          }),
+        },
+        getTool: {
+          accessLevel,
+          run: async ({ toolIdOrName }, { incomingCallContext }) => ({
+            tool: await findTool(dataContext, toolIdOrName, incomingCallContext),
+          }),
+        },
+        runTool: {
+          authorityPropagation: 'preserve',
+          run: async ({ toolIdOrName, args }, context) => ({
+            result: await runTool(dataContext, toolIdOrName, args, context),
+          }),
+        },
+      },
+    }),
+  );
+}
+
+function deviceStatus({ userContext, dataContextId }: DataContext): DeviceOperationsStatus {
+  return {
+    deviceId: userContext.deviceId() ?? '',
+    userId: userContext.userId,
+    dataContextId,
+    contractVersion: DEVICE_OPERATIONS_CONTRACT_VERSION,
+    capabilities: Object.keys(deviceOperationsToolIds),
+    limits: {
+      maxQueryLength: DEVICE_OPERATIONS_MAX_QUERY_LENGTH,
+      maxRows: DEVICE_OPERATIONS_MAX_ROWS,
+      maxResultBytes: DEVICE_OPERATIONS_MAX_RESULT_BYTES,
+      maxTools: DEVICE_OPERATIONS_MAX_TOOLS,
+    },
+  };
+}
+
+/** A tool that runs comes first: rows are permanent, so a removed namesake would make it ambiguous. */
+async function findTool(
+  dataContext: DataContext,
+  toolIdOrName: string,
+  caller?: ContractCallContext,
+) {
+  return (
+    (await findToolCatalogEntry(dataContext, { toolIdOrName, runnableOnly: true }, caller)) ??
+    findToolCatalogEntry(dataContext, { toolIdOrName }, caller)
+  );
+}
+
+async function runTool(
+  dataContext: DataContext,
+  toolIdOrName: string,
+  args: Record<string, unknown> | undefined,
+  context: ToolRunContext,
+): Promise<unknown> {
+  const tool = await findTool(dataContext, toolIdOrName);
+  // What only a text search finds is a guess, and a guess is never run.
+  if (tool?.toolId !== toolIdOrName && tool?.name !== toolIdOrName) {
+    throw new Error(`Tool not found: ${toolIdOrName}`);
+  }
+  return invokeToolCatalogTool(dataContext, { toolId: tool.toolId, args }, context.callContext, {
+    allowRemoteCaller: isRemoteCaller(context),
+    resolveVariable: context.getVariable,
+  });
+}

@@ -1,0 +1,1 @@
+export { disposeScheduler, startScheduler } from './scheduler';

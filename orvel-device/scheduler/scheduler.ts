@@ -1,0 +1,191 @@
+import type { UserContext } from '../../sdk/context/user-context';
+import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
+import { chooseDataContext } from '../../sdk/contracts/router/data-context';
+import {
+  type ListedSchedule,
+  SCHEDULER_MAX_DELAY_MS,
+  type ScheduleRequest,
+} from '../../sdk/contracts/system/scheduler';
+import { coalesce } from '../../sdk/util/coalesce';
+import { errorMessage } from '../../sdk/util/errors';
+import { newid } from '../../sdk/util/ids';
+import { toJSONString } from '../../sdk/util/serial-json';
+import { onNextTurn, unrefTimer } from '../../sdk/util/timers';
+import { type Schedule, Schedules } from './schedules';
+import { wakeTool } from './wake-tool';
+
+/** A package has its own schedules in each store that it runs in. */
+export type ScheduleOwner = Pick<Schedule, 'packageId' | 'dataContextId'>;
+
+/** A device that was off for a month would otherwise wake all that is overdue at once. */
+const MOST_RUNS_AT_ONCE = 8;
+/** Timers stand still while the machine sleeps, and do not follow a clock that is set. */
+const LONGEST_WAIT_MS = 60_000;
+const FIRST_RETRY_MS = 1000;
+const LONGEST_RETRY_MS = 3_600_000;
+
+const schedulersByUserContext = new WeakMap<UserContext, Scheduler>();
+
+/** It takes schedules also before it is started and after it is disposed, and keeps them. */
+export function schedulerOf(userContext: UserContext): Scheduler {
+  const scheduler = schedulersByUserContext.get(userContext) ?? new Scheduler(userContext);
+  schedulersByUserContext.set(userContext, scheduler);
+  return scheduler;
+}
+
+export function startScheduler(userContext: UserContext): Promise<void> {
+  return schedulerOf(userContext).start();
+}
+
+/** Completes once the tools that are running have ended. */
+export function disposeScheduler(userContext: UserContext): Promise<void> {
+  return schedulerOf(userContext).dispose();
+}
+
+/** Wakes the tools of packages, each at least once: a row goes only after its tool has run. */
+class Scheduler {
+  readonly #userContext: UserContext;
+  readonly #schedules: ReturnType<typeof Schedules>;
+  readonly #runsByScheduleId = new Map<string, Promise<void>>();
+  /** Their rows could not be written, and would run again without a pause. They wait for a restart. */
+  readonly #stuckIds = new Set<string>();
+  #state: 'new' | 'running' | 'disposed' = 'new';
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  readonly #review = coalesce(() =>
+    this.#runDue().catch((error) => {
+      console.error('Could not read the schedules:', error);
+      this.#reviewIn(LONGEST_WAIT_MS);
+    }),
+  );
+
+  constructor(userContext: UserContext) {
+    this.#userContext = userContext;
+    this.#schedules = Schedules(userContext.userDataContext);
+  }
+
+  /** Never fails, and does not wait for the tools that are overdue. */
+  async start(): Promise<void> {
+    if (this.#state !== 'new') return;
+    await this.#forgetMisses().catch((error) =>
+      console.error('Could not bring the postponed schedules forward:', error),
+    );
+    if (this.#state === 'new') this.#state = 'running';
+    await this.#review();
+  }
+
+  async schedule(owner: ScheduleOwner, request: ScheduleRequest): Promise<string> {
+    const { at, contractId, version, toolName, payload } = request;
+    if (!Number.isFinite(at) || at > Date.now() + SCHEDULER_MAX_DELAY_MS) {
+      throw new Error('A schedule needs a time that is at most 366 days ahead');
+    }
+    this.#assertOwnTool(owner, request);
+    const scheduleId = newid();
+    await this.#schedules.insert({
+      scheduleId,
+      ...owner,
+      contractId,
+      version,
+      toolName,
+      payload: payload === undefined ? undefined : toJSONString(payload),
+      at,
+      dueAt: at,
+      misses: 0,
+    });
+    void this.#review();
+    return scheduleId;
+  }
+
+  async cancel(owner: ScheduleOwner, scheduleId: string): Promise<boolean> {
+    const { packageId, dataContextId } = (await this.#schedules.get(scheduleId)) ?? {};
+    if (packageId !== owner.packageId || dataContextId !== owner.dataContextId) return false;
+    await this.#schedules.delete(scheduleId);
+    return true;
+  }
+
+  async list(owner: ScheduleOwner): Promise<ListedSchedule[]> {
+    const rows = await this.#schedules.list(owner, { sortBy: ['at'] });
+    return rows.map(({ scheduleId, contractId, version, toolName, at }) => {
+      return { scheduleId, contractId, version, toolName, at };
+    });
+  }
+
+  async dispose(): Promise<void> {
+    this.#state = 'disposed';
+    clearTimeout(this.#timer);
+    await Promise.all(this.#runsByScheduleId.values());
+  }
+
+  #assertOwnTool(
+    { packageId, dataContextId }: ScheduleOwner,
+    { contractId, version, toolName }: ScheduleRequest,
+  ): void {
+    const loader = packageLoaderOf(chooseDataContext(this.#userContext, dataContextId));
+    const provided = loader.contractRegistry.getProviderDefinition(contractId, version, packageId);
+    if (!provided) {
+      throw new Error(
+        `Permission denied: package ${packageId} does not provide ${contractId} v${version}`,
+      );
+    }
+    if (!provided.tools.some(({ name }) => name === toolName)) {
+      throw new Error(`Contract ${contractId} does not provide tool '${toolName}'`);
+    }
+  }
+
+  /** A provider that was missing in the last run may well be there in this one. */
+  async #forgetMisses(): Promise<void> {
+    for await (const schedule of this.#schedules.cursor({ misses: { $gt: 0 } })) {
+      await this.#schedules.update({ ...schedule, dueAt: schedule.at, misses: 0 });
+    }
+  }
+
+  async #runDue(): Promise<void> {
+    const room = MOST_RUNS_AT_ONCE - this.#runsByScheduleId.size;
+    if (this.#state !== 'running' || room === 0) return;
+    const waiting = await this.#schedules.list(
+      { scheduleId: { $nin: [...this.#runsByScheduleId.keys(), ...this.#stuckIds] } },
+      { sortBy: ['dueAt'], pageSize: room },
+    );
+    if (this.#state !== 'running') return;
+    for (const schedule of waiting) {
+      const delayMs = schedule.dueAt - Date.now();
+      if (delayMs > 0) return this.#reviewIn(Math.min(delayMs, LONGEST_WAIT_MS));
+      this.#runsByScheduleId.set(schedule.scheduleId, this.#run(schedule));
+    }
+  }
+
+  #reviewIn(delayMs: number): void {
+    clearTimeout(this.#timer);
+    if (this.#state === 'running') this.#timer = unrefTimer(setTimeout(this.#review, delayMs));
+  }
+
+  async #run(schedule: Schedule): Promise<void> {
+    const { scheduleId } = schedule;
+    try {
+      await this.#wake(schedule);
+    } catch (error) {
+      this.#stuckIds.add(scheduleId);
+      console.error(`Could not store the outcome of schedule ${scheduleId}:`, error);
+    }
+    this.#runsByScheduleId.delete(scheduleId);
+    onNextTurn(this.#review); // or a long backlog would hold up everything else
+  }
+
+  async #wake(schedule: Schedule): Promise<void> {
+    const { scheduleId, toolName, packageId, misses } = schedule;
+    const outcome = await wakeTool(this.#userContext, schedule);
+    const label = `Scheduled tool ${toolName} of package ${packageId}`;
+    if (outcome.kind === 'missed') {
+      if (misses === 0) console.warn(`${label} has to wait: ${errorMessage(outcome.error)}`);
+      const dueAt = Date.now() + Math.min(FIRST_RETRY_MS * 2 ** misses, LONGEST_RETRY_MS);
+      await this.#schedules.update({ ...schedule, dueAt, misses: misses + 1 });
+      return;
+    }
+    if (outcome.kind === 'failed') {
+      console.error(`${label} failed: ${errorMessage(outcome.error)}`);
+      // The exit may have stopped its package under it.
+      if (this.#state === 'disposed') return;
+    }
+    await this.#schedules.delete(scheduleId);
+  }
+}

@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { loaderOf } from '../../../test/support/providers';
+import { openTestUser } from '../../../test/support/user-context';
+import { listToolCatalogEntries } from '../catalog/queries';
+import { listSystemContracts } from '../system-contracts';
+
+// Nothing here imports a declaration: the package loader must bring them all along.
+test('a new store knows all 23 system contracts, and has a resolved row for each tool', async (t) => {
+  const user = await openTestUser();
+  t.after(user.close);
+  const store = user.userContext.userDataContext;
+  const entries = await listToolCatalogEntries(store, { limit: 500 });
+  assert.equal(listSystemContracts().length, 23);
+  assert.equal(entries.filter(({ catalogState }) => catalogState === 'resolved').length, 157);
+  for (const { getDefinition } of listSystemContracts()) {
+    const { contractId, version } = getDefinition();
+    assert.deepEqual(
+      loaderOf(store).contractRegistry.resolve(contractId, version),
+      getDefinition(),
+    );
+  }
+});
