@@ -1,0 +1,67 @@
+import { Fragment, type KeyboardEvent, type ReactNode, useMemo } from 'react';
+import type { Row } from '../../../sdk/orm/types';
+import { useObservableState } from '../../base/hooks/use-observable';
+import { isDesktop } from '../../base/window-size';
+import { Input } from '../input';
+import { LoadingIndicator } from '../loading-indicator';
+import { LazyList } from './lazy-list';
+import { type TableSearch, tablePages } from './table-pages';
+
+export interface ListScreenProps<T extends Row> extends Omit<TableSearch<T>, 'searchText'> {
+  renderItem(row: T): ReactNode;
+  /** With it, Enter creates a record from the search text. It reports its own failures. */
+  newRecord?(text: string): unknown;
+  /** What the search field calls the records. Without it, the table's name. */
+  placeholderName?: string;
+}
+
+const FOOT_STYLE = { height: 200 };
+
+/** A whole screen over one table: a search field above the rows that it finds. */
+export function ListScreen<T extends Row>(props: ListScreenProps<T>) {
+  const { table, sortBy, getFilter, renderItem, newRecord, placeholderName } = props;
+  const search = useObservableState('');
+  const searchText = search();
+  const loadMore = useMemo(
+    () => tablePages({ table, searchText, sortBy, getFilter }),
+    [table, searchText, sortBy, getFilter],
+  );
+  const resetTrigger = useMemo(() => [table, searchText], [table, searchText]);
+  const prompt = `${newRecord ? 'Search or create' : 'Search'} ${placeholderName || table.metaData.name}`;
+
+  async function createOnEnter({ key }: KeyboardEvent): Promise<void> {
+    const text = search().trim();
+    if (key !== 'Enter' || !newRecord || !text) return;
+    search('');
+    await newRecord(text);
+  }
+
+  return (
+    <div className="container-fluid pt-3">
+      <Input
+        value={search}
+        className="form-control mb-2"
+        placeholder={prompt}
+        aria-label={prompt}
+        autoFocus={isDesktop()}
+        onKeyUp={(event) => void createOnEnter(event)}
+      />
+      <div className="orvel-list-container">
+        <LazyList
+          loadMore={loadMore}
+          resetTrigger={resetTrigger}
+          scrollThreshold={0.6}
+          renderItems={(rows) =>
+            rows.map((row) => <Fragment key={table.getRecordId(row)}>{renderItem(row)}</Fragment>)
+          }
+          loadingIndicator={
+            <div className="d-flex align-items-center justify-content-center" style={FOOT_STYLE}>
+              <LoadingIndicator />
+            </div>
+          }
+          endOfList={<div style={FOOT_STYLE} />}
+        />
+      </div>
+    </div>
+  );
+}

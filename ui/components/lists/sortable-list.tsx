@@ -1,0 +1,127 @@
+import {
+  type ComponentProps,
+  type CSSProperties,
+  Fragment,
+  type ReactNode,
+  useEffect,
+  useReducer,
+  useRef,
+  useState,
+} from 'react';
+import Sortable, { type SortableEvent } from 'sortablejs';
+import type { Subscribable } from '../../../sdk/events/observable';
+import { useLatest } from '../../base/hooks/use-latest';
+import { useLiveValue } from '../../base/hooks/use-live-value';
+import { inSortOrder, type SortableItem, sortOrderAt } from './sort-order';
+
+export interface SortableListProps<Item extends SortableItem> {
+  items: readonly Item[] | Subscribable<readonly Item[]>;
+  /** Its outermost element carries the item's id, and its drag handle the class `sortHandle`. */
+  renderItem(props: { item: Item; listId: string; sortHandle: string }): ReactNode;
+  /** Anything but "asc" puts larger sort orders first. */
+  sortDirection?: string;
+  dragHandleClassName?: string;
+  /** Lists of the same group exchange items. */
+  listsGroup?: string;
+  /** The moved item has its new `sortOrder` already; storing it is left to the owner. */
+  onUpdate?(move: { items: Item[]; ixMoved: number[] }): void;
+  /** With it, items may be dropped in from other lists of the group. */
+  onAdd?(itemId: string, sortOrder: number): void;
+  minHeight?: CSSProperties['minHeight'];
+  paddingBottom?: CSSProperties['paddingBottom'];
+  containerProps?: ComponentProps<'div'>;
+}
+
+const ANIMATION_MS = 100;
+const STEPS_BY_KEY: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 };
+
+/**
+ * A list that the user reorders by dragging, or with the arrow keys on a handle that has the focus.
+ *
+ * @example
+ * <SortableList
+ *   items={tasks}
+ *   onUpdate={({ items, ixMoved }) => ixMoved.forEach((index) => save(items[index]))}
+ *   renderItem={({ item, sortHandle }) => (
+ *     <div id={item.id}><button className={sortHandle}>Move</button> {item.title}</div>
+ *   )}
+ * />
+ */
+export function SortableList<Item extends SortableItem>(props: SortableListProps<Item>) {
+  const { renderItem, minHeight = '25px', paddingBottom = '10px', containerProps } = props;
+  const [listId] = useState(() => `${Date.now()}_${Math.round(Math.random() * 100_000)}`);
+  const [, renderAgain] = useReducer((count: number) => count + 1, 0);
+  const container = useRef<HTMLDivElement>(null);
+  const isAscending = props.sortDirection === 'asc';
+  const items = inSortOrder(useLiveValue(props.items).value, isAscending);
+  const sortHandle = props.dragHandleClassName ?? `sort-handle-${listId}`;
+  const group = props.listsGroup ?? listId;
+
+  const latest = useLatest({
+    acceptsItems: Boolean(props.onAdd),
+    add(itemId: string, position: number): void {
+      props.onAdd?.(itemId, sortOrderAt(position, items, isAscending));
+    },
+    move(from: number, to: number): void {
+      const item = items[from];
+      if (!item || !items[to]) return;
+      const others = items.toSpliced(from, 1);
+      item.sortOrder = sortOrderAt(to, others, isAscending);
+      renderAgain();
+      props.onUpdate?.({ items: others.toSpliced(to, 0, item), ixMoved: [to] });
+    },
+  });
+
+  useEffect(() => {
+    const list = container.current!;
+    const handle = `.${CSS.escape(sortHandle)}`;
+    const sortable = Sortable.create(list, {
+      handle,
+      animation: ANIMATION_MS,
+      group: { name: group, put: () => latest.current.acceptsItems && [group] },
+      onUpdate(drop) {
+        putBack(drop);
+        latest.current.move(drop.oldIndex ?? -1, drop.newIndex ?? -1);
+      },
+      onAdd(drop) {
+        putBack(drop);
+        if (drop.newIndex !== undefined) latest.current.add(drop.item.id, drop.newIndex);
+      },
+    });
+
+    function moveByArrow(event: KeyboardEvent): void {
+      const { target } = event;
+      const step = STEPS_BY_KEY[event.key];
+      if (!step || event.defaultPrevented) return;
+      if (!(target instanceof Element && target.matches(handle))) return;
+      event.preventDefault();
+      const index = [...list.children].findIndex((child) => child.contains(target));
+      latest.current.move(index, index + step);
+    }
+
+    list.addEventListener('keydown', moveByArrow);
+    return () => {
+      list.removeEventListener('keydown', moveByArrow);
+      sortable.destroy();
+    };
+  }, [group, sortHandle, latest]);
+
+  return (
+    <div
+      {...containerProps}
+      ref={container}
+      id={listId}
+      style={{ minHeight, paddingBottom, ...containerProps?.style }}
+    >
+      {items.map((item) => (
+        <Fragment key={item.id}>{renderItem({ item, listId, sortHandle })}</Fragment>
+      ))}
+    </div>
+  );
+}
+
+/** Undoes what dragging did to the page: React must find its elements where it left them. */
+function putBack({ item, from, oldIndex = 0 }: SortableEvent): void {
+  item.remove();
+  from.insertBefore(item, from.children[oldIndex] ?? null);
+}

@@ -1,0 +1,141 @@
+import { Children, type ReactNode } from 'react';
+import type { DocMembers } from '../../sdk/orm/table/editable-doc';
+import type { Row } from '../../sdk/orm/types';
+import { errorMessage } from '../../sdk/util/errors';
+import { sleep } from '../../sdk/util/timers';
+import { classNames } from '../base/class-names';
+import { useObservable } from '../base/hooks/use-observable';
+import { isDesktop } from '../base/window-size';
+import { mainContentPath } from '../navigation/main-content-path';
+
+export interface MenuAction {
+  label: string;
+  className?: string;
+  onClick(): unknown;
+}
+
+export type MenuEntry = MenuAction | ReactNode;
+
+export interface SaveButtonProps<T extends Row> {
+  doc: DocMembers<T>;
+  /** Runs in place of the record's own save. */
+  onClick?(): unknown;
+  /** Runs in place of the record's own delete. */
+  onDelete?(): unknown;
+  deleteLabel?: string;
+  addActions?: readonly MenuEntry[];
+  /** Leaves out "Discard Changes" and the delete entry. */
+  noBuiltInActions?: boolean;
+}
+
+/** Editors write the reloaded values back in their own form, which would count as new changes. */
+const EDITORS_SETTLE_MS = 100;
+
+/** Saves an edited record, with a menu that discards its changes or deletes it. */
+export function SaveButton<T extends Row>(props: SaveButtonProps<T>) {
+  const { doc, onClick = () => doc.save() } = props;
+  const [changeCount] = useObservable(doc.q);
+  const [isWide] = useObservable(isDesktop);
+  const isDirty = changeCount !== 0;
+  const look = isDirty ? 'btn btn-primary' : 'btn btn-secondary';
+  const entries = menuEntries(props, isDirty);
+
+  const saveButton = (
+    <button
+      type="button"
+      className={`${look} text-nowrap`}
+      disabled={!isDirty}
+      onClick={() => void alertingFailure('Save', onClick)}
+    >
+      {isWide ? 'Save Changes' : 'Save'}
+    </button>
+  );
+  if (entries.length === 0) return saveButton;
+  return (
+    <div className="btn-group">
+      {saveButton}
+      {/* Its class is fixed: the menu's script keeps one of its own there while the menu is open. */}
+      <button
+        type="button"
+        className="btn btn-secondary dropdown-toggle dropdown-toggle-split"
+        data-bs-toggle="dropdown"
+        aria-expanded="false"
+      >
+        <span className="visually-hidden">Toggle Dropdown</span>
+      </button>
+      <ul className="dropdown-menu dropdown-menu-end shadow">
+        {Children.map(entries.map(entryToContent), (content) => content && <li>{content}</li>)}
+      </ul>
+    </div>
+  );
+}
+
+function menuEntries<T extends Row>(props: SaveButtonProps<T>, isDirty: boolean): MenuEntry[] {
+  const { doc, addActions = [], onDelete = () => doc.delete() } = props;
+  const entries = [...addActions];
+  if (props.noBuiltInActions) return entries;
+  if (isDirty) {
+    entries.unshift({
+      label: 'Discard Changes',
+      className: 'text-warning-emphasis',
+      onClick: () => discardChanges(doc),
+    });
+  }
+  if (entries.length > 0) entries.push(<hr className="dropdown-divider" />);
+  const label = props.deleteLabel || 'Delete';
+  const onClick = () => deleteRecord(doc, label, onDelete);
+  return [...entries, { label, className: 'text-danger-emphasis', onClick }];
+}
+
+function entryToContent(entry: MenuEntry): ReactNode {
+  if (!isMenuAction(entry)) return entry;
+  return (
+    <button
+      type="button"
+      className={classNames('dropdown-item', entry.className)}
+      onClick={() => entry.onClick()}
+    >
+      {entry.label}
+    </button>
+  );
+}
+
+function isMenuAction(entry: MenuEntry): entry is MenuAction {
+  return typeof entry === 'object' && entry !== null && 'label' in entry;
+}
+
+async function discardChanges<T extends Row>(doc: DocMembers<T>): Promise<void> {
+  if (!window.confirm('Are you sure you want to discard your changes?')) return;
+  await alertingFailure('Discard', async () => {
+    // A document that was made from a stored row also calls itself new.
+    const id = doc.primaryKey();
+    if (!doc.isNew || (id && (await doc.table.get(id)))) await doc.load();
+    await sleep(EDITORS_SETTLE_MS);
+    doc.q(0);
+  });
+}
+
+async function deleteRecord<T extends Row>(
+  doc: DocMembers<T>,
+  label: string,
+  remove: () => unknown,
+): Promise<void> {
+  if (!window.confirm(`Are you sure you want to ${label.toLowerCase()} this?`)) return;
+  const changeCount = doc.q();
+  if (await alertingFailure(label, remove)) {
+    mainContentPath(mainContentPath().split('/').slice(0, -1).join('/'));
+  } else {
+    doc.q(changeCount); // a delete clears it first, and the changes could no longer be saved
+  }
+}
+
+/** Answers whether the work succeeded. */
+async function alertingFailure(actionName: string, work: () => unknown): Promise<boolean> {
+  try {
+    await work();
+    return true;
+  } catch (error) {
+    window.alert(`${actionName} failed: ${errorMessage(error)}`);
+    return false;
+  }
+}
