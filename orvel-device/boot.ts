@@ -1,8 +1,10 @@
+import { createRequire } from 'node:module';
 import { UserContext } from '../sdk/context/user-context';
 import { hydrateKeys, type KeySet } from '../sdk/crypto/keys';
 import { waitForVariableWrites } from '../sdk/data/settings/pending-writes';
 import { rpcServerCalls } from '../sdk/events/rpc';
 import { setAnchorFetcher } from '../sdk/key-resolution/anchor-hooks';
+import { setDefaultRequire } from '../sdk/packages/local-bundle';
 import { installSystemProviders } from './contracts/providers';
 import type { HostChunkStorage } from './files/host-chunk-storage';
 import type { ConnectionManager } from './net/connection-manager';
@@ -45,6 +47,7 @@ export async function initializePeerDevice(
   installEncryptData(getSecretKey);
   setAnchorFetcher(fetchAnchor);
   installSystemProviders();
+  setDefaultRequire(createRequire(import.meta.url));
 
   const databases = new OpenDatabases(createDatabase);
   const userContext = createUserContext(userId, databases);

@@ -47,7 +47,7 @@ export class MentionWatch {
       groupIds.subscribe(() => this.#followStores()),
       ...stores.flatMap(
         ({ packageLoader }) =>
-          packageLoader?.runtimeStates?.subscribe(() => this.#followSources(stores)) ?? [],
+          packageLoader?.runtimeStates.subscribe(() => this.#followSources(stores)) ?? [],
       ),
     ];
     this.#followSources(stores);

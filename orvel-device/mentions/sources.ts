@@ -49,7 +49,7 @@ export const BUILT_IN_SOURCES: readonly RecordSource[] = [
 
 /** A package that waits for another keeps its records, so mentions of them still resolve. */
 export function packageSourcesOf({ packageLoader }: DataContext): RecordSource[] {
-  return Object.values(packageLoader?.runtimeStates?.() ?? {})
+  return Object.values(packageLoader?.runtimeStates() ?? {})
     .flatMap(({ running, waiting }) => (running ?? waiting)?.mentionSources ?? [])
     .map(declarationToSource);
 }

@@ -1,12 +1,16 @@
+import type { ToolCatalog } from '../contracts/catalog/catalog';
 import type { ContractRegistry } from '../contracts/registry/registry';
 import type {
   ContractEndpointRequest,
   ContractProviderEndpoint,
   GetVariable,
 } from '../contracts/types';
+import type { Package } from '../data/packages/packages';
 import type { Subscribable } from '../events/observable';
-import type { PackageMentionSource } from '../mentions/sources';
 import type { IsolatedPackageRuntime } from '../package-runtime/runtime';
+import type { LoadPackageOptions } from '../packages/package-load';
+import type { PackageInstance, UnloadOptions } from '../packages/running-packages';
+import type { PackageRuntimeState, PackageRuntimeStates } from '../packages/runtime-state';
 import type { DataContext } from './data-context';
 
 export interface LoadPackagesOptions {
@@ -23,32 +27,44 @@ export interface EndpointResolutionOptions {
   resolveVariable?: GetVariable;
 }
 
-/** What mentions read of a package's runtime state. */
-export interface PackageMentionState {
-  running?: { mentionSources?: readonly PackageMentionSource[] };
-  waiting?: { mentionSources?: readonly PackageMentionSource[] };
-}
-
-/** What the floors below the package loader need of it. */
+/** What a data context offers of its package loader, which stands on a higher floor. */
 export interface IPackageLoader {
-  loadAllPackages(options?: LoadPackagesOptions): Promise<void>;
   readonly contractRegistry: ContractRegistry;
-  /** Absent in a process that runs no packages, such as the window. */
+  readonly toolCatalog: ToolCatalog;
   readonly isolatedRuntime?: IsolatedPackageRuntime;
   /** The first load of packages has settled, and the tool catalog is ready. */
   readonly catalogReady: Promise<void>;
-  /** By package id. */
-  readonly runtimeStates?: Subscribable<Readonly<Record<string, PackageMentionState>>>;
+
+  /** By package id. A package without a state has not been tried. */
+  readonly runtimeStates: Subscribable<PackageRuntimeStates>;
+  getPackageRuntimeState(packageId: string): PackageRuntimeState | undefined;
+  getPackageRuntimeStates(): PackageRuntimeStates;
+  supportsIsolatedPackages(): boolean;
+  isIsolatedInstalled(packageId: string): boolean;
+
+  /** Resolves when each package has been tried. One that fails does not stop the others. */
+  loadAllPackages(options?: LoadPackagesOptions): Promise<void>;
+  /**
+   * Nothing when the package does not run; its state says why. Rejects with an
+   * "IsolatedPackageArtifactError" when the artifact is invalid or cannot be installed.
+   */
+  loadPackage(row: Package, options?: LoadPackageOptions): Promise<PackageInstance | undefined>;
+  /** Settles once the package is loaded or cannot be. Never fails. */
+  loadOnDemand(packageId: string): Promise<void>;
+  unloadPackage(packageId: string, options?: UnloadOptions): Promise<void>;
+  /** Resolves when no load of the package is under way. */
+  loadsSettled(packageId: string): Promise<void>;
+  /** The version resolver calls these two around its work, so that unwanted versions stop waiting. */
+  resolutionStarted(): number;
+  resolutionSettled(packageId: string, triedIds: ReadonlySet<string>, token: number): void;
+
   getActiveContractProviderPackageId(contractId: string, version: number): string | undefined;
-  /** Settles once the package is loaded or cannot be. */
-  loadOnDemand?(packageId: string): Promise<void>;
-  resolveContractEndpoint?(
+  resolveContractEndpoint(
     request: ContractEndpointRequest,
     options?: EndpointResolutionOptions,
   ): Promise<ContractProviderEndpoint>;
-  resolveIsolatedEndpoint?(
-    request: ContractEndpointRequest,
-  ): ContractProviderEndpoint | undefined | Promise<ContractProviderEndpoint | undefined>;
+  /** Nothing unless the provider is installed in the isolated runtime. */
+  resolveIsolatedEndpoint(request: ContractEndpointRequest): ContractProviderEndpoint | undefined;
   dispose(): Promise<void>;
 }
 

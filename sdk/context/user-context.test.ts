@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { NOTES, type Note, notesMetaData } from '../../test/support/notes-table';
 import { testUserContext } from '../../test/support/user-context';
-import { ContractRegistry } from '../contracts/registry/registry';
+import { PackageLoader } from '../packages/package-loader';
 import { newid } from '../util/ids';
 import { nextTurn } from '../util/timers';
 import {
@@ -64,19 +64,18 @@ test("one subscription hears a table in all the user's stores, and in nobody els
 test('other groups load their packages after the active ones; a loader is disposed once', async () => {
   const steps: string[] = [];
   const [active, other] = [newid(), newid()];
-  setPackageLoaderFactory(({ groupId = 'personal' }) => ({
-    contractRegistry: new ContractRegistry(),
-    catalogReady: Promise.resolve(),
-    getActiveContractProviderPackageId: () => undefined,
-    async loadAllPackages(options) {
+  setPackageLoaderFactory((dataContext) => {
+    const loader = new PackageLoader(dataContext);
+    loader.loadAllPackages = async (options) => {
       await (options?.after ?? nextTurn());
-      steps.push(groupId);
-    },
-    async dispose() {
+      steps.push(dataContext.groupId ?? 'personal');
+    };
+    loader.dispose = async () => {
       steps.push('disposed');
       throw new Error('stuck');
-    },
-  }));
+    };
+    return loader;
+  });
   const userContext = await testUserContext();
   const otherContext = userContext.getDataContext(other);
   userContext.getDataContext(active).setAsDefault();

@@ -8,38 +8,157 @@ import type {
   LoadPackagesOptions,
 } from '../context/types';
 import { ToolCatalog } from '../contracts/catalog/catalog';
-import { getContractResolver } from '../contracts/provider/resolvers';
+import { notARegisteredProvider } from '../contracts/provider/resolvers';
 import { ContractRegistry } from '../contracts/registry/registry';
-import { resolveRemoteTargetEndpoint } from '../contracts/router/remote-endpoint';
+import {
+  connectToRemoteDevice,
+  resolveRemoteTargetEndpoint,
+} from '../contracts/router/remote-endpoint';
 import type {
   ConsumedContract,
   ContractEndpointRequest,
   ContractProviderEndpoint,
 } from '../contracts/types';
-import { orvelSystemPackageId } from '../system/ids';
+import { type Package, Packages } from '../data/packages/packages';
+import type { Subscribable } from '../events/observable';
+import { createIsolatedPackageTableGateway } from '../package-runtime/gateways/stored-tables';
+import { createIsolatedPackagePersistentVarGateway } from '../package-runtime/gateways/variable-gateways';
+import {
+  getIsolatedPackageRuntimeFactory,
+  type IsolatedPackageRuntime,
+  type IsolatedPackageRuntimeOptions,
+} from '../package-runtime/runtime';
+import { errorMessage } from '../util/errors';
 import { guardedEndpoint } from './guarded-endpoint';
-import { bindProvider } from './provider-binding';
+import { LoadTurns, WorkInFlight } from './load-turns';
+import { createOnDemandLoader } from './on-demand-loads';
+import { type LoadPackageOptions, PackageLoad } from './package-load';
+import { bindProvider, consumedContractServed } from './provider-binding';
+import { RequiredContracts } from './required-contracts';
+import { type PackageInstance, RunningPackages, type UnloadOptions } from './running-packages';
+import type { PackageRuntimeState, PackageRuntimeStates } from './runtime-state';
+import { StateBoard } from './state-board';
+import { resolveDevicePackageVersion } from './version-resolver';
 
-/** Where a contract call made in one data context finds its provider. */
+const DISABLED: UnloadOptions = {
+  status: 'disabled',
+  reason: 'The package is disabled in this group',
+};
+
+/**
+ * Turns the package rows of one data context into running packages, and is where a contract call
+ * made in that context finds its provider.
+ *
+ * For each row, `version-resolver` chooses a version. A `PackageLoad` checks that it may run and
+ * reads its artifact. `RunningPackages` installs that into the isolated runtime, unless
+ * `RequiredContracts` holds it back. What came of it stands on the `StateBoard`.
+ */
 export class PackageLoader implements IPackageLoader {
   readonly contractRegistry = new ContractRegistry();
   readonly toolCatalog: ToolCatalog;
+  readonly requirements: RequiredContracts;
+  /** Absent where no factory is registered, as in the window. */
+  readonly isolatedRuntime?: IsolatedPackageRuntime;
   readonly #dataContext: DataContext;
+  readonly #board = new StateBoard((packageId) =>
+    this.isolatedRuntime?.getPackageHealth?.(packageId),
+  );
+  readonly #turns = new LoadTurns();
+  readonly #loads = new WorkInFlight();
+  readonly #running: RunningPackages;
+  readonly #loadForCall: (packageId: string) => Promise<void>;
+  readonly #stopFollowingHealth?: () => void;
+  #firstLoad?: Promise<void>;
+  #disposal?: Promise<void>;
   #isDisposed = false;
 
   constructor(dataContext: DataContext) {
     this.#dataContext = dataContext;
     this.toolCatalog = new ToolCatalog(dataContext, this.contractRegistry);
+    this.requirements = new RequiredContracts({
+      dataContext,
+      registry: this.contractRegistry,
+      isDisposed: () => this.#isDisposed,
+      loadsSettled: (packageId) => this.loadsSettled(packageId),
+      start: (packageId) => this.#loads.track(packageId, this.#startHeld(packageId)),
+      stop: (...args) => this.#running.stopForRequirements(...args),
+    });
+    this.isolatedRuntime = getIsolatedPackageRuntimeFactory()?.(this.#runtimeOptions());
+    this.#stopFollowingHealth = this.isolatedRuntime?.subscribePackageHealth?.((packageId) =>
+      this.#board.refreshHealth(packageId),
+    );
+    this.#running = new RunningPackages({
+      catalog: this.toolCatalog,
+      runtime: this.isolatedRuntime,
+      requirements: this.requirements,
+      board: this.#board,
+      turns: this.#turns,
+    });
+    this.#loadForCall = createOnDemandLoader({
+      dataContext,
+      isLoaded: (packageId) => this.#running.get(packageId) !== undefined,
+      isHeld: (packageId) => this.requirements.isHeld(packageId),
+      statusOf: (packageId) => this.#board.get(packageId)?.status,
+      loadsSettled: (packageId) => this.loadsSettled(packageId),
+    });
   }
 
   get catalogReady(): Promise<void> {
-    return this.toolCatalog.ready();
+    return this.#firstLoad?.then(() => this.toolCatalog.ready()) ?? this.toolCatalog.ready();
   }
 
-  /** Brings up the system package, whose contracts the catalog registers. */
-  async loadAllPackages({ after }: LoadPackagesOptions = {}): Promise<void> {
-    await after?.catch(() => {});
-    await this.toolCatalog.ready();
+  get runtimeStates(): Subscribable<PackageRuntimeStates> {
+    return this.#board.states;
+  }
+
+  getPackageRuntimeState(packageId: string): PackageRuntimeState | undefined {
+    return this.#board.get(packageId);
+  }
+
+  getPackageRuntimeStates(): PackageRuntimeStates {
+    return this.#board.getAll();
+  }
+
+  supportsIsolatedPackages(): boolean {
+    return this.isolatedRuntime !== undefined;
+  }
+
+  isIsolatedInstalled(packageId: string): boolean {
+    return this.supportsIsolatedPackages() && this.#running.get(packageId) !== undefined;
+  }
+
+  loadAllPackages(options: LoadPackagesOptions = {}): Promise<void> {
+    const load = this.#loadAll(options);
+    this.#firstLoad ??= load.catch(() => {});
+    return load;
+  }
+
+  loadPackage(
+    row: Package,
+    options: LoadPackageOptions = {},
+  ): Promise<PackageInstance | undefined> {
+    return this.#loads.track(row.packageId, this.#load(row, options));
+  }
+
+  async loadOnDemand(packageId: string): Promise<void> {
+    if (!this.#isDisposed && !this.#running.get(packageId)) await this.#loadForCall(packageId);
+  }
+
+  unloadPackage(packageId: string, options: UnloadOptions = {}): Promise<void> {
+    return this.#running.unload(packageId, options);
+  }
+
+  loadsSettled(packageId: string): Promise<void> {
+    return this.#loads.settled(packageId);
+  }
+
+  resolutionStarted(): number {
+    return this.requirements.resolutionStarted();
+  }
+
+  resolutionSettled(packageId: string, triedIds: ReadonlySet<string>, token: number): void {
+    const isReleased = this.requirements.resolutionSettled(packageId, triedIds, token);
+    if (isReleased) this.#board.endWaiting(packageId);
   }
 
   getActiveContractProviderPackageId(contractId: string, version: number): string | undefined {
@@ -48,7 +167,7 @@ export class PackageLoader implements IPackageLoader {
 
   async resolveContractEndpoint(
     request: ContractEndpointRequest,
-    { providerPackageId, resolveVariable }: EndpointResolutionOptions = {},
+    options: EndpointResolutionOptions = {},
   ): Promise<ContractProviderEndpoint> {
     await this.catalogReady;
     const { userContext } = this.#dataContext;
@@ -56,38 +175,140 @@ export class PackageLoader implements IPackageLoader {
     const remote = resolveRemoteTargetEndpoint(request, { localDeviceId, userContext });
     if (remote) return remote;
 
-    const binding = bindProvider(
-      this.contractRegistry,
-      request,
-      providerPackageId ??
-        request.providerPackageId ??
-        this.getActiveContractProviderPackageId(request.contractId, request.version),
-    );
+    const providerPackageId = options.providerPackageId ?? this.#providerOf(request);
+    if (providerPackageId) await this.#ensureRegistered(providerPackageId, request);
+    if (
+      providerPackageId &&
+      !options.resolverOnly &&
+      this.isolatedRuntime?.isInstalled(providerPackageId)
+    ) {
+      const isolated = this.resolveIsolatedEndpoint({ ...request, providerPackageId });
+      if (isolated) return isolated;
+      throw new Error(
+        `Isolated provider ${providerPackageId} could not resolve ${request.contractId} v${request.version}`,
+      );
+    }
+    const binding = bindProvider(this.contractRegistry, request, providerPackageId);
     return guardedEndpoint(
       this.toolCatalog,
       request,
       { ...binding, isCurrent: () => !this.#isDisposed && binding.isCurrent() },
-      resolveVariable,
+      options.resolveVariable,
     );
   }
 
-  /** Every system contract is registered everywhere, but only some hosts have code behind it. */
-  consumedContractServed(consumed: ConsumedContract, isReportedSatisfied: boolean): boolean {
-    if (!isReportedSatisfied) return false;
-    const registry = this.contractRegistry;
-    if (registry.selectProvider(consumed)?.providerPackageId !== orvelSystemPackageId) return true;
-    const { contractId, version } =
-      registry.getProviderImplementation(
-        consumed.contractId,
-        consumed.version,
-        orvelSystemPackageId,
-      ) ?? consumed;
-    return getContractResolver(contractId, version, orvelSystemPackageId) !== undefined;
+  resolveIsolatedEndpoint(request: ContractEndpointRequest): ContractProviderEndpoint | undefined {
+    const providerPackageId = this.#providerOf(request);
+    if (!providerPackageId || !this.isolatedRuntime?.isInstalled(providerPackageId))
+      return undefined;
+    return this.isolatedRuntime.resolveEndpoint({ ...request, providerPackageId });
   }
 
-  async dispose(): Promise<void> {
+  consumedContractServed(consumed: ConsumedContract, isReportedSatisfied: boolean): boolean {
+    return consumedContractServed(this.contractRegistry, consumed, isReportedSatisfied);
+  }
+
+  dispose(): Promise<void> {
+    this.#disposal ??= this.#dispose();
+    return this.#disposal;
+  }
+
+  #runtimeOptions(): IsolatedPackageRuntimeOptions {
+    const dataContext = this.#dataContext;
+    const { dataContextId, userContext } = dataContext;
+    const { userId } = userContext;
+    return {
+      registry: this.contractRegistry,
+      dataContextId,
+      getLocalUserContext: () => (userId ? { userId, dataContext } : undefined),
+      tableGateway: createIsolatedPackageTableGateway(dataContext),
+      persistentVarGateway: createIsolatedPackagePersistentVarGateway(dataContext),
+      providerGateway: {
+        resolveEndpoint: (request) => this.resolveContractEndpoint(request, { resolverOnly: true }),
+      },
+      onWorkerOutput: (output) => this.#running.logWorkerOutput(output),
+      getDeviceId: () => userContext.deviceId(),
+      connectToDevice: (deviceId) =>
+        connectToRemoteDevice({ deviceId, dataContextId }, userContext),
+    };
+  }
+
+  async #loadAll({ after, force }: LoadPackagesOptions): Promise<void> {
+    await after?.catch(() => {});
+    await this.toolCatalog.ready();
+    const rows = await Packages(this.#dataContext).list();
+    await Promise.all(
+      rows.map((row) =>
+        row.disabled ? this.unloadPackage(row.packageId, DISABLED) : this.#resolve(row, force),
+      ),
+    );
+    await this.requirements.checksSettled();
+  }
+
+  async #resolve(row: Package, force?: boolean): Promise<void> {
+    try {
+      await resolveDevicePackageVersion(row, this.#dataContext, { force });
+    } catch (error) {
+      this.#warn(`Failed to load package "${row.name}" (${row.packageId}):`, error);
+    }
+  }
+
+  async #load(row: Package, options: LoadPackageOptions): Promise<PackageInstance | undefined> {
+    if (row.disabled) {
+      await this.unloadPackage(row.packageId, DISABLED);
+      return undefined;
+    }
+    const loaded = this.#running.get(row.packageId);
+    if (loaded && !options.force) return loaded;
+    const services = { dataContext: this.#dataContext, running: this.#running, board: this.#board };
+    return new PackageLoad(services, row, options, this.#turns.take(row.packageId)).run();
+  }
+
+  async #startHeld(packageId: string): Promise<void> {
+    try {
+      const row = await Packages(this.#dataContext).get(packageId);
+      if (!row || row.disabled || this.#isDisposed) return;
+      await resolveDevicePackageVersion(row, this.#dataContext, {
+        force: true,
+        onlyIfChanged: true,
+      });
+    } catch (error) {
+      this.#warn(
+        `Couldn't start package ${packageId} once its required contracts were provided:`,
+        error,
+      );
+    }
+  }
+
+  #providerOf({ providerPackageId, contractId, version }: ContractEndpointRequest) {
+    return providerPackageId ?? this.getActiveContractProviderPackageId(contractId, version);
+  }
+
+  async #ensureRegistered(packageId: string, requested: ContractEndpointRequest): Promise<void> {
+    const { contractId, version } = requested;
+    const isRegistered = () =>
+      this.contractRegistry.getRegisteredProviderIds(contractId, version).includes(packageId);
+    if (!isRegistered()) await this.loadOnDemand(packageId);
+    if (!isRegistered()) throw notARegisteredProvider(packageId, requested);
+  }
+
+  /** A disposal fails every load under way, which is no news. */
+  #warn(text: string, error: unknown): void {
+    if (!this.#isDisposed) console.warn(`[PackageLoader] ${text}`, errorMessage(error));
+  }
+
+  async #dispose(): Promise<void> {
     this.#isDisposed = true;
-    await this.toolCatalog.dispose();
+    this.#turns.dispose();
+    this.#stopFollowingHealth?.();
+    try {
+      await this.toolCatalog.dispose();
+      await this.isolatedRuntime?.dispose();
+    } finally {
+      this.#running.dispose();
+      this.requirements.dispose();
+      this.#board.dispose();
+    }
   }
 }
 

@@ -4,7 +4,13 @@ import {
   requireContractResolver,
 } from '../contracts/provider/resolvers';
 import type { ContractRegistry } from '../contracts/registry/registry';
-import type { ContractDefinition, ContractResolver, ContractVersion } from '../contracts/types';
+import type {
+  ConsumedContract,
+  ContractDefinition,
+  ContractResolver,
+  ContractVersion,
+} from '../contracts/types';
+import { orvelSystemPackageId } from '../system/ids';
 
 /** The code in this process that answers a contract version, as things stood when it was chosen. */
 export interface ProviderBinding {
@@ -25,6 +31,23 @@ export function bindProvider(
   return providerPackageId
     ? bindPackage(registry, requested, providerPackageId)
     : bindBareResolver(registry, requested);
+}
+
+/** Every system contract is registered everywhere, but only some hosts have code behind it. */
+export function consumedContractServed(
+  registry: ContractRegistry,
+  consumed: ConsumedContract,
+  isReportedSatisfied: boolean,
+): boolean {
+  if (!isReportedSatisfied) return false;
+  if (registry.selectProvider(consumed)?.providerPackageId !== orvelSystemPackageId) return true;
+  const { contractId, version } =
+    registry.getProviderImplementation(
+      consumed.contractId,
+      consumed.version,
+      orvelSystemPackageId,
+    ) ?? consumed;
+  return getContractResolver(contractId, version, orvelSystemPackageId) !== undefined;
 }
 
 function bindBareResolver(

@@ -35,8 +35,7 @@ export async function resolveEndpointIn(
   const { userContext, packageLoader } = dataContext;
   return (
     resolveRemoteTargetEndpoint(request, { localDeviceId: userContext.deviceId(), userContext }) ??
-    packageLoader?.resolveContractEndpoint?.(request, { resolveVariable }) ??
-    (await packageLoader?.resolveIsolatedEndpoint?.(request)) ??
+    packageLoader?.resolveContractEndpoint(request, { resolveVariable }) ??
     resolverEndpoint(dataContext, request, resolveVariable)
   );
 }

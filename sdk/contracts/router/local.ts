@@ -84,7 +84,7 @@ async function requireProvider(
       .includes(packageId);
 
   await packageLoader?.catalogReady;
-  if (!isRegistered()) await packageLoader?.loadOnDemand?.(packageId);
+  if (!isRegistered()) await packageLoader?.loadOnDemand(packageId);
   if (isRegistered()) return packageId;
   throw notARegisteredProvider(packageId, { contractId, version });
 }

@@ -51,7 +51,7 @@ export async function handleContractCall(
   const dataContext = chooseDataContext(userContext, dataContextId);
 
   const { packageLoader } = dataContext;
-  if (!packageLoader?.resolveContractEndpoint) {
+  if (!packageLoader) {
     const resolver = requireContractResolver(contractId, version, providerPackageId);
     return createContractProvider(await resolver({ dataContext }))(routedCall, context);
   }

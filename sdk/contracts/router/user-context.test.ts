@@ -1,3 +1,4 @@
+import '../../packages/package-loader';
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { callOf, notesContract, toolOf } from '../../../test/support/contracts';
@@ -9,7 +10,6 @@ import {
   newIdentity,
   openPerson,
 } from '../../../test/support/people';
-import { setPackageLoaderFactory } from '../../context/current';
 import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
 import { UserTrustLevels } from '../../data/users/trust-levels';
@@ -21,7 +21,7 @@ import { nextTurn } from '../../util/timers';
 import { CONTRACT_REQUEST_CHANNEL } from '../channels';
 import { createContractProviderEndpoint } from '../provider/endpoint';
 import { type ContractResolverOptions, registerContractResolver } from '../provider/resolvers';
-import { ContractRegistry } from '../registry/registry';
+import type { ContractRegistry } from '../registry/registry';
 import { registerSystemContract } from '../system-contracts';
 import { inProcessTransportPair } from '../transports';
 import type { ContractCall, ContractVersion, IContractTransport, ToolRunContext } from '../types';
@@ -34,18 +34,6 @@ import {
   setRemoteContractTransportFactory,
   setRemoteDeviceConnector,
 } from './remote-endpoint';
-
-// A loader with no packages of its own: the tests register providers by hand.
-setPackageLoaderFactory(() => {
-  const contractRegistry = new ContractRegistry();
-  return {
-    contractRegistry,
-    catalogReady: Promise.resolve(),
-    getActiveContractProviderPackageId: (...key) => contractRegistry.getProviderPackageId(...key),
-    async loadAllPackages() {},
-    async dispose() {},
-  };
-});
 
 const host = await openPerson('Host');
 const { userContext } = host;

@@ -42,17 +42,13 @@ class StoredTables implements TableKeeper {
     const storedRows = tables.length > 0 ? await this.#definitions.list({ tableId }) : [];
     const rowsById = new Map(storedRows.map((row) => [row.tableId, row]));
     const batch = tables.map((table) => reconcileWithRow(table, rowsById.get(table.tableId)));
-    const saved: Reconciled[] = [];
-    try {
-      for (const table of batch.filter(({ needsSave }) => needsSave)) {
-        await this.#definitions.save(definitionRow(table.effective), { restoreIfDeleted: true });
-        saved.push(table);
-      }
-      await onStaged?.();
-    } catch (error) {
-      const failures = await this.#undo(saved);
-      if (failures.length === 0) throw error;
-      throw new AggregateError([error, ...failures], 'Isolated table registration rollback failed');
+    const unsaved = batch.filter(({ needsSave }) => needsSave);
+    await this.#saveUnlessRefused(unsaved.filter(canBeTakenBack), onStaged);
+    for (const table of unsaved.filter((each) => !canBeTakenBack(each))) {
+      // The package is live by now. `open` saves what is missing, and fails the call if it cannot.
+      await this.#save(table).catch((error) => {
+        console.warn(`Could not store the definition of ${table.effective.name} yet:`, error);
+      });
     }
     this.#putInEffect(batch);
   }
@@ -62,7 +58,7 @@ class StoredTables implements TableKeeper {
     const storedRow = await this.#definitions.get(declared.tableId);
     if (!storedRow || !deepEqual(storedRow, this.#checkedRows.get(declared))) {
       const table = reconcileWithRow(declared, storedRow);
-      if (table.needsSave) await this.#definitions.save(definitionRow(table.effective));
+      if (table.needsSave) await this.#save(table);
       this.#putInEffect([table]);
       if (storedRow && !table.needsSave) this.#checkedRows.set(declared, storedRow);
     }
@@ -73,18 +69,29 @@ class StoredTables implements TableKeeper {
     return TableDefinitions(this.#dataContext);
   }
 
-  /** Answers what failed. A new signed definition stays, since no device would accept its delete. */
-  async #undo(saved: readonly Reconciled[]): Promise<unknown[]> {
-    const failures: unknown[] = [];
-    for (const { effective, storedRow } of saved.toReversed()) {
-      try {
-        if (storedRow) await this.#definitions.save(storedRow, { restoreIfDeleted: true });
-        else if (!effective.signedBy) await this.#definitions.delete(effective.tableId);
-      } catch (error) {
-        failures.push(error);
+  async #saveUnlessRefused(tables: readonly Reconciled[], onStaged?: () => unknown): Promise<void> {
+    const saved: PackageTableMetaData[] = [];
+    try {
+      for (const table of tables) {
+        await this.#save(table);
+        saved.push(table.effective);
       }
+      await onStaged?.();
+    } catch (error) {
+      const failures: unknown[] = [];
+      // A signed definition stays, since no device would accept its delete.
+      for (const { tableId } of saved.filter(({ signedBy }) => !signedBy).reverse()) {
+        await this.#definitions.delete(tableId).catch((failure) => failures.push(failure));
+      }
+      if (failures.length === 0) throw error;
+      throw new AggregateError([error, ...failures], 'Isolated table registration rollback failed');
     }
-    return failures;
+  }
+
+  async #save({ effective: metaData }: Reconciled): Promise<void> {
+    const { tableId, versionNumber } = metaData;
+    const row = { tableId, name: getFullTableName(metaData), metaData, versionNumber };
+    await this.#definitions.save(row, { restoreIfDeleted: true });
   }
 
   #putInEffect(tables: readonly Reconciled[]): void {
@@ -108,7 +115,10 @@ function reconcileWithRow(
   return { effective, storedRow, needsSave: effective === declared || !!storedRow?.deleted };
 }
 
-function definitionRow(metaData: PackageTableMetaData): TableDefinitionRecord {
-  const { tableId, versionNumber } = metaData;
-  return { tableId, name: getFullTableName(metaData), metaData, versionNumber };
+/**
+ * On every device a higher version outranks a lower one for good, even once it is deleted. Stored
+ * by a registration that then fails, it would lock the running build out of its own table.
+ */
+function canBeTakenBack({ effective, storedRow }: Reconciled): boolean {
+  return !storedRow && effective.versionNumber === 1;
 }

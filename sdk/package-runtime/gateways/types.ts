@@ -41,7 +41,7 @@ export interface IsolatedTableDeclaration extends IsolatedTableRef {
 export interface IsolatedPackageTableGateway {
   register(declaration: IsolatedTableDeclaration): Promise<void>;
   /**
-   * All or nothing. `onStaged` runs once the definitions are stored and before they take effect,
+   * All or nothing. `onStaged` runs once the definitions are accepted and before they take effect,
    * and its failure undoes them. Table calls wait for it, so it must not wait for one.
    */
   registerBatch(

@@ -1,0 +1,241 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { captureConsole } from '../../../test/support/console';
+import { foundGroup, openPerson, withSecretsOf } from '../../../test/support/people';
+import { signedByKey } from '../../crypto/signatures';
+import { PersistentVars } from '../../data/settings/persistent-vars-table';
+import { TableDefinitions } from '../../data/table-definitions';
+import { getTableWriteCheck } from '../../data/write-check';
+import { packageScopedTableId } from '../../orm/schema/definition-rules';
+import type { Field } from '../../orm/types';
+import { newid } from '../../util/ids';
+import { copyIsolatedValue } from './copy-isolated-value';
+import { createMemoryIsolatedPackageTableGateway } from './memory-tables';
+import { createIsolatedPackageTableGateway } from './stored-tables';
+import type { IsolatedTableDeclaration } from './types';
+import {
+  createIsolatedPackagePersistentVarGateway,
+  createMemoryIsolatedPackagePersistentVarGateway,
+} from './variable-gateways';
+
+const ann = await openPerson();
+const group = await foundGroup(ann);
+const fields: Field[] = [
+  { name: 'id', type: 'id' },
+  { name: 'title', type: 'string' },
+];
+const owner: Field = { name: 'owner', type: 'id' };
+const signed = { signedBy: 'owner', fields: [...fields, owner] };
+const secondVersion: Partial<IsolatedTableDeclaration> = {
+  versionNumber: 2,
+  fields: [...fields, { name: 'due', type: 'Date', optional: true }],
+};
+
+function newTable(changes?: Partial<IsolatedTableDeclaration>): IsolatedTableDeclaration {
+  return { packageId: newid(), tableName: 'Notes', primaryKeyName: 'id', fields, ...changes };
+}
+
+function storedDefinition({ packageId, tableName }: IsolatedTableDeclaration) {
+  return TableDefinitions(group).get(packageScopedTableId(packageId, tableName));
+}
+
+function storeGateway(t: TestContext) {
+  captureConsole(t);
+  return createIsolatedPackageTableGateway(group);
+}
+
+test('only plain data crosses, and as a copy', () => {
+  const shared = { at: new Date(5), bytes: Buffer.from([1]) };
+  const copy = copyIsolatedValue([
+    shared,
+    shared,
+    Object.create(null),
+    JSON.parse('{"__proto__":1}'),
+  ]);
+  assert.deepEqual(copy.slice(1, 3), [{ at: new Date(5), bytes: new Uint8Array([1]) }, {}]);
+  assert.ok(copy[0] !== copy[1] && copy[0].at !== shared.at);
+  assert.deepEqual(Object.keys(copy[3]), ['__proto__']);
+  const cycle: unknown[] = [];
+  cycle.push({ cycle });
+  const refused = [
+    [cycle, /cycles/],
+    [Number.NaN, /must be finite/],
+    [() => {}, /unsupported value/],
+    [new Map(), /unsupported object/],
+    [new Date(Number.NaN), /invalid Date/],
+  ] as const;
+  for (const [value, message] of refused)
+    assert.throws(() => copyIsolatedValue({ value }), message);
+});
+
+for (const [kind, open] of Object.entries({
+  store: storeGateway,
+  memory: createMemoryIsolatedPackageTableGateway,
+})) {
+  test(`${kind}: a declared table is read, written and followed, across a new version`, async (t) => {
+    const gateway = open(t);
+    const notes = newTable();
+    void gateway.register(notes); // calls wait for it
+    const heard: string[] = [];
+    const stop = await gateway.subscribe(notes, 'dataChanged', ({ op, dataObject }) => {
+      heard.push(`${op} ${dataObject.title}`);
+    });
+    const [first, second] = [newid(), newid()];
+    await gateway.save(notes, { id: first, title: 'a' });
+    await gateway.register({ ...notes, ...secondVersion });
+    await gateway.call(notes, 'insert', [{ id: second, title: 'b', due: new Date(5) }]);
+    await gateway.call(notes, 'update', [{ id: first, title: 'c' }]);
+    await assert.rejects(gateway.call(notes, 'insert', [{ id: first, title: 'again' }]));
+
+    assert.deepEqual((await gateway.get(notes, second))?.due, new Date(5));
+    assert.equal(await gateway.call(notes, 'count', [{ title: { $in: ['b', 'c', 'x'] } }]), 2);
+    assert.deepEqual(await gateway.call(notes, 'list', [{}, { page: 2, pageSize: 1 }]), [
+      await gateway.call(notes, 'findOne', [{ title: 'b' }]),
+    ]);
+    await gateway.call(notes, 'delete', [first]);
+    stop();
+    await gateway.call(notes, 'delete', [second]);
+    assert.deepEqual(heard, ['insert a', 'insert b', 'update c', 'delete c']);
+  });
+
+  test(`${kind}: nothing but the open operations of the package's own tables can be reached`, async (t) => {
+    const gateway = open(t);
+    const notes = newTable();
+    await gateway.register(notes);
+    for (const name of ['constructor', 'bulkSave', 'signAndSave', 'initDoc', '__proto__']) {
+      await assert.rejects(gateway.call(notes, name, [[]]), /Unsupported isolated table operation/);
+    }
+    await assert.rejects(gateway.get({ ...notes, packageId: newid() }, newid()), {
+      message: 'Undeclared isolated table Notes',
+    });
+    await assert.rejects(gateway.save(notes, []), /record must be a plain object/);
+    await assert.rejects(
+      gateway.subscribe(newTable(), 'dropped', () => {}),
+      /Unsupported isolated table event 'dropped'/,
+    );
+  });
+
+  test(`${kind}: a declaration that breaks a rule or an earlier version fails its whole batch`, async (t) => {
+    const gateway = open(t);
+    const known = newTable({ ...signed, versionNumber: 2 });
+    await gateway.register(known);
+    const next = { ...known, versionNumber: 3 };
+    const otherKey = [...signed.fields, { ...owner, name: 'key' }];
+    const refused: [IsolatedTableDeclaration, RegExp][] = [
+      [newTable({ tableName: 'a"; DROP' }), /Package table name must start with a letter/],
+      [newTable({ versionNumber: 0 }), /versionNumber must be a positive integer/],
+      [newTable({ fields: [] }), /fields must not be empty/],
+      [newTable({ fields: [...fields, ...fields] }), /"id" is declared more than once/],
+      [newTable({ primaryKeyName: 'other' }), /"other" is not present in fields/],
+      [newTable({ primaryKeyName: 'title' }), /must refer to a field of type id/],
+      [newTable({ indexes: [{ fields: ['title'], unique: true }] }), /only on a local-only table/],
+      [
+        newTable({ ...signed, fields: [...otherKey, { ...owner, name: 'signature' }] }),
+        /host adds/,
+      ],
+      [{ ...known, fields: otherKey }, /has different schemas at version 2/],
+      [{ ...known, versionNumber: 1 }, /downgrade from version 2 to 1/],
+      [{ ...next, signedBy: undefined }, /signedBy can't change/],
+      [{ ...next, signedKey: [] }, /signedKey can't change/],
+      [{ ...next, fields: otherKey, primaryKeyName: 'key' }, /primary key can't change/],
+    ];
+    const innocent = newTable();
+    for (const [declaration, message] of refused) {
+      await assert.rejects(gateway.registerBatch([innocent, declaration]), message);
+    }
+    await assert.rejects(gateway.get(innocent, newid()), /Undeclared/);
+  });
+}
+
+test('a registration that fails late takes back its definitions, but for a new signed one', async (t) => {
+  const gateway = storeGateway(t);
+  const [known, fresh, owned] = [newTable(), newTable(), newTable(signed)];
+  await gateway.register(known);
+  const batch = [{ ...known, ...secondVersion }, fresh, owned];
+  const storedVersions = async () =>
+    (await Promise.all(batch.map(storedDefinition))).map((row) => row?.versionNumber);
+  const refuse = async () => {
+    assert.ok(await storedDefinition(owned));
+    throw new Error('Not published');
+  };
+  await assert.rejects(gateway.registerBatch(batch, refuse), /Not published/);
+  assert.deepEqual(await storedVersions(), [1, undefined, 1]);
+  await gateway.save(known, { title: 'still the first version' });
+  const late = newTable();
+  await assert.rejects(gateway.registerBatch([{ ...late, ...secondVersion }], refuse));
+  await gateway.register(late);
+
+  t.mock.method(TableDefinitions(group), 'delete', () => Promise.reject(new Error('Disk full')));
+  await assert.rejects(gateway.registerBatch(batch, refuse), {
+    message: 'Isolated table registration rollback failed',
+    errors: [new Error('Not published'), new Error('Disk full')],
+  });
+});
+
+test('each call holds its table against the definition that the store has now', async (t) => {
+  const gateway = storeGateway(t);
+  const notes = newTable();
+  await gateway.register(notes);
+  const saves = t.mock.method(TableDefinitions(group), 'save').mock;
+  await storeGateway(t).register(notes);
+  await gateway.save(notes, { title: 'a' });
+  assert.equal(saves.callCount(), 0);
+
+  const row = (await storedDefinition(notes))!;
+  await TableDefinitions(group).save({ ...row, deleted: new Date() });
+  await gateway.save(notes, { title: 'for the other devices too' });
+  assert.equal((await storedDefinition(notes))?.deleted, undefined);
+
+  await TableDefinitions(group).save({ ...row, metaData: { ...row.metaData, name: 'Other' } });
+  await assert.rejects(gateway.get(notes, newid()), /has an invalid identity/);
+  await TableDefinitions(group).save(row);
+  await storeGateway(t).register({ ...notes, ...secondVersion });
+  await assert.rejects(gateway.get(notes, newid()), /downgrade from version 2 to 1/);
+});
+
+test("a signed table's rows are signed by the host, and its write check stands", async (t) => {
+  const gateway = storeGateway(t);
+  const votes = newTable(signed);
+  await gateway.register(votes);
+  assert.ok(getTableWriteCheck(`Notes_${votes.packageId}`));
+  const { signature, ...row } = await gateway.save(votes, { title: 'yes', owner: ann.userId });
+  assert.equal(signedByKey({ ...row, signature: String(signature) }), ann.keys.publicKey);
+});
+
+for (const [kind, gateway] of Object.entries({
+  store: createIsolatedPackagePersistentVarGateway(group),
+  memory: createMemoryIsolatedPackagePersistentVarGateway(),
+})) {
+  test(`${kind}: a package's variables are its own, and cross as copies`, async () => {
+    for (const scope of ['device', 'user', 'group', 'groupDevice', 'groupUser'] as const) {
+      const ref = { packageId: newid(), scope, name: 'layout' };
+      const heard: unknown[] = [];
+      const stop = await gateway.subscribe(ref, (value) => heard.push(value));
+      const value = { columns: [1] };
+      Object(await gateway.set(ref, value)).columns.push(2);
+      value.columns.push(3);
+      assert.deepEqual(await gateway.get(ref), { columns: [1] });
+      assert.equal(await gateway.get({ ...ref, packageId: newid() }), undefined);
+      await assert.rejects(gateway.set(ref, undefined), /must be copyable/);
+      stop();
+      await gateway.set(ref, null);
+      assert.deepEqual(heard, [{ columns: [1] }]);
+    }
+  });
+}
+
+test('a secret variable can be neither read nor replaced, under whichever scope it is asked for', async () => {
+  const gateway = createIsolatedPackagePersistentVarGateway(group);
+  const packageId = newid();
+  const name = `${packageId}_token_${group.dataContextId}`;
+  const secret = { persistentVarId: '', name, isSecret: true, value: { value: 'hush' } };
+  await withSecretsOf(ann, () => PersistentVars(ann.personal).save({ ...secret, scope: 'user' }));
+  const refs = [
+    { packageId, scope: 'user', name: `token_${group.dataContextId}` },
+    { packageId, scope: 'groupDevice', name: 'token' },
+  ] as const;
+  for (const ref of refs) {
+    const attempts = [gateway.get(ref), gateway.set(ref, 1), gateway.subscribe(ref, () => {})];
+    await Promise.all(attempts.map((each) => assert.rejects(each, /Secret persistent variables/)));
+  }
+});

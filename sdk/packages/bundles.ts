@@ -1,0 +1,181 @@
+import type { DataContext } from '../context/data-context';
+import { hashValue } from '../crypto/hashes';
+import { Files } from '../data/files/files-table';
+import {
+  PACKAGE_VERSION_MANIFEST_FORMAT,
+  type PackageVersionManifest,
+  PackageVersionManifests,
+} from '../data/packages/manifests';
+import type { Package } from '../data/packages/packages';
+import type { PackageVersion } from '../data/packages/versions';
+import {
+  looksLikeIsolatedPackageArtifact,
+  readIsolatedPackageEnvelope,
+} from '../package-runtime/artifact/text';
+import type { IsolatedPackageArtifact } from '../package-runtime/artifact/types';
+import { assertIsolatedPackageArtifact } from '../package-runtime/artifact/validate';
+import { DEFERRED_PROVIDER_SOURCE } from '../package-runtime/artifact/vocabulary';
+import { errorMessage } from '../util/errors';
+import { readLocalBundle } from './local-bundle';
+import { assertPackageBundleIntegrity } from './runnable';
+
+/** A version of a package, and the store in which both rows lie. */
+export interface SelectedVersion {
+  dataContext: DataContext;
+  row: Package;
+  version: PackageVersion;
+}
+
+/**
+ * Where a version's artifact comes from. A device reads a bundle once and stores its manifest, so
+ * a later start reads no bundle until the package's worker needs its code.
+ */
+export type SelectedBundle = { identity: string } & (
+  | { source: 'folder' | 'file'; text: string }
+  | { source: 'manifest'; stored: PackageVersionManifest }
+);
+
+/** What the installer takes. */
+export interface PackageBuild extends SelectedVersion {
+  artifact: IsolatedPackageArtifact;
+  /** Equal for two builds only if they are the same code. */
+  identity: string;
+  isFromFolder: boolean;
+  loadProviderSource?(): Promise<string>;
+}
+
+/** Nothing when the version's bundle is not on this device. */
+export async function selectBundle(
+  selected: SelectedVersion,
+  localPath?: string,
+): Promise<SelectedBundle | undefined> {
+  const local = await selectLocalBundle(selected, localPath);
+  if (local) return local;
+  const hash = selected.version.packageBundleFileHash;
+  const stored = await readStoredManifest(selected);
+  if (stored) return { source: 'manifest', stored, identity: `file:${hash}` };
+  const text = await readBundleFile(selected);
+  if (!text) return undefined;
+  return { source: 'file', text, identity: hash ? `file:${hash}` : `code:${hashValue(text)}` };
+}
+
+/** Only a dev version is taken from the package's source folder. */
+export async function selectLocalBundle(
+  { version }: SelectedVersion,
+  localPath?: string,
+): Promise<SelectedBundle | undefined> {
+  const text = localPath && version.versionTag === 'dev' && (await readLocalBundle(localPath));
+  return text ? { source: 'folder', text, identity: `local:${hashValue(text)}` } : undefined;
+}
+
+export function assertHoldsArtifact({ name, packageId }: Package, bundle: SelectedBundle): void {
+  if (bundle.source === 'manifest' || looksLikeIsolatedPackageArtifact(bundle.text)) return;
+  throw new Error(
+    `Package '${name}' (${packageId}) is not an isolated package artifact. This version of Orvel runs only packages built with @orvel-app/orvel-sdk/define and orvel-package.`,
+  );
+}
+
+/** Validates the artifact, and stores the manifest of one that was read from its file. */
+export async function bundleToBuild(
+  selected: SelectedVersion,
+  bundle: SelectedBundle,
+): Promise<PackageBuild> {
+  const build = {
+    ...selected,
+    identity: bundle.identity,
+    isFromFolder: bundle.source === 'folder',
+  };
+  const rules = { requireCurrentGuestApi: true, packageName: selected.row.name };
+  if (bundle.source === 'manifest') {
+    const { manifest, hasProviderSource } = bundle.stored;
+    const providerSource = hasProviderSource ? DEFERRED_PROVIDER_SOURCE : '';
+    const artifact: unknown = { manifest: JSON.parse(manifest), providerSource };
+    assertIsolatedPackageArtifact(artifact, rules);
+    const loadProviderSource = () => readProviderSource(selected, manifest);
+    return { ...build, artifact, ...(hasProviderSource && { loadProviderSource }) };
+  }
+  const artifact = readIsolatedPackageEnvelope(bundle.text);
+  const manifestText = manifestTextOf(artifact); // first, for validation normalises it in place
+  assertIsolatedPackageArtifact(artifact, rules);
+  if (!build.isFromFolder) await storeManifest(selected, manifestText, hasProviderCode(artifact));
+  return { ...build, artifact };
+}
+
+export function hasProviderCode({ providerSource }: IsolatedPackageArtifact): boolean {
+  return /\S/.test(providerSource);
+}
+
+async function readStoredManifest({
+  dataContext,
+  version,
+}: SelectedVersion): Promise<PackageVersionManifest | undefined> {
+  if (!version.packageBundleFileHash) return undefined;
+  try {
+    const stored = await PackageVersionManifests(dataContext).get(version.packageVersionId);
+    const isCurrent =
+      stored?.format === PACKAGE_VERSION_MANIFEST_FORMAT &&
+      stored.packageId === version.packageId &&
+      stored.packageBundleFileHash === version.packageBundleFileHash;
+    return isCurrent ? stored : undefined;
+  } catch (error) {
+    console.warn(
+      `[PackageLoader] Couldn't read the stored manifest of ${version.packageId} v${version.version}; reading its bundle`,
+      errorMessage(error),
+    );
+    return undefined;
+  }
+}
+
+async function storeManifest(
+  { dataContext, version }: SelectedVersion,
+  manifest: string,
+  hasProviderSource: boolean,
+): Promise<void> {
+  const { packageVersionId, packageId, packageBundleFileHash } = version;
+  if (!packageBundleFileHash) return;
+  try {
+    await PackageVersionManifests(dataContext).save({
+      packageVersionId,
+      packageId,
+      packageBundleFileHash,
+      format: PACKAGE_VERSION_MANIFEST_FORMAT,
+      manifest,
+      hasProviderSource,
+    });
+  } catch (error) {
+    console.warn(
+      `[PackageLoader] Couldn't store the manifest of ${packageId} v${version.version}`,
+      errorMessage(error),
+    );
+  }
+}
+
+async function readProviderSource(
+  selected: SelectedVersion,
+  manifestText: string,
+): Promise<string> {
+  const label = `The bundle of ${selected.row.name} v${selected.version.version}`;
+  const text = await readBundleFile(selected);
+  if (!text) throw new Error(`${label} is not on this device`);
+  const envelope = readIsolatedPackageEnvelope(text);
+  const { providerSource } = Object(envelope);
+  if (manifestTextOf(envelope) === manifestText && typeof providerSource === 'string') {
+    return providerSource;
+  }
+  throw new Error(`${label} doesn't match the manifest it was registered with`);
+}
+
+async function readBundleFile({
+  dataContext,
+  version,
+}: SelectedVersion): Promise<string | undefined> {
+  const fileId = version.packageBundleFileId;
+  const bytes = fileId && (await Files(dataContext).getFileContents(fileId));
+  if (!bytes) return undefined;
+  if (dataContext.groupId) assertPackageBundleIntegrity(version, 'package', bytes);
+  return new TextDecoder().decode(bytes);
+}
+
+function manifestTextOf(envelope: unknown): string {
+  return JSON.stringify(Object(envelope).manifest);
+}

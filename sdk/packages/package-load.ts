@@ -1,0 +1,173 @@
+import type { DataContext } from '../context/data-context';
+import type { Package } from '../data/packages/packages';
+import { type PackageVersion, PackageVersions } from '../data/packages/versions';
+import { errorMessage, toError } from '../util/errors';
+import {
+  assertHoldsArtifact,
+  bundleToBuild,
+  type SelectedBundle,
+  type SelectedVersion,
+  selectBundle,
+  selectLocalBundle,
+} from './bundles';
+import type { LoadGuard } from './load-turns';
+import { assertPackageVersionRunnable } from './runnable';
+import type { PackageInstance, RunningPackages } from './running-packages';
+import type { StateBoard } from './state-board';
+
+export interface LoadPackageOptions {
+  /** Also when the package is loaded already, which it then replaces. */
+  force?: boolean;
+  /** Keeps the running build when the selected one is the same. */
+  onlyIfChanged?: boolean;
+  /** The package's source folder on this device. */
+  localPath?: string;
+  /** In place of the row's selection. */
+  packageVersionId?: string;
+  /** Called when a later load or a stop has taken this load's turn, so that it came to nothing. */
+  onOvertaken?(): void;
+}
+
+export interface PackageLoadServices {
+  dataContext: DataContext;
+  running: RunningPackages;
+  board: StateBoard;
+}
+
+/** Names a failure of the artifact or of its installation: the only kind that a load passes on. */
+export const ISOLATED_PACKAGE_ARTIFACT_ERROR = 'IsolatedPackageArtifactError';
+
+/** One try at running one version of a package, from its rows to the state that comes of it. */
+export class PackageLoad {
+  readonly #services: PackageLoadServices;
+  readonly #row: Package;
+  readonly #options: LoadPackageOptions;
+  readonly #guard: LoadGuard;
+  #version?: PackageVersion;
+
+  constructor(
+    services: PackageLoadServices,
+    row: Package,
+    options: LoadPackageOptions,
+    guard: LoadGuard,
+  ) {
+    this.#services = services;
+    this.#row = row;
+    this.#options = options;
+    this.#guard = guard;
+  }
+
+  async run(): Promise<PackageInstance | undefined> {
+    try {
+      return await this.#load();
+    } catch (error) {
+      const { packageId, name } = this.#row;
+      const isCurrent = this.#guard.isCurrent();
+      if (isCurrent) this.#services.board.recordLoadFailure(packageId, this.#version, error);
+      else this.#options.onOvertaken?.();
+      if (isArtifactError(error)) throw error;
+      if (isCurrent) {
+        console.warn(`[PackageLoader] Could not load package "${name}":`, errorMessage(error));
+      }
+      return undefined;
+    }
+  }
+
+  async #load(): Promise<PackageInstance | undefined> {
+    const { dataContext, running } = this.#services;
+    const row = this.#row;
+    await running.stopsSettled(row.packageId);
+    const { packageVersionId = row.activePackageVersionId, localPath } = this.#options;
+    const version = await readPackageVersion(dataContext, packageVersionId);
+    this.#version = version;
+    if (!version) return this.#reportUnavailable();
+    await assertPackageVersionRunnable(row, version, dataContext, Boolean(localPath));
+    const selected = { dataContext, row, version };
+    try {
+      return await this.#loadSelected(selected);
+    } catch (error) {
+      const mayFallBack = localPath && version.versionTag === 'dev' && this.#guard.isCurrent();
+      if (isArtifactError(error) || !mayFallBack) throw error;
+      return this.#fallBackToFolder(selected, error);
+    }
+  }
+
+  async #loadSelected(selected: SelectedVersion): Promise<PackageInstance | undefined> {
+    const { running } = this.#services;
+    const { localPath, onlyIfChanged } = this.#options;
+    const bundle = await selectBundle(selected, localPath);
+    if (!bundle) return this.#reportUnavailable();
+    this.#guard.assertCurrent();
+    const loaded = onlyIfChanged && running.get(this.#row.packageId);
+    if (loaded && (await running.keep(selected.version, bundle.identity, this.#guard))) {
+      this.#guard.assertCurrent();
+      return loaded;
+    }
+    return this.#install(selected, bundle);
+  }
+
+  async #fallBackToFolder(
+    selected: SelectedVersion,
+    firstError: unknown,
+  ): Promise<PackageInstance | undefined> {
+    const { name } = this.#row;
+    console.warn(
+      `[PackageLoader] Stored bundle failed for ${name}, trying local path fallback`,
+      errorMessage(firstError),
+    );
+    try {
+      const bundle = await selectLocalBundle(selected, this.#options.localPath);
+      if (bundle) return await this.#install(selected, bundle);
+    } catch (error) {
+      if (isArtifactError(error)) throw error;
+      console.debug(`Could not load local bundle for ${name}`, error);
+    }
+    throw firstError;
+  }
+
+  async #install(
+    selected: SelectedVersion,
+    bundle: SelectedBundle,
+  ): Promise<PackageInstance | undefined> {
+    this.#guard.assertCurrent();
+    assertHoldsArtifact(this.#row, bundle);
+    try {
+      const build = await bundleToBuild(selected, bundle);
+      return await this.#services.running.install(build, this.#guard);
+    } catch (cause) {
+      const error = new Error(toError(cause).message, { cause });
+      throw Object.assign(error, { name: ISOLATED_PACKAGE_ARTIFACT_ERROR });
+    }
+  }
+
+  #reportUnavailable(): undefined {
+    this.#guard.assertCurrent();
+    const { board } = this.#services;
+    const { packageId, name } = this.#row;
+    const fileId = this.#version?.packageBundleFileId;
+    console.warn(
+      fileId
+        ? `Package bundle file not found for ${name} (fileId: ${fileId})`
+        : `Package ${name} does not have a bundle file defined.`,
+    );
+    const reason = fileId
+      ? "The selected version's bundle file is not on this device yet"
+      : 'No package version with a bundle is selected';
+    board.record(packageId, { ...board.get(packageId), status: 'unavailable', reason });
+  }
+}
+
+/** A row that cannot be read counts as missing. */
+export async function readPackageVersion(
+  dataContext: DataContext,
+  packageVersionId: string | undefined,
+): Promise<PackageVersion | undefined> {
+  if (!packageVersionId) return undefined;
+  return PackageVersions(dataContext)
+    .get(packageVersionId)
+    .catch(() => undefined);
+}
+
+function isArtifactError(error: unknown): boolean {
+  return error instanceof Error && error.name === ISOLATED_PACKAGE_ARTIFACT_ERROR;
+}

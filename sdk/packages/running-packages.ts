@@ -1,0 +1,268 @@
+import type { ToolCatalog } from '../contracts/catalog/catalog';
+import type { Package } from '../data/packages/packages';
+import type { PackageVersion } from '../data/packages/versions';
+import { Logger } from '../logging/logger';
+import { findContractEntry } from '../package-runtime/artifact/lookups';
+import type {
+  IsolatedInstallResult,
+  IsolatedLifecycleOptions,
+  IsolatedPackageRuntime,
+  IsolatedWorkerOutput,
+} from '../package-runtime/runtime';
+import type { AppNav } from '../system/app-nav';
+import { hasProviderCode, type PackageBuild } from './bundles';
+import { type LoadGuard, type LoadTurns, WorkInFlight } from './load-turns';
+import { matchBuildToRows } from './match-build';
+import { consumedContractServed } from './provider-binding';
+import type { RequiredContracts } from './required-contracts';
+import { type ContractRequirements, type MissingContract, waitingReason } from './requirements';
+import { mentionSourcesOf, type PackageRuntimeStatus, versionFieldsOf } from './runtime-state';
+import type { StateBoard } from './state-board';
+
+/** What a successful load gives. */
+export interface PackageInstance {
+  packageId: string;
+  appNavs?: AppNav[];
+}
+
+export interface UnloadOptions {
+  /** By default "unloaded". */
+  status?: PackageRuntimeStatus;
+  reason?: string;
+}
+
+interface RunningPackagesServices {
+  catalog: ToolCatalog;
+  runtime?: IsolatedPackageRuntime;
+  requirements: RequiredContracts;
+  board: StateBoard;
+  turns: LoadTurns;
+}
+
+/** Puts builds into the isolated runtime and takes them out again, and records what came of it. */
+export class RunningPackages {
+  readonly #services: RunningPackagesServices;
+  readonly #instancesByPackageId = new Map<string, PackageInstance>();
+  readonly #identitiesByPackageId = new Map<string, string>();
+  readonly #loggersByPackageId = new Map<string, { name: string; logger?: Logger }>();
+  readonly #stops = new WorkInFlight();
+
+  constructor(services: RunningPackagesServices) {
+    this.#services = services;
+  }
+
+  /** Nothing for a package that is on its way out. */
+  get(packageId: string): PackageInstance | undefined {
+    return this.#stops.has(packageId) ? undefined : this.#instancesByPackageId.get(packageId);
+  }
+
+  /** A load waits for this first, or the rest of a stop would remove the contracts it registers. */
+  stopsSettled(packageId: string): Promise<void> {
+    return this.#stops.settled(packageId);
+  }
+
+  /** Nothing when the build cannot run here, or has to wait for a contract. */
+  async install(build: PackageBuild, guard: LoadGuard): Promise<PackageInstance | undefined> {
+    const { board, requirements: holds } = this.#services;
+    const { row } = build;
+    const { manifest } = build.artifact;
+    const { packageId } = row;
+    guard.assertCurrent();
+    const version = await matchBuildToRows(build);
+    guard.assertCurrent();
+    if (!this.#canRun(build)) return this.#skip(row);
+
+    const mentionSources = mentionSourcesOf(row, manifest);
+    const shown = { ...versionFieldsOf(version), ...(mentionSources.length && { mentionSources }) };
+    const { appNavs, executionMode = 'sandbox' } = manifest;
+    const { requirements, missing } = holds.evaluate(manifest);
+    if (missing.length > 0) {
+      holds.hold(packageId, version.packageVersionId, requirements);
+      const { provides } = requirements;
+      const waiting = { ...shown, missing, provides, ...(appNavs?.length && { appNavs }) };
+      board.recordWaiting(packageId, waiting, board.get(packageId)?.running);
+      return undefined;
+    }
+
+    const { provided: provides, consumes } = await this.#start({ ...build, version }, guard);
+    guard.assertCurrent();
+    const instance = { packageId, appNavs };
+    this.#instancesByPackageId.set(packageId, instance);
+    this.#identitiesByPackageId.set(packageId, build.identity);
+    board.record(packageId, {
+      status: 'running',
+      running: {
+        ...shown,
+        kind: 'isolated',
+        executionMode,
+        provides,
+        consumes: consumes.map((reported) => this.#withServed(build, reported)),
+      },
+    });
+    holds.started(packageId, version.packageVersionId, requirements);
+    return instance;
+  }
+
+  /** Whether this very build runs already. If it has been promoted since, the runtime is told. */
+  async keep(version: PackageVersion, identity: string, guard: LoadGuard): Promise<boolean> {
+    const { board, runtime } = this.#services;
+    const { packageId } = version;
+    const state = board.get(packageId);
+    const running = state?.running;
+    const isSameBuild =
+      (state?.status === 'running' || state?.status === 'waiting') &&
+      running?.packageVersionId === version.packageVersionId &&
+      running.version === version.version &&
+      this.#identitiesByPackageId.get(packageId) === identity;
+    if (!isSameBuild) return false;
+    if (running.versionTag === version.versionTag) return true;
+    if (!runtime?.updateContractLifecycle) return false;
+    try {
+      await runtime.updateContractLifecycle(packageId, lifecycleOf(version, guard));
+      guard.assertCurrent();
+    } catch {
+      return false; // installing the build anew either works or tells what is wrong
+    }
+    const promoted = { ...running, ...versionFieldsOf(version) };
+    board.record(packageId, { ...(board.get(packageId) ?? state), running: promoted });
+    return true;
+  }
+
+  async unload(packageId: string, { status = 'unloaded', reason }: UnloadOptions): Promise<void> {
+    const { board, requirements, turns } = this.#services;
+    turns.take(packageId);
+    requirements.unloaded(packageId);
+    await this.#stop(packageId, () =>
+      board.record(packageId, { status, ...(reason && { reason }) }),
+    );
+    requirements.requestCheck();
+  }
+
+  async stopForRequirements(
+    packageId: string,
+    missing: MissingContract[],
+    { provides }: ContractRequirements,
+  ): Promise<void> {
+    const { board, turns } = this.#services;
+    turns.take(packageId);
+    const { status, running, waiting } = board.get(packageId) ?? {};
+    if (status === 'waiting' && waiting) {
+      board.recordWaiting(packageId, waiting);
+    } else if (running) {
+      const { mentionSources } = running;
+      const appNavs = this.#instancesByPackageId.get(packageId)?.appNavs;
+      board.recordWaiting(packageId, {
+        ...versionFieldsOf(running),
+        missing,
+        provides,
+        ...(mentionSources && { mentionSources }),
+        ...(appNavs?.length && { appNavs }),
+      });
+    }
+    console.warn(`[PackageLoader] Stopped package ${packageId}. ${waitingReason(missing)}`);
+    await this.#stop(packageId);
+  }
+
+  logWorkerOutput({ packageId, stream, line }: IsolatedWorkerOutput): void {
+    const named = this.#loggersByPackageId.get(packageId) ?? { name: packageId };
+    named.logger ??= new Logger(named.name, { process: 'worker' });
+    this.#loggersByPackageId.set(packageId, named);
+    if (stream === 'stderr') named.logger.error(line);
+    else named.logger.log(line);
+  }
+
+  /** After the runtime has been disposed. */
+  dispose(): void {
+    for (const packageId of this.#instancesByPackageId.keys()) {
+      this.#services.catalog.registry.unregister(packageId);
+    }
+    this.#instancesByPackageId.clear();
+    this.#identitiesByPackageId.clear();
+    this.#loggersByPackageId.clear();
+  }
+
+  #canRun({ artifact }: PackageBuild): boolean {
+    const { runtime } = this.#services;
+    if (!hasProviderCode(artifact)) return true;
+    const mode = artifact.manifest.executionMode ?? 'sandbox';
+    return runtime !== undefined && (runtime.supportedExecutionModes?.includes(mode) ?? true);
+  }
+
+  async #skip({ packageId, name }: Package): Promise<undefined> {
+    const { runtime } = this.#services;
+    const reason = runtime
+      ? 'This package runs only on desktop or headless'
+      : 'This host has no isolated package runtime';
+    await this.unload(packageId, { status: 'unsupported', reason });
+    const why = runtime
+      ? `: ${reason}`
+      : ' because this host does not provide an isolated runtime.';
+    console.warn(`[PackageLoader] Skipping isolated package "${name}"${why}`);
+  }
+
+  async #start(build: PackageBuild, guard: LoadGuard): Promise<IsolatedInstallResult> {
+    const { runtime } = this.#services;
+    if (!runtime) return this.#startWithoutRuntime(build, guard);
+    const { row, version, artifact, loadProviderSource } = build;
+    const { packageId, name } = row;
+    if (this.#loggersByPackageId.get(packageId)?.name !== name) {
+      this.#loggersByPackageId.set(packageId, { name });
+    }
+    const options = {
+      ...lifecycleOf(version, guard),
+      ...(loadProviderSource && { loadProviderSource }),
+    };
+    // If we are overtaken from here on, the later load cannot know which build the runtime holds.
+    this.#identitiesByPackageId.delete(packageId);
+    return runtime.isInstalled(packageId)
+      ? runtime.replace(artifact, options)
+      : runtime.install(artifact, options);
+  }
+
+  async #startWithoutRuntime(
+    { row, artifact }: PackageBuild,
+    guard: LoadGuard,
+  ): Promise<IsolatedInstallResult> {
+    const { catalog } = this.#services;
+    await catalog.removeProvider(row.packageId, () => {}, guard.assertCurrent);
+    const consumes = artifact.manifest.consumes.map(({ contractId, version }) => {
+      const satisfied = catalog.registry.getProviderPackageId(contractId, version) !== undefined;
+      return { contractId, version, satisfied };
+    });
+    return { provided: [], consumes };
+  }
+
+  #withServed({ artifact }: PackageBuild, reported: IsolatedInstallResult['consumes'][number]) {
+    const { contractId, version, satisfied } = reported;
+    const consumed = findContractEntry(artifact.manifest.consumes, contractId, version) ?? reported;
+    const { registry } = this.#services.catalog;
+    return { ...reported, satisfied: consumedContractServed(registry, consumed, satisfied) };
+  }
+
+  /** Stops of one package run in turn, so the state that stays is that of the last one asked for. */
+  #stop(packageId: string, onStopped?: () => void): Promise<void> {
+    const { catalog, runtime } = this.#services;
+    return this.#stops.queue(packageId, async () => {
+      await runtime?.uninstall(packageId);
+      await catalog.removeProvider(packageId, () => {
+        this.#instancesByPackageId.delete(packageId);
+        this.#identitiesByPackageId.delete(packageId);
+      });
+      onStopped?.();
+    });
+  }
+}
+
+function lifecycleOf(
+  { packageVersionId, version, versionTag }: PackageVersion,
+  { assertCurrent }: LoadGuard,
+): IsolatedLifecycleOptions {
+  const contractLifecycle = versionTag === 'dev' || versionTag === 'beta' ? 'mutable' : 'stable';
+  return {
+    contractLifecycle,
+    packageVersionId,
+    packageVersion: version,
+    versionTag,
+    assertCurrent,
+  };
+}

@@ -1,0 +1,84 @@
+import type { ContractVersion } from '../contracts/types';
+import type { Package } from '../data/packages/packages';
+import type { PackageMentionSource } from '../mentions/sources';
+import type {
+  IsolatedExecutionMode,
+  IsolatedPackageManifest,
+} from '../package-runtime/artifact/types';
+import type { IsolatedInstallResult, IsolatedPackageHealth } from '../package-runtime/runtime';
+import type { AppNav } from '../system/app-nav';
+import type { MissingContract } from './requirements';
+
+/** How one package of one data context is doing on this device. */
+export interface PackageRuntimeState {
+  packageId: string;
+  status: PackageRuntimeStatus;
+  /** Also while the status is another: a version runs on while its successor waits or has failed. */
+  running?: RunningPackageVersion;
+  waiting?: WaitingPackageVersion;
+  /** For the user. */
+  reason?: string;
+  lastError?: PackageLoadError;
+  worker?: IsolatedPackageHealth;
+  updatedAt: number;
+}
+
+export type PackageRuntimeStatus =
+  | 'running'
+  /** A contract that it requires has no provider. */
+  | 'waiting'
+  | 'failed'
+  | 'unloaded'
+  | 'disabled'
+  /** The selected version cannot be read here. */
+  | 'unavailable'
+  /** It has provider code that this process cannot run. */
+  | 'unsupported';
+
+export type PackageRuntimeStates = Readonly<Record<string, PackageRuntimeState>>;
+
+export interface PackageVersionFields {
+  packageVersionId: string;
+  version: string;
+  versionTag?: string;
+}
+
+export interface RunningPackageVersion extends PackageVersionFields {
+  kind: 'isolated';
+  executionMode: IsolatedExecutionMode;
+  mentionSources?: PackageMentionSource[];
+  provides: ContractVersion[];
+  consumes: IsolatedInstallResult['consumes'];
+}
+
+export interface WaitingPackageVersion extends PackageVersionFields {
+  missing: MissingContract[];
+  provides: ContractVersion[];
+  mentionSources?: PackageMentionSource[];
+  appNavs?: AppNav[];
+}
+
+export interface PackageLoadError {
+  phase: 'load';
+  message: string;
+  packageVersionId?: string;
+  version?: string;
+  at: number;
+}
+
+export function versionFieldsOf({
+  packageVersionId,
+  version,
+  versionTag,
+}: PackageVersionFields): PackageVersionFields {
+  return { packageVersionId, version, versionTag };
+}
+
+export function mentionSourcesOf(
+  { packageId, name: packageName }: Package,
+  { tables = [] }: IsolatedPackageManifest,
+): PackageMentionSource[] {
+  return tables.flatMap(({ name: tableName, mentions }) =>
+    mentions ? { ...mentions, packageId, packageName, tableName } : [],
+  );
+}

@@ -1,0 +1,249 @@
+import type { DataContext } from '../context/data-context';
+import type { IPackageLoader } from '../context/types';
+import { getUserRole } from '../data/authority/authority';
+import { type Package, Packages } from '../data/packages/packages';
+import {
+  type EffectivePackagePrefs,
+  getEffectivePackagePrefs,
+  hasDeviceFollowOverride,
+  type PackagePrefs,
+  readPackagePrefs,
+  readStoredPackageLocalPath,
+  updatePackagePrefs,
+} from '../data/packages/preferences';
+import { doesTagMatch, isNewerVersion, isVersionInRange } from '../data/packages/version-rules';
+import { type PackageVersion, PackageVersions } from '../data/packages/versions';
+import { PersistentVars } from '../data/settings/persistent-vars-table';
+import { GroupMemberRole } from '../system/levels';
+import { errorMessage } from '../util/errors';
+import { isPackageRowAdminSigned } from '../write-checks/packages';
+import { type LoadPackageOptions, readPackageVersion } from './package-load';
+
+export type ResolveVersionOptions = Pick<
+  LoadPackageOptions,
+  'force' | 'onlyIfChanged' | 'localPath'
+>;
+
+export interface PackageVersionResolution {
+  /** A version runs now. */
+  loaded: boolean;
+  /** The version concerned. */
+  pv?: PackageVersion;
+  /** The device has moved on to another version than it had. */
+  upgraded: boolean;
+}
+
+/**
+ * Decides which version of a package this device runs, and loads it: the group's selection or the
+ * device's own, or else the newest release that the follow range and the follow tags allow.
+ */
+export async function resolveDevicePackageVersion(
+  row: Package,
+  dataContext: DataContext,
+  options: ResolveVersionOptions = {},
+): Promise<PackageVersionResolution> {
+  const loader = dataContext.packageLoader;
+  if (!loader) throw new Error('This process does not load packages');
+  const token = loader.resolutionStarted();
+  const prefs = await readPrefsWithOlderTags(row.packageId, dataContext);
+  const localPath =
+    options.localPath ??
+    (await readStoredPackageLocalPath(row.packageId, dataContext).catch(() => undefined));
+  const resolution = new Resolution(row, dataContext, loader, prefs, { ...options, localPath });
+  const result = await resolution.run();
+  loader.resolutionSettled(row.packageId, resolution.triedIds, token);
+  return result;
+}
+
+class Resolution {
+  readonly triedIds = new Set<string>();
+  readonly #row: Package;
+  readonly #dataContext: DataContext;
+  readonly #loader: IPackageLoader;
+  readonly #prefs: PackagePrefs;
+  readonly #effective: EffectivePackagePrefs;
+  readonly #options: ResolveVersionOptions;
+  #isOvertaken = false;
+
+  constructor(
+    row: Package,
+    dataContext: DataContext,
+    loader: IPackageLoader,
+    prefs: PackagePrefs,
+    options: ResolveVersionOptions,
+  ) {
+    this.#row = row;
+    this.#dataContext = dataContext;
+    this.#loader = loader;
+    this.#prefs = prefs;
+    this.#effective = getEffectivePackagePrefs(row, prefs);
+    this.#options = options;
+  }
+
+  async run(): Promise<PackageVersionResolution> {
+    const { activePackageVersionId, isPinned } = this.#effective;
+    if (!activePackageVersionId) return { loaded: false, upgraded: false };
+    const active = await readPackageVersion(this.#dataContext, activePackageVersionId);
+    const isDev = active?.versionTag === 'dev';
+    if (isDev && !this.#prefs.activePackageVersionId) {
+      const reason = `Only a dev version (v${active.version}) is selected; activate it on this device to run it`;
+      await this.#loader.unloadPackage(this.#row.packageId, { reason });
+      return { loaded: false, pv: active, upgraded: false };
+    }
+
+    const newer =
+      (await this.#returnFromFallback()) ??
+      (isPinned || isDev ? undefined : await this.#upgrade(active));
+    if (newer) return { loaded: true, pv: newer, upgraded: true };
+    if (!active) return { loaded: false, upgraded: false };
+    const running = (await this.#load(active)) ? active : await this.#fallBackFrom(active);
+    return { loaded: running !== undefined, pv: running ?? active, upgraded: false };
+  }
+
+  /** Tries the version again that a process without an isolated runtime could not run. */
+  async #returnFromFallback(): Promise<PackageVersion | undefined> {
+    const targetId = this.#prefs.compatibilityFallbackForPackageVersionId;
+    if (targetId === this.#effective.activePackageVersionId) return undefined;
+    if (!this.#loader.supportsIsolatedPackages()) return undefined;
+    const target = await readPackageVersion(this.#dataContext, targetId);
+    if (!target) return undefined;
+    try {
+      if (!(await this.#load(target, { force: true }))) return undefined;
+      await this.#updatePrefs({
+        activePackageVersionId:
+          targetId === this.#row.activePackageVersionId ? undefined : targetId,
+        compatibilityFallbackForPackageVersionId: undefined,
+        pinned: this.#prefs.pinned, // named, or the pin would keep the version it fell back to
+      });
+      return target;
+    } catch (error) {
+      console.warn(
+        `[PackageVersionResolver] Compatibility target ${target.version} remains unavailable for ${this.#row.name}:`,
+        errorMessage(error),
+      );
+      return undefined;
+    }
+  }
+
+  async #upgrade(active: PackageVersion | undefined): Promise<PackageVersion | undefined> {
+    let best = active;
+    for (const candidate of await this.#releasesFollowing(active)) {
+      const base = best?.version ?? '0.0.0';
+      const isInRange = isVersionInRange(base, candidate.version, this.#effective.followRange);
+      if (isInRange && isNewerVersion(base, candidate.version)) best = candidate;
+    }
+    if (!best || best === active || !(await this.#load(best, { force: true }))) return undefined;
+    const isGroupsSelection = await this.#advanceGroupTo(best).catch(() => false);
+    await this.#updatePrefs({
+      activePackageVersionId: isGroupsSelection ? undefined : best.packageVersionId,
+      compatibilityFallbackForPackageVersionId: undefined,
+    });
+    return best;
+  }
+
+  /** An Admin's device that follows the group's policy moves the whole group along with it. */
+  async #advanceGroupTo({ packageVersionId }: PackageVersion): Promise<boolean> {
+    const dataContext = this.#dataContext;
+    const { groupId, userContext } = dataContext;
+    if (!groupId || hasDeviceFollowOverride(this.#prefs)) return false;
+    const role = await getUserRole(groupId, userContext.userId, userContext);
+    if (role < GroupMemberRole.Admin) return false;
+    // Read anew: signing the row that we began with would undo what has changed in it since.
+    const row = await Packages(dataContext).get(this.#row.packageId);
+    if (!row || !(await isPackageRowAdminSigned(row, dataContext))) return false;
+    if (row.activePackageVersionId !== packageVersionId) {
+      await Packages(dataContext).signAndSave({ ...row, activePackageVersionId: packageVersionId });
+    }
+    return true;
+  }
+
+  /** Without an isolated runtime, an earlier version that has no provider code may still run. */
+  async #fallBackFrom(failed: PackageVersion): Promise<PackageVersion | undefined> {
+    if (this.#loader.supportsIsolatedPackages()) return undefined;
+    const candidates = (await this.#releasesFollowing(failed))
+      .filter(({ version }) => !isNewerVersion(failed.version, version))
+      .filter(({ version }) =>
+        isVersionInRange(failed.version, version, this.#effective.followRange),
+      )
+      .sort(byNewestFirst);
+    for (const candidate of candidates) {
+      const isLoaded = await this.#load(candidate, { force: true }).catch((error) => {
+        console.warn(
+          `[PackageVersionResolver] Compatibility fallback ${candidate.version} failed for ${this.#row.name}:`,
+          errorMessage(error),
+        );
+      });
+      if (!isLoaded) continue;
+      await this.#updatePrefs({
+        activePackageVersionId: candidate.packageVersionId,
+        compatibilityFallbackForPackageVersionId: failed.packageVersionId,
+        ...(this.#prefs.pinned && { pinned: true }),
+      });
+      return candidate;
+    }
+    return undefined;
+  }
+
+  /** The package's other versions whose tag the device follows. */
+  async #releasesFollowing(current: PackageVersion | undefined): Promise<PackageVersion[]> {
+    const { packageId } = this.#row;
+    const versions = await PackageVersions(this.#dataContext).list({ packageId });
+    return versions.filter(
+      ({ packageVersionId, versionTag }) =>
+        packageVersionId !== current?.packageVersionId &&
+        doesTagMatch(current?.versionTag, versionTag, this.#effective.followTags),
+    );
+  }
+
+  async #load(
+    { packageVersionId }: PackageVersion,
+    options?: LoadPackageOptions,
+  ): Promise<boolean> {
+    // A second choice would overtake the later load in its turn, or start a package just stopped.
+    if (this.#isOvertaken) return false;
+    this.triedIds.add(packageVersionId);
+    const instance = await this.#loader.loadPackage(this.#row, {
+      ...this.#options,
+      ...options,
+      packageVersionId,
+      onOvertaken: () => {
+        this.#isOvertaken = true;
+      },
+    });
+    return instance !== undefined;
+  }
+
+  #updatePrefs(patch: PackagePrefs): Promise<void> {
+    return updatePackagePrefs(this.#row.packageId, patch, this.#dataContext);
+  }
+}
+
+function byNewestFirst(first: PackageVersion, second: PackageVersion): number {
+  if (isNewerVersion(first.version, second.version)) return 1;
+  return isNewerVersion(second.version, first.version) ? -1 : 0;
+}
+
+/** Follow tags were once kept for a whole data context. A package without its own takes those. */
+async function readPrefsWithOlderTags(
+  packageId: string,
+  dataContext: DataContext,
+): Promise<PackagePrefs> {
+  const prefs = await readPackagePrefs(packageId, dataContext);
+  const followTags = !prefs.followTags && (await olderFollowTags(dataContext));
+  if (!followTags) return prefs;
+  await updatePackagePrefs(packageId, { followTags }, dataContext);
+  return readPackagePrefs(packageId, dataContext);
+}
+
+const olderTagsByDataContext = new WeakMap<DataContext, Promise<string | undefined>>();
+
+function olderFollowTags(dataContext: DataContext): Promise<string | undefined> {
+  const known = olderTagsByDataContext.get(dataContext);
+  if (known !== undefined) return known;
+  const lookup = PersistentVars(dataContext.userContext.userDataContext)
+    .findOne({ name: `deviceVersionTag_${dataContext.dataContextId}` })
+    .then((row) => (typeof row?.value.value === 'string' ? row.value.value : undefined));
+  olderTagsByDataContext.set(dataContext, lookup);
+  lookup.catch(() => olderTagsByDataContext.delete(dataContext));
+  return lookup;
+}
