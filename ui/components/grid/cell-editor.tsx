@@ -1,0 +1,63 @@
+import { classNames } from '../../base/class-names';
+import { Autocomplete } from './autocomplete';
+import type { GridCellValue, GridColumn, GridOption } from './grid-types';
+import { useGridValue } from './use-grid-value';
+
+export interface CellEditorProps {
+  column: Pick<GridColumn<never>, 'type' | 'options' | 'required'>;
+  value: unknown;
+  label: string;
+  disabled?: boolean;
+  invalid: boolean;
+  onChange(value: GridCellValue): void;
+}
+
+/** The control of an editable cell, by the type of its column. */
+export function CellEditor(props: CellEditorProps) {
+  const { column, value, label, disabled, invalid, onChange } = props;
+  const { type, required } = column;
+  if (type === 'select') return <SelectEditor {...props} />;
+
+  const state = { 'aria-label': label, 'aria-invalid': invalid, disabled, required };
+  if (type === 'boolean') {
+    return (
+      <input
+        {...state}
+        type="checkbox"
+        className={classNames('form-check-input', invalid && 'is-invalid')}
+        checked={Boolean(value)}
+        onChange={(event) => onChange(event.target.checked)}
+      />
+    );
+  }
+  return (
+    <input
+      {...state}
+      type={type === 'date' ? 'date' : 'text'}
+      inputMode={type === 'number' ? 'decimal' : undefined}
+      className={classNames(
+        'form-control form-control-sm',
+        type === 'number' && 'text-end',
+        invalid && 'is-invalid',
+      )}
+      value={String(value ?? '')}
+      onChange={(event) => onChange(event.target.value)}
+    />
+  );
+}
+
+function SelectEditor({ column, value, onChange, ...state }: CellEditorProps) {
+  const options = useGridValue(column.options ?? []);
+  const unavailable = value ? { value: String(value), label: `Unavailable (${value})` } : null;
+  return (
+    <Autocomplete<GridOption>
+      {...state}
+      required={column.required}
+      options={options}
+      value={options.find((option) => option.value === value) ?? unavailable}
+      getOptionKey={(option) => option.value}
+      getOptionLabel={(option) => option.label}
+      onChange={(option) => onChange(option?.value ?? '')}
+    />
+  );
+}

@@ -1,0 +1,57 @@
+// A host that runs this interface in a browser can reach the user's desktop over the local network,
+// once the browser allows it. That host fills the state and the handler here; the desktop never does.
+import { deviceVar } from '../../../sdk/data/settings/persistent-var';
+import { observable } from '../../../sdk/events/observable';
+
+export interface LocalNetworkAccessState {
+  /** The browser's permission to reach devices on the local network. */
+  permission: 'prompt' | 'granted' | 'denied' | 'unsupported';
+  /** The user's desktop that offers a direct connection. */
+  desktop?: { name: string };
+  cellular?: boolean;
+  connecting?: boolean;
+  /** The operating system keeps the browser off the local network. */
+  androidBlocked?: boolean;
+  lastResult?: { ok: boolean; message: string };
+}
+
+export const localNetworkAccess = observable<LocalNetworkAccessState>();
+
+export const localNetworkOfferDismissed = deviceVar('localNetwork:offerDismissed', {
+  defaultValue: false,
+});
+
+export const localNetworkAndroidNoticeDismissed = deviceVar('localNetwork:androidNoticeDismissed', {
+  defaultValue: false,
+});
+
+/** The site as the browser's own questions and settings name it. */
+export const SITE_NAME = window.location.host || 'this site';
+
+export const ANDROID_LOCAL_NETWORK_HELP =
+  'Android may be blocking Chrome from your local network. Check Settings → Apps → Chrome → Permissions → Nearby devices → Allow. If it is already allowed, check the desktop and its firewall.';
+
+export const CHROME_LOCAL_NETWORK_HELP = `Chrome is blocking ${SITE_NAME} from devices on your local network. To allow it: Chrome → Settings → Site settings → All sites → ${SITE_NAME} → allow devices on your local network.`;
+
+let connectHandler: (() => unknown) | undefined;
+
+export function setLocalNetworkConnectHandler(handler: () => unknown): void {
+  connectHandler = handler;
+}
+
+/** Never fails: the host tells the outcome through `lastResult`. */
+export async function connectOnLocalNetwork(): Promise<void> {
+  try {
+    await connectHandler?.();
+  } catch (error) {
+    console.warn('[LocalNetwork] Connect failed', error);
+  }
+}
+
+export function shouldOfferLocalNetwork(
+  state: LocalNetworkAccessState | undefined,
+  dismissed: boolean,
+): boolean {
+  if (!state?.desktop || dismissed) return false;
+  return state.permission === 'prompt' && !state.cellular && !state.connecting;
+}

@@ -1,0 +1,75 @@
+import { $convertFromMarkdownString } from '@lexical/markdown';
+import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
+import {
+  $addUpdateTag,
+  $getNodeByKey,
+  $setSelection,
+  CLEAR_HISTORY_COMMAND,
+  HISTORIC_TAG,
+  HISTORY_MERGE_TAG,
+  type LexicalEditor,
+  type UpdateListenerPayload,
+} from 'lexical';
+import { useEffect, useRef } from 'react';
+import type { Subscribable } from '../../../sdk/events/observable';
+import { customMarkdownTransformers } from './markdown-forms';
+import { MarkdownWriter } from './markdown-writer';
+
+/** An observable text. An absent one counts as empty. */
+export type MarkdownValue = ((markdown: string) => unknown) &
+  Subscribable<string | null | undefined>;
+
+/** Keeps the editor's document and the markdown in an observable in step. */
+export function MarkdownPlugin({ markdownObs }: { markdownObs: MarkdownValue }) {
+  const [editor] = useLexicalComposerContext();
+  // Each direction acts only on a text that differs from this one, so neither echoes the other.
+  const lastExchanged = useRef('');
+
+  useEffect(() => {
+    const writer = new MarkdownWriter();
+
+    function read(isFirst: boolean): void {
+      const markdown = markdownObs() ?? '';
+      if (markdown === lastExchanged.current) return;
+      lastExchanged.current = markdown;
+      editor.update(() => {
+        if (isFirst) $addUpdateTag(HISTORY_MERGE_TAG);
+        $replaceDocument(editor, markdown);
+      });
+    }
+
+    function write({ editorState, dirtyElements, tags }: UpdateListenerPayload): void {
+      // An undo swaps the whole state, and tells nothing of what it changed.
+      if (tags.has(HISTORIC_TAG)) writer.forgetAll();
+      else if (dirtyElements.size === 0) return;
+      const markdown = editorState.read(() => {
+        for (const key of dirtyElements.keys()) {
+          const element = $getNodeByKey(key);
+          if (element) writer.forget(element);
+        }
+        return writer.$write();
+      });
+      if (markdown === lastExchanged.current) return;
+      lastExchanged.current = markdown;
+      markdownObs(markdown);
+    }
+
+    // Undo must lead neither to the empty editor nor to the text of an earlier observable.
+    editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
+    const stopWriting = editor.registerUpdateListener(write);
+    const reading = markdownObs.subscribe(() => read(false));
+    read(true);
+    return () => {
+      reading.dispose();
+      stopWriting();
+    };
+  }, [editor, markdownObs]);
+
+  return null;
+}
+
+function $replaceDocument(editor: LexicalEditor, markdown: string): void {
+  $convertFromMarkdownString(markdown, customMarkdownTransformers, undefined, true, false);
+  // A caret would take the focus from wherever the user is typing.
+  if (!editor.getRootElement()?.contains(document.activeElement)) $setSelection(null);
+}

@@ -1,0 +1,54 @@
+import { $convertToMarkdownString, type MultilineElementTransformer } from '@lexical/markdown';
+import { $isElementNode, type ElementNode, type LexicalNode } from 'lexical';
+import { customMarkdownTransformers } from './markdown-forms';
+
+const BLOCK_FORMS = customMarkdownTransformers.filter(
+  (form) => form.type === 'element' || form.type === 'multiline-element',
+);
+
+/**
+ * Writes a document as markdown, and remembers the text of each paragraph and list item. Written
+ * afresh at every keystroke, a long document would take several times as long as the keystroke.
+ */
+export class MarkdownWriter {
+  #textsByElement = new WeakMap<LexicalNode, string>();
+
+  /** Stands before all other forms and takes every block, which it writes by those forms. */
+  readonly #rememberingForm: MultilineElementTransformer = {
+    type: 'multiline-element',
+    dependencies: [],
+    regExpStart: /(?!)/,
+    replace: () => false,
+    export: (block, writeInline) => {
+      const recall = (element: ElementNode) => this.#recall(element, writeInline);
+      for (const form of BLOCK_FORMS) {
+        const written = form.export?.(block, recall);
+        if (typeof written === 'string') return written;
+      }
+      return $isElementNode(block) ? recall(block) : null;
+    },
+  };
+
+  $write(): string {
+    const forms = [this.#rememberingForm, ...customMarkdownTransformers];
+    return $convertToMarkdownString(forms, undefined, true);
+  }
+
+  /** For an element in which something has changed. */
+  forget(element: LexicalNode): void {
+    this.#textsByElement.delete(element);
+  }
+
+  forgetAll(): void {
+    this.#textsByElement = new WeakMap();
+  }
+
+  #recall(element: ElementNode, writeInline: (element: ElementNode) => string): string {
+    let text = this.#textsByElement.get(element);
+    if (text === undefined) {
+      text = writeInline(element);
+      this.#textsByElement.set(element, text);
+    }
+    return text;
+  }
+}

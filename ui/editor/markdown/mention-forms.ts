@@ -1,0 +1,35 @@
+import type { TextMatchTransformer } from '@lexical/markdown';
+import { formatMentionLink, mentionLinkRegex, parseMentionLink } from '../../../sdk/mentions/links';
+import { mentionRegex } from '../../../sdk/mentions/tokens';
+import { readLegacyToken } from '../../mentions/legacy-token';
+import { $createMentionNode, $isMentionNode, MentionNode } from '../mentions/mention-node';
+
+/** `[label](orvel://kind/id)` */
+export const MENTION_LINK: TextMatchTransformer = {
+  type: 'text-match',
+  dependencies: [MentionNode],
+  ...patternsOf(mentionLinkRegex()),
+  trigger: ')',
+  replace(text, [whole]) {
+    const link = parseMentionLink(whole);
+    if (link) text.replace($createMentionNode(link));
+  },
+  export: (node) => ($isMentionNode(node) ? formatMentionLink(node.getLink()) : null),
+};
+
+/** `<@kind:name:id>`. It is only read: its node is written as a mention link. */
+export const LEGACY_TOKEN: TextMatchTransformer = {
+  type: 'text-match',
+  dependencies: [MentionNode],
+  ...patternsOf(mentionRegex()),
+  trigger: '>',
+  replace(text, token) {
+    const { link } = readLegacyToken(token);
+    if (link) text.replace($createMentionNode(link));
+  },
+};
+
+/** One for a line that is read, and one for the text before the caret. */
+function patternsOf({ source }: RegExp) {
+  return { importRegExp: new RegExp(source), regExp: new RegExp(`${source}$`) };
+}
