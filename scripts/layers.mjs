@@ -49,7 +49,7 @@ const SDK_FLOORS = [
 const DEVICE_FLOORS = [
   ['native/', 'store/', 'net/'],
   ['sync/'],
-  ['files/', 'sidecar/', 'cloud-client/'],
+  ['files/', 'http/', 'sidecar/', 'cloud-client/'],
   ['mesh/'],
   ['identity/', 'notifications/', 'mentions/', 'folders/'],
   ['pairing/', 'invites/', 'packages/', 'scheduler/', 'diagnostics/'],

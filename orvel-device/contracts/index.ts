@@ -1,1 +1,3 @@
+export * from './host-shell';
 export * from './identity';
+export * from './local-folders';

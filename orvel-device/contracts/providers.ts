@@ -1,10 +1,17 @@
 import { provideContractCatalog } from './contract-catalog';
 import { provideDeviceOperations } from './device-operations';
+import { provideFileStorage } from './file-storage';
+import { provideFiles } from './files';
+import { provideGroupMembers } from './group-members';
+import { provideHostShell } from './host-shell';
 import { provideHostTools } from './host-tools';
+import { provideHttp } from './http';
+import { provideLocalFolders } from './local-folders';
 import { provideMentions } from './mentions';
 import { provideNetworkControl } from './network-control';
 import { provideNetworkDiagnostics } from './network-diagnostics';
 import { provideScheduler } from './scheduler';
+import { provideStorage } from './storage';
 import { provideSyncCheck } from './sync-check';
 import { provideToolCatalog } from './tool-catalog';
 
@@ -12,11 +19,18 @@ import { provideToolCatalog } from './tool-catalog';
 export function installSystemProviders(): void {
   provideContractCatalog();
   provideDeviceOperations();
+  provideFileStorage();
+  provideFiles();
+  provideGroupMembers();
+  provideHostShell();
   provideHostTools();
-  provideScheduler();
-  provideToolCatalog();
+  provideHttp();
+  provideLocalFolders();
   provideMentions();
   provideNetworkControl();
   provideNetworkDiagnostics();
+  provideScheduler();
+  provideStorage();
   provideSyncCheck();
+  provideToolCatalog();
 }

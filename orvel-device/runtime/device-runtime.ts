@@ -5,6 +5,7 @@ import type { Device } from '../../sdk/device-links/device';
 import { StatusMonitor } from '../diagnostics/status-monitor';
 import { FileService } from '../files/file-service';
 import type { HostChunkStorage } from '../files/host-chunk-storage';
+import { LocalFolders } from '../folders/local-folders';
 import { MentionWatch } from '../mentions/mention-watch';
 import { Mesh } from '../mesh/mesh';
 import type { ConnectionManager, PeerGroupDevice } from '../net/connection-manager';
@@ -14,6 +15,7 @@ import { disposeScheduler } from '../scheduler/scheduler';
 import { groupAccessRules } from '../sync/group-access';
 import type { StoreSync } from '../sync/store-sync';
 import type { SyncEngine } from '../sync/sync-engine';
+import { DatabaseStorage } from './database-storage';
 import { followNames } from './local-device';
 import type { OpenDatabases } from './open-databases';
 import type { DatabaseFiles } from './types';
@@ -39,9 +41,11 @@ export function getDeviceRuntime(userContext: UserContext): DeviceRuntime {
 export class DeviceRuntime {
   readonly userContext: UserContext;
   readonly databaseFiles: DatabaseFiles;
+  readonly storage: DatabaseStorage;
   readonly connectionManager: ConnectionManager;
   readonly networkManager: NetworkManager;
   readonly files: FileService;
+  readonly folders: LocalFolders;
   readonly mesh: Mesh;
   readonly mentionWatch: MentionWatch;
   readonly statusMonitor = new StatusMonitor(this);
@@ -53,6 +57,7 @@ export class DeviceRuntime {
     this.userContext = userContext;
     this.databaseFiles = databaseFiles;
     this.#databases = databases;
+    this.storage = new DatabaseStorage(userContext, databases, databaseFiles);
     const { connectionManager, networkManager } = createNetwork({
       userContext,
       localDevice,
@@ -60,13 +65,15 @@ export class DeviceRuntime {
     });
     this.connectionManager = connectionManager;
     this.networkManager = networkManager;
+    const dialSharers = networkManager.dialSharers.bind(networkManager);
+    this.folders = new LocalFolders({ userContext, db: databases.of(), dialSharers });
     this.files = new FileService({
       userContext,
       databaseOf: (groupId) => databases.of(groupId),
       storedGroupIds: () => databaseFiles.list().flatMap(({ groupId }) => groupId ?? []),
       storage: chunkStorage,
       storeIdsReadableBy: (peer) => connectionManager.directory.storeIdsReadableBy(peer),
-      dialSharers: (isWanted) => networkManager.dialSharers(isWanted),
+      dialSharers,
     });
     const rules = groupAccessRules(() => localDevice.keys);
     this.mesh = new Mesh(connectionManager, this.files, rules);
@@ -103,6 +110,7 @@ export class DeviceRuntime {
       await this.mesh.dispose();
       await this.userContext.disposeIsolatedRuntimes();
     } finally {
+      await this.folders.dispose();
       await this.files.dispose();
       await waitForVariableWrites();
       this.userContext.dispose();

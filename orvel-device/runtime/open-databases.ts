@@ -15,6 +15,12 @@ export class OpenDatabases {
     return database;
   }
 
+  /** The store's next use begins afresh, knowing nothing of the tables that its file had. */
+  close(groupId: string): void {
+    this.#databasesByGroupId.get(groupId)?.close();
+    this.#databasesByGroupId.delete(groupId);
+  }
+
   dispose(): void {
     for (const database of this.#databasesByGroupId.values()) database.close();
   }

@@ -34,7 +34,7 @@ export async function deleteChangesWhere(
   while ((await db.exec(sql, params)).changes === DELETES_AT_ONCE) await nextTurn();
 }
 
-export async function releaseFreeSpace({ db }: TrackedStore): Promise<void> {
+export async function releaseFreeSpace({ db }: Pick<TrackedStore, 'db'>): Promise<void> {
   await db.exec('VACUUM');
   // The vacuum writes the whole store into the log; the file shrinks only when that is folded in.
   await db.exec('PRAGMA wal_checkpoint(TRUNCATE)');

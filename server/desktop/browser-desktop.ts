@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { Browser } from './browser/browser';
 import { NoWindowError } from './browser/no-window-error';
 import { Clipboard } from './system/clipboard';
+import { chooseFolder } from './system/folder-chooser';
 import { watchPower } from './system/power';
 import { ProcessApp } from './system/process-app';
 import { openPath, openUrl } from './system/shell';
@@ -23,6 +24,7 @@ export class BrowserDesktop implements Desktop {
   };
   readonly dialog = {
     message: async (box: MessageBox) => this.#window?.boxes.show(box) ?? DISMISSED,
+    chooseFolder: () => chooseFolder(this.#quitting.signal),
   };
   readonly menu: Desktop['menu'] = {
     set: (menus) => this.#changeMenus({ menus }),

@@ -15,8 +15,12 @@ export interface Desktop {
     /** Where `build` answers no item, a right click shows nothing. */
     setContextMenu(build: (target: ContextTarget) => MenuItem[]): void;
   };
-  /** Answers the index of the chosen button. */
-  readonly dialog: { message(box: MessageBox): Promise<number> };
+  readonly dialog: {
+    /** Answers the index of the chosen button. */
+    message(box: MessageBox): Promise<number>;
+    /** The system's own chooser. Nothing when the user cancels. */
+    chooseFolder(): Promise<string | undefined>;
+  };
   readonly clipboard: {
     read(): Promise<string>;
     write(text: string): Promise<void>;

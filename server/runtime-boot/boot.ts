@@ -1,4 +1,8 @@
 import { initializePeerDevice } from '../../orvel-device/boot';
+import {
+  installLocalFoldersBlockExchange,
+  registerLocalFoldersHost,
+} from '../../orvel-device/contracts/local-folders';
 import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { startScheduler } from '../../orvel-device/scheduler/scheduler';
@@ -13,8 +17,10 @@ import { buildChunkStorage } from '../database/chunk-storage';
 import { DBServer } from '../database/db-server';
 import { probePersonalDb } from '../database/probe';
 import { setAsideUserDatabases, userDatabaseFiles } from '../database/user-files';
+import { getDesktop } from '../desktop/current';
+import { configureDesktopHostShell } from './host-shell';
 import { onNetworkReady } from './network-ready';
-import { bindRuntimeKeys } from './runtime-keys';
+import { bindRuntimeKeys, decryptDataForGroup } from './runtime-keys';
 
 const logger = new Logger('orvel-init');
 
@@ -28,6 +34,8 @@ export function startRuntimeHost(): void {
     setAside: setAsideUserDatabases,
   });
   setupConsoleLogsProxy('host');
+  configureDesktopHostShell({ decryptDataForGroup });
+  registerLocalFoldersHost({ pickFolder: () => getDesktop().dialog.chooseFolder() });
   void bootStoredUser();
 }
 
@@ -88,7 +96,7 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
     },
   );
   logger.log('PeerDevice initialized');
-  await connectionManagerPromise;
+  installLocalFoldersBlockExchange(await connectionManagerPromise, userContext);
   await startScheduler(userContext);
   logger.log('Orvel initialization complete');
 }

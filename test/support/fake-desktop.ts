@@ -37,6 +37,8 @@ export class FakeDesktop implements Desktop {
   openPathFailure = '';
   /** The label that the user presses wherever a box has it. Other boxes are dismissed. */
   pressedButton?: string;
+  /** Without one, the user cancels the folder chooser. */
+  chosenFolder?: string;
   clipboardText = '';
   themeSource?: ThemeSource;
   menus: Menu[] = [];
@@ -56,6 +58,7 @@ export class FakeDesktop implements Desktop {
     setContextMenu: (buildContextMenu) => Object.assign(this, { buildContextMenu }),
   };
   readonly dialog = {
+    chooseFolder: async () => this.chosenFolder,
     message: async (box: MessageBox) => {
       this.shownBoxes.push(box);
       return Math.max(0, box.buttons?.indexOf(this.pressedButton ?? '') ?? 0);

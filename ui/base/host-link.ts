@@ -1,6 +1,7 @@
 import { observable } from '../../sdk/events/observable';
 import { sleep } from '../../sdk/util/timers';
 import { HostLink } from '../../shared/host-link';
+import { installUIBridge } from './bridge/ui-bridge';
 
 /** What the link needs of the page's `desktopAPI`. */
 interface Bridge {
@@ -12,6 +13,7 @@ const BRIDGE_POLL_MS = 100;
 
 export const connected = observable(false);
 
+installUIBridge();
 connect().catch((error) => console.error('Failed to open the link to the host:', error));
 
 async function connect(): Promise<void> {

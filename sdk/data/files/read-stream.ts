@@ -15,6 +15,8 @@ export class FileReadStream {
   #checkedHashes: readonly string[] | undefined;
   #place: Place = { position: 0, index: 0, offset: 0 };
   #wasMovedPastList = false;
+  /** No chunk from this index on is loaded ahead. */
+  #loadEnd = Number.POSITIVE_INFINITY;
 
   constructor(file: FileRow, readAhead = 2, skipVerification = false) {
     this.#file = copyRow(file);
@@ -32,6 +34,19 @@ export class FileReadStream {
 
   seek(position: number): Promise<void> {
     return this.#calls.run(this, () => this.#moveTo(position));
+  }
+
+  /** Up to `length` bytes from a position, loading no chunk that they do not lie in. */
+  readRange(position: number, length: number): Promise<Uint8Array> {
+    return this.#calls.run(this, async () => {
+      this.#loadEnd = length > 0 ? Math.ceil((position + length) / FILE_CHUNK_SIZE) : 0;
+      try {
+        this.#moveTo(position);
+        return await this.#take(length);
+      } finally {
+        this.#loadEnd = Number.POSITIVE_INFINITY;
+      }
+    });
   }
 
   /** Nothing when a chunk is missing or damaged. */
@@ -111,7 +126,7 @@ export class FileReadStream {
 
   #loadAhead(first: number): void {
     const hashes = this.#chunkHashes();
-    const end = Math.min(first + Math.max(this.#readAhead, 1), hashes.length);
+    const end = Math.min(first + Math.max(this.#readAhead, 1), hashes.length, this.#loadEnd);
     for (let index = first; index < end; index++) {
       if (this.#loadsByIndex.has(index)) continue;
       const load = this.#load(hashes[index]!);

@@ -1,0 +1,128 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
+import { chooseDataContext } from '../../sdk/contracts/router/data-context';
+import {
+  classifyHostOpenTarget,
+  getHostShellContractDefinition,
+} from '../../sdk/contracts/system/host-shell';
+import type {
+  HostShellContract,
+  Screenshot,
+  ScreenshotInput,
+  UIScrollInput,
+  UITextInput,
+} from '../../sdk/contracts/system/host-shell-shape';
+import { AccessLevel } from '../../sdk/system/levels';
+import { fromJSON } from '../../sdk/util/serial-json';
+
+/** What only the host can do with its window and the desktop. */
+export interface HostShellHooks {
+  name: string;
+  /** All but `reload` answer in serial JSON, as the page gave it. */
+  ui: {
+    inspect(input: { includeRects?: boolean }): Promise<unknown>;
+    click(input: { selector: string }): Promise<unknown>;
+    setText(input: UITextInput): Promise<unknown>;
+    scroll(input: UIScrollInput): Promise<unknown>;
+    reload(input: { ignoreCache: boolean }): Promise<void>;
+  };
+  screenshot(input: ScreenshotInput): Promise<Screenshot>;
+  quit(): void;
+  restart(): void;
+  /** Given web and mail links only. */
+  openUrl(url: string): Promise<void>;
+  openPath(path: string): Promise<void>;
+  openInEditor(path: string): Promise<'code' | 'os'>;
+  copyVariableToClipboard(
+    dataContext: DataContext,
+    persistentVarId: string,
+  ): Promise<{ clearsAfterMs?: number }>;
+}
+
+/** Time for the answer to leave before its connection is closed. */
+const EXIT_DELAY_MS = 200;
+
+let hooks: HostShellHooks | undefined;
+
+export function configureHostShell(given: HostShellHooks): void {
+  hooks = given;
+}
+
+export function provideHostShell(): void {
+  const { Owner, Self } = AccessLevel;
+  provideSystemContract<HostShellContract>(getHostShellContractDefinition, ({ userContext }) => ({
+    tools: {
+      getCapabilities: {
+        accessLevel: Owner,
+        run() {
+          const has = hooks !== undefined;
+          const groups = { ui: has, screenshot: has, lifecycle: has, open: has, clipboard: has };
+          return { capabilities: { ...(hooks && { name: hooks.name }), ...groups } };
+        },
+      },
+      inspectUI: { accessLevel: Owner, run: (input) => decoded(shell().ui.inspect(input)) },
+      clickUI: { accessLevel: Owner, run: (input) => decoded(shell().ui.click(input)) },
+      setUIText: { accessLevel: Owner, run: (input) => decoded(shell().ui.setText(input)) },
+      scrollUI: { accessLevel: Owner, run: (input) => decoded(shell().ui.scroll(input)) },
+      reloadUI: {
+        accessLevel: Owner,
+        async run({ ignoreCache = false }) {
+          await shell().ui.reload({ ignoreCache });
+          return { reloaded: true };
+        },
+      },
+      screenshot: { accessLevel: Owner, run: (input) => shell().screenshot(input) },
+      quitApp: {
+        accessLevel: Self,
+        run() {
+          setTimeout(shell().quit, EXIT_DELAY_MS);
+          return { quitting: true };
+        },
+      },
+      restartApp: {
+        accessLevel: Self,
+        run() {
+          setTimeout(shell().restart, EXIT_DELAY_MS);
+          return { restarting: true };
+        },
+      },
+      open: {
+        accessLevel: Owner,
+        async run(input) {
+          const target = classifyHostOpenTarget(input.target);
+          if (target.kind === 'browser') await shell().openUrl(target.url);
+          else await shell().openPath(target.path);
+          return { opened: target.kind };
+        },
+      },
+      openInEditor: {
+        accessLevel: Owner,
+        async run({ path }) {
+          if (!path.trim()) throw new Error('openInEditor requires a path');
+          return { editor: await shell().openInEditor(path) };
+        },
+      },
+      copyVariableToClipboard: {
+        accessLevel: Owner,
+        async run({ persistentVarId, groupId }) {
+          const holder = chooseDataContext(userContext, groupId);
+          return {
+            copied: true,
+            ...(await shell().copyVariableToClipboard(holder, persistentVarId)),
+          };
+        },
+      },
+    },
+  }));
+}
+
+function shell(): HostShellHooks {
+  if (!hooks)
+    throw new Error('System Host Shell is not available locally: this host has no window');
+  return hooks;
+}
+
+/** The link to the caller encodes it again. */
+async function decoded<Value>(answer: Promise<unknown>): Promise<Value> {
+  return fromJSON(await answer) as Value;
+}

@@ -1,0 +1,39 @@
+import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
+import {
+  getStorageContractDefinition,
+  type StorageContract,
+} from '../../sdk/contracts/system/storage';
+import { AccessLevel } from '../../sdk/system/levels';
+import { getDeviceRuntime } from '../runtime/device-runtime';
+
+export function provideStorage(): void {
+  provideSystemContract<StorageContract>(getStorageContractDefinition, ({ userContext }) => {
+    const { storage } = getDeviceRuntime(userContext);
+    return {
+      tools: {
+        getStorage: {
+          accessLevel: AccessLevel.Reader,
+          run: async () => ({ databases: await storage.list() }),
+        },
+        vacuum: {
+          accessLevel: AccessLevel.Owner,
+          run: async ({ dataContextIds }) => ({
+            databases: await storage.vacuum(idList('dataContextIds', dataContextIds)),
+          }),
+        },
+        purgeRemovedGroups: {
+          accessLevel: AccessLevel.Self,
+          run: ({ groupIds, orphans = false }) =>
+            storage.purge(idList('groupIds', groupIds), orphans),
+        },
+      },
+    };
+  });
+}
+
+/** The field is declared to hold anything, and what is not understood must not mean "all". */
+function idList(name: string, value: unknown): string[] | undefined {
+  if (value === undefined) return undefined;
+  if (Array.isArray(value) && value.every((id) => typeof id === 'string')) return value;
+  throw new Error(`${name} must be a list of ids`);
+}

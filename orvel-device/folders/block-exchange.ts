@@ -1,0 +1,128 @@
+import { z } from 'zod';
+import {
+  LOCAL_FOLDERS_GETBLOCKS_MAX_BLOCKS,
+  LOCAL_FOLDERS_GETBLOCKS_MAX_BYTES,
+  LOCAL_FOLDERS_HAVE_BATCH,
+} from '../../sdk/contracts/system/local-folders';
+import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import type { LocalFolderGrant } from '../../sdk/data/packages/local-folders';
+import { bufferToBytes } from '../../sdk/util/buffer';
+import type { SharerDialler } from '../files/chunk-exchange';
+import { answerInTurn } from '../mesh/answer-in-turn';
+import type { ConnectionManager } from '../net/connection-manager';
+import type { DeviceLink } from '../net/device-link';
+import type { BlockIndex } from './block-index';
+import { BlockSource, GET_CALL, HAVE_CALL } from './block-source';
+import { BLOCK_HASH } from './blocks';
+import type { FolderGrants } from './grants';
+
+const requestSchema = (maxHashes: number) =>
+  z.object({ groupId: z.string(), hashes: z.array(z.string().regex(BLOCK_HASH)).max(maxHashes) });
+
+const SCHEMAS_BY_CALL = {
+  [HAVE_CALL]: requestSchema(LOCAL_FOLDERS_HAVE_BATCH),
+  [GET_CALL]: requestSchema(LOCAL_FOLDERS_GETBLOCKS_MAX_BLOCKS),
+};
+
+/**
+ * Trades blocks with the devices of a group's members. A device opts in by having an active grant
+ * for the group. A refusal looks like blocks we lack, or anybody could test for a known file.
+ */
+export class BlockExchange {
+  readonly #grants: FolderGrants;
+  readonly #index: BlockIndex;
+  readonly #dialSharers: SharerDialler;
+  readonly #sourcesByLink = new Map<DeviceLink, BlockSource>();
+  readonly #stops: (() => void)[] = [];
+  #manager: ConnectionManager | undefined;
+
+  constructor(grants: FolderGrants, index: BlockIndex, dialSharers: SharerDialler) {
+    this.#grants = grants;
+    this.#index = index;
+    this.#dialSharers = dialSharers;
+  }
+
+  /** Serves the manager's links, those of now and those to come. */
+  attach(manager: ConnectionManager): void {
+    this.dispose();
+    this.#manager = manager;
+    for (const link of manager.getLinks()) this.#serve(link);
+    this.#stops.push(
+      manager.onLinkOpened((link) => this.#serve(link)),
+      manager.onLinkClosed((link) => this.#release(link)),
+    );
+  }
+
+  /** Members only: asking gives the hashes away. */
+  async sourcesOf(groupId: string, allowedDeviceIds?: readonly string[]): Promise<BlockSource[]> {
+    const sources: BlockSource[] = [];
+    for (const [link, source] of [...this.#sourcesByLink]) {
+      if (allowedDeviceIds && !allowedDeviceIds.includes(link.deviceId)) continue;
+      if (await this.#isMember(link, groupId)) sources.push(source);
+    }
+    return sources;
+  }
+
+  /** Blocks are not passed on from device to device, and their holder may be no neighbour. */
+  async dialMembers(groupId: string): Promise<void> {
+    const dials = await this.#dialSharers(async (storeId) => storeId === groupId);
+    void Promise.allSettled(dials); // whoever has answered by the next round is asked then
+  }
+
+  dispose(): void {
+    for (const stop of this.#stops.splice(0)) stop();
+    for (const link of this.#sourcesByLink.keys()) this.#release(link);
+    this.#manager = undefined;
+  }
+
+  #serve(link: DeviceLink): void {
+    if (this.#sourcesByLink.has(link)) return;
+    this.#sourcesByLink.set(link, new BlockSource(link));
+    answerInTurn(link.connection, HAVE_CALL, async (request) => {
+      const { grants, hashes } = await this.#admit(link, HAVE_CALL, request);
+      return grants.length > 0 ? this.#index.listedAmong(grants, hashes) : [];
+    });
+    answerInTurn(link.connection, GET_CALL, async (request) => {
+      const { grants, hashes } = await this.#admit(link, GET_CALL, request);
+      return this.#readBlocks(grants, hashes);
+    });
+  }
+
+  #release(link: DeviceLink): void {
+    if (!this.#sourcesByLink.delete(link)) return;
+    for (const name of [HAVE_CALL, GET_CALL]) link.connection.removeAllListeners(name);
+  }
+
+  /** The hashes asked for, and the grants that this device may be served from. */
+  async #admit(link: DeviceLink, name: keyof typeof SCHEMAS_BY_CALL, request: unknown) {
+    const { data } = SCHEMAS_BY_CALL[name].safeParse(request);
+    if (!data) throw new Error(`Malformed ${name} request`);
+    const { groupId, hashes } = data;
+    const isMember = await this.#isMember(link, groupId);
+    return { grants: isMember ? await this.#grants.ofGroup(groupId) : [], hashes };
+  }
+
+  async #readBlocks(grants: LocalFolderGrant[], hashes: string[]): Promise<(Uint8Array | null)[]> {
+    const contents: (Uint8Array | null)[] = [];
+    let byteCount = 0;
+    for (const hash of hashes) {
+      const bytes = grants.length > 0 ? await this.#index.readBlock(grants, hash) : undefined;
+      byteCount += bytes?.length ?? 0;
+      if (byteCount > LOCAL_FOLDERS_GETBLOCKS_MAX_BYTES) break;
+      contents.push(bytes ? bufferToBytes(bytes) : null);
+    }
+    return contents;
+  }
+
+  /** Asked for every call, since roles change. That a group is open to the public is not enough. */
+  async #isMember({ device }: DeviceLink, groupId: string): Promise<boolean> {
+    const manager = this.#manager;
+    if (!manager || !(await manager.directory.storeIdsReadableBy(device)).includes(groupId)) {
+      return false;
+    }
+    const { userContext } = manager;
+    if (groupId === userContext.userId) return true;
+    const { keys } = await getGroupAuthority(userContext, groupId);
+    return keys.get(device.userId) === device.publicKey;
+  }
+}

@@ -1,0 +1,88 @@
+import {
+  LOCAL_FOLDERS_GETBLOCKS_MAX_BLOCKS,
+  LOCAL_FOLDERS_HAVE_BATCH,
+} from '../../sdk/contracts/system/local-folders';
+import type { LocalFolderBlock } from '../../sdk/data/packages/local-folders';
+import { unlessAborted } from '../../sdk/util/abort';
+import { batchesOf } from '../../sdk/util/batches';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import type { DeviceLink } from '../net/device-link';
+import { isBlock } from './blocks';
+
+/** `{ groupId, hashes }` → those of the hashes that the device has indexed. */
+export const HAVE_CALL = 'blocks.have';
+/** `{ groupId, hashes }` → for each hash in order its bytes or null; cut short at the byte limit. */
+export const GET_CALL = 'blocks.get';
+
+/** Far below what a device would serve: an answer has to arrive within the link's time limit. */
+const BYTES_PER_REQUEST = 4 * 1024 * 1024;
+
+/** A connected device, as one to ask for blocks. */
+export class BlockSource {
+  readonly #link: DeviceLink;
+  /** It answers one call at a time, and those waiting there would run out of time. */
+  readonly #calls = new KeyedQueue();
+
+  constructor(link: DeviceLink) {
+    this.#link = link;
+  }
+
+  get deviceId(): string {
+    return this.#link.deviceId;
+  }
+
+  /** Gives those of the blocks that arrive with the right hash. A device that fails gives no more. */
+  async *pull<Block extends LocalFolderBlock>(
+    groupId: string,
+    wanted: readonly Block[],
+    signal: AbortSignal,
+  ): AsyncGenerator<{ block: Block; bytes: Uint8Array }> {
+    for (const asked of batchesOf(wanted, LOCAL_FOLDERS_HAVE_BATCH)) {
+      const had = await this.#call(HAVE_CALL, groupId, asked, signal);
+      if (!had) return;
+      const hadHashes = new Set(had);
+      for (const blocks of requestsFor(asked.filter(({ hash }) => hadHashes.has(hash)))) {
+        const contents = await this.#call(GET_CALL, groupId, blocks, signal);
+        if (!contents) return;
+        for (const [position, block] of blocks.entries()) {
+          const bytes = contents[position];
+          if (isBlock(bytes, block)) yield { block, bytes };
+        }
+      }
+    }
+  }
+
+  async #call(
+    name: string,
+    groupId: string,
+    blocks: readonly LocalFolderBlock[],
+    signal: AbortSignal,
+  ): Promise<unknown[] | undefined> {
+    const request = { groupId, hashes: blocks.map(({ hash }) => hash) };
+    const call = this.#calls.run(name, () =>
+      signal.aborted || !this.#link.isOpen ? undefined : this.#link.connection.emit(name, request),
+    );
+    const answer = await unlessAborted(
+      call.catch(() => undefined),
+      signal,
+    );
+    return Array.isArray(answer) ? answer : undefined;
+  }
+}
+
+function* requestsFor<Block extends LocalFolderBlock>(
+  blocks: readonly Block[],
+): Generator<Block[]> {
+  let request: Block[] = [];
+  let byteCount = 0;
+  for (const block of blocks) {
+    request.push(block);
+    byteCount += block.size;
+    if (byteCount < BYTES_PER_REQUEST && request.length < LOCAL_FOLDERS_GETBLOCKS_MAX_BLOCKS)
+      continue;
+    yield request;
+    request = [];
+    byteCount = 0;
+  }
+  if (request.length > 0) yield request;
+}

@@ -1,0 +1,92 @@
+import { realpath, stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import type { DataContext } from '../../sdk/context/data-context';
+import type { FolderGrantRequest } from '../../sdk/contracts/system/local-folders-shape';
+import { type LocalFolderGrant, LocalFolderGrants } from '../../sdk/data/packages/local-folders';
+import { newid } from '../../sdk/util/ids';
+import { failureAt } from './relative-path';
+
+/** Who is calling: a package, or without one the operator. */
+export interface FolderCaller {
+  readonly callerPackageId?: string;
+}
+
+/** The operator may use every grant, a package only its own. */
+export function mayUseGrant({ callerPackageId }: FolderCaller, grant: LocalFolderGrant): boolean {
+  return !callerPackageId || grant.packageId === callerPackageId;
+}
+
+/** The folders that the operator has granted on this device. */
+export class FolderGrants {
+  readonly #personal: DataContext;
+
+  constructor(personal: DataContext) {
+    this.#personal = personal;
+  }
+
+  /** Keeps the folder's real path. To grant the same again answers the grant that stands. */
+  async add(
+    { groupId, mode, packageId }: FolderGrantRequest,
+    path: string,
+  ): Promise<LocalFolderGrant> {
+    const terms = { groupId, absolutePath: await realFolder(path), mode };
+    const standing = (await this.ofGroup(groupId)).find(
+      (grant) =>
+        grant.absolutePath === terms.absolutePath &&
+        grant.mode === mode &&
+        grant.packageId === packageId,
+    );
+    const grant = { grantId: newid(), ...terms, ...(packageId && { packageId }) };
+    return standing ?? LocalFolderGrants(this.#personal).save({ ...grant, createdAt: Date.now() });
+  }
+
+  async active(): Promise<LocalFolderGrant[]> {
+    const grants = await LocalFolderGrants(this.#personal).list({}, { sortBy: ['createdAt'] });
+    return grants.filter(({ revokedAt }) => revokedAt === undefined);
+  }
+
+  async ofGroup(groupId: string): Promise<LocalFolderGrant[]> {
+    return (await this.active()).filter((grant) => grant.groupId === groupId);
+  }
+
+  /** Revoked ones too. Another package's grant is as good as none. */
+  async find(caller: FolderCaller, grantId: string): Promise<LocalFolderGrant | undefined> {
+    const grant = await LocalFolderGrants(this.#personal).get(grantId);
+    return grant && mayUseGrant(caller, grant) ? grant : undefined;
+  }
+
+  async require(
+    caller: FolderCaller,
+    grantId: string,
+    need: 'read' | 'write',
+  ): Promise<LocalFolderGrant> {
+    const grant = await this.find(caller, grantId);
+    if (!grant || grant.revokedAt !== undefined) throw noSuchGrant(grantId);
+    if (need === 'write' && grant.mode !== 'readwrite') {
+      throw new Error(`Permission denied: folder grant ${grantId} is read-only`);
+    }
+    return grant;
+  }
+
+  async revoke(caller: FolderCaller, grantId: string): Promise<void> {
+    const grant = await this.find(caller, grantId);
+    if (!grant) throw noSuchGrant(grantId);
+    if (grant.revokedAt !== undefined) return;
+    await LocalFolderGrants(this.#personal).save({ ...grant, revokedAt: Date.now() });
+  }
+}
+
+function noSuchGrant(grantId: string): Error {
+  return new Error(`Permission denied: there is no active folder grant ${grantId}`);
+}
+
+async function realFolder(path: string): Promise<string> {
+  if (!isAbsolute(path)) throw new Error(`"${path}": not an absolute path`);
+  try {
+    const realPath = await realpath(path);
+    if (!(await stat(realPath)).isDirectory()) throw new Error(`"${path}": not a folder`);
+    return realPath;
+  } catch (error) {
+    throw failureAt(path, error);
+  }
+}

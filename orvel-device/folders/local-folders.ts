@@ -1,0 +1,270 @@
+import { z } from 'zod';
+import type { UserContext } from '../../sdk/context/user-context';
+import { chooseDataContext } from '../../sdk/contracts/router/data-context';
+import {
+  LOCAL_FOLDERS_CHUNK_MAX,
+  LOCAL_FOLDERS_READ_RANGE_MAX,
+} from '../../sdk/contracts/system/local-folders';
+import type {
+  LocalFoldersEvents,
+  LocalFoldersTools,
+} from '../../sdk/contracts/system/local-folders-shape';
+import {
+  type LocalFolderGrant,
+  localFolderGrantModeSchema,
+} from '../../sdk/data/packages/local-folders';
+import type { SqlDatabase } from '../../sdk/orm/types';
+import { unlessAborted } from '../../sdk/util/abort';
+import { deferred } from '../../sdk/util/deferred';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import { assertByteCount } from '../files/byte-count';
+import type { SharerDialler } from '../files/chunk-exchange';
+import { Assembly, partialNameOf } from './assembly';
+import { BlockExchange } from './block-exchange';
+import { BlockIndex } from './block-index';
+import { BLOCK_HASH } from './blocks';
+import { FolderWatch } from './folder-watch';
+import { type FolderCaller, FolderGrants, mayUseGrant } from './grants';
+import { Indexing } from './indexing';
+import { FolderJobs, type Job } from './jobs';
+import { moveEntry, trashEntry } from './moving';
+import { inFolder } from './open-folder';
+import { listEntries, readFileRange, statEntry } from './reading';
+import { failureAt, isMissing, pathToNames, splitPath } from './relative-path';
+import { purgeTrash } from './trash';
+
+export interface LocalFoldersOptions {
+  readonly userContext: UserContext;
+  /** The personal store, which holds the grants and the index. */
+  readonly db: SqlDatabase;
+  readonly dialSharers: SharerDialler;
+}
+
+export type FolderEvent = LocalFoldersEvents[keyof LocalFoldersEvents];
+
+type Input<Name extends keyof LocalFoldersTools> = Parameters<LocalFoldersTools[Name]>[0];
+type Output<Name extends keyof LocalFoldersTools> = ReturnType<LocalFoldersTools[Name]>;
+
+const blocksSchema = z.array(
+  z.object({
+    hash: z.string().regex(BLOCK_HASH),
+    size: z.number().int().min(1).max(LOCAL_FOLDERS_CHUNK_MAX),
+  }),
+);
+
+/** The folders that the operator has granted, and all that callers may do in them. */
+export class LocalFolders {
+  readonly grants: FolderGrants;
+  readonly exchange: BlockExchange;
+  readonly watch: FolderWatch;
+  readonly jobs = new FolderJobs();
+  readonly #userContext: UserContext;
+  readonly #index: BlockIndex;
+  /** By root, which grants can share: between a look at a path and its change comes no other. */
+  readonly #changes = new KeyedQueue();
+  /** Jobs that would undo each other's work: the indexings of a grant, the assemblies of a file. */
+  readonly #lines = new KeyedQueue();
+
+  constructor({ userContext, db, dialSharers }: LocalFoldersOptions) {
+    this.#userContext = userContext;
+    this.grants = new FolderGrants(userContext.userDataContext);
+    this.#index = new BlockIndex(userContext.userDataContext, db);
+    this.exchange = new BlockExchange(this.grants, this.#index, dialSharers);
+    this.watch = new FolderWatch(this.grants);
+  }
+
+  /** For the operator alone. `pickFolder` is asked when the request names no folder. */
+  async requestGrant(
+    request: Input<'requestGrant'>,
+    pickFolder: () => Promise<string | undefined>,
+  ): Output<'requestGrant'> {
+    if (!localFolderGrantModeSchema.safeParse(request.mode).success) {
+      throw new Error('mode must be "read" or "readwrite"');
+    }
+    chooseDataContext(this.#userContext, request.groupId);
+    const path = request.absolutePath ?? (await pickFolder());
+    if (path === undefined) throw new Error('The choice of a folder was cancelled');
+    const grant = await this.grants.add(request, path);
+    await this.watch.followGrants();
+    return grant;
+  }
+
+  async listGrants(caller: FolderCaller): Output<'listGrants'> {
+    return { grants: (await this.grants.active()).filter((grant) => mayUseGrant(caller, grant)) };
+  }
+
+  async revokeGrant(
+    { grantId }: Input<'revokeGrant'>,
+    caller: FolderCaller,
+  ): Output<'revokeGrant'> {
+    await this.grants.revoke(caller, grantId);
+    await Promise.all([this.jobs.cancelAll(grantId), this.watch.followGrants()]);
+    await this.#index.forgetUnder(grantId, '');
+    return { revoked: true };
+  }
+
+  async list(
+    { grantId, relPath = '', recursive = false }: Input<'list'>,
+    caller: FolderCaller,
+  ): Output<'list'> {
+    const { absolutePath } = await this.grants.require(caller, grantId, 'read');
+    return { entries: await at(relPath, listEntries(absolutePath, relPath, recursive)) };
+  }
+
+  async stat({ grantId, relPath }: Input<'stat'>, caller: FolderCaller): Output<'stat'> {
+    const { absolutePath } = await this.grants.require(caller, grantId, 'read');
+    return at(relPath, statEntry(absolutePath, relPath));
+  }
+
+  async readRange(
+    { grantId, relPath, offset, length }: Input<'readRange'>,
+    caller: FolderCaller,
+  ): Output<'readRange'> {
+    const { absolutePath } = await this.grants.require(caller, grantId, 'read');
+    assertByteCount('offset', offset);
+    assertByteCount('length', length);
+    const capped = Math.min(length, LOCAL_FOLDERS_READ_RANGE_MAX);
+    const bytes = await at(relPath, readFileRange(absolutePath, relPath, offset, capped));
+    return { dataBase64: bytes.toString('base64'), bytesRead: bytes.length };
+  }
+
+  async index({ grantId, relPath = '' }: Input<'index'>, caller: FolderCaller): Output<'index'> {
+    await this.#assertWayIsInside(grantId, pathToNames(relPath).slice(0, -1), relPath, caller);
+    const grant = await this.grants.require(caller, grantId, 'write');
+    const jobId = this.jobs.start(grant, 'index', (job) =>
+      this.#inLine(grantId, job.signal, () =>
+        at(relPath, new Indexing(grant, this.#index, job).run(relPath)),
+      ),
+    );
+    return { jobId };
+  }
+
+  async getFileBlocks(
+    { grantId, relPath }: Input<'getFileBlocks'>,
+    caller: FolderCaller,
+  ): Output<'getFileBlocks'> {
+    await this.grants.require(caller, grantId, 'read');
+    const file = await this.#index.fileAt(grantId, pathToNames(relPath).join('/'));
+    if (!file) return { indexed: false, blocks: [] };
+    return { indexed: true, size: file.size, mtimeMs: file.mtimeMs, blocks: file.blocks };
+  }
+
+  async assemble(input: Input<'assemble'>, caller: FolderCaller): Output<'assemble'> {
+    const { grantId, relPath, mtimeMs = 0 } = input;
+    const { data: blocks } = blocksSchema.safeParse(input.blocks);
+    if (!blocks) {
+      throw new Error(
+        `Each block needs a hexadecimal SHA-256 hash and a size from 1 to ${LOCAL_FOLDERS_CHUNK_MAX}`,
+      );
+    }
+    if (!Number.isFinite(mtimeMs) || mtimeMs < 0) throw new Error('mtimeMs must not be negative');
+    await this.#assertWayIsInside(grantId, splitPath(relPath).parentNames, relPath, caller);
+    const grant = await this.grants.require(caller, grantId, 'write');
+    const { grants, exchange } = this;
+    const services = { grants, exchange, index: this.#index, inTurn: this.#inTurn.bind(this) };
+    const jobId = this.jobs.start(grant, 'assemble', (job) =>
+      this.#inLine(`${grant.absolutePath}/${partialNameOf(relPath)}`, job.signal, () =>
+        at(relPath, new Assembly(services, grant, { ...input, blocks }, job).run()),
+      ),
+    );
+    return { jobId };
+  }
+
+  async getJob({ jobId }: Input<'getJob'>, caller: FolderCaller): Output<'getJob'> {
+    return { ...this.#requireJob(jobId, caller).state };
+  }
+
+  async cancelJob({ jobId }: Input<'cancelJob'>, caller: FolderCaller): Output<'cancelJob'> {
+    return { cancelled: await this.#requireJob(jobId, caller).cancel() };
+  }
+
+  async move({ grantId, from, to }: Input<'move'>, caller: FolderCaller): Output<'move'> {
+    const grant = await this.grants.require(caller, grantId, 'write');
+    await at(
+      from,
+      this.#inTurn(grant, () => moveEntry(grant, this.#index, from, to)),
+    );
+    return { moved: true };
+  }
+
+  async trash({ grantId, relPath }: Input<'trash'>, caller: FolderCaller): Output<'trash'> {
+    const grant = await this.grants.require(caller, grantId, 'write');
+    const trashing = this.#inTurn(grant, () => trashEntry(grant, this.#index, relPath));
+    return { trashed: true, trashPath: await at(relPath, trashing) };
+  }
+
+  async purgeTrash(
+    { grantId, olderThanDays }: Input<'purgeTrash'>,
+    caller: FolderCaller,
+  ): Output<'purgeTrash'> {
+    const grant = await this.grants.require(caller, grantId, 'write');
+    if (!(olderThanDays >= 0)) throw new Error('olderThanDays must not be negative');
+    const purging = this.#inTurn(grant, () => purgeTrash(grant.absolutePath, olderThanDays));
+    return { removed: await at('trash', purging) };
+  }
+
+  /** A package hears only of its own grants and their jobs. */
+  async mayHear(event: FolderEvent, caller: FolderCaller): Promise<boolean> {
+    const grant =
+      'jobId' in event
+        ? this.jobs.find(event.jobId)?.grant
+        : await this.grants.find(caller, event.grantId);
+    return grant !== undefined && mayUseGrant(caller, grant);
+  }
+
+  /** Await it before the stores are closed. */
+  async dispose(): Promise<void> {
+    this.exchange.dispose();
+    await Promise.all([this.jobs.cancelAll(), this.watch.dispose(), this.#changes.idle()]);
+  }
+
+  /** So that the call fails, rather than a job that has already fetched a whole file. */
+  async #assertWayIsInside(
+    grantId: string,
+    names: string[],
+    relPath: string,
+    caller: FolderCaller,
+  ): Promise<void> {
+    const { absolutePath } = await this.grants.require(caller, grantId, 'write');
+    try {
+      await inFolder(absolutePath, names, async () => {});
+    } catch (error) {
+      if (!isMissing(error)) throw failureAt(relPath, error);
+    }
+  }
+
+  #requireJob(jobId: string, caller: FolderCaller): Job {
+    const job = this.jobs.find(jobId);
+    if (!job || !mayUseGrant(caller, job.grant)) throw new Error(`There is no job ${jobId}`);
+    return job;
+  }
+
+  /** The grant is looked at again: it may have been revoked while the change waited. */
+  #inTurn<Result>(grant: LocalFolderGrant, change: () => Promise<Result>): Promise<Result> {
+    return this.#changes.run(grant.absolutePath, async () => {
+      await this.grants.require({}, grant.grantId, 'write');
+      return change();
+    });
+  }
+
+  /** A job that is cancelled while it waits ends at once; one that has begun, when it has stopped. */
+  async #inLine<Result>(
+    key: string,
+    signal: AbortSignal,
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    const turn = deferred<void>();
+    const outcome = this.#lines.run(key, () => {
+      turn.resolve();
+      signal.throwIfAborted();
+      return work();
+    });
+    outcome.catch(() => {}); // nobody waits for it after a cancel
+    await unlessAborted(turn.promise, signal);
+    return outcome;
+  }
+}
+
+function at<Result>(relPath: string, work: Promise<Result>): Promise<Result> {
+  return work.catch((error) => Promise.reject(failureAt(relPath, error)));
+}

@@ -1,0 +1,66 @@
+import { rename } from 'node:fs/promises';
+import type { LocalFolderGrant } from '../../sdk/data/packages/local-folders';
+import type { BlockIndex } from './block-index';
+import { inFolder, type OpenFolder } from './open-folder';
+import { isAtOrUnder, splitPath } from './relative-path';
+import { moveToTrash, renameInto } from './trash';
+
+/** Makes the folders that the new path lacks. A link is moved itself, not what it leads to. */
+export function moveEntry(
+  { grantId, absolutePath: root }: LocalFolderGrant,
+  index: BlockIndex,
+  from: string,
+  to: string,
+): Promise<void> {
+  const target = splitPath(to);
+  return atEntry(root, from, async (folder, name) => {
+    const oldPath = folder.relPathOf(name);
+    if (isAtOrUnder(target.parentNames.join('/'), oldPath)) {
+      throw new Error(`"${from}" cannot be moved into itself`);
+    }
+    const move = async (newFolder: OpenFolder) => {
+      const standingName = await newFolder.spell(target.name);
+      const isRespelling = await isSameEntry([folder, name], [newFolder, standingName]);
+      const newName = isRespelling ? target.name : standingName;
+      if (isRespelling) await rename(folder.pathOf(name), newFolder.pathOf(newName));
+      else await renameInto(root, folder.pathOf(name), newFolder, newName);
+      await index.move(grantId, oldPath, newFolder.relPathOf(newName));
+    };
+    await inFolder(root, target.parentNames, move, { create: true });
+  });
+}
+
+/** Answers its path in the trash. */
+export function trashEntry(
+  { grantId, absolutePath: root }: LocalFolderGrant,
+  index: BlockIndex,
+  relPath: string,
+): Promise<string> {
+  return atEntry(root, relPath, async (folder, name) => {
+    const trashPath = await moveToTrash(root, folder, name);
+    await index.forgetUnder(grantId, folder.relPathOf(name));
+    return trashPath;
+  });
+}
+
+function atEntry<Result>(
+  root: string,
+  relPath: string,
+  use: (folder: OpenFolder, name: string) => Promise<Result>,
+): Promise<Result> {
+  const { parentNames, name: givenName } = splitPath(relPath);
+  return inFolder(root, parentNames, async (folder) => {
+    const name = await folder.spell(givenName);
+    if (!(await folder.stat(name))) throw new Error(`"${relPath}": no such file or folder`);
+    return use(folder, name);
+  });
+}
+
+type Place = readonly [folder: OpenFolder, name: string];
+
+/** On a disk that knows no case, "A" stands where "a" is to go, and must not be trashed for it. */
+async function isSameEntry([folder, name]: Place, [otherFolder, otherName]: Place) {
+  const fold = (text: string) => text.normalize().toLowerCase();
+  if (fold(folder.relPathOf(name)) !== fold(otherFolder.relPathOf(otherName))) return false;
+  return (await folder.stat(name))?.ino === (await otherFolder.stat(otherName))?.ino;
+}

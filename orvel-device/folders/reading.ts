@@ -1,0 +1,94 @@
+import type { FileHandle } from 'node:fs/promises';
+import { basename } from 'node:path';
+import type { FolderEntry } from '../../sdk/contracts/system/local-folders-shape';
+import { batchesOf } from '../../sdk/util/batches';
+import { inFolder, type OpenFolder } from './open-folder';
+import { isMissing, pathToNames, splitPath } from './relative-path';
+
+export interface WalkOptions {
+  isRecursive: boolean;
+  /** Told of each folder that cannot be read. Without it, such a folder fails the walk. */
+  onUnreadable?(relPath: string, error: unknown): void;
+}
+
+/** A folder with its entries. It is open until the walk goes on. */
+export interface WalkStep {
+  folder: OpenFolder;
+  entries: FolderEntry[];
+}
+
+/** Enough to keep the disk busy; a large folder would otherwise queue ahead of all other reads. */
+const STATS_AT_ONCE = 64;
+
+export function listEntries(root: string, relPath: string, isRecursive: boolean) {
+  return inFolder(root, pathToNames(relPath), async (folder) => {
+    const listed: FolderEntry[][] = [];
+    for await (const { entries } of walk(folder, { isRecursive })) listed.push(entries);
+    return listed.flat();
+  });
+}
+
+/** Never follows a link, so it neither leaves the grant nor runs in a circle. */
+export async function* walk(folder: OpenFolder, options: WalkOptions): AsyncGenerator<WalkStep> {
+  const entries = await entriesOf(folder);
+  yield { folder, entries };
+  for (const { kind, name, relPath } of options.isRecursive ? entries : []) {
+    if (kind !== 'dir') continue;
+    let child: OpenFolder | undefined;
+    try {
+      child = await folder.enter(name, { exact: true });
+      yield* walk(child, options);
+    } catch (error) {
+      if (isMissing(error)) continue;
+      if (!options.onUnreadable) throw error;
+      options.onUnreadable(relPath, error);
+    } finally {
+      await child?.close();
+    }
+  }
+}
+
+export function statEntry(root: string, relPath: string): Promise<FolderEntry> {
+  const names = pathToNames(relPath);
+  const name = names.pop();
+  return inFolder(root, names, async (folder) => {
+    const entry = await folder.describe(name === undefined ? '.' : await folder.spell(name));
+    if (!entry) throw new Error(`"${relPath}": no such file or folder`);
+    return name === undefined ? { ...entry, relPath: '', name: basename(root) } : entry;
+  });
+}
+
+/** Fewer bytes where the file ends earlier. */
+export async function readFileRange(
+  root: string,
+  relPath: string,
+  offset: number,
+  length: number,
+): Promise<Buffer> {
+  const { parentNames, name } = splitPath(relPath);
+  const { handle } = await inFolder(root, parentNames, async (folder) =>
+    folder.openFile(await folder.spell(name)),
+  );
+  return readAt(handle, offset, length).finally(() => handle.close());
+}
+
+export async function readAt(handle: FileHandle, offset: number, length: number): Promise<Buffer> {
+  const bytes = Buffer.allocUnsafeSlow(length);
+  let filled = 0;
+  while (filled < length) {
+    const { bytesRead } = await handle.read(bytes, filled, length - filled, offset + filled);
+    if (bytesRead === 0) break;
+    filled += bytesRead;
+  }
+  return bytes.subarray(0, filled);
+}
+
+async function entriesOf(folder: OpenFolder): Promise<FolderEntry[]> {
+  const entries: FolderEntry[] = [];
+  for (const names of batchesOf(await folder.names(), STATS_AT_ONCE)) {
+    const batch = names.map((name) => folder.describe(name));
+    await Promise.allSettled(batch); // none may still use the folder when a failure closes it
+    entries.push(...(await Promise.all(batch)).filter((entry) => entry !== undefined));
+  }
+  return entries;
+}

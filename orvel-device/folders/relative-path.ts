@@ -1,0 +1,64 @@
+import { LOCAL_FOLDERS_RESERVED_DIR } from '../../sdk/contracts/system/local-folders';
+
+// On Windows a backslash separates too, and a colon names a drive or a hidden stream.
+const BARRED_CHARACTERS = process.platform === 'win32' ? /[\0\\:]/ : /\0/;
+
+/** The names along a caller's path, none for the root. A path that could leave the grant fails. */
+export function pathToNames(relPath: string): string[] {
+  const names = relPath.split('/').filter((name) => name !== '' && name !== '.');
+  if (relPath.startsWith('/') || names.includes('..') || BARRED_CHARACTERS.test(relPath)) {
+    throw new PathRefusal(`Permission denied: "${relPath}" leaves the granted folder`);
+  }
+  if (isReservedName(names[0] ?? '')) {
+    throw new PathRefusal(`Permission denied: "${LOCAL_FOLDERS_RESERVED_DIR}" is reserved`);
+  }
+  return names;
+}
+
+/** For what cannot be done to the root itself. */
+export function splitPath(relPath: string): { parentNames: string[]; name: string } {
+  const parentNames = pathToNames(relPath);
+  const name = parentNames.pop();
+  if (name === undefined) throw new PathRefusal('The path must name something inside the grant');
+  return { parentNames, name };
+}
+
+/** In any case, since many file systems know none. */
+export function isReservedName(name: string): boolean {
+  return name.toLowerCase() === LOCAL_FOLDERS_RESERVED_DIR;
+}
+
+export function isAtOrUnder(relPath: string, folderPath: string): boolean {
+  return folderPath === '' || relPath === folderPath || relPath.startsWith(`${folderPath}/`);
+}
+
+export class PathRefusal extends Error {}
+
+export function isMissing(error: unknown): boolean {
+  return ['ENOENT', 'ENOTDIR'].includes(systemCodeOf(error) ?? '');
+}
+
+const REASONS_BY_CODE: Readonly<Record<string, string>> = {
+  ENOENT: 'no such file or folder',
+  ENOTDIR: 'not a folder',
+  EISDIR: 'it is a folder',
+  EACCES: 'the system denies access',
+  EPERM: 'the system denies access',
+  ELOOP: 'it is a link',
+  ENOSPC: 'the disk is full',
+  EROFS: 'the disk is read-only',
+  EXDEV: 'it lies on another disk than the granted folder',
+  ENAMETOOLONG: 'the name is too long',
+};
+
+/** The system's own text names paths that mean nothing to the caller, or are not its business. */
+export function failureAt(relPath: string, error: unknown): unknown {
+  const code = systemCodeOf(error);
+  return code ? new Error(`"${relPath}": ${REASONS_BY_CODE[code] ?? code}`) : error;
+}
+
+function systemCodeOf(error: unknown): string | undefined {
+  return error instanceof Error && 'syscall' in error && 'code' in error
+    ? String(error.code)
+    : undefined;
+}

@@ -1,0 +1,109 @@
+import type { UserContext } from '../../sdk/context/user-context';
+import type {
+  DatabaseUsage,
+  PurgeResult,
+  VacuumedDatabase,
+} from '../../sdk/contracts/system/storage';
+import { Groups } from '../../sdk/data/groups/groups';
+import { errorMessage } from '../../sdk/util/errors';
+import { nextTurn } from '../../sdk/util/timers';
+import { releaseFreeSpace } from '../store/compaction';
+import type { OpenDatabases } from './open-databases';
+import type { DatabaseFiles, StoreDatabase } from './types';
+
+/** The files of the user's stores on this device: their sizes, and the ways to make them smaller. */
+export class DatabaseStorage {
+  readonly #userContext: UserContext;
+  readonly #databases: OpenDatabases;
+  readonly #files: DatabaseFiles;
+
+  constructor(userContext: UserContext, databases: OpenDatabases, files: DatabaseFiles) {
+    this.#userContext = userContext;
+    this.#databases = databases;
+    this.#files = files;
+  }
+
+  async list(): Promise<DatabaseUsage[]> {
+    const usages = await this.#survey();
+    for (const usage of usages.filter(({ dataContextId }) => this.#isOpen(dataContextId))) {
+      const free = await this.#databaseOf(usage.dataContextId).get<{ bytes: number }>(
+        'SELECT freelist_count * page_size AS bytes FROM pragma_freelist_count, pragma_page_size',
+      );
+      usage.freeBytes = free?.bytes;
+    }
+    return usages;
+  }
+
+  /** The named stores, or all that are open. */
+  async vacuum(dataContextIds?: readonly string[]): Promise<VacuumedDatabase[]> {
+    const { userId, groupIds } = this.#userContext;
+    const wanted = new Set(dataContextIds ?? [userId, ...groupIds()]);
+    const closed = [...wanted].find((id) => !this.#isOpen(id));
+    if (closed !== undefined) throw new Error(`Database ${closed} is not available locally`);
+    const vacuumed: VacuumedDatabase[] = [];
+    for (const dataContextId of wanted) {
+      await nextTurn(); // each holds up the host for as long as it takes
+      if (!this.#isOpen(dataContextId)) continue;
+      const bytesBefore = this.#bytesOf(dataContextId);
+      await releaseFreeSpace({ db: this.#databaseOf(dataContextId) });
+      vacuumed.push({ dataContextId, bytesBefore, bytesAfter: this.#bytesOf(dataContextId) });
+    }
+    return vacuumed;
+  }
+
+  /** Deletes the named stores, or those of all removed groups. One that is in use is refused. */
+  async purge(groupIds: readonly string[] | undefined, withOrphans: boolean): Promise<PurgeResult> {
+    const usages = await this.#survey();
+    const idsOf = (wanted: DatabaseUsage['kind']) =>
+      usages.filter(({ kind }) => kind === wanted).map(({ dataContextId }) => dataContextId);
+    const wanted = new Set([
+      ...(groupIds ?? idsOf('removed')),
+      ...(withOrphans ? idsOf('orphan') : []),
+    ]);
+    const result: PurgeResult = { deleted: [], refused: [] };
+    for (const dataContextId of wanted) {
+      const usage = usages.find((one) => one.dataContextId === dataContextId);
+      try {
+        if (!usage) throw new Error('this device has no such database');
+        if (usage.kind === 'personal') throw new Error('it is the personal database');
+        if (usage.kind === 'group') throw new Error('the group has not been removed');
+        this.#databases.close(dataContextId);
+        this.#files.delete(dataContextId);
+        result.deleted.push(usage);
+      } catch (error) {
+        result.refused.push({ dataContextId, reason: errorMessage(error) });
+      }
+    }
+    return result;
+  }
+
+  async #survey(): Promise<DatabaseUsage[]> {
+    const copies = await Groups(this.#userContext.userDataContext).list();
+    return this.#files.list().map(({ groupId, bytes: fileBytes, journalBytes = 0 }) => {
+      const bytes = fileBytes + journalBytes;
+      if (!groupId) return { dataContextId: this.#userContext.userId, kind: 'personal', bytes };
+      const copy = copies.find((group) => group.groupId === groupId);
+      // A group that is being founded or joined is open before it has its row.
+      const isInUse = this.#isOpen(groupId) || (copy && !copy.disabled);
+      const kind = isInUse ? 'group' : copy ? 'removed' : 'orphan';
+      return { dataContextId: groupId, kind, ...(copy && { name: copy.name }), bytes };
+    });
+  }
+
+  #isOpen(dataContextId: string): boolean {
+    const { userId, groupIds } = this.#userContext;
+    return dataContextId === userId || groupIds().includes(dataContextId);
+  }
+
+  #databaseOf(dataContextId: string): StoreDatabase {
+    return this.#databases.of(
+      dataContextId === this.#userContext.userId ? undefined : dataContextId,
+    );
+  }
+
+  #bytesOf(dataContextId: string): number {
+    const { userId } = this.#userContext;
+    const file = this.#files.list().find(({ groupId = userId }) => groupId === dataContextId);
+    return (file?.bytes ?? 0) + (file?.journalBytes ?? 0);
+  }
+}

@@ -1,0 +1,44 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+
+const TITLE = 'Choose a folder';
+
+/** Each prints the chosen folder, and prints nothing or exits with 1 when the user cancels. */
+const CHOOSERS: Partial<Record<NodeJS.Platform, [program: string, ...args: string[]]>> = {
+  darwin: ['osascript', '-e', `POSIX path of (choose folder with prompt "${TITLE}")`],
+  win32: [
+    'powershell',
+    '-NoProfile',
+    '-STA',
+    '-Command',
+    `[Console]::OutputEncoding = [Text.Encoding]::UTF8
+Add-Type -AssemblyName System.Windows.Forms
+$chooser = New-Object System.Windows.Forms.FolderBrowserDialog
+$chooser.Description = '${TITLE}'
+if ($chooser.ShowDialog() -eq 'OK') { $chooser.SelectedPath }`,
+  ],
+};
+const ZENITY = ['zenity', '--file-selection', '--directory', `--title=${TITLE}`] as const;
+
+/** Shows the system's folder chooser. Nothing when the user cancels; it closes with the signal. */
+export async function chooseFolder(signal: AbortSignal): Promise<string | undefined> {
+  return askProgram(CHOOSERS[process.platform] ?? ZENITY, signal);
+}
+
+async function askProgram(
+  [program, ...args]: readonly [string, ...string[]],
+  signal: AbortSignal,
+): Promise<string | undefined> {
+  try {
+    const { stdout } = await promisify(execFile)(program, args, { signal });
+    return stdout.replace(/\r?\n$/, '') || undefined; // a name may end in a blank
+  } catch (error) {
+    const { code, stderr = '' } = error as { code?: string | number; stderr?: string };
+    // Without a display, zenity exits as it does when cancelled.
+    const hasNoDisplay = /open display/i.test(stderr);
+    if (signal.aborted || (code === 1 && !hasNoDisplay)) return undefined;
+    const reason =
+      code === 'ENOENT' ? 'is not installed' : hasNoDisplay ? 'has no display' : 'failed';
+    throw new Error(`The folder chooser could not be shown: ${program} ${reason}`);
+  }
+}

@@ -1,0 +1,23 @@
+// How the host drives the window for an agent: it runs a short script in the page, which calls one
+// global there and gets an answer that is never an exception.
+
+export const UI_BRIDGE_GLOBAL = 'orvelUIBridge';
+
+export type UIBridgeOperation = 'inspect' | 'click' | 'setText' | 'scroll';
+
+/** `value` is in serial JSON. */
+export type UIBridgeResponse = { ok: true; value: unknown } | { ok: false; error: string };
+
+export interface UIBridge {
+  run(operation: string, input?: unknown): Promise<UIBridgeResponse>;
+}
+
+/** Everything enters the script as a JSON literal, so the page evaluates data and never a caller's code. */
+export function uiBridgeScript(operation: UIBridgeOperation, input?: unknown): string {
+  const stillLoading: UIBridgeResponse = { ok: false, error: 'The Orvel window is still loading' };
+  return `(() => {
+  const bridge = window[${JSON.stringify(UI_BRIDGE_GLOBAL)}];
+  if (!bridge) return ${JSON.stringify(stillLoading)};
+  return bridge.run(${JSON.stringify(operation)}, ${JSON.stringify(input ?? {})});
+})()`;
+}
