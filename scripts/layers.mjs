@@ -62,7 +62,7 @@ const SERVER_FLOORS = [
   ['base/'],
   ['database/'],
   ['desktop/', 'credentials/', 'connections/'],
-  ['lifecycle/'],
+  ['cli-installer/', 'lifecycle/'],
   ['menu/'],
   ['window/'],
   ['loopback/', 'runtime-boot/'],

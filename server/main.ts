@@ -3,6 +3,7 @@ import './lifecycle/error-logging';
 import './lifecycle/early-window';
 import '../sdk/index';
 import { provideDesktopTools } from '../data/system/tools';
+import { installCliCommand } from './cli-installer/installer';
 import { setupWebsocketConnectionsClient } from './connections/device-client';
 import { setupWebsocketConnectionsServer } from './connections/device-listener';
 import { credentialStore } from './credentials/credential-store';
@@ -54,6 +55,7 @@ async function runReadySequence(): Promise<void> {
     .then(() => setupAppMenu(menuServices))
     .catch((error) => console.error('Failed to load CLI DB access setting:', error));
   void setupWebsocketConnectionsServer();
+  installCliCommand().catch((error) => console.error('Failed to install CLI:', error));
   setupWebsocketConnectionsClient();
   const window = await createWindow(menuServices);
   if (window) setupBluetoothHandlers(window);

@@ -67,6 +67,8 @@ export interface DesktopApp extends EventEmitter<AppEvents> {
 export interface AppPaths {
   /** The desktop's own files for this user. The stores are not among them. */
   readonly userData: string;
+  /** What the application carries beside its code, such as the command-line tool. */
+  readonly resources: string;
   readonly page: string;
   readonly icon: string;
 }

@@ -1,6 +1,7 @@
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
+import { CLI_AUTH_PATH, type CliAuth } from '../../shared/cli-files';
 import { getUserHomeDirectory } from '../base/host-paths';
+import { replaceFile } from '../base/write-files';
 import { getClientToken } from './client-token';
 
 let listeningPort: number | undefined;
@@ -14,9 +15,9 @@ export function createCliAuthFile(port: number, dbAccessEnabled: boolean): void 
 /** Whether it wrote. Unless we listen, the file belongs to the process that has the port. */
 export function updateCliAuthFile(dbAccessEnabled: boolean): boolean {
   if (listeningPort === undefined) return false;
-  const content = { port: listeningPort, token: getClientToken(), dbAccessEnabled };
+  const content: CliAuth = { port: listeningPort, token: getClientToken(), dbAccessEnabled };
   try {
-    replacePrivately(cliAuthPath(), JSON.stringify(content, null, 2));
+    replaceFile(cliAuthPath(), JSON.stringify(content, null, 2), 0o600);
     return true;
   } catch (error) {
     console.error('Failed to update CLI auth file:', error);
@@ -25,13 +26,5 @@ export function updateCliAuthFile(dbAccessEnabled: boolean): boolean {
 }
 
 function cliAuthPath(): string {
-  return join(getUserHomeDirectory(), 'orvel', 'cli', 'cli-auth.json');
-}
-
-/** By a rename: no reader meets half a file, and an older file's looser mode goes with it. */
-function replacePrivately(path: string, text: string): void {
-  mkdirSync(dirname(path), { recursive: true });
-  const draft = `${path}.${process.pid}`;
-  writeFileSync(draft, text, { mode: 0o600 });
-  renameSync(draft, path);
+  return join(getUserHomeDirectory(), CLI_AUTH_PATH);
 }

@@ -22,11 +22,11 @@ import {
   rpcServerCalls,
 } from '../../sdk/events/rpc';
 import { assertReadOnlyQuery } from '../../sdk/orm/sql/database';
+import { isPersonalStoreName } from '../../shared/loopback-wire';
 import { isDbAccessEnabled } from './db-access';
 
 const DB_ACCESS_IS_OFF =
   'Database access is not enabled. Enable it from the Orvel app menu: File → Enable CLI Database Access';
-const PERSONAL_STORE_NAMES = ['personal', 'me'];
 
 const dbQueryArguments = z.object({ query: z.string(), dataContextId: z.string().nullish() });
 
@@ -68,7 +68,7 @@ async function dbQuery(query: unknown, dataContextId?: unknown): Promise<DbQuery
 }
 
 function nameToStoreId(name: string | null | undefined): string | undefined {
-  return name && !PERSONAL_STORE_NAMES.includes(name) ? name : undefined;
+  return name && !isPersonalStoreName(name) ? name : undefined;
 }
 
 async function listConnectedDevices(): Promise<ConnectedDevice[]> {

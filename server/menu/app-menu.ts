@@ -1,3 +1,4 @@
+import { installCliCommand, isCliInstalled } from '../cli-installer/installer';
 import type { CredentialStore } from '../credentials/credential-store';
 import { getDesktop } from '../desktop/current';
 import type { CommandItem, Menu, MenuItem, MenuRole } from '../desktop/types';
@@ -33,6 +34,7 @@ function fileItems(services: AppMenuServices, isMac: boolean): MenuItem[] {
     { label: 'Copy User ID', click: () => copyUserId(credentialStore) },
     { label: 'Copy Secret Key', click: () => copySecretKey(credentialStore) },
     'separator',
+    { label: `${isCliInstalled() ? 'Reinstall' : 'Install'} CLI Command...`, click: installCli },
     {
       label: 'Enable CLI Database Access',
       isChecked: services.isDbAccessEnabled(),
@@ -79,6 +81,15 @@ function windowMenu(isMac: boolean): Menu {
 
 function standard(...roles: MenuRole[]): MenuItem[] {
   return roles.map((role) => ({ role }));
+}
+
+async function installCli(): Promise<void> {
+  const { success, message: detail } = await installCliCommand();
+  await getDesktop().dialog.message(
+    success
+      ? { type: 'info', title: 'CLI Installation', message: 'CLI Installed', detail }
+      : { type: 'error', title: 'CLI Installation Failed', message: 'Installation Failed', detail },
+  );
 }
 
 async function switchDbAccess(checkbox: CommandItem, services: AppMenuServices): Promise<void> {

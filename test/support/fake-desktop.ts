@@ -105,7 +105,12 @@ export class FakeDesktop implements Desktop {
 export class FakeApp extends EventEmitter<AppEvents> implements DesktopApp {
   readonly name = 'Orvel';
   readonly version = '1.2.3';
-  readonly paths = { userData: 'user-data', page: 'index.html', icon: 'icon.png' };
+  readonly paths = {
+    userData: 'user-data',
+    resources: 'resources',
+    page: 'index.html',
+    icon: 'icon.png',
+  };
   readonly platform: NodeJS.Platform;
   readonly schemes: string[] = [];
   /** What has happened at the end, in order. */

@@ -9,11 +9,12 @@ export const APP_NAME = 'Orvel';
 
 const BUNDLE_FOLDER = dirname(fileURLToPath(import.meta.url));
 
-/** `ORVEL_PUBLIC_DIR` names the folder of the page, for a host that is bundled elsewhere. */
+/** `ORVEL_PUBLIC_DIR` and `ORVEL_RESOURCES_DIR` name the two folders for a host that is bundled elsewhere. */
 export function findAppPaths(): AppPaths {
   const publicFolder = resolve(process.env.ORVEL_PUBLIC_DIR || join(BUNDLE_FOLDER, '..', 'public'));
   return {
     userData: join(applicationDataFolder(), APP_NAME),
+    resources: resolve(process.env.ORVEL_RESOURCES_DIR || join(BUNDLE_FOLDER, '..')),
     page: join(publicFolder, 'index.html'),
     icon: join(publicFolder, 'images', 'orvel-512x512.png'),
   };

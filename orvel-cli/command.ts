@@ -1,0 +1,31 @@
+import type { Command } from 'commander';
+import { HostConnection } from './host-connection';
+import { type GlobalOptions, Session } from './session';
+
+/** Every command's help ends with an example. */
+export function addCommand(
+  parent: Command,
+  usage: string,
+  description: string,
+  example: string,
+): Command {
+  return parent
+    .command(usage)
+    .description(description)
+    .addHelpText('after', `\nExample:\n  ${example}`);
+}
+
+/** The action of a command that needs the application. It gets the arguments, then the options. */
+export function withSession<Args extends unknown[]>(
+  work: (session: Session, ...args: Args) => Promise<void>,
+): (this: Command, ...args: Args) => Promise<void> {
+  return async function (...args) {
+    const host = await HostConnection.open();
+    try {
+      const session = await Session.begin(host, this.optsWithGlobals<GlobalOptions>());
+      await work(session, ...args);
+    } finally {
+      host.dispose();
+    }
+  };
+}

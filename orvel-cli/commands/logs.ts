@@ -1,0 +1,115 @@
+import { type Command, InvalidArgumentError } from 'commander';
+import type { ConsoleLog } from '../../sdk/logging/console-logs-table';
+import type { DataChangedEvent, DataFilter, QueryOptions } from '../../sdk/orm/types';
+import { logsContractId } from '../../sdk/system/ids';
+import { sleep } from '../../sdk/util/timers';
+import { addCommand, withSession } from '../command';
+import { printRecord, toJsonText } from '../output';
+import type { Session } from '../session';
+
+interface LogsOptions {
+  follow?: boolean;
+  errors?: boolean;
+  lines: number;
+}
+
+const TABLE_NAME = 'ConsoleLogs';
+const POLL_INTERVAL_MS = 2000;
+const POLL_PAGE_SIZE = 500;
+/** The window's rows are stored a moment after their time, so each poll looks this far back. */
+const LATE_ROW_MS = 5000;
+
+export function addLogsCommand(program: Command): void {
+  addCommand(program, 'logs', "print the newest rows of the application's log", 'orvel logs -f -e')
+    .option('-f, --follow', 'go on printing new rows')
+    .option('-e, --errors', 'only errors')
+    .option('-n, --lines <count>', 'how many rows to begin with', parseCount, 50)
+    // A device has one log, in its personal store.
+    .action(withSession((session, options: LogsOptions) => logs(session.inPersonalStore, options)));
+}
+
+function parseCount(text: string): number {
+  if (!/^[1-9]\d{0,5}$/.test(text)) throw new InvalidArgumentError('Give 1 to 999999.');
+  return Number(text);
+}
+
+async function logs(session: Session, { follow, errors, lines }: LogsOptions): Promise<void> {
+  const filter = errors ? { level: 'error' } : {};
+  const printNewest = async () => {
+    const rows = await listRows(session, filter, { sortBy: ['-timestamp'], pageSize: lines });
+    for (const row of rows.reverse()) printRow(session, row);
+    return rows;
+  };
+  if (!follow) await printNewest();
+  else if (session.deviceId) await poll(session, filter, await printNewest());
+  else await listen(session, (row) => !errors || row.level === 'error', printNewest);
+}
+
+/** Subscribes before it lists, so that no row falls between the two. */
+async function listen(
+  session: Session,
+  isWanted: (row: ConsoleLog) => boolean,
+  printNewest: () => Promise<ConsoleLog[]>,
+): Promise<never> {
+  const early: ConsoleLog[] = [];
+  let take = (row: ConsoleLog) => void early.push(row);
+  const changes = session.contract(logsContractId).tableEvent(TABLE_NAME);
+  const { ready } = changes.subscribe((event) => {
+    const { op, dataObject } = event as DataChangedEvent<ConsoleLog>;
+    if (op === 'insert' && isWanted(dataObject)) take(dataObject);
+  });
+  if (!(await ready)) throw new Error('Could not follow the log.');
+
+  const printedIds = new Set((await printNewest()).map(({ logId }) => logId));
+  take = (row) => void (printedIds.has(row.logId) || printRow(session, row));
+  for (const row of early) take(row);
+  return session.host.lost;
+}
+
+/** Another device answers questions, but sends no events through our host. */
+async function poll(session: Session, filter: DataFilter, printed: ConsoleLog[]): Promise<never> {
+  const firstTimestamp = printed[0]?.timestamp ?? 0;
+  let recent = printed;
+  for (;;) {
+    await Promise.race([sleep(POLL_INTERVAL_MS), session.host.lost]);
+    const newest = recent.at(-1)?.timestamp ?? 0;
+    const rows = await rowsSince(session, filter, Math.max(firstTimestamp, newest - LATE_ROW_MS));
+    const printedIds = new Set(recent.map(({ logId }) => logId));
+    for (const row of rows) if (!printedIds.has(row.logId)) printRow(session, row);
+    if (rows.length > 0) recent = rows;
+  }
+}
+
+async function rowsSince(session: Session, filter: DataFilter, timestamp: number) {
+  const rows: ConsoleLog[] = [];
+  const options = { sortBy: ['timestamp'], pageSize: POLL_PAGE_SIZE };
+  for (let bound: DataFilter = { $gte: timestamp }; ; ) {
+    const page = await listRows(session, { ...filter, timestamp: bound }, options);
+    rows.push(...page);
+    if (page.length < POLL_PAGE_SIZE) return rows;
+    bound = { $gt: page.at(-1)?.timestamp };
+  }
+}
+
+async function listRows(session: Session, filter: DataFilter, options: QueryOptions) {
+  const { host, deviceId } = session;
+  const rows = deviceId
+    ? await host.call('remoteQueryLogs', deviceId, { filter, ...options })
+    : await session.contract(logsContractId).callTable(TABLE_NAME, 'list', [filter, options]);
+  return rows as ConsoleLog[];
+}
+
+function printRow(session: Session, row: ConsoleLog): void {
+  const { timestamp, level, process, message, context, stackTrace } = row;
+  const head = `${localTime(timestamp)} ${level.padEnd(5)} [${process}] ${message}`;
+  const line = context ? `${head} ${toJsonText(context)}` : head;
+  printRecord(session, row, stackTrace ? `${line}\n${stackTrace.replace(/^/gm, '    ')}` : line);
+}
+
+/** Such as "2026-03-09 14:05:07.123". */
+function localTime(timestamp: number): string {
+  const offsetMs = new Date(timestamp).getTimezoneOffset() * 60_000;
+  // `toJSON` answers null for a time that does not exist, where `toISOString` would fail.
+  const text: string | null = new Date(timestamp - offsetMs).toJSON();
+  return text?.slice(0, -1).replace('T', ' ') ?? String(timestamp);
+}

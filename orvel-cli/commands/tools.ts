@@ -1,0 +1,144 @@
+import type { Command } from 'commander';
+import type { ToolCatalogEntry } from '../../sdk/contracts/catalog/entry';
+import { toolCatalogContractId } from '../../sdk/system/ids';
+import { errorMessage } from '../../sdk/util/errors';
+import { isPlainObject } from '../../sdk/util/plain-object';
+import { addCommand, withSession } from '../command';
+import { fitToTerminal, printJson, printList, printWarning } from '../output';
+import type { Session } from '../session';
+
+const MOST_LISTED = 500;
+const MOST_LISTED_BY_A_DEVICE = 100;
+const MOST_SUGGESTED = 8;
+/** The id, whether it runs, and the gaps between the columns. */
+const FIXED_COLUMNS_WIDTH = 36;
+
+export function addToolsCommands(program: Command): void {
+  const tools = addCommand(program, 'tools', 'find and run tools', 'orvel tools list group');
+  addCommand(
+    tools,
+    'list [query]',
+    'list the tools, or those that match; --json also shows their arguments',
+    'orvel tools list create-group --json',
+  ).action(withSession(list));
+  addCommand(
+    tools,
+    'run <nameOrId> [json]',
+    'run a tool and print its result as JSON',
+    `orvel tools run create-group '{"name":"Team"}'`,
+  ).action(withSession(run));
+}
+
+async function list(session: Session, query?: string): Promise<void> {
+  const { tools, isComplete } = await listTools(session, query);
+  tools.sort((a, b) => a.name.localeCompare(b.name));
+  const usedWidth = FIXED_COLUMNS_WIDTH + Math.max(...tools.map(({ name }) => name.length));
+  printList(
+    session,
+    tools,
+    {
+      ID: ({ toolId }) => toolId,
+      NAME: ({ name }) => name,
+      RUNS: (tool) => (isRunnable(tool) ? 'yes' : 'no'),
+      DESCRIPTION: ({ usageDescription }) => fitToTerminal(usageDescription, usedWidth),
+    },
+    'No tool matches.',
+  );
+  if (isComplete) return;
+  printWarning(
+    session.deviceId
+      ? `Another device lists at most ${MOST_LISTED_BY_A_DEVICE} tools. It still runs the others by name or id.`
+      : `Only the first ${MOST_LISTED} tools are listed. Give a query to find the others.`,
+  );
+}
+
+async function run(session: Session, nameOrId: string, json?: string): Promise<void> {
+  const args = parseArguments(json);
+  const { toolId } = await findExactTool(session, nameOrId);
+  const result = session.deviceId
+    ? await session.runOnDevice(session.deviceId, toolId, args)
+    : (await askCatalog<{ result: unknown }>(session, 'invokeTool', { toolId, args })).result;
+  printJson(session, result);
+  if (isPlainObject(result) && typeof result.warning === 'string' && result.warning) {
+    printWarning(result.warning);
+  }
+}
+
+function parseArguments(json = '{}'): Record<string, unknown> {
+  try {
+    const args: unknown = JSON.parse(json);
+    if (isPlainObject(args)) return args;
+  } catch {
+    // The reader's own message quotes the text, which may hold a secret.
+  }
+  throw new Error(`The arguments must be one JSON object, such as '{"name":"Team"}'.`);
+}
+
+/** The catalog falls back to a text search. What that finds is suggested, and never run. */
+async function findExactTool(session: Session, nameOrId: string): Promise<ToolCatalogEntry> {
+  const found = await getTool(session, nameOrId).catch((error) => {
+    if (!errorMessage(error).startsWith('Ambiguous tool')) throw error;
+  });
+  if (found && isExactly(found, nameOrId) && isRunnable(found)) return found;
+  const { tools } = await listTools(session, nameOrId);
+  const others = tools.filter(({ toolId }) => toolId !== found?.toolId);
+  throw new Error(whyNotRun(nameOrId, found ? [found, ...others] : others));
+}
+
+function whyNotRun(nameOrId: string, matches: ToolCatalogEntry[]): string {
+  const named = matches.filter((tool) => isExactly(tool, nameOrId));
+  const runnable = named.filter(isRunnable);
+  if (runnable.length > 0) {
+    return `Several tools are named "${nameOrId}". Run one by its id:${suggest(runnable)}`;
+  }
+  const availability = named[0]?.availability;
+  if (availability?.dispatch === 'unavailable') {
+    return `The tool "${nameOrId}" cannot run. ${availability.message}`;
+  }
+  const similar = matches.filter(isRunnable);
+  const hint = similar.length > 0 ? `Did you mean:${suggest(similar)}` : 'See "orvel tools list".';
+  return `There is no tool "${nameOrId}". ${hint}`;
+}
+
+function suggest(tools: ToolCatalogEntry[]): string {
+  return tools
+    .slice(0, MOST_SUGGESTED)
+    .map(({ toolId, name, usageDescription }) => `\n  ${toolId}  ${name}: ${usageDescription}`)
+    .join('');
+}
+
+async function getTool(session: Session, toolIdOrName: string) {
+  const { host, deviceId, groupId } = session;
+  const { tool }: { tool?: ToolCatalogEntry } = deviceId
+    ? await host.call('remoteGetTool', deviceId, toolIdOrName, groupId)
+    : await askCatalog(session, 'getTool', { toolIdOrName, runnableOnly: true });
+  return tool;
+}
+
+async function listTools(session: Session, query = '') {
+  type Listing = { tools: ToolCatalogEntry[] };
+  const { host, deviceId, groupId } = session;
+  if (!deviceId) {
+    const input = { query, limit: MOST_LISTED };
+    const { tools } = await askCatalog<Listing>(session, 'listTools', input);
+    return { tools, isComplete: tools.length < MOST_LISTED };
+  }
+  const limit = MOST_LISTED_BY_A_DEVICE;
+  const { tools } = await host.call<Listing>('remoteListTools', deviceId, limit, groupId);
+  const words = query.toLowerCase().split(/\s+/);
+  const isMatch = ({ toolId, name, usageDescription }: ToolCatalogEntry) =>
+    words.every((word) => `${toolId} ${name} ${usageDescription}`.toLowerCase().includes(word));
+  return { tools: tools.filter(isMatch), isComplete: tools.length < limit };
+}
+
+function askCatalog<Answer>(session: Session, toolName: string, input: Record<string, unknown>) {
+  return session.runSystemTool<Answer>(toolCatalogContractId, toolName, input);
+}
+
+function isExactly({ toolId, name }: ToolCatalogEntry, nameOrId: string): boolean {
+  return toolId === nameOrId || name === nameOrId;
+}
+
+function isRunnable({ availability }: ToolCatalogEntry): boolean {
+  return availability.dispatch === 'contract';
+}

@@ -1,0 +1,16 @@
+// What the host leaves for the command-line tool. The paths begin at the user's home folder.
+
+export const CLI_AUTH_PATH = 'orvel/cli/cli-auth.json';
+
+export interface CliAuth {
+  port: number;
+  token: string;
+  dbAccessEnabled: boolean;
+}
+
+export const CLI_CONFIG_PATH = 'orvel/cli-config.json';
+
+export interface CliConfig {
+  /** Where the application is, to tell a user who has not started it. */
+  appPath: string;
+}

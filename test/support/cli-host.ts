@@ -1,0 +1,41 @@
+// The whole application, with what a test cannot do through `orvel`. `startCliHost` runs it.
+import '../../server/main';
+import { connectionManagerPromise } from '../../orvel-device/net/managers';
+import { getUserContext } from '../../sdk/context/current';
+import type { KeySet } from '../../sdk/crypto/keys';
+import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
+import { rpcClientCalls } from '../../sdk/events/rpc';
+import type { GroupApproval } from '../../sdk/group-approval/approval-message';
+import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
+import { importGroupApproval } from '../../sdk/group-approval/import-approval';
+import type { LogLevel } from '../../sdk/logging/console-logs-table';
+import type { TrustLevel } from '../../sdk/system/levels';
+import { connectToAddress } from '../../server/connections/device-client';
+import { setDbAccessEnabled } from '../../server/loopback/db-access';
+import { serveCommands } from './commands';
+
+type ApprovalRequest = Omit<Parameters<typeof buildGroupApproval>[1], 'approverDeviceId'>;
+
+const commands = {
+  /** Answers the id of the device that listens there. */
+  connect: connectToAddress,
+  /** As the menu's checkbox does. */
+  setDbAccessEnabled,
+  log: (level: LogLevel, ...args: unknown[]) => console[level](...args),
+  /** Answers what the first client answers. */
+  emitToClients: () => rpcClientCalls.emitEvent({ name: 'test', data: undefined }),
+
+  async approve(request: ApprovalRequest): Promise<GroupApproval> {
+    const approverDeviceId = (await connectionManagerPromise).localDevice.deviceId;
+    return buildGroupApproval(await getUserContext(), { ...request, approverDeviceId });
+  },
+  async join(approval: GroupApproval, keys: KeySet): Promise<void> {
+    await importGroupApproval(await getUserContext(), approval, keys);
+  },
+  async trust(userId: string, level: TrustLevel): Promise<void> {
+    await setUserTrustLevel(userId, level, (await getUserContext()).userDataContext);
+  },
+};
+export type CliHostCommands = typeof commands;
+
+serveCommands(commands);
