@@ -1,0 +1,113 @@
+import {
+  base64Length,
+  type CodecDialect,
+  type CodecLimits,
+  setMember,
+  TAG_KEY,
+  type WirePayload,
+  type WireValue,
+} from './format';
+
+/** No number, tag or punctuation takes more JSON than this, and no character of a text than that. */
+const MOST_CHARS_PER_VALUE = 80;
+const MOST_CHARS_PER_CHARACTER = 6;
+
+export function writePayload(value: unknown, limits: CodecLimits, dialect: CodecDialect): WirePayload {
+  const bytes: Uint8Array[] = [];
+  const json = JSON.stringify(new Writer(limits, dialect, bytes).write(value));
+  const size = bytes.reduce((sum, { length }) => sum + base64Length(length), json.length);
+  if (size <= limits.maxChars) return { json, bytes };
+  throw new dialect.Failure(`Wire value exceeds max chars of ${limits.maxChars}`);
+}
+
+/** A checked copy, and a size that its payload would not exceed. */
+export function writeCopy(value: unknown, limits: CodecLimits, dialect: CodecDialect) {
+  const writer = new Writer(limits, dialect);
+  const copy = writer.write(value);
+  // The exact size costs a second walk and the JSON text, and few values come near the limit.
+  if (writer.mostChars > limits.maxChars) writePayload(copy, limits, dialect);
+  return { copy, mostChars: Math.min(writer.mostChars, limits.maxChars) };
+}
+
+/** Given a list for the byte arrays it writes the tagged form, and otherwise a plain copy. */
+class Writer {
+  mostChars = 0;
+  readonly #maxDepth: number;
+  readonly #dialect: CodecDialect;
+  readonly #bytes?: Uint8Array[];
+  readonly #ancestors: object[] = [];
+
+  constructor({ maxDepth }: CodecLimits, dialect: CodecDialect, bytes?: Uint8Array[]) {
+    this.#maxDepth = maxDepth;
+    this.#dialect = dialect;
+    this.#bytes = bytes;
+  }
+
+  write(value: unknown): WireValue {
+    if (this.#ancestors.length > this.#maxDepth) {
+      this.#refuse(`Wire value exceeds max depth of ${this.#maxDepth}`);
+    }
+    this.mostChars += MOST_CHARS_PER_VALUE;
+    switch (typeof value) {
+      case 'string':
+        this.mostChars += value.length * MOST_CHARS_PER_CHARACTER;
+        return value;
+      case 'boolean':
+        return value;
+      case 'number':
+        return Number.isFinite(value) ? value : this.#refuse(this.#dialect.nonFiniteMessage);
+      case 'object':
+        return value && this.#writeObject(value);
+      default:
+        if (value === undefined && this.#dialect.allowsAbsent) return null;
+        return this.#refuse(this.#dialect.refusedTypePrefix + typeof value);
+    }
+  }
+
+  #writeObject(value: object): WireValue {
+    if (this.#ancestors.includes(value)) this.#refuse('Wire value rejects cyclic structures');
+    if (Array.isArray(value)) return this.#writeList(value);
+    if (this.#dialect.isRecord(value)) return this.#writeRecord(value);
+    if (this.#dialect.isDate(value)) return this.#writeDate(value);
+    if (this.#dialect.isBytes(value)) return this.#writeBytes(value);
+    return this.#refuse('Wire value rejects non-plain objects');
+  }
+
+  #writeList(list: unknown[]): WireValue {
+    const copy: WireValue[] = [];
+    this.#ancestors.push(list);
+    for (let position = 0; position < list.length; position++) copy.push(this.write(list[position]));
+    this.#ancestors.pop();
+    return copy;
+  }
+
+  #writeRecord(record: Record<string, unknown>): WireValue {
+    const copy: Record<string, WireValue> = {};
+    this.#ancestors.push(record);
+    for (const key of Object.keys(record)) {
+      const member = record[key];
+      if (member === undefined && this.#dialect.allowsAbsent) continue;
+      this.mostChars += key.length * MOST_CHARS_PER_CHARACTER;
+      setMember(copy, key, this.write(member));
+    }
+    this.#ancestors.pop();
+    const couldPassForTagged = this.#bytes && TAG_KEY in copy;
+    return couldPassForTagged ? { [TAG_KEY]: ['object', Object.entries(copy)] } : copy;
+  }
+
+  #writeDate(date: Date): WireValue {
+    const copy = new Date(Date.prototype.getTime.call(date));
+    if (Number.isNaN(copy.getTime())) this.#refuse('Wire value rejects invalid Date');
+    return this.#bytes ? { [TAG_KEY]: ['date', copy.toISOString()] } : copy;
+  }
+
+  #writeBytes(bytes: Uint8Array): WireValue {
+    const taken = this.#dialect.takeBytes(bytes);
+    this.mostChars += base64Length(taken.length);
+    return this.#bytes ? { [TAG_KEY]: ['bytes', this.#bytes.push(taken) - 1] } : taken;
+  }
+
+  #refuse(message: string): never {
+    throw new this.#dialect.Failure(message);
+  }
+}
