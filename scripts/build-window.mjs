@@ -1,5 +1,6 @@
 import { cpSync } from 'node:fs';
 import { build } from 'esbuild';
+import { buildWorker } from './build-worker.mjs';
 
 /** Puts the page and all that it loads into one folder, where `index.html` opens as a local file. */
 export async function buildWindow(outdir) {
@@ -20,5 +21,6 @@ export async function buildWindow(outdir) {
     sourcemap: 'linked',
     logLevel: 'warning',
   });
+  await buildWorker(outdir); // the host looks for it beside the page
   cpSync('public', outdir, { recursive: true });
 }

@@ -2,7 +2,7 @@ import { build } from 'esbuild';
 
 /**
  * `import text from './file.ts?script'` gives that module, bundled for a page, as one text: what
- * the host runs inside the window is checked TypeScript like the rest.
+ * the host runs in the window or a worker is checked TypeScript like the rest.
  */
 export const pageScripts = {
   name: 'page-scripts',
@@ -14,6 +14,7 @@ export const pageScripts = {
         bundle: true,
         format: 'iife',
         loader: { '.css': 'text' },
+        plugins: [pageScripts],
         write: false,
       });
       return { contents: outputFiles[0].text, loader: 'text' };

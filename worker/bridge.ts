@@ -97,7 +97,10 @@ export class Bridge {
       await undefined; // the host's code never runs beneath the guest's on the stack
       const act = typeof member === 'string' ? this.#hostMember(member) : undefined;
       if (!act) throw new Error(`Host contract member not granted: ${String(member)}`);
-      const result = await act(args, typeof invocationId === 'string' ? { invocationId } : undefined);
+      const result = await act(
+        args,
+        typeof invocationId === 'string' ? { invocationId } : undefined,
+      );
       return encodeWirePayload(result ?? null, this.#limits);
     } catch (error) {
       throw wireErrorToError(normalizeWireError(error));
@@ -111,7 +114,7 @@ export class Bridge {
   }
 
   #guest<Name extends keyof GuestControls>(name: Name): GuestControls[Name] {
-    const control = (this.#runtime.globalObject as Partial<GuestControls>)[name];
+    const control = (this.#runtime.globalObject as GuestControls)[name];
     if (typeof control !== 'function') throw new Error(`Guest ${name} is not available`);
     return control;
   }

@@ -34,7 +34,10 @@ export function startProviderWorkerSession(options: WorkerSessionOptions): void 
   // Every name is sent on, for the host alone decides. With "then" this would pass for a promise.
   const hostContracts = new Proxy<BridgeOptions['hostContracts']>(
     {},
-    { get: (_, name) => (typeof name === 'string' && name !== 'then' ? hostMember(name) : undefined) },
+    {
+      get: (_, name) =>
+        typeof name === 'string' && name !== 'then' ? hostMember(name) : undefined,
+    },
   );
   let liveBridge: Bridge | undefined;
 

@@ -28,7 +28,10 @@ export function startWorker(createBridge: WorkerSessionOptions['createBridge']):
   const scope = globalThis as unknown as WorkerScope;
   for (const [method, stream] of STREAMS_BY_METHOD) {
     console[method] = (...args: unknown[]) => {
-      for (const line of args.map(toText).join(' ').split(/\r\n|\r|\n/)) {
+      for (const line of args
+        .map(toText)
+        .join(' ')
+        .split(/\r\n|\r|\n/)) {
         scope.postMessage({ v, kind: 'output', stream, line: cutOutputLine(line) });
       }
     };
@@ -43,7 +46,11 @@ export function startWorker(createBridge: WorkerSessionOptions['createBridge']):
     if (!isFirst) return;
     isFirst = false;
     try {
-      startProviderWorkerSession({ transport, codecLimits: parseBrowserInit(message), createBridge });
+      startProviderWorkerSession({
+        transport,
+        codecLimits: parseBrowserInit(message),
+        createBridge,
+      });
     } catch (error) {
       transport.postMessage(errorEnvelope(INIT_ERROR_ID, error));
     }

@@ -36,6 +36,8 @@ export interface IsolatedPackageRuntime {
   resolveEndpoint(request: ContractEndpointRequest): ContractProviderEndpoint | undefined;
   dispose(): Promise<void>;
 
+  /** Waits for the package's start hooks, which `install` never does, and fails as they did. */
+  whenStarted?(packageId: string): Promise<void>;
   getPackageHealth?(packageId: string): IsolatedPackageHealth | undefined;
   /** Answers the function that ends the subscription. */
   subscribePackageHealth?(callback: (packageId: string) => void): () => void;

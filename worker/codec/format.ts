@@ -3,14 +3,7 @@
 // a tagged record stands for each date and byte array, and the byte arrays beside it.
 
 export type WireValue =
-  | null
-  | boolean
-  | number
-  | string
-  | Date
-  | Uint8Array
-  | WireValue[]
-  | { [key: string]: WireValue };
+  null | boolean | number | string | Date | Uint8Array | WireValue[] | { [key: string]: WireValue };
 
 export interface WirePayload {
   json: string;
@@ -48,7 +41,12 @@ export function base64Length(byteCount: number): number {
 /** Plain assignment would run the setter of "__proto__", and fail on a frozen inherited member. */
 export function setMember<Value>(record: Record<string, Value>, key: string, value: Value): void {
   if (key in Object.prototype) {
-    Object.defineProperty(record, key, { value, enumerable: true, writable: true, configurable: true });
+    Object.defineProperty(record, key, {
+      value,
+      enumerable: true,
+      writable: true,
+      configurable: true,
+    });
   } else {
     record[key] = value;
   }

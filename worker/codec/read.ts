@@ -62,7 +62,8 @@ export function reviveParsed(
     if (!Array.isArray(entries)) throw new Failure('Wire JSON contains an invalid escaped object');
     const record: Record<string, WireValue> = {};
     for (const entry of entries) {
-      if (!isNamedPair(entry)) throw new Failure('Wire JSON contains an invalid escaped object entry');
+      if (!isNamedPair(entry))
+        throw new Failure('Wire JSON contains an invalid escaped object entry');
       setMember(record, entry[0], revive(entry[1], depth + 1));
     }
     return record;

@@ -12,7 +12,11 @@ import {
 const MOST_CHARS_PER_VALUE = 80;
 const MOST_CHARS_PER_CHARACTER = 6;
 
-export function writePayload(value: unknown, limits: CodecLimits, dialect: CodecDialect): WirePayload {
+export function writePayload(
+  value: unknown,
+  limits: CodecLimits,
+  dialect: CodecDialect,
+): WirePayload {
   const bytes: Uint8Array[] = [];
   const json = JSON.stringify(new Writer(limits, dialect, bytes).write(value));
   const size = bytes.reduce((sum, { length }) => sum + base64Length(length), json.length);
@@ -76,7 +80,8 @@ class Writer {
   #writeList(list: unknown[]): WireValue {
     const copy: WireValue[] = [];
     this.#ancestors.push(list);
-    for (let position = 0; position < list.length; position++) copy.push(this.write(list[position]));
+    for (let position = 0; position < list.length; position++)
+      copy.push(this.write(list[position]));
     this.#ancestors.pop();
     return copy;
   }

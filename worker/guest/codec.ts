@@ -24,7 +24,9 @@ const GUEST_DIALECT: CodecDialect = {
 
 export function createGuestCodec(endowedMaxChars: unknown): GuestCodec {
   const isUsable =
-    typeof endowedMaxChars === 'number' && endowedMaxChars > 0 && endowedMaxChars <= LARGEST_MAX_CHARS;
+    typeof endowedMaxChars === 'number' &&
+    endowedMaxChars > 0 &&
+    endowedMaxChars <= LARGEST_MAX_CHARS;
   const limits = { ...DEFAULT_CODEC_LIMITS, ...(isUsable && { maxChars: endowedMaxChars }) };
   return {
     encode: (value) => writePayload(value ?? null, limits, GUEST_DIALECT),

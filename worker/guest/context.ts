@@ -29,7 +29,13 @@ export function contextFunctions(callHost: CallHost, listen: Listen): ContextFun
   const table = (call: object) => callHost(ISOLATED_TABLE_HOST_MEMBER, call);
   const variable = (call: object) => callHost(ISOLATED_PERSISTENT_VAR_HOST_MEMBER, call);
 
-  function runTool(contractId: string, version: number, name: string, input: unknown, route?: object) {
+  function runTool(
+    contractId: string,
+    version: number,
+    name: string,
+    input: unknown,
+    route?: object,
+  ) {
     const args = input === undefined ? [] : [input];
     return consume({ contractId, version, member: 'tool', name, operation: 'run', args, ...route });
   }
@@ -111,7 +117,8 @@ export function contextFunctions(callHost: CallHost, listen: Listen): ContextFun
     listOwnedTableRecords: (tableName) => table({ tableName, operation: 'list' }),
     deleteOwnedTableRecord: (tableName, recordId) =>
       table({ tableName, operation: 'delete', recordId }),
-    callOwnedTable: (tableName, operation, args) => table({ tableName, operation, args: args ?? [] }),
+    callOwnedTable: (tableName, operation, args) =>
+      table({ tableName, operation, args: args ?? [] }),
     watchOwnedTable(tableName, callback) {
       checkText(tableName, 'tableName');
       checkFunction(callback);
@@ -126,7 +133,8 @@ export function contextFunctions(callHost: CallHost, listen: Listen): ContextFun
     },
 
     getOwnedPersistentVar: (scope, name) => variable({ scope, name, operation: 'get' }),
-    setOwnedPersistentVar: (scope, name, value) => variable({ scope, name, operation: 'set', value }),
+    setOwnedPersistentVar: (scope, name, value) =>
+      variable({ scope, name, operation: 'set', value }),
     watchOwnedPersistentVar(scope, name, callback) {
       checkText(scope, 'scope');
       checkText(name, 'name');
@@ -144,5 +152,7 @@ export function contextFunctions(callHost: CallHost, listen: Listen): ContextFun
 
 function providerOf(options?: ProviderChoice): ProviderChoice | undefined {
   const providerPackageId = options?.providerPackageId;
-  return typeof providerPackageId === 'string' && providerPackageId ? { providerPackageId } : undefined;
+  return typeof providerPackageId === 'string' && providerPackageId
+    ? { providerPackageId }
+    : undefined;
 }

@@ -46,7 +46,10 @@ export function createSandboxGlobals(): { globals: Globals; dispose(): void } {
   const available: Globals = { ...sharedFacades, console: sandboxConsole, ...timers };
   const names = SANDBOX_GLOBAL_NAMES.filter((name) => available[name] !== undefined);
   // Hardened and not only frozen: `URL.prototype` and the like must be closed too.
-  return { globals: harden(Object.fromEntries(names.map((name) => [name, available[name]]))), dispose };
+  return {
+    globals: harden(Object.fromEntries(names.map((name) => [name, available[name]]))),
+    dispose,
+  };
 }
 
 function createSharedFacades(): Globals {
@@ -55,7 +58,10 @@ function createSharedFacades(): Globals {
     ...Object.fromEntries(PLATFORM_NAMES.map((name) => [name, Reflect.get(globalThis, name)])),
     TextDecoder: TextDecoder && createTextDecoderFacade(TextDecoder),
     crypto: crypto && createCryptoFacade(crypto),
-    performance: performance && { now: () => performance.now(), timeOrigin: performance.timeOrigin },
+    performance: performance && {
+      now: () => performance.now(),
+      timeOrigin: performance.timeOrigin,
+    },
   };
 }
 

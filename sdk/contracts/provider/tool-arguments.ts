@@ -16,8 +16,16 @@ export function checkToolArguments(
   input: unknown,
   toolName: string,
 ): Record<string, unknown> {
-  const refusal = (problems: string) =>
-    new Error(`Tool argument validation failed for ${toolName}: ${problems}`);
+  return checkRecord(fields, input, `Tool argument validation failed for ${toolName}`);
+}
+
+/** The same test for any record that a contract declares by fields, such as an event's payload. */
+export function checkRecord(
+  fields: readonly Field[],
+  input: unknown,
+  failureText: string,
+): Record<string, unknown> {
+  const refusal = (problems: string) => new Error(`${failureText}: ${problems}`);
   const record = input === undefined ? {} : input;
   if (!isPlainObject(record)) throw refusal('input must be an object');
 

@@ -1,0 +1,102 @@
+import type { ContractVersion } from '../sdk/contracts/types';
+import { findContractEntry } from '../sdk/package-runtime/artifact/lookups';
+import type {
+  IsolatedObservableDeclaration,
+  IsolatedPackageManifest,
+  IsolatedProvidedContract,
+} from '../sdk/package-runtime/artifact/types';
+import { deferred } from '../sdk/util/deferred';
+import type { WireValue } from '../worker/codec/format';
+import { Deliveries } from './outbound/deliveries';
+import { answerHostCall } from './outbound/host-calls';
+import { type InvokeOptions, WorkerProcess } from './process/worker-process';
+import type { PackageSlot, RuntimeServices } from './services';
+import { type Launched, Supervisor } from './supervisor';
+
+/** One version of a package as it was installed: its manifest, its code, and the worker that runs it. */
+export class PackageBuild {
+  readonly manifest: IsolatedPackageManifest;
+  readonly services: RuntimeServices;
+  readonly slot: PackageSlot;
+  readonly supervisor: Supervisor;
+  /** What the worker last published, of the observables that no variable holds. */
+  readonly publishedValues = new WeakMap<IsolatedObservableDeclaration, unknown>();
+  readonly #loadSource: () => Promise<string> | string;
+  readonly #activation = deferred();
+  #source?: string;
+  #deliveries?: Deliveries;
+
+  constructor(
+    manifest: IsolatedPackageManifest,
+    loadSource: () => Promise<string> | string,
+    slot: PackageSlot,
+    services: RuntimeServices,
+  ) {
+    this.manifest = manifest;
+    this.services = services;
+    this.slot = slot;
+    this.#loadSource = loadSource;
+    this.supervisor = new Supervisor({
+      limits: services.limits,
+      launch: () => this.#launch(),
+      activated: this.#activation.promise,
+      onHealthChange: () => slot.build === this && services.notifyHealth(manifest.packageId),
+    });
+  }
+
+  /** Its tables and contracts stand: the host calls that waited for that are answered. */
+  activate(): void {
+    this.#activation.resolve();
+  }
+
+  /** The provided contract whose code answers a version: itself, or one that also implements it. */
+  implementationOf({ contractId, version }: ContractVersion): IsolatedProvidedContract | undefined {
+    const { provides } = this.manifest;
+    return (
+      findContractEntry(provides, contractId, version) ??
+      provides.findLast(({ alsoImplements }) =>
+        alsoImplements.some(
+          ({ contractId: id, version: named }) =>
+            id === contractId &&
+            (typeof named === 'number'
+              ? named === version
+              : named.from <= version && version <= named.to),
+        ),
+      )
+    );
+  }
+
+  /** Waits for the package's start first, and brings it about if need be. */
+  async invoke(handlerName: string, args: unknown, options: InvokeOptions): Promise<WireValue> {
+    const worker = this.supervisor.runningWorker ?? (await this.supervisor.whenRunning());
+    if (!worker) throw new Error(`Package ${this.manifest.packageId} has no provider code`);
+    return worker.invoke(handlerName, args, options);
+  }
+
+  /** Deliveries end at once, or both this build and the next would act on each of them. */
+  retire(): Promise<void> {
+    this.#deliveries?.dispose();
+    return this.supervisor.retire();
+  }
+
+  async #launch(): Promise<Launched | undefined> {
+    this.#source ??= await this.#loadSource();
+    if (!this.#source.trim()) return undefined;
+    const { packageId, version, executionMode: mode = 'sandbox' } = this.manifest;
+    const { limits, launch, options } = this.services;
+    const worker: WorkerProcess = new WorkerProcess(await launch(mode), {
+      mode,
+      limits,
+      onOutput: (stream, line) => options.onWorkerOutput({ packageId, stream, line }),
+      onHostCall: async (member, args, caller) => {
+        await this.#activation.promise;
+        return answerHostCall(member, args, { build: this, deliveries, caller });
+      },
+    });
+    const deliveries = new Deliveries(worker, limits);
+    void worker.ended.then(() => deliveries.dispose());
+    this.#deliveries = deliveries;
+    const filename = `${packageId}@${version}.js`;
+    return { worker, script: { source: this.#source, filename, deviceId: options.getDeviceId() } };
+  }
+}

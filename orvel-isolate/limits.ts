@@ -1,0 +1,34 @@
+import type { CodecLimits } from '../worker/codec/format';
+
+/** With the codec's defaults, a package could not save a file above 48 KB. */
+export const CODEC_LIMITS: CodecLimits = { maxChars: 16 * 1024 * 1024, maxDepth: 32 };
+
+export const DEFAULT_LIMITS = {
+  /** For a delivery, and for a tool without a `timeoutMs` of its own. */
+  callTimeoutMs: 30_000,
+  /** For the evaluation of the source, and again for the start hooks. */
+  startTimeoutMs: 30_000,
+  /** A worker that has missed a deadline and then this one is stuck, and is ended. */
+  pingTimeoutMs: 5000,
+  /** How long a replaced or removed package may finish its open calls. */
+  drainTimeoutMs: 5000,
+  stopHooksTimeoutMs: 3000,
+
+  /** Before each restart in a row; the last one repeats. */
+  restartDelaysMs: [1000, 5000, 30_000, 60_000],
+  /** A worker that ran this long begins the delays anew. */
+  steadyRunMs: 60_000,
+  /** Packages that nobody has called yet leave the first seconds to the window. */
+  backgroundStartDelayMs: 3000,
+  backgroundStartsAtOnce: 4,
+
+  maxHeapMegabytes: 256,
+  /** The heap's limit does not count typed arrays. */
+  maxResidentBytes: 1024 ** 3,
+  /** What a worker does not read or answer waits in the host's memory, so these have a bound. */
+  maxUnreadChars: 512 * 1024 ** 2,
+  maxWaitingChanges: 100_000,
+  maxSubscriptions: 10_000,
+};
+
+export type IsolateLimits = Readonly<typeof DEFAULT_LIMITS>;

@@ -1,0 +1,80 @@
+import { errorMessage } from '../../sdk/util/errors';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import type { IsolateLimits } from '../limits';
+import type { Caller, WorkerProcess } from '../process/worker-process';
+
+/** Invokes the subscription's handler in the worker. It never fails: a failure is logged. */
+export type Deliver = (value: unknown, caller?: Caller) => Promise<void>;
+
+/** Begins a subscription, and answers what ends it once it is live. */
+type Begin = (deliver: Deliver) => Promise<() => void>;
+
+/** The subscriptions and watches of one worker, by the name of the handler that each feeds. */
+export class Deliveries {
+  readonly #worker: WorkerProcess;
+  readonly #limits: IsolateLimits;
+  readonly #endersByName = new Map<string, Promise<() => void>>();
+  readonly #queue = new KeyedQueue();
+  #waitingCount = 0;
+  #isDisposed = false;
+
+  constructor(worker: WorkerProcess, limits: IsolateLimits) {
+    this.#worker = worker;
+    this.#limits = limits;
+  }
+
+  /** Resolves once the subscription is live. Asking for one again changes nothing. */
+  async begin(handlerName: string, begin: Begin): Promise<void> {
+    if (this.#isDisposed) throw new Error('The package is stopping');
+    const ender = this.#endersByName.get(handlerName) ?? this.#open(handlerName, begin);
+    try {
+      await ender;
+    } catch (error) {
+      if (this.#endersByName.get(handlerName) === ender) this.#endersByName.delete(handlerName);
+      throw error;
+    }
+  }
+
+  /** As `begin`, and each delivery waits until the one before it has been handled. */
+  beginInOrder(handlerName: string, begin: Begin): Promise<void> {
+    return this.begin(handlerName, (deliver) =>
+      begin(async (value) => {
+        if (++this.#waitingCount > this.#limits.maxWaitingChanges) {
+          this.#worker.kill('The package fell too far behind the changes that it watches');
+        }
+        await this.#queue.run(handlerName, () => deliver(value));
+        this.#waitingCount--;
+      }),
+    );
+  }
+
+  end(handlerName: string): void {
+    const ender = this.#endersByName.get(handlerName);
+    this.#endersByName.delete(handlerName);
+    ender?.then((end) => end()).catch(() => {}); // one that never began has told its caller
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+    for (const handlerName of this.#endersByName.keys()) this.end(handlerName);
+  }
+
+  #open(handlerName: string, begin: Begin): Promise<() => void> {
+    const { maxSubscriptions } = this.#limits;
+    if (this.#endersByName.size >= maxSubscriptions) {
+      throw new Error(`A package may hold at most ${maxSubscriptions} subscriptions and watches`);
+    }
+    const isLive = () => this.#endersByName.get(handlerName) === ender;
+    const deliver: Deliver = async (value, caller) => {
+      try {
+        if (isLive()) await this.#worker.invoke(handlerName, value, { label: 'Delivery', caller });
+      } catch (error) {
+        if (isLive())
+          this.#worker.report(`Delivery to ${handlerName} failed: ${errorMessage(error)}`);
+      }
+    };
+    const ender = Promise.resolve(deliver).then(begin);
+    this.#endersByName.set(handlerName, ender);
+    return ender;
+  }
+}

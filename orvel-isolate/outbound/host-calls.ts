@@ -1,0 +1,145 @@
+import { z } from 'zod';
+import { checkRecord } from '../../sdk/contracts/provider/tool-arguments';
+import { PERSISTENT_VAR_SCOPES } from '../../sdk/data/settings/names';
+import {
+  findContractEntry,
+  packageProvidesTable,
+} from '../../sdk/package-runtime/artifact/lookups';
+import {
+  ISOLATED_CONNECT_HOST_MEMBER,
+  ISOLATED_CONSUME_HOST_MEMBER,
+  ISOLATED_EVENT_HOST_MEMBER,
+  ISOLATED_OBSERVABLE_HOST_MEMBER,
+  ISOLATED_PERSISTENT_VAR_HOST_MEMBER,
+  ISOLATED_TABLE_HOST_MEMBER,
+} from '../../sdk/package-runtime/artifact/vocabulary';
+import { isIsolatedTableOperation } from '../../sdk/package-runtime/gateways/types';
+import { deepEqual } from '../../sdk/util/deep-equal';
+import { tableWatchHandlerName, variableWatchHandlerName } from '../../worker/handler-names';
+import type { PackageBuild } from '../build';
+import type { Caller } from '../process/worker-process';
+import { tableGatewayOf, variableGatewayOf } from '../services';
+import { consume } from './consume';
+import type { Deliveries } from './deliveries';
+
+/** Who makes a host call. It is the host's own knowledge: no part of it comes from the worker. */
+export interface HostCallOrigin {
+  readonly build: PackageBuild;
+  readonly deliveries: Deliveries;
+  /** Absent outside an open invocation. */
+  readonly caller?: Caller;
+}
+
+/** The host keeps a watch under its name, so a name must not be as long as a package likes. */
+const name = z.string().max(1000);
+const contractVersion = z.object({ contractId: name, version: z.number() });
+
+const tableCall = z.object({
+  tableName: name,
+  operation: name,
+  args: z.array(z.unknown()).optional(),
+  recordId: z.unknown(),
+  record: z.unknown(),
+});
+const variableCall = z.object({
+  scope: z.enum(PERSISTENT_VAR_SCOPES),
+  name,
+  operation: z.enum(['get', 'set', 'watch', 'unwatch']),
+  value: z.unknown(),
+});
+const emission = contractVersion.extend({ eventName: name, payload: z.unknown() });
+const publication = contractVersion.extend({ name, value: z.unknown() });
+const connection = z.object({ deviceId: name });
+
+/** Everything that a package can ask of the host. */
+export function answerHostCall(member: string, args: unknown, origin: HostCallOrigin): unknown {
+  function parse<Call>(schema: z.ZodType<Call>): Call {
+    const parsed = schema.safeParse(args);
+    if (parsed.success) return parsed.data;
+    const [issue] = parsed.error.issues;
+    throw new Error(`Malformed ${member} call: invalid ${issue?.path.join('.') || 'arguments'}`);
+  }
+  switch (member) {
+    case ISOLATED_CONSUME_HOST_MEMBER:
+      return consume(args, origin);
+    case ISOLATED_TABLE_HOST_MEMBER:
+      return accessTable(parse(tableCall), origin);
+    case ISOLATED_PERSISTENT_VAR_HOST_MEMBER:
+      return accessVariable(parse(variableCall), origin);
+    case ISOLATED_EVENT_HOST_MEMBER:
+      return emitEvent(parse(emission), origin);
+    case ISOLATED_OBSERVABLE_HOST_MEMBER:
+      return publishObservable(parse(publication), origin);
+    case ISOLATED_CONNECT_HOST_MEMBER:
+      return origin.build.services.options.connectToDevice(parse(connection).deviceId);
+    default:
+      throw new Error(`Host contract member not granted: ${member}`);
+  }
+}
+
+function accessTable(call: z.infer<typeof tableCall>, { build, deliveries }: HostCallOrigin) {
+  const { tableName, operation } = call;
+  const { packageId, tables } = build.manifest;
+  if (!packageProvidesTable(tables, tableName)) {
+    throw new Error(`Undeclared isolated table ${tableName}`);
+  }
+  const gateway = tableGatewayOf(build.services);
+  const table = { packageId, tableName };
+  if (isIsolatedTableOperation(operation)) {
+    const onlyArgument = call.record ?? call.recordId;
+    const args = call.args ?? (onlyArgument === undefined ? [] : [onlyArgument]);
+    return gateway.call(table, operation, args);
+  }
+  const handlerName = tableWatchHandlerName(tableName);
+  if (operation === 'unwatch') return deliveries.end(handlerName);
+  if (operation !== 'watch') throw new Error(`Unsupported package table operation '${operation}'`);
+  return deliveries.beginInOrder(handlerName, (deliver) =>
+    gateway.subscribe(table, 'dataChanged', (change) => void deliver(change)),
+  );
+}
+
+function accessVariable(call: z.infer<typeof variableCall>, { build, deliveries }: HostCallOrigin) {
+  const { scope, name, operation, value } = call;
+  const gateway = variableGatewayOf(build.services);
+  const variable = { packageId: build.manifest.packageId, scope, name };
+  if (operation === 'get') return gateway.get(variable);
+  if (operation === 'set') return gateway.set(variable, value);
+  const handlerName = variableWatchHandlerName(scope, name);
+  if (operation === 'unwatch') return deliveries.end(handlerName);
+  // Only the fact of the change: the package reads again, and is refused what has turned secret.
+  return deliveries.begin(handlerName, (deliver) =>
+    gateway.subscribe(variable, () => void deliver(null)),
+  );
+}
+
+function emitEvent(call: z.infer<typeof emission>, { build }: HostCallOrigin): void {
+  const { contractId, version, eventName: name, payload } = call;
+  const contract = findContractEntry(build.manifest.provides, contractId, version);
+  const event = contract?.events.find((each) => each.name === name);
+  if (!contract || !event) throw notProvided('event', name, call);
+  if (event.payloadFields.length > 0) {
+    checkRecord(event.payloadFields, payload ?? {}, `Invalid payload for event '${name}'`);
+  }
+  build.slot.feeds.publish(build, contract, { member: 'event', name }, payload);
+}
+
+function publishObservable(call: z.infer<typeof publication>, { build }: HostCallOrigin): void {
+  const { contractId, version, name, value } = call;
+  const contract = findContractEntry(build.manifest.provides, contractId, version);
+  const observable = contract?.observables.find((each) => each.name === name);
+  if (!contract || !observable) throw notProvided('observable', name, call);
+  if (observable.persistentVar) {
+    throw new Error(`Observable '${name}' is stored in a variable: set that instead`);
+  }
+  if (deepEqual(build.publishedValues.get(observable), value)) return;
+  build.publishedValues.set(observable, value);
+  // A replaced build that is finishing its calls must not overwrite its successor's value.
+  if (build.slot.build !== build) return;
+  build.slot.feeds.publish(build, contract, { member: 'observable', name }, value);
+}
+
+function notProvided(kind: string, name: string, call: z.infer<typeof contractVersion>): Error {
+  return new Error(
+    `The package does not provide ${kind} '${name}' on ${call.contractId} v${call.version}`,
+  );
+}

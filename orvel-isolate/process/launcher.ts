@@ -1,0 +1,67 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
+import { fileURLToPath } from 'node:url';
+import type { IsolatedExecutionMode } from '../../sdk/package-runtime/artifact/types';
+import privilegedScript from '../../worker/privileged-worker.ts?script';
+import type { IsolateLimits } from '../limits';
+import prelude from './prelude.ts?script';
+import { endWithHost } from './reaper';
+
+export const WORKER_SCRIPT_NAME = 'isolate-provider-worker.bundle.js';
+
+const HOST_SECRET_NAMES = ['SECRET_KEY', 'USER_ID', 'DB_SECRET'];
+
+export interface LaunchOptions {
+  /** Awaited only when a privileged package starts. */
+  privilegedEnv?: { PATH?: string | Promise<string | undefined> };
+  /** By default in `public`, beside the folder of the running bundle. */
+  workerScriptPath?: string;
+}
+
+/** Starts a process that runs the worker script of that mode, and waits for its "init". */
+export type Launch = (mode: IsolatedExecutionMode) => Promise<ChildProcess>;
+
+export function createLauncher(options: LaunchOptions, limits: IsolateLimits): Launch {
+  // Kept, so that an update on disk cannot give this host a worker of another version.
+  let sandboxScript: string | undefined;
+  return async (mode) => {
+    if (mode === 'privileged') {
+      return startProcess(privilegedScript, [], await privilegedEnvironment(options));
+    }
+    sandboxScript ??= await readFile(options.workerScriptPath ?? defaultScriptPath(), 'utf8');
+    return startProcess(sandboxScript, [`--max-old-space-size=${limits.maxHeapMegabytes}`], {});
+  };
+}
+
+function defaultScriptPath(): string {
+  return fileURLToPath(new URL(`../public/${WORKER_SCRIPT_NAME}`, import.meta.url));
+}
+
+async function privilegedEnvironment({ privilegedEnv }: LaunchOptions): Promise<NodeJS.ProcessEnv> {
+  const PATH = await privilegedEnv?.PATH;
+  const environment: NodeJS.ProcessEnv = { ...process.env, ...(PATH && { PATH }) };
+  for (const name of HOST_SECRET_NAMES) delete environment[name];
+  return environment;
+}
+
+function startProcess(
+  script: string,
+  flags: string[],
+  env: NodeJS.ProcessEnv,
+): Promise<ChildProcess> {
+  const child = spawn(process.execPath, [...flags, '--eval', prelude], {
+    env,
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    serialization: 'advanced', // dates stay dates, and byte arrays byte arrays
+    windowsHide: true,
+  });
+  return new Promise((resolve, reject) => {
+    // It stays on: a later error, such as a write to an ended process, is told by the exit.
+    child.on('error', reject);
+    child.once('spawn', () => {
+      endWithHost(child);
+      child.send(`${script}\n//# sourceURL=orvel-worker.js`);
+      resolve(child);
+    });
+  });
+}

@@ -1,0 +1,268 @@
+import type { ChildProcess } from 'node:child_process';
+import { Socket } from 'node:net';
+import { createInterface } from 'node:readline';
+import type { ContractCallContext } from '../../sdk/contracts/types';
+import type { IsolatedExecutionMode } from '../../sdk/package-runtime/artifact/types';
+import { deferred } from '../../sdk/util/deferred';
+import { errorMessage } from '../../sdk/util/errors';
+import { cutText } from '../../sdk/util/text';
+import { withTimeout } from '../../sdk/util/timers';
+import type { WireValue } from '../../worker/codec/format';
+import { WIRE_DIALECT } from '../../worker/codec/wire-codec';
+import { writeCopy } from '../../worker/codec/write';
+import {
+  cutOutputLine,
+  type EnvelopeOf,
+  INIT_ERROR_ID,
+  type IsolationEnvelope,
+  isBrowserOutput,
+  nextIsolationRequestId,
+  type OutputStream,
+  parseIsolationMessage,
+  UNHANDLED_ERROR_ID,
+  ISOLATION_PROTOCOL_VERSION as v,
+} from '../../worker/protocol';
+import { normalizeWireError, wireErrorToError } from '../../worker/wire-error';
+import { CODEC_LIMITS, type IsolateLimits } from '../limits';
+import { exitReasonOf, OUT_OF_MEMORY } from './exit-reason';
+import { watchMemory } from './memory-watch';
+
+/** For whom an invocation acts, and with what authority. */
+export type Caller = Pick<ContractCallContext, 'callerUserId' | 'authority'>;
+
+export interface WorkerOptions {
+  mode: IsolatedExecutionMode;
+  limits: IsolateLimits;
+  onOutput(stream: OutputStream, line: string): void;
+  /** `caller` is that of the invocation which the call names, as long as it is open. */
+  onHostCall(member: string, args: WireValue, caller?: Caller): Promise<unknown>;
+}
+
+export interface InvokeOptions {
+  /** What the call is named in the error of a missed deadline. */
+  label: string;
+  /** Without one, the handler cannot call consumed contracts. */
+  caller?: Caller;
+  timeoutMs?: number;
+}
+
+interface OpenRequest {
+  resolve(result: WireValue): void;
+  reject(error: Error): void;
+  caller?: Caller;
+  deadline?: NodeJS.Timeout;
+}
+
+/** The host's rows and results are full of absent members, which the wire does not know. */
+const HOST_DIALECT = { ...WIRE_DIALECT, allowsAbsent: true };
+/** A package chooses the text of its errors, and they end up in logs and on screens. */
+const MAX_ERROR_CHARS = 16_000;
+
+/** The host's end of the conversation with one worker. It trusts nothing that the worker sends. */
+export class WorkerProcess {
+  readonly #child: ChildProcess;
+  readonly #options: WorkerOptions;
+  readonly #requestsById = new Map<string, OpenRequest>();
+  readonly #ending = deferred<Error>();
+  readonly #exit: Promise<void>;
+  #endReason?: Error;
+  #onRequestClosed?: () => void;
+  #unreadChars = 0;
+  #isPinged = false;
+  #isDisposing = false;
+
+  constructor(child: ChildProcess, options: WorkerOptions) {
+    this.#child = child;
+    this.#options = options;
+    this.#exit = exitReasonOf(child).then((reason) => this.kill(reason));
+    child.on('message', (message) => this.#receive(message));
+    if (options.mode === 'privileged') {
+      this.#forwardOutput('stdout');
+      this.#forwardOutput('stderr');
+    } else {
+      watchMemory(child, options.limits.maxResidentBytes, () => this.kill(OUT_OF_MEMORY));
+    }
+    // An idle worker must not keep its host running. The deadline of an open request does.
+    for (const handle of [child, child.channel]) handle?.unref();
+    for (const pipe of [child.stdout, child.stderr]) if (pipe instanceof Socket) pipe.unref();
+    this.#send({ v, kind: 'init', codecLimits: CODEC_LIMITS });
+  }
+
+  get processId(): number | undefined {
+    return this.#child.pid;
+  }
+
+  get endReason(): Error | undefined {
+    return this.#endReason;
+  }
+
+  /** Resolves with the reason, whoever ended it. */
+  get ended(): Promise<Error> {
+    return this.#ending.promise;
+  }
+
+  /** Resolves once the source has run, with the promise of the start hooks that follow it. */
+  async evaluate(
+    script: Pick<EnvelopeOf<'eval'>, 'source' | 'filename' | 'deviceId'>,
+  ): Promise<{ started: Promise<unknown> }> {
+    const started = this.#request({ v, kind: 'eval', id: nextIsolationRequestId(), ...script });
+    // The worker reports a source that fails before it looks at the ping.
+    const evaluated = Promise.race([started, this.#ping()]);
+    const { startTimeoutMs } = this.#options.limits;
+    await withTimeout(
+      evaluated,
+      startTimeoutMs,
+      `The package did not load in ${startTimeoutMs} ms`,
+    );
+    return { started };
+  }
+
+  /** Throws at once for arguments that cannot be sent. At the deadline the handler keeps running. */
+  invoke(member: string, args: unknown, options: InvokeOptions): Promise<WireValue> {
+    const { label, caller, timeoutMs = this.#options.limits.callTimeoutMs } = options;
+    const { copy, mostChars } = writeCopy(args, CODEC_LIMITS, HOST_DIALECT);
+    const id = nextIsolationRequestId();
+    const callerUserId = caller?.callerUserId;
+    this.#send({ v, kind: 'invoke', id, member, args: copy, callerUserId }, mostChars);
+    if (this.#endReason) return Promise.reject(this.#endReason);
+    return new Promise((resolve, reject) => {
+      const deadline = setTimeout(() => {
+        this.#close(id)?.reject(new Error(`${label} timed out after ${timeoutMs} ms`));
+        this.killIfStuck();
+      }, timeoutMs);
+      this.#requestsById.set(id, { resolve, reject, caller, deadline });
+    });
+  }
+
+  /** Writes a failure that has no caller to hear it into the package's own log. */
+  report(failure: string): void {
+    this.#options.onOutput('stderr', cutOutputLine(failure));
+  }
+
+  /** After a missed deadline: a slow handler is left alone, an endless loop is not. */
+  killIfStuck(): void {
+    if (this.#isPinged) return;
+    this.#isPinged = true;
+    withTimeout(
+      this.#ping(),
+      this.#options.limits.pingTimeoutMs,
+      'The package stopped responding',
+    ).then(
+      () => {
+        this.#isPinged = false;
+      },
+      (error) => this.kill(errorMessage(error)),
+    );
+  }
+
+  /** Lets the open calls finish and the stop hooks run, each for a while. Resolves at the exit. */
+  async stop(): Promise<void> {
+    const { drainTimeoutMs, stopHooksTimeoutMs } = this.#options.limits;
+    await withTimeout(this.#drained(), drainTimeoutMs, 'late').catch(() => {});
+    this.#isDisposing = true;
+    const disposed = this.#request({ v, kind: 'dispose', id: nextIsolationRequestId() });
+    await withTimeout(disposed, stopHooksTimeoutMs, 'late').catch(() => {});
+    this.kill('The package was stopped');
+    await this.#exit;
+  }
+
+  /** Only the first reason counts. Every open request fails with it. */
+  kill(reason: string): void {
+    if (this.#endReason) return;
+    this.#endReason = new Error(reason);
+    this.#child.ref(); // somebody may wait for the exit
+    this.#child.kill('SIGKILL');
+    this.#ending.resolve(this.#endReason);
+    for (const id of this.#requestsById.keys()) this.#close(id)?.reject(this.#endReason);
+  }
+
+  #ping(): Promise<unknown> {
+    return this.#request({ v, kind: 'ping', id: nextIsolationRequestId() });
+  }
+
+  #request(envelope: EnvelopeOf<'eval' | 'ping' | 'dispose'>): Promise<WireValue> {
+    if (this.#endReason) return Promise.reject(this.#endReason);
+    return new Promise((resolve, reject) => {
+      this.#requestsById.set(envelope.id, { resolve, reject });
+      this.#send(envelope);
+    });
+  }
+
+  #close(id: string): OpenRequest | undefined {
+    const request = this.#requestsById.get(id);
+    this.#requestsById.delete(id);
+    clearTimeout(request?.deadline);
+    this.#onRequestClosed?.();
+    return request;
+  }
+
+  /** Only invocations have a deadline. Start hooks that never end are not waited for. */
+  #drained(): Promise<void> {
+    return new Promise((resolve) => {
+      this.#onRequestClosed = () => {
+        for (const { deadline } of this.#requestsById.values()) if (deadline) return;
+        resolve();
+      };
+      this.#onRequestClosed();
+    });
+  }
+
+  #send(envelope: IsolationEnvelope, valueChars = 0): void {
+    if (this.#endReason) return;
+    const chars = valueChars + 1000; // what a waiting write costs besides its value
+    this.#unreadChars += chars;
+    if (this.#unreadChars > this.#options.limits.maxUnreadChars) {
+      this.kill('The package stopped reading its messages');
+      return;
+    }
+    // A write fails only when the process has gone, which its exit tells.
+    this.#child.send(envelope, () => {
+      this.#unreadChars -= chars;
+    });
+  }
+
+  #receive(message: unknown): void {
+    if (this.#endReason) return;
+    if (isBrowserOutput(message)) {
+      this.#options.onOutput(message.stream, message.line);
+      return;
+    }
+    try {
+      this.#handle(parseIsolationMessage(message, CODEC_LIMITS));
+    } catch (error) {
+      this.report(`Unreadable message: ${errorMessage(error)}`);
+    }
+  }
+
+  #handle(envelope: IsolationEnvelope): void {
+    if (envelope.kind === 'response') this.#close(envelope.id)?.resolve(envelope.result);
+    if (envelope.kind === 'hostCall') void this.#answer(envelope);
+    if (envelope.kind !== 'error') return;
+    const { message } = wireErrorToError(envelope.error);
+    // Every border that an error has crossed has put its name in front once more.
+    const text = cutText(message, MAX_ERROR_CHARS).replace(/^(Error: )+/, 'Error: ');
+    if (envelope.id === INIT_ERROR_ID) this.kill(text);
+    else if (envelope.id === UNHANDLED_ERROR_ID) this.report(text);
+    else this.#close(envelope.id)?.reject(new Error(text));
+  }
+
+  async #answer({ id, member, args, invocationId = '' }: EnvelopeOf<'hostCall'>): Promise<void> {
+    try {
+      if (this.#isDisposing) throw new Error('The package is stopping');
+      const caller = this.#requestsById.get(invocationId)?.caller;
+      const result = await this.#options.onHostCall(member, args, caller);
+      const { copy, mostChars } = writeCopy(result, CODEC_LIMITS, HOST_DIALECT);
+      this.#send({ v, kind: 'response', id, result: copy }, mostChars);
+    } catch (thrown) {
+      const error = normalizeWireError(thrown);
+      this.#send({ v, kind: 'error', id, error }, error.message.length);
+    }
+  }
+
+  /** What a privileged package, or a program that it runs, writes past the console. */
+  #forwardOutput(stream: OutputStream): void {
+    createInterface(this.#child[stream]!).on('line', (line) =>
+      this.#options.onOutput(stream, cutOutputLine(line)),
+    );
+  }
+}

@@ -1,0 +1,70 @@
+import type { ContractRegistration } from '../sdk/contracts/types';
+import { isolatedContractToDefinition } from '../sdk/package-runtime/artifact/definition';
+import type {
+  IsolatedInstallResult,
+  IsolatedLifecycleOptions,
+} from '../sdk/package-runtime/runtime';
+import { providedContracts } from '../sdk/packages/requirements';
+import type { PackageBuild } from './build';
+import { tableGatewayOf } from './services';
+
+/** `onStaged` runs once the definitions are stored, and its failure undoes them. */
+export function registerTables(
+  { manifest, services }: PackageBuild,
+  onStaged: () => Promise<void>,
+): Promise<void> {
+  const { packageId, tables = [] } = manifest;
+  if (tables.length === 0) return onStaged();
+  const declarations = tables.map(({ name, mentions: _, ...table }) => ({
+    ...table,
+    packageId,
+    tableName: name,
+  }));
+  return tableGatewayOf(services).registerBatch(declarations, onStaged);
+}
+
+/** Writes the tools' catalog rows and makes the build's contracts the package's in the registry. */
+export async function publishContracts(
+  { manifest, services }: PackageBuild,
+  lifecycle: IsolatedLifecycleOptions['contractLifecycle'],
+  assertWanted: () => void,
+  onRegistered?: () => void,
+): Promise<void> {
+  const { packageId, provides, tables } = manifest;
+  const { registry } = services.options;
+  const registrations = provides.map(
+    (contract): ContractRegistration => ({
+      definition: {
+        ...isolatedContractToDefinition(contract, tables),
+        ...(lifecycle === 'mutable' && { devTag: 'dev' }),
+      },
+      alsoImplements: contract.alsoImplements,
+      exposes: contract.exposes,
+    }),
+  );
+  function activate(revalidate?: () => void): void {
+    assertWanted();
+    revalidate?.();
+    const { valid, errors } = registry.replaceBatch(packageId, registrations);
+    if (!valid) {
+      const messages = errors.map(({ message }) => message);
+      throw new Error(`Contract registration failed: ${messages.join('; ')}`);
+    }
+    onRegistered?.();
+  }
+  // A package's tests run without a store, and so without a catalog.
+  if (!registry.toolCatalog) return activate();
+  await registry.toolCatalog.publish(packageId, registrations, () => {}, activate);
+}
+
+export function describeInstall({ manifest, services }: PackageBuild): IsolatedInstallResult {
+  const { registry } = services.options;
+  return {
+    provided: providedContracts(manifest.provides),
+    consumes: manifest.consumes.map((consumed) => ({
+      contractId: consumed.contractId,
+      version: consumed.version,
+      satisfied: registry.selectProvider(consumed) !== undefined,
+    })),
+  };
+}

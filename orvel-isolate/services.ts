@@ -1,0 +1,39 @@
+import type { ContractEndpointRequest, ContractProviderEndpoint } from '../sdk/contracts/types';
+import type { IsolatedPackageRuntimeOptions } from '../sdk/package-runtime/runtime';
+import type { PackageBuild } from './build';
+import type { PackageFeeds } from './inbound/feeds';
+import type { IsolateLimits } from './limits';
+import type { Launch } from './process/launcher';
+import type { StartQueue } from './start-queue';
+
+/** What all the runtimes of a host share. */
+export interface HostServices {
+  readonly limits: IsolateLimits;
+  readonly launch: Launch;
+  readonly startQueue: StartQueue;
+}
+
+/** What a runtime lends to its packages. */
+export interface RuntimeServices extends HostServices {
+  readonly options: IsolatedPackageRuntimeOptions;
+  /** Nothing unless the provider is installed in this runtime. */
+  resolveEndpoint(request: ContractEndpointRequest): ContractProviderEndpoint | undefined;
+  notifyHealth(packageId: string): void;
+}
+
+/** A package's place in a runtime. It outlives the builds, and so do the subscriptions to it. */
+export interface PackageSlot {
+  /** Absent while the package is not installed. */
+  build?: PackageBuild;
+  readonly feeds: PackageFeeds;
+}
+
+export function tableGatewayOf({ options }: RuntimeServices) {
+  if (!options.tableGateway) throw new Error('Package tables are not available here');
+  return options.tableGateway;
+}
+
+export function variableGatewayOf({ options }: RuntimeServices) {
+  if (!options.persistentVarGateway) throw new Error('Package variables are not available here');
+  return options.persistentVarGateway;
+}

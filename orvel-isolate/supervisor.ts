@@ -1,0 +1,167 @@
+import type { IsolatedPackageHealth } from '../sdk/package-runtime/runtime';
+import { deferred } from '../sdk/util/deferred';
+import { errorMessage } from '../sdk/util/errors';
+import { withTimeout } from '../sdk/util/timers';
+import type { IsolateLimits } from './limits';
+import type { WorkerProcess } from './process/worker-process';
+
+export interface PackageHealth extends IsolatedPackageHealth {
+  /** "idle": not started yet, or without code. "down": it restarts at the next call, or by itself. */
+  status: 'idle' | 'starting' | 'running' | 'down';
+  processId?: number;
+}
+
+export interface SupervisorOptions {
+  limits: IsolateLimits;
+  /** Starts a worker, and gives it with what to evaluate. Nothing for a package without code. */
+  launch(): Promise<Launched | undefined>;
+  /** The start hooks' time begins only now, since their host calls wait for it. */
+  activated: Promise<void>;
+  onHealthChange(): void;
+}
+
+export interface Launched {
+  worker: WorkerProcess;
+  script: Parameters<WorkerProcess['evaluate']>[0];
+}
+
+/** Says that a call has not begun, and belongs to whichever build follows. */
+export class RetiredBuildError extends Error {
+  constructor() {
+    super('The package was replaced or removed');
+  }
+}
+
+interface Start {
+  evaluated: Promise<unknown>;
+  /** Resolves also when only the start hooks failed: the worker then runs all the same. */
+  settled: Promise<void>;
+}
+
+/** Keeps one worker running for one build of a package, and tells how it fares. */
+export class Supervisor {
+  readonly #options: SupervisorOptions;
+  readonly #retirement = deferred();
+  #health: PackageHealth = { status: 'idle' };
+  #start?: Start;
+  /** The latest worker, from its launch on. */
+  #worker?: WorkerProcess;
+  #restartTimer?: NodeJS.Timeout;
+  #failuresInARow = 0;
+  #isRetired = false;
+
+  constructor(options: SupervisorOptions) {
+    this.#options = options;
+  }
+
+  get health(): PackageHealth {
+    return this.#health;
+  }
+
+  /** The worker, if it takes calls right now. */
+  get runningWorker(): WorkerProcess | undefined {
+    const isRunning = this.#health.status === 'running' && !this.#isRetired;
+    return isRunning && !this.#worker?.endReason ? this.#worker : undefined;
+  }
+
+  /** Starts a worker unless there is one, and resolves once it has evaluated the source. */
+  async whenEvaluated(): Promise<void> {
+    await this.#ensureStart().evaluated;
+  }
+
+  /** Starts a worker unless there is one, and gives it once its start hooks are over. */
+  async whenRunning(): Promise<WorkerProcess | undefined> {
+    await this.#ensureStart().settled;
+    this.#assertNotRetired();
+    return this.#worker;
+  }
+
+  /** Takes no more calls. Resolves when the worker has stopped. */
+  async retire(): Promise<void> {
+    this.#isRetired = true;
+    this.#retirement.resolve();
+    clearTimeout(this.#restartTimer);
+    await this.#worker?.stop();
+  }
+
+  #ensureStart(): Start {
+    this.#assertNotRetired();
+    if (this.#start) return this.#start;
+    clearTimeout(this.#restartTimer);
+    const evaluated = this.#unlessRetired(this.#evaluate());
+    const settled = evaluated.then((begun) => this.#awaitStartHooks(begun));
+    settled.catch((error) => this.#goDown(error));
+    this.#start = { evaluated, settled };
+    this.#report({ ...this.#health, status: 'starting' });
+    return this.#start;
+  }
+
+  async #evaluate() {
+    const launched = await this.#options.launch();
+    if (!launched) return undefined;
+    const { worker, script } = launched;
+    this.#worker = worker;
+    try {
+      this.#assertNotRetired();
+      return { worker, ...(await worker.evaluate(script)) };
+    } catch (error) {
+      worker.kill(errorMessage(error));
+      throw error;
+    }
+  }
+
+  async #awaitStartHooks(begun?: { worker: WorkerProcess; started: Promise<unknown> }) {
+    if (!begun) return this.#report({ status: 'idle' });
+    const { worker, started } = begun;
+    const { startTimeoutMs, steadyRunMs } = this.#options.limits;
+    const running = { status: 'running', processId: worker.processId } as const;
+    await this.#unlessRetired(this.#options.activated);
+    try {
+      const late = `The package's start hooks did not finish in ${startTimeoutMs} ms`;
+      await withTimeout(this.#unlessRetired(started), startTimeoutMs, late);
+      this.#report(running);
+    } catch (error) {
+      this.#assertNotRetired();
+      if (worker.endReason) throw worker.endReason;
+      this.#report({ ...running, lastWorkerError: describe(error) });
+      worker.killIfStuck();
+      started.then(() => this.#report(running)).catch(() => {}); // hooks that were only late
+    }
+    const runningSince = performance.now();
+    void worker.ended.then((reason) => {
+      if (performance.now() - runningSince >= steadyRunMs) this.#failuresInARow = 0;
+      this.#goDown(reason);
+    });
+  }
+
+  #goDown(error: unknown): void {
+    if (this.#isRetired) return;
+    this.#start = undefined;
+    const { restartDelaysMs } = this.#options.limits;
+    const delayMs = restartDelaysMs[this.#failuresInARow++] ?? restartDelaysMs.at(-1);
+    this.#restartTimer = setTimeout(() => this.#ensureStart(), delayMs).unref();
+    this.#report({ status: 'down', lastWorkerError: describe(error) });
+  }
+
+  #report(health: PackageHealth): void {
+    if (this.#isRetired) return;
+    this.#health = health;
+    this.#options.onHealthChange();
+  }
+
+  /** Callers that wait for a start must not wait on for a build that has been replaced. */
+  #unlessRetired<Result>(work: Promise<Result>): Promise<Result> {
+    return new Promise((resolve, reject) => {
+      work.then(resolve, reject);
+      void this.#retirement.promise.then(() => reject(new RetiredBuildError()));
+    });
+  }
+
+  #assertNotRetired(): void {
+    if (this.#isRetired) throw new RetiredBuildError();
+  }
+}
+
+function describe(error: unknown) {
+  return { message: errorMessage(error), at: Date.now() };
+}
