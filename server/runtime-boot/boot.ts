@@ -19,6 +19,7 @@ import { probePersonalDb } from '../database/probe';
 import { setAsideUserDatabases, userDatabaseFiles } from '../database/user-files';
 import { getDesktop } from '../desktop/current';
 import { configureDesktopHostShell } from './host-shell';
+import { registerDesktopIsolatedPackageRuntime } from './isolated-runtime';
 import { onNetworkReady } from './network-ready';
 import { bindRuntimeKeys, decryptDataForGroup } from './runtime-keys';
 
@@ -34,6 +35,7 @@ export function startRuntimeHost(): void {
     setAside: setAsideUserDatabases,
   });
   setupConsoleLogsProxy('host');
+  registerDesktopIsolatedPackageRuntime();
   configureDesktopHostShell({ decryptDataForGroup });
   registerLocalFoldersHost({ pickFolder: () => getDesktop().dialog.chooseFolder() });
   void bootStoredUser();

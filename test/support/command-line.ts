@@ -24,13 +24,15 @@ export function readCliAuth(home: string): {
 /** Reaches a host as the command-line tool does: by its authorisation file alone. Ends with it. */
 export async function openCommandLine(home: string) {
   const socket = await eventually(() => connect(home));
+  const transport = socketIoContractTransport(socket);
   const identity = createContractConsumer<IdentityContract>(
     getIdentityContractDefinition(),
-    socketIoContractTransport(socket),
+    transport,
   );
   await identity.loadingPromise;
   return {
     identity: identity.tools,
+    transport,
     async call<Answer = unknown>(name: keyof RpcServerCalls, ...args: unknown[]): Promise<Answer> {
       const answer = await sendCall(socket, name, args);
       if (isErrorAnswer(answer)) throw new Error(answer.error);

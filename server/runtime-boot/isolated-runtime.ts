@@ -1,0 +1,30 @@
+import { dirname, join } from 'node:path';
+import { disposeScheduler } from '../../orvel-device/scheduler/scheduler';
+import { createIsolatedPackageRuntimeFactory } from '../../orvel-isolate/factory';
+import { WORKER_SCRIPT_NAME } from '../../orvel-isolate/process/launcher';
+import { peekUserContext } from '../../sdk/context/current';
+import { setIsolatedPackageRuntimeFactory } from '../../sdk/package-runtime/runtime';
+import { getLoginShellPath } from '../base/login-shell-path';
+import { getDesktop } from '../desktop/current';
+
+/** Must precede the first data context, whose package loader would otherwise have no runtime. */
+export function registerDesktopIsolatedPackageRuntime(): void {
+  const factory = createIsolatedPackageRuntimeFactory({
+    workerScriptPath: join(dirname(getDesktop().app.paths.page), WORKER_SCRIPT_NAME),
+    privilegedEnv: {
+      // Asked for late, so that a start without privileged packages runs no login shell.
+      get PATH() {
+        return getLoginShellPath();
+      },
+    },
+  });
+  setIsolatedPackageRuntimeFactory(factory);
+}
+
+/** The scheduler first: the runs that it has begun still need their packages. */
+export async function disposeDesktopIsolatedPackageRuntimes(): Promise<void> {
+  const userContext = peekUserContext();
+  if (!userContext) return;
+  await disposeScheduler(userContext);
+  await userContext.disposeIsolatedRuntimes();
+}

@@ -1,0 +1,26 @@
+import { buildWorker } from '../../scripts/build-worker.mjs';
+import { hostEnvironment, NO_DISPLAY } from './application';
+import { NO_KEYRING } from './keyring';
+import type { PackageHostCommands } from './package-host';
+import { newUser } from './peers';
+import { type Program, startProgram } from './program';
+import { scratchFolder } from './scratch';
+
+export type PackageHost = Program<PackageHostCommands>;
+
+/** A new signed-in device without a display. Answers what starts its host, again and again. */
+export async function packageHostStarter(): Promise<() => Promise<PackageHost>> {
+  const [home, publicFolder] = [scratchFolder(), scratchFolder()];
+  await buildWorker(publicFolder);
+  const { userId, keys } = newUser();
+  const env = {
+    ...NO_DISPLAY,
+    ...NO_KEYRING,
+    ...(await hostEnvironment()),
+    ORVEL_PUBLIC_DIR: publicFolder,
+    SHELL: '/bin/sh',
+    USER_ID: userId,
+    SECRET_KEY: keys.secretKey,
+  };
+  return () => startProgram('test/support/package-host.ts', { home, env, isShippedBuild: true });
+}
