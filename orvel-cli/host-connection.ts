@@ -91,7 +91,7 @@ function connectionLost(): Error {
 }
 
 /** A file that is missing or spoilt has no members. */
-function readHomeFile(path: string): Record<string, unknown> {
+export function readHomeFile(path: string): Record<string, unknown> {
   try {
     const content: unknown = JSON.parse(readFileSync(join(homedir(), path), 'utf8'));
     return isPlainObject(content) ? content : {};

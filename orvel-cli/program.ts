@@ -7,6 +7,7 @@ import { addGroupsCommands } from './commands/groups';
 import { addLogsCommand } from './commands/logs';
 import { addToolsCommands } from './commands/tools';
 import { addUiCommands } from './commands/ui';
+import { addGitRemoteHelperCommand } from './git/remote-helper';
 import { printRecord } from './output';
 
 const ABOUT_OUTPUT = `Errors and warnings go to standard error. The exit code is 1 when a command fails.
@@ -27,6 +28,7 @@ export function createProgram(): Command {
   addDbCommands(program);
   addDevicesCommand(program);
   addGroupsCommands(program);
+  addGitRemoteHelperCommand(program);
   addCommand(program, 'new-id', 'print a new id', 'orvel new-id').action(() => {
     const id = newid();
     printRecord(program.opts(), { id }, id);

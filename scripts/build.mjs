@@ -1,4 +1,5 @@
 import { rmSync } from 'node:fs';
+import { buildAuthorKit } from './build-author-kit.mjs';
 import { buildCli } from './build-cli.mjs';
 import { buildHost } from './build-host.mjs';
 import { buildWindow } from './build-window.mjs';
@@ -8,5 +9,6 @@ rmSync('dist', { recursive: true, force: true });
 await Promise.all([
   buildHost('server/main.ts', 'dist/server'),
   buildWindow('dist/public'),
+  buildAuthorKit('dist'),
   buildCli('dist/cli'),
 ]);

@@ -12,7 +12,7 @@ export const nodeBundleOptions = {
   packages: 'external',
   jsx: 'automatic',
   sourcemap: 'linked',
-  loader: { '.css': 'empty' },
+  loader: { '.css': 'empty', '.md': 'text' },
   plugins: [pageScripts],
   logLevel: 'warning',
 };

@@ -16,13 +16,13 @@ const IMPORTS_BY_PREFIX = {
   'orvel-device/': ['sdk/'],
   'orvel-webrtc/': ['sdk/', 'shared/'],
   'orvel-services/': ['sdk/', 'shared/'],
-  'orvel-cli/': ['sdk/', 'shared/'],
+  'orvel-cli/': ['sdk/', 'shared/', 'packages/git/src/contract-id.ts'],
   'orvel-package/': ['sdk/', 'shared/', 'orvel-isolate/'],
   'server/main.ts': [...HOST, 'server/', 'data/system/tools/'],
   'server/': HOST,
   'data/system/tools/': ['sdk/', 'server/'],
   'ui/': ['sdk/', 'shared/', 'public/'],
-  'packages/': ['sdk/define/'],
+  'packages/': ['sdk/define/', 'sdk/index.ts', 'ui/index.ts'],
 };
 
 /** Inside `sdk/`, from the ground up: a file imports from its own floor and those below. */
@@ -62,7 +62,7 @@ const SERVER_FLOORS = [
   ['base/'],
   ['database/'],
   ['desktop/', 'credentials/', 'connections/'],
-  ['cli-installer/', 'lifecycle/'],
+  ['cli-installer/', 'workspace/', 'lifecycle/'],
   ['menu/'],
   ['window/'],
   ['loopback/', 'runtime-boot/'],

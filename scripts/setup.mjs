@@ -16,6 +16,7 @@ const BROWSERS = [
 
 // Each need is a Debian package and the commands of which any one meets it.
 const COMPILER = [{ debian: 'g++' }, { debian: 'make' }, { debian: 'python3' }];
+const GIT = [{ debian: 'git' }]; // the build makes the package template's repository
 const COMPILER_CACHE = [{ debian: 'ccache' }];
 const BROWSER = process.env.ORVEL_BROWSER ? [] : [{ debian: 'chromium', commands: BROWSERS }];
 const KEYRING = [{ debian: 'gnome-keyring', commands: ['gnome-keyring-daemon'] }];
@@ -32,7 +33,7 @@ if (process.platform === 'linux') {
   // A desktop may have another keyring, and without a browser the host still serves its port.
   const desktop = [...BROWSER, ...KEYRING, ...PRIVATE_BUS];
   provide({
-    required: [...(isInstalled ? [] : COMPILER), ...(isForTests ? desktop : [])],
+    required: [...GIT, ...(isInstalled ? [] : COMPILER), ...(isForTests ? desktop : [])],
     helpful: [...(isInstalled ? [] : COMPILER_CACHE), ...(isForTests ? [] : desktop)],
   });
 }

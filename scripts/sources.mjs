@@ -1,17 +1,25 @@
 import { readdirSync } from 'node:fs';
 import { posix, sep } from 'node:path';
 
+/** They are an author's tests, and run in a package that is made from the template. */
+const TEMPLATE_TESTS = 'packages/template/test/';
+
 /** Our own files whose path matches, with forward slashes on every platform. */
 export function sourceFiles(pattern) {
-  return readdirSync('.', { withFileTypes: true })
-    .filter((entry) => entry.isDirectory() && !/^(\.|node_modules$|dist$)/.test(entry.name))
-    .flatMap(({ name: folder }) =>
+  return sourceFolders()
+    .flatMap((folder) =>
       readdirSync(folder, { recursive: true }).map((name) =>
         posix.join(folder, ...name.split(sep)),
       ),
     )
-    .filter((file) => pattern.test(file))
+    .filter((file) => pattern.test(file) && !file.startsWith(TEMPLATE_TESTS))
     .sort();
+}
+
+export function sourceFolders() {
+  return readdirSync('.', { withFileTypes: true })
+    .filter((entry) => entry.isDirectory() && !/^(\.|node_modules$|dist$)/.test(entry.name))
+    .map(({ name }) => name);
 }
 
 /** As `sourceFiles`, narrowed to the paths that contain one of the command line's arguments. */

@@ -25,6 +25,7 @@ import { resolveLocalContractVariable } from './runtime-boot/contract-variables'
 import { provideIdentity } from './runtime-boot/identity-session';
 import { setupBluetoothHandlers } from './window/bluetooth';
 import { createWindow } from './window/main-window';
+import { ensureWorkspaceFiles } from './workspace/workspace-files';
 
 const { app } = getDesktop();
 const menuServices: AppMenuServices = { credentialStore, isDbAccessEnabled, setDbAccessEnabled };
@@ -56,6 +57,11 @@ async function runReadySequence(): Promise<void> {
     .catch((error) => console.error('Failed to load CLI DB access setting:', error));
   void setupWebsocketConnectionsServer();
   installCliCommand().catch((error) => console.error('Failed to install CLI:', error));
+  try {
+    ensureWorkspaceFiles();
+  } catch (error) {
+    console.warn('Could not write the ~/orvel workspace files:', error);
+  }
   setupWebsocketConnectionsClient();
   const window = await createWindow(menuServices);
   if (window) setupBluetoothHandlers(window);

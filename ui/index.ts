@@ -33,4 +33,6 @@ export { MarkdownWithMentions, mentionUrlTransform } from './mentions/markdown-w
 export { MentionChip, MentionGroupContext } from './mentions/mention-chip';
 export { openMention } from './mentions/open-mention';
 export { useMentionPlace } from './mentions/use-mention-place';
+export type { IOrvelUIRoute } from './navigation/routes/match-route';
+export type { IOrvelUI } from './navigation/routes/registry';
 export { RootLayoutHost, RootLayoutHost as TabsLayoutApp } from './shell/root-layout-host';

@@ -16,7 +16,7 @@ const WINDOW_MODULES: Readonly<Record<string, string>> = {
   'react-dom': 'module.exports = window.ReactDOM',
   zod: 'module.exports = window.zod',
   '@orvel-app/orvel-sdk': 'module.exports = window.OrvelSDK',
-  '@orvel-app/orvel-ui': 'module.exports = window.OrvelUI',
+  '@orvel-app/orvel-sdk/ui': 'module.exports = window.OrvelUI',
   'react/jsx-runtime': `
     const { createElement, Fragment } = window.React;
     const jsx = (type, props, key) => createElement(type, key === undefined ? props : { ...props, key });
@@ -55,7 +55,7 @@ export async function bundleScreens(
     stdin: {
       contents: `import { ${kind} } from './${entry}'; ${CALLBACKS[kind]}({ ${kind} });`,
       resolveDir: folder,
-      sourcefile: entry,
+      sourcefile: 'the generated entry',
     },
     platform: 'browser',
     format: 'iife',

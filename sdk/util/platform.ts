@@ -16,9 +16,9 @@ interface PlatformGlobals {
   Element?: abstract new () => { outerHTML: string };
 }
 
-type HostBytes = Uint8Array & { toString(encoding: 'base64' | 'base64url'): string };
+export type HostBytes = Uint8Array & { toString(encoding: 'base64' | 'base64url'): string };
 
-interface HostBufferClass {
+export interface HostBufferClass {
   from(memory: ArrayBufferLike, byteOffset: number, byteLength: number): HostBytes;
   from(text: string, encoding: 'base64' | 'base64url'): HostBytes;
   concat(pieces: readonly Uint8Array[]): HostBytes;

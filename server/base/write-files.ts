@@ -14,7 +14,7 @@ export function replaceFile(path: string, content: string | Uint8Array, mode: nu
 }
 
 /** Writes a file that is missing, or whose first line still allows updates. */
-export function writeUnlessEdited(path: string, text: string): void {
+export function writeContextFile(path: string, text: string): void {
   const firstLine = existsSync(path) ? readFileSync(path, 'utf8').split('\n', 1)[0] : undefined;
   if (firstLine !== undefined && firstLine.trim() !== UPDATES_ENABLED_LINE) return;
   mkdirSync(dirname(path), { recursive: true });

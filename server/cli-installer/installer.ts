@@ -4,7 +4,7 @@ import { basename, join, resolve } from 'node:path';
 import { errorMessage } from '../../sdk/util/errors';
 import { CLI_CONFIG_PATH, type CliConfig } from '../../shared/cli-files';
 import { getUserHomeDirectory } from '../base/host-paths';
-import { replaceFile, writeUnlessEdited } from '../base/write-files';
+import { replaceFile, writeContextFile } from '../base/write-files';
 import { getDesktop } from '../desktop/current';
 import { CLI_FILENAME, CLI_README_MD } from './readme';
 import { getPathInstruction, isOnPath, tryAddToPath } from './search-path';
@@ -52,7 +52,7 @@ export async function syncCliFiles(): Promise<void> {
   const source = join(getDesktop().app.paths.resources, 'cli', CLI_FILENAME);
   if (!existsSync(source)) return console.log('CLI source not found, skipping sync:', source);
   try {
-    writeUnlessEdited(inHome('orvel', 'cli', 'README.md'), CLI_README_MD);
+    writeContextFile(inHome('orvel', 'cli', 'README.md'), CLI_README_MD);
     replaceFile(syncedScriptPath(), readFileSync(source), EXECUTABLE);
     writeMissingConfig();
     console.log('CLI synced to:', syncedScriptPath());

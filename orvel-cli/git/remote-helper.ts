@@ -1,0 +1,111 @@
+// Git runs `git-remote-orvel` for an address "orvel://<data context>/<repository>", and talks to it
+// in lines: a command or a batch of commands, then an answer that ends with an empty line.
+import { dirname, join } from 'node:path';
+import { createInterface } from 'node:readline';
+import type { Command } from 'commander';
+import { errorMessage } from '../../sdk/util/errors';
+import { CLI_CONFIG_PATH } from '../../shared/cli-files';
+import { addCommand } from '../command';
+import { HostConnection, readHomeFile } from '../host-connection';
+import { Session } from '../session';
+import { type PushRequest, RemoteRepository } from './remote-repository';
+
+const ADDRESS = /^orvel:\/\/([0-9a-z]{25})\/([0-9a-z]{25})\/?$/i;
+const USUAL_BRANCHES = ['refs/heads/main', 'refs/heads/master'];
+
+export function addGitRemoteHelperCommand(program: Command): void {
+  const description = 'serve Git for orvel:// remotes (Git runs this itself)';
+  const example = 'git remote add origin orvel://<groupId>/$(orvel new-id)';
+  addCommand(program, 'git-remote-helper <remote> <url>', description, example).action(serve);
+}
+
+async function serve(_remote: string, url: string): Promise<void> {
+  const [, dataContextId, repositoryId] = ADDRESS.exec(url) ?? [];
+  if (!dataContextId || !repositoryId) {
+    throw new Error(`${url} is not of the form orvel://<group id or user id>/<repository id>.`);
+  }
+  const host = await HostConnection.open();
+  try {
+    const session = await Session.begin(host, { context: dataContextId });
+    const repository = await RemoteRepository.open(session, repositoryId).catch((error) => {
+      throw isUnprovided(error) ? notInstalled(dataContextId) : error;
+    });
+    for await (const commands of batches()) {
+      const lines = await answer(commands, repository);
+      process.stdout.write(`${lines.map((line) => `${line}\n`).join('')}\n`);
+    }
+  } finally {
+    host.dispose();
+    process.stdin.destroy();
+  }
+}
+
+async function* batches(): AsyncGenerator<string[]> {
+  let batch: string[] = [];
+  for await (const line of createInterface({ input: process.stdin })) {
+    if (/^(fetch|push) /.test(line)) batch.push(line);
+    else if (line) yield [line];
+    else if (batch.length === 0) return;
+    else {
+      yield batch;
+      batch = [];
+    }
+  }
+}
+
+async function answer(
+  commands: readonly string[],
+  repository: RemoteRepository,
+): Promise<string[]> {
+  const operands = commands.map((command) => command.split(' ')[1] ?? '');
+  switch (commands[0]?.split(' ')[0]) {
+    case 'capabilities':
+      return ['fetch', 'push'];
+    case 'list':
+      return listing(repository.refs, operands[0] === 'for-push');
+    case 'fetch':
+      await repository.fetch(operands);
+      return [];
+    case 'push': {
+      const requests = operands.map(parseRefspec);
+      const refusals = await repository.push(requests);
+      return requests.map(({ name }) =>
+        refusals.has(name)
+          ? `error ${name} ${refusals.get(name)?.replace(/\s+/g, ' ')}`
+          : `ok ${name}`,
+      );
+    }
+    default:
+      throw new Error(`Git asked for something that this helper does not know: ${commands[0]}`);
+  }
+}
+
+function listing(refs: Readonly<Record<string, string>>, isForPush: boolean): string[] {
+  const names = Object.keys(refs).sort();
+  const branches = names.filter((name) => name.startsWith('refs/heads/'));
+  const head = USUAL_BRANCHES.find((name) => branches.includes(name)) ?? branches[0];
+  const lines = names.map((name) => `${refs[name]} ${name}`);
+  return head && !isForPush ? [...lines, `@${head} HEAD`] : lines;
+}
+
+function parseRefspec(refspec: string): PushRequest {
+  const isForced = refspec.startsWith('+');
+  const colon = refspec.lastIndexOf(':');
+  return {
+    source: refspec.slice(Number(isForced), colon),
+    name: refspec.slice(colon + 1),
+    isForced,
+  };
+}
+
+function isUnprovided(error: unknown): boolean {
+  return /No contract provider registered|not available locally/.test(errorMessage(error));
+}
+
+function notInstalled(dataContextId: string): Error {
+  const { appPath } = readHomeFile(CLI_CONFIG_PATH);
+  const resources = typeof appPath === 'string' ? dirname(dirname(appPath)) : "<Orvel's folder>";
+  return new Error(
+    `The Git package is not installed in ${dataContextId}. Import it with:\n  orvel packages import "${join(resources, 'packages', 'git')}" -c ${dataContextId}`,
+  );
+}

@@ -1,0 +1,132 @@
+import { gitContractId } from '../../packages/git/src/contract-id';
+import type { gitContract } from '../../packages/git/src/package';
+import type { FilesTools } from '../../sdk/contracts/system/files';
+import type { ShapeOf } from '../../sdk/define/declare/contract';
+import { lazyMembers } from '../../sdk/define/lazy-members';
+import { FILES_MAX_FILE_BYTES, readWholeFile, saveWholeFile } from '../../sdk/define/whole-file';
+import { filesContractId } from '../../sdk/system/ids';
+import { errorMessage } from '../../sdk/util/errors';
+import type { Session } from '../session';
+import {
+  createBundle,
+  isAncestor,
+  presentObjects,
+  resolveObject,
+  unbundle,
+} from './local-repository';
+
+type GitTools = ShapeOf<typeof gitContract>['tools'];
+type Listing = Awaited<ReturnType<GitTools['git-read-repository']>>;
+type PushedRef = Parameters<GitTools['git-record-push']>[0]['refs'][number];
+
+export interface PushRequest {
+  /** Empty to delete the ref. */
+  source: string;
+  name: string;
+  isForced: boolean;
+}
+
+/** A repository that the Git package keeps, as it stood when it was opened. */
+export class RemoteRepository {
+  readonly refs: Listing['refs'];
+  readonly #repositoryId: string;
+  readonly #bundles: Listing['bundles'];
+  readonly #git: GitTools;
+  readonly #files: FilesTools;
+
+  static async open(session: Session, repositoryId: string): Promise<RemoteRepository> {
+    const toolsOf = <Tools>(contractId: string) => {
+      const members = session.contract(contractId);
+      return lazyMembers((name) => members.tool(name)) as Tools;
+    };
+    const git = toolsOf<GitTools>(gitContractId);
+    const listing = await git['git-read-repository']({ repositoryId });
+    return new RemoteRepository(repositoryId, listing, git, toolsOf(filesContractId));
+  }
+
+  private constructor(repositoryId: string, listing: Listing, git: GitTools, files: FilesTools) {
+    this.refs = listing.refs;
+    this.#repositoryId = repositoryId;
+    this.#bundles = listing.bundles;
+    this.#git = git;
+    this.#files = files;
+  }
+
+  /** Stores the objects of the bundles that are missing here, until `wanted` are all there. */
+  async fetch(wanted: readonly string[]): Promise<void> {
+    const tipsOf = ({ updates }: Listing['bundles'][number]) =>
+      updates.flatMap(({ commit }) => commit ?? []);
+    const present = await presentObjects(this.#bundles.flatMap(tipsOf));
+    let waiting = this.#bundles.filter((bundle) => tipsOf(bundle).some((tip) => !present.has(tip)));
+    let lastFailure: unknown = 'its push has not reached this device yet';
+    // Bundles sort by their makers' clocks, so one may come before another that it builds on.
+    for (let before = -1; waiting.length !== before; ) {
+      before = waiting.length;
+      const failed: typeof waiting = [];
+      for (const bundle of waiting) {
+        await this.#take(bundle.fileId).catch((error) => {
+          lastFailure = error;
+          failed.push(bundle);
+        });
+      }
+      waiting = failed;
+    }
+    const arrived = await presentObjects(wanted);
+    const missing = wanted.find((object) => !arrived.has(object));
+    if (missing) throw new Error(`Could not fetch ${missing}: ${errorMessage(lastFailure)}`);
+  }
+
+  /** Answers the reason for each ref that was refused. */
+  async push(requests: readonly PushRequest[]): Promise<Map<string, string>> {
+    const refusals = new Map<string, string>();
+    const known = await presentObjects(Object.values(this.refs));
+    const refs: PushedRef[] = [];
+    for (const request of requests) {
+      const pushed = await this.#judge(request, known);
+      if (typeof pushed === 'string') refusals.set(request.name, pushed);
+      else refs.push(pushed);
+    }
+    if (refs.length === 0) return refusals;
+    try {
+      const bytes = await createBundle(
+        refs.flatMap(({ commit }) => commit ?? []),
+        [...known],
+      );
+      const file = bytes && (await saveWholeFile(this.#files, { name: 'push.bundle', bytes }));
+      await this.#git['git-record-push']({
+        repositoryId: this.#repositoryId,
+        fileId: file?.fileId,
+        refs,
+      });
+    } catch (error) {
+      for (const { name } of refs) refusals.set(name, errorMessage(error));
+    }
+    return refusals;
+  }
+
+  async #take(fileId: string | undefined): Promise<void> {
+    if (!fileId) return;
+    const { bytes } = await readWholeFile(this.#files.read, fileId, {
+      maxBytes: FILES_MAX_FILE_BYTES,
+    });
+    await unbundle(bytes);
+  }
+
+  /** What to record for the ref, or why not, in the words to which Git adds its own advice. */
+  async #judge(
+    { source, name, isForced }: PushRequest,
+    known: ReadonlySet<string>,
+  ): Promise<PushedRef | string> {
+    const current = this.refs[name];
+    if (!source) return { name, supersedes: current ? [current] : [] };
+    const commit = await resolveObject(source);
+    if (!commit) return `${source} is no object`;
+    const supersedes = current && isForced ? [current] : [];
+    for (const [tipName, tip] of Object.entries(this.refs)) {
+      const isOfThisRef = tipName === name || tipName.startsWith(`${name}-diverged-`);
+      if (isOfThisRef && known.has(tip) && (await isAncestor(tip, commit))) supersedes.push(tip);
+    }
+    if (!current || supersedes.includes(current)) return { name, commit, supersedes };
+    return known.has(current) ? 'non-fast forward' : 'fetch first';
+  }
+}

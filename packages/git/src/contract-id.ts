@@ -1,0 +1,1 @@
+export const gitContractId = '00my4myqftcphmga2phi61u18';

@@ -1,0 +1,120 @@
+import { useRows, useTool } from '@orvel-app/orvel-sdk/ui';
+import { type SubmitEvent, useState } from 'react';
+import { client } from '../client';
+import { packageName } from '../consts';
+import type { Item } from '../tables/items';
+
+const { Items } = client.tables;
+
+// The window brings Bootstrap's classes and icons, which follow its light and dark theme.
+export function ListScreen() {
+  // Live: the rows are read again whenever anybody changes them. Ids sort by age.
+  const { rows: items, loading, error } = useRows(Items, {}, { sortBy: ['itemId'] });
+  const openCount = items.filter(({ isDone }) => !isDone).length;
+
+  return (
+    <div className="container py-4" style={{ maxWidth: '40rem' }}>
+      <header className="d-flex align-items-baseline justify-content-between gap-3 mb-3">
+        <h1 className="h3 mb-0 text-truncate">{packageName}</h1>
+        {items.length > 0 && (
+          <span className="text-body-secondary text-nowrap">
+            {openCount === 0 ? 'All done' : `${openCount} to go`}
+          </span>
+        )}
+      </header>
+      <AddItemForm />
+      <Failure error={error} />
+      {items.length > 0 ? (
+        <ul className="list-group">
+          {items.map((item) => (
+            <ItemRow key={item.itemId} item={item} />
+          ))}
+        </ul>
+      ) : (
+        !loading && !error && <EmptyList />
+      )}
+    </div>
+  );
+}
+
+function AddItemForm() {
+  const [title, setTitle] = useState('');
+  const add = useTool(client.tools['add-item'], {
+    onError: (_error, unsaved) => setTitle((typed) => typed || unsaved.title),
+  });
+
+  function submit(event: SubmitEvent) {
+    event.preventDefault();
+    setTitle(''); // at once, so that the next item can be typed meanwhile
+    void add.run({ title });
+  }
+
+  return (
+    <form className="mb-3" onSubmit={submit}>
+      <div className="input-group">
+        <input
+          className="form-control"
+          aria-label="New item"
+          placeholder="Add an item…"
+          value={title}
+          onChange={(event) => setTitle(event.target.value)}
+        />
+        <button type="submit" className="btn btn-primary" disabled={!title.trim()}>
+          Add
+        </button>
+      </div>
+      <Failure error={add.error} />
+    </form>
+  );
+}
+
+function ItemRow({ item }: { item: Item }) {
+  const toggle = useTool(() => Items.save({ ...item, isDone: !item.isDone }));
+  const remove = useTool(() => Items.delete(item.itemId));
+
+  return (
+    <li className="list-group-item py-1 pe-1">
+      <div className="d-flex align-items-center gap-2">
+        <label className="d-flex flex-grow-1 gap-3 py-2 text-break">
+          <input
+            type="checkbox"
+            className="form-check-input flex-shrink-0"
+            checked={item.isDone}
+            onChange={() => void toggle.run()}
+          />
+          <span className={item.isDone ? 'text-body-secondary text-decoration-line-through' : ''}>
+            {item.title}
+          </span>
+        </label>
+        <button
+          type="button"
+          className="btn btn-link link-secondary"
+          aria-label={`Delete ${item.title}`}
+          onClick={() => void remove.run()}
+        >
+          <i className="bi bi-trash3" aria-hidden="true" />
+        </button>
+      </div>
+      <Failure error={toggle.error ?? remove.error} />
+    </li>
+  );
+}
+
+function EmptyList() {
+  return (
+    <div className="py-5 text-center text-body-secondary">
+      <i className="bi bi-list-check display-5" aria-hidden="true" />
+      <p className="mt-2 mb-0">Nothing here yet. Add the first item above.</p>
+    </div>
+  );
+}
+
+function Failure({ error }: { error?: Error }) {
+  if (!error) return null;
+  return (
+    <div className="alert alert-danger my-2 py-2 text-break" role="alert">
+      <i className="bi bi-exclamation-circle me-2" aria-hidden="true" />
+      {error.message}
+    </div>
+  );
+}

@@ -1,0 +1,1 @@
+export function buildAuthorKit(resourcesFolder: string): Promise<void>;
