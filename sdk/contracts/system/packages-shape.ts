@@ -1,10 +1,10 @@
 import type { Row } from '../../orm/types';
+import type { PackageRuntimeStates } from '../../packages/runtime-state';
 
 /** The types of the Packages contract's members, for its consumers and its provider. */
 export interface PackagesContract {
   tools: PackagesTools;
-  /** By package id. */
-  observables: { runtimeStates: Record<string, Row> };
+  observables: { runtimeStates: PackageRuntimeStates };
 }
 
 export interface PackagesTools {

@@ -1,0 +1,164 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { DataContext } from '../../sdk/context/data-context';
+import {
+  getSchedulerContractDefinition,
+  SCHEDULER_MAX_DELAY_MS,
+  type SchedulerContract,
+} from '../../sdk/contracts/system/scheduler';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { nextTurn } from '../../sdk/util/timers';
+import { captureConsole } from '../../test/support/console';
+import { definitionOf, toolOf } from '../../test/support/contracts';
+import { eventually } from '../../test/support/eventually';
+import { gate } from '../../test/support/gate';
+import { foundGroup, joinGroup, newIdentity, openPerson } from '../../test/support/people';
+import { loaderOf, publishPackage } from '../../test/support/providers';
+import { toolsIn } from '../../test/support/system-tools';
+import { provideScheduler } from '../contracts/scheduler';
+import { disposeScheduler, startScheduler } from './scheduler';
+
+provideScheduler();
+
+const DAY_MS = 86_400_000;
+const definition = definitionOf({ tools: [toolOf('ring')] });
+const ring = { contractId: definition.contractId, version: 1, toolName: 'ring' };
+const packageId = newid();
+
+async function openDevice(t: TestContext, identity = newIdentity()) {
+  const person = await openPerson(identity);
+  async function close() {
+    await disposeScheduler(person.userContext);
+    person.close();
+  }
+  t.after(close);
+  return { ...person, close };
+}
+
+function schedulerIn(store: DataContext, callerPackageId = packageId) {
+  return toolsIn<SchedulerContract>(store, getSchedulerContractDefinition(), { callerPackageId });
+}
+
+/** Answers the payloads of the runs so far. */
+async function install(store: DataContext, run?: (payload: unknown) => unknown) {
+  const payloads: unknown[] = [];
+  const note = (payload: unknown) => payloads.push(payload) && run?.(payload);
+  await publishPackage(store, { definition }, note, packageId);
+  return payloads;
+}
+
+function untilNoneLeft(store: DataContext): Promise<void> {
+  return eventually(async () =>
+    assert.deepEqual(await schedulerIn(store).list(), { schedules: [] }),
+  );
+}
+
+test('a tool is woken at its time, also when that is further than a timer can count', async (t) => {
+  const { userContext, personal } = await openDevice(t);
+  const payloads = await install(personal);
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
+  await startScheduler(userContext);
+  async function payloadsAfter(ms: number) {
+    t.mock.timers.tick(ms);
+    for (let turn = 0; turn < 5; turn++) await nextTurn();
+    return [...payloads];
+  }
+  const { schedule, cancel } = schedulerIn(personal);
+  await schedule({ ...ring, at: Date.now() + 300 * DAY_MS, payload: { far: true } });
+  await schedule({ ...ring, at: Date.now() + 1000, payload: '$near' });
+  await cancel(await schedule({ ...ring, at: Date.now() + 500, payload: 'cancelled' }));
+  assert.deepEqual(await payloadsAfter(999), []);
+  assert.deepEqual(await payloadsAfter(1), ['$near']);
+  assert.deepEqual(await payloadsAfter(299 * DAY_MS), ['$near']);
+  assert.deepEqual(await payloadsAfter(DAY_MS), ['$near', { far: true }]);
+});
+
+test('a package schedules only its own tools, and sees only its own schedules in that store', async (t) => {
+  const [ann, bob] = [await openDevice(t), await openDevice(t)];
+  const group = await joinGroup(await foundGroup(ann), bob, GroupMemberRole.Reader);
+  const payloads = await install(group);
+  const [own, stranger] = [schedulerIn(group), schedulerIn(group, newid())];
+  const request = { ...ring, at: Date.now() };
+  for (const [scheduler, change, refusal] of [
+    [stranger, {}, /Permission denied: package .* does not provide/],
+    [schedulerIn(bob.personal), {}, /Permission denied: package .* does not provide/],
+    [schedulerIn(group, ''), {}, /only packages have schedules/],
+    [own, { toolName: 'other' }, /does not provide tool 'other'/],
+    [own, { at: Date.now() + SCHEDULER_MAX_DELAY_MS + DAY_MS }, /at most 366 days/],
+  ] as const) {
+    await assert.rejects(scheduler.schedule({ ...request, ...change }), refusal);
+  }
+  const made = await own.schedule(request);
+  for (const other of [stranger, schedulerIn(bob.personal)]) {
+    assert.deepEqual(await other.list(), { schedules: [] });
+    assert.deepEqual(await other.cancel(made), { cancelled: false });
+  }
+  assert.deepEqual(await own.list(), { schedules: [{ ...made, ...request }] });
+  await startScheduler(bob.userContext);
+  await untilNoneLeft(group);
+  assert.deepEqual(payloads, [undefined]);
+});
+
+test('what is overdue runs after a restart, oldest first, a few at a time, and once if it fails', async (t) => {
+  const printed = captureConsole(t);
+  const identity = newIdentity();
+  const before = await openDevice(t, identity);
+  await install(before.personal);
+  const order = Array.from({ length: 30 }, (_, index) => index);
+  for (const index of order.toReversed()) {
+    await schedulerIn(before.personal).schedule({ ...ring, at: 1000 + index, payload: index });
+  }
+  await before.close();
+
+  const { userContext, personal } = await openDevice(t, identity);
+  const { opened, open } = gate();
+  const payloads = await install(personal, () => opened.then(() => assert.fail('Out of bells')));
+  await startScheduler(userContext);
+  await eventually(() => assert.equal(payloads.length, 8));
+  assert.equal((await schedulerIn(personal).list()).schedules.length, 30);
+  open();
+  await untilNoneLeft(personal);
+  assert.deepEqual(payloads, order);
+  assert.match(printed(), /Scheduled tool ring of package \w+ failed: Out of bells/);
+});
+
+test('a schedule waits for a provider that is missing', async (t) => {
+  const printed = captureConsole(t);
+  const { userContext, personal } = await openDevice(t);
+  await install(personal);
+  await schedulerIn(personal).schedule({ ...ring, at: Date.now(), payload: 'kept' });
+  loaderOf(personal).contractRegistry.unregister(packageId);
+  await startScheduler(userContext);
+  await eventually(() => assert.match(printed(), /has to wait: .* not a registered provider/));
+  const payloads = await install(personal);
+  await untilNoneLeft(personal);
+  assert.deepEqual(payloads, ['kept']);
+});
+
+test('disposal waits for running tools, and keeps what fails or is scheduled meanwhile', async (t) => {
+  captureConsole(t);
+  const { userContext, personal } = await openDevice(t);
+  const { schedule, list } = schedulerIn(personal);
+  const { opened, open } = gate();
+  const payloads = await install(personal, async (payload) => {
+    await opened;
+    if (payload === 'cut off') throw new Error('The worker was stopped');
+    await schedule({ ...ring, at: 3, payload: 'again' });
+  });
+  await schedule({ ...ring, at: 1, payload: 'finishes' });
+  await schedule({ ...ring, at: 2, payload: 'cut off' });
+  await startScheduler(userContext);
+  await eventually(() => assert.equal(payloads.length, 2));
+
+  const disposal = disposeScheduler(userContext);
+  assert.equal(await Promise.race([disposal, nextTurn().then(() => 'waits')]), 'waits');
+  open();
+  await disposal;
+  await nextTurn();
+  assert.deepEqual(
+    (await list()).schedules.map(({ at }) => at),
+    [2, 3],
+  );
+  assert.equal(payloads.length, 2);
+});
