@@ -41,6 +41,8 @@ export interface PackageBuild extends SelectedVersion {
   /** Equal for two builds only if they are the same code. */
   identity: string;
   isFromFolder: boolean;
+  /** As the bundle's file has it; only when that was read. */
+  manifestText?: string;
   loadProviderSource?(): Promise<string>;
 }
 
@@ -75,11 +77,8 @@ export function assertHoldsArtifact({ name, packageId }: Package, bundle: Select
   );
 }
 
-/** Validates the artifact, and stores the manifest of one that was read from its file. */
-export async function bundleToBuild(
-  selected: SelectedVersion,
-  bundle: SelectedBundle,
-): Promise<PackageBuild> {
+/** Fails unless the artifact is valid. */
+export function bundleToBuild(selected: SelectedVersion, bundle: SelectedBundle): PackageBuild {
   const build = {
     ...selected,
     identity: bundle.identity,
@@ -97,8 +96,7 @@ export async function bundleToBuild(
   const artifact = readIsolatedPackageEnvelope(bundle.text);
   const manifestText = manifestTextOf(artifact); // first, for validation normalises it in place
   assertIsolatedPackageArtifact(artifact, rules);
-  if (!build.isFromFolder) await storeManifest(selected, manifestText, hasProviderCode(artifact));
-  return { ...build, artifact };
+  return { ...build, artifact, ...(!build.isFromFolder && { manifestText }) };
 }
 
 export function hasProviderCode({ providerSource }: IsolatedPackageArtifact): boolean {
@@ -126,13 +124,14 @@ async function readStoredManifest({
   }
 }
 
-async function storeManifest(
-  { dataContext, version }: SelectedVersion,
-  manifest: string,
-  hasProviderSource: boolean,
-): Promise<void> {
+/**
+ * For a build that has started. One with a stored manifest is installed before its code is tried,
+ * so a broken one would count as running from then on, and take the place of a working one.
+ */
+export async function storeManifest(build: PackageBuild): Promise<void> {
+  const { dataContext, version, artifact, manifestText: manifest } = build;
   const { packageVersionId, packageId, packageBundleFileHash } = version;
-  if (!packageBundleFileHash) return;
+  if (!manifest || !packageBundleFileHash) return;
   try {
     await PackageVersionManifests(dataContext).save({
       packageVersionId,
@@ -140,7 +139,7 @@ async function storeManifest(
       packageBundleFileHash,
       format: PACKAGE_VERSION_MANIFEST_FORMAT,
       manifest,
-      hasProviderSource,
+      hasProviderSource: hasProviderCode(artifact),
     });
   } catch (error) {
     console.warn(

@@ -9,6 +9,7 @@ import {
   type SelectedVersion,
   selectBundle,
   selectLocalBundle,
+  storeManifest,
 } from './bundles';
 import type { LoadGuard } from './load-turns';
 import { assertPackageVersionRunnable } from './runnable';
@@ -132,8 +133,10 @@ export class PackageLoad {
     this.#guard.assertCurrent();
     assertHoldsArtifact(this.#row, bundle);
     try {
-      const build = await bundleToBuild(selected, bundle);
-      return await this.#services.running.install(build, this.#guard);
+      const build = bundleToBuild(selected, bundle);
+      const instance = await this.#services.running.install(build, this.#guard);
+      if (instance) await storeManifest(build);
+      return instance;
     } catch (cause) {
       const error = new Error(toError(cause).message, { cause });
       throw Object.assign(error, { name: ISOLATED_PACKAGE_ARTIFACT_ERROR });

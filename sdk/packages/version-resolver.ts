@@ -132,7 +132,13 @@ class Resolution {
       const isInRange = isVersionInRange(base, candidate.version, this.#effective.followRange);
       if (isInRange && isNewerVersion(base, candidate.version)) best = candidate;
     }
-    if (!best || best === active || !(await this.#load(best, { force: true }))) return undefined;
+    if (!best || best === active) return undefined;
+    const isLoaded = await this.#load(best, { force: true }).catch(async (error) => {
+      // Or one broken release would keep the package from starting, on every device that has it.
+      if (active) await this.#load(active, { force: false });
+      throw error;
+    });
+    if (!isLoaded) return undefined;
     const isGroupsSelection = await this.#advanceGroupTo(best).catch(() => false);
     await this.#updatePrefs({
       activePackageVersionId: isGroupsSelection ? undefined : best.packageVersionId,

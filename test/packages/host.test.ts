@@ -59,8 +59,18 @@ let host = await startHost();
 let commandLine = await openCommandLine(host.home);
 after(() => host.stop());
 
-function run<Answer>(contract: ContractVersion, toolName: string, input = {}): Promise<Answer> {
-  const call = callOf(contract, `tool ${toolName} run`, { args: [input] });
+async function startAgain(): Promise<void> {
+  host = await startHost();
+  commandLine = await openCommandLine(host.home);
+}
+
+function run<Answer>(
+  contract: ContractVersion,
+  toolName: string,
+  input = {},
+  dataContextId?: string,
+): Promise<Answer> {
+  const call = callOf(contract, `tool ${toolName} run`, { args: [input], dataContextId });
   return commandLine.transport.emit(CONTRACT_REQUEST_CHANNEL, call) as Promise<Answer>;
 }
 
@@ -101,14 +111,37 @@ test('a privileged package finds the tools of the login shell, and none of our s
   assert.deepEqual([PATH.split(':')[0], hasKey], ['/from/profile', false]);
 });
 
+test('in a group, a broken release leaves the working one, also after a restart', async () => {
+  const dataContextId = await host.call('foundGroup', 'Team');
+  const contract = providedContract('Versions', ['tell']);
+  const buildOf = (version: string, more = '') => ({
+    version,
+    provides: [contract],
+    providerSource: `registerContractTool('${contract.contractId}', 1, 'tell', () => '${version}');${more}`,
+  });
+  const tell = () => run(contract, 'tell', {}, dataContextId);
+  const packageId = await host.call('install', 'Versions', buildOf('1.0.0'), dataContextId);
+  await host.call('release', packageId, buildOf('1.1.0', 'throw Error("Oops")'), dataContextId);
+  const state = (await host.call('states', dataContextId))[packageId];
+  assert.match(state?.lastError?.message ?? '', /Oops/);
+  assert.equal(await tell(), '1.0.0');
+  await assert.rejects(run(contract, 'tell'), /No contract provider registered/);
+
+  await host.stop();
+  await startAgain();
+  assert.equal(await tell(), '1.0.0');
+  await host.call('release', packageId, buildOf('1.2.0'), dataContextId);
+  assert.equal(await tell(), '1.2.0');
+});
+
 test('an exit stops the packages in good order, and the next start brings them back', async () => {
+  await run(notes, 'titles');
   const { pid } = await run<{ pid: number }>(machine, 'describe');
   assert.equal(await host.stop(), 0);
   assert.match(host.output, /Notes are closed/);
   assert.throws(() => process.kill(pid, 0), { code: 'ESRCH' });
 
-  host = await startHost();
-  commandLine = await openCommandLine(host.home);
+  await startAgain();
   assert.equal(await run(digest, 'read'), 'Apples and Pears');
 });
 
