@@ -47,7 +47,7 @@ export interface PackageBuild extends SelectedVersion {
 }
 
 /** Nothing when the version's bundle is not on this device. */
-export async function selectBundle(
+export async function readSelectedBundle(
   selected: SelectedVersion,
   localPath?: string,
 ): Promise<SelectedBundle | undefined> {

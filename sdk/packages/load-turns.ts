@@ -10,7 +10,7 @@ export class LoadTurns {
   #isDisposed = false;
 
   /** Overtakes whoever holds the package's guard now. */
-  take(packageId: string): LoadGuard {
+  guardLoad(packageId: string): LoadGuard {
     const guard: LoadGuard = {
       isCurrent: () => !this.#isDisposed && this.#guardsByPackageId.get(packageId) === guard,
       assertCurrent() {

@@ -5,9 +5,9 @@ import { errorMessage, toError } from '../util/errors';
 import {
   assertHoldsArtifact,
   bundleToBuild,
+  readSelectedBundle,
   type SelectedBundle,
   type SelectedVersion,
-  selectBundle,
   selectLocalBundle,
   storeManifest,
 } from './bundles';
@@ -96,11 +96,14 @@ export class PackageLoad {
   async #loadSelected(selected: SelectedVersion): Promise<PackageInstance | undefined> {
     const { running } = this.#services;
     const { localPath, onlyIfChanged } = this.#options;
-    const bundle = await selectBundle(selected, localPath);
+    const bundle = await readSelectedBundle(selected, localPath);
     if (!bundle) return this.#reportUnavailable();
     this.#guard.assertCurrent();
     const loaded = onlyIfChanged && running.get(this.#row.packageId);
-    if (loaded && (await running.keep(selected.version, bundle.identity, this.#guard))) {
+    if (
+      loaded &&
+      (await running.keepRunningBuild(selected.version, bundle.identity, this.#guard))
+    ) {
       this.#guard.assertCurrent();
       return loaded;
     }

@@ -261,7 +261,7 @@ export class PackageLoader implements IPackageLoader {
     const loaded = this.#running.get(row.packageId);
     if (loaded && !options.force) return loaded;
     const services = { dataContext: this.#dataContext, running: this.#running, board: this.#board };
-    return new PackageLoad(services, row, options, this.#turns.take(row.packageId)).run();
+    return new PackageLoad(services, row, options, this.#turns.guardLoad(row.packageId)).run();
   }
 
   async #startHeld(packageId: string): Promise<void> {

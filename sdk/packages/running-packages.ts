@@ -104,7 +104,11 @@ export class RunningPackages {
   }
 
   /** Whether this very build runs already. If it has been promoted since, the runtime is told. */
-  async keep(version: PackageVersion, identity: string, guard: LoadGuard): Promise<boolean> {
+  async keepRunningBuild(
+    version: PackageVersion,
+    identity: string,
+    guard: LoadGuard,
+  ): Promise<boolean> {
     const { board, runtime } = this.#services;
     const { packageId } = version;
     const state = board.get(packageId);
@@ -130,7 +134,7 @@ export class RunningPackages {
 
   async unload(packageId: string, { status = 'unloaded', reason }: UnloadOptions): Promise<void> {
     const { board, requirements, turns } = this.#services;
-    turns.take(packageId);
+    turns.guardLoad(packageId);
     requirements.unloaded(packageId);
     await this.#stop(packageId, () =>
       board.record(packageId, { status, ...(reason && { reason }) }),
@@ -144,7 +148,7 @@ export class RunningPackages {
     { provides }: ContractRequirements,
   ): Promise<void> {
     const { board, turns } = this.#services;
-    turns.take(packageId);
+    turns.guardLoad(packageId);
     const { status, running, waiting } = board.get(packageId) ?? {};
     if (status === 'waiting' && waiting) {
       board.recordWaiting(packageId, waiting);
