@@ -4,7 +4,7 @@ import type {
   IsolatedObservableDeclaration,
   IsolatedProvidedContract,
 } from '../../sdk/package-runtime/artifact/types';
-import { fitsObservableType } from '../../sdk/package-runtime/artifact/validate-members';
+import { fitsValueType } from '../../sdk/package-runtime/artifact/validate-members';
 import { observableWriterHandlerName } from '../../sdk/package-runtime/artifact/vocabulary';
 import type { PackageBuild } from '../build';
 import { variableGatewayOf } from '../services';
@@ -61,7 +61,7 @@ function checkValue(observable: IsolatedObservableDeclaration, value: unknown): 
   const { name, valueType, value: declaration } = observable;
   const failureText = `Invalid value for observable '${name}'`;
   if (declaration) checkRecord([{ ...declaration, name: 'value' }], { value }, failureText);
-  else if (value !== null && !fitsObservableType(value, valueType)) {
+  else if (value !== null && !fitsValueType(value, valueType)) {
     throw new Error(`${failureText}: expected ${valueType}`);
   }
 }

@@ -127,15 +127,28 @@ function validateObservable(
   check(defaultValue !== undefined, `${variablePath}.defaultValue is required`);
   check(isJsonCompatible(defaultValue), `${variablePath}.defaultValue must be JSON-compatible`);
   check(
-    fitsObservableType(defaultValue, valueType),
+    fitsValueType(defaultValue, valueType),
     `${variablePath}.defaultValue must match observable valueType ${valueType}`,
   );
 }
 
-export function fitsObservableType(value: unknown, valueType: string): boolean {
-  if (valueType === 'any') return true;
-  if (valueType === 'id') return isid(value);
-  return value !== null && typeof value === valueType;
+export function fitsValueType(value: unknown, type: string): boolean {
+  switch (type) {
+    case 'any':
+      return true;
+    case 'id':
+      return typeof value === 'string' && isid(value);
+    case 'string':
+      return typeof value === 'string';
+    case 'number':
+      return Number.isFinite(value);
+    case 'boolean':
+      return typeof value === 'boolean';
+    case 'object':
+      return typeof value === 'object' && value !== null;
+    default:
+      return false;
+  }
 }
 
 function isJsonCompatible(value: unknown, ancestors: readonly unknown[] = []): boolean {

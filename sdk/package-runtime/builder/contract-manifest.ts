@@ -11,8 +11,9 @@ import type {
   IsolatedProvidedContract,
   IsolatedToolDeclaration,
 } from '../artifact/types';
+import { fitsValueType } from '../artifact/validate-members';
 import { irFields, payloadFields, valueDeclaration } from './fields';
-import { fitsValueType, schemaValueType } from './value-type';
+import { schemaValueType } from './value-type';
 
 /** A contract's entry in a manifest, and those of its tables. Empty lists are left out. */
 export function contractManifest(declaration: ContractDeclaration): {

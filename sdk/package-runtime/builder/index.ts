@@ -1,4 +1,5 @@
+export { fitsValueType } from '../artifact/validate-members';
 export * from './build-manifest';
 export { contractManifest } from './contract-manifest';
 export { irFields } from './fields';
-export { fitsValueType, schemaValueType } from './value-type';
+export { schemaValueType } from './value-type';

@@ -2,7 +2,6 @@ import type { z } from 'zod';
 import { generatedFieldMetadata } from '../../define/schema/generated-field';
 import { schemaKind, wrappedSchema } from '../../define/schema/wrappers';
 import { FieldType } from '../../orm/types';
-import { isid } from '../../util/ids';
 
 const NON_JSON_KINDS: readonly string[] = [
   'ZodDate',
@@ -26,25 +25,6 @@ export function schemaValueType(name: string, schema: z.ZodTypeAny): FieldType {
     for (const inner of partsOf(part)) parts.add(inner);
   }
   return generatedFieldMetadata(schema)?.valueType ?? valueTypeOf(schema);
-}
-
-export function fitsValueType(value: unknown, type: FieldType): boolean {
-  switch (type) {
-    case FieldType.any:
-      return true;
-    case FieldType.id:
-      return typeof value === 'string' && isid(value);
-    case FieldType.string:
-      return typeof value === 'string';
-    case FieldType.number:
-      return Number.isFinite(value);
-    case FieldType.boolean:
-      return typeof value === 'boolean';
-    case FieldType.object:
-      return typeof value === 'object' && value !== null;
-    default:
-      return false;
-  }
 }
 
 export function literalType({ _def: { value } }: z.ZodTypeAny): FieldType {
