@@ -102,6 +102,9 @@ function startServices(runtime: DeviceRuntime): void {
   rpcServerCalls.flushDatabases = waitForVariableWrites;
   files.install();
   void files.migrateIfNeeded();
+  runtime.notifications.start().catch((error) => {
+    if (!userContext.disposed) console.error('Could not start the notifications:', error);
+  });
   for (const [storeId, load] of userContext.startPackageLoads().byContext) {
     load.catch((error) => console.error(`Could not load the packages of ${storeId}:`, error));
   }

@@ -4,6 +4,7 @@ export * from './files';
 export * from './mesh';
 export * from './native/codecs';
 export * from './net';
+export * from './notifications';
 export * from './runtime';
 export * from './scheduler';
 export * from './store';

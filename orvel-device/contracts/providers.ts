@@ -10,6 +10,7 @@ import { provideLocalFolders } from './local-folders';
 import { provideMentions } from './mentions';
 import { provideNetworkControl } from './network-control';
 import { provideNetworkDiagnostics } from './network-diagnostics';
+import { provideNotifications } from './notifications';
 import { provideScheduler } from './scheduler';
 import { provideStorage } from './storage';
 import { provideSyncCheck } from './sync-check';
@@ -29,6 +30,7 @@ export function installSystemProviders(): void {
   provideMentions();
   provideNetworkControl();
   provideNetworkDiagnostics();
+  provideNotifications();
   provideScheduler();
   provideStorage();
   provideSyncCheck();

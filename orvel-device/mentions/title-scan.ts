@@ -1,4 +1,5 @@
 import { dataSourceChain } from '../../sdk/orm/sources/data-source-chain';
+import { group } from '../../sdk/orm/sql/filter';
 import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
 import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
 import type { Table } from '../../sdk/orm/table/table';
@@ -36,27 +37,34 @@ export async function scanTitles(
   const title = quoteIdentifier(source.titleField);
   const score = scoreOf(source, title, words);
   const conditions = words.map((word) => matches(title, word, { isOpenAtStart: true }));
-  const holdsWords = [`${title} <> ''`, ...conditions.map(({ text }) => text)].join(' AND ');
+  const holdsWords = group(
+    conditions.map(({ text }) => text),
+    'AND',
+  );
 
-  const best: TitleMatch[] = [];
+  let best: TitleMatch[] = [];
   for (let after = ''; ; await nextTurn()) {
     const last = await rows.db.get<{ id: string }>(
       `SELECT ${key} AS id FROM ${from} WHERE ${key} > ? ORDER BY ${key} LIMIT 1 OFFSET ?`,
       [after, ROWS_AT_ONCE - 1],
     );
+    // No score is below its title's length, so most matches of a common word need not be ranked.
+    const scoreToBeat = best[limit - 1]?.score ?? Number.MAX_SAFE_INTEGER;
     const slice = await rows.db.all<TitleMatch>(
       `SELECT ${key} AS id, ${score.text} AS score FROM ${from}
       WHERE ${key} > ? ${last ? `AND ${key} <= ?` : ''} AND ${holdsWords}
+      AND length(${title}) BETWEEN 1 AND ?
       ORDER BY 2, 1 LIMIT ?`,
       [
         ...score.params,
         ...(last ? [after, last.id] : [after]),
         ...conditions.flatMap(({ params }) => params),
+        scoreToBeat,
         limit,
       ],
     );
-    best.push(...slice);
-    if (!last) return best.sort((a, b) => a.score - b.score).slice(0, limit);
+    best = [...best, ...slice].sort((a, b) => a.score - b.score).slice(0, limit);
+    if (!last) return best;
     after = last.id;
   }
 }

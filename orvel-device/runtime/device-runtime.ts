@@ -11,6 +11,7 @@ import { Mesh } from '../mesh/mesh';
 import type { ConnectionManager, PeerGroupDevice } from '../net/connection-manager';
 import { createNetwork } from '../net/managers';
 import type { NetworkManager } from '../net/network-manager';
+import { NotificationsService } from '../notifications/notifications-service';
 import { disposeScheduler } from '../scheduler/scheduler';
 import { groupAccessRules } from '../sync/group-access';
 import type { StoreSync } from '../sync/store-sync';
@@ -37,6 +38,15 @@ export function getDeviceRuntime(userContext: UserContext): DeviceRuntime {
   return runtime;
 }
 
+/** Answers once the service knows the user's notifications. */
+export async function getNotificationsService(
+  userContext: UserContext,
+): Promise<NotificationsService> {
+  const { notifications } = getDeviceRuntime(userContext);
+  await notifications.start();
+  return notifications;
+}
+
 /** Everything that runs for the signed-in user over the open stores. */
 export class DeviceRuntime {
   readonly userContext: UserContext;
@@ -48,6 +58,7 @@ export class DeviceRuntime {
   readonly folders: LocalFolders;
   readonly mesh: Mesh;
   readonly mentionWatch: MentionWatch;
+  readonly notifications: NotificationsService;
   readonly statusMonitor = new StatusMonitor(this);
   readonly #databases: OpenDatabases;
   readonly #stopFollowingNames: () => void;
@@ -78,6 +89,7 @@ export class DeviceRuntime {
     const rules = groupAccessRules(() => localDevice.keys);
     this.mesh = new Mesh(connectionManager, this.files, rules);
     this.mentionWatch = new MentionWatch(userContext);
+    this.notifications = new NotificationsService(this);
     this.#stopFollowingNames = followNames(userContext, localDevice);
     runtimesByUserContext.set(userContext, this);
   }
@@ -103,6 +115,7 @@ export class DeviceRuntime {
     runtimesByUserContext.delete(this.userContext);
     this.#stopFollowingNames();
     this.statusMonitor.dispose();
+    this.notifications.dispose();
     this.mentionWatch.dispose();
     try {
       await disposeScheduler(this.userContext);

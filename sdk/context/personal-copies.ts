@@ -3,6 +3,7 @@ import { Groups } from '../data/groups/groups';
 import { personalCopyOfGroupRow } from '../data/groups/lifecycle';
 import { type User, Users } from '../data/users/users';
 import { deepEqual } from '../util/deep-equal';
+import { nextTurn } from '../util/timers';
 import type { CrossStoreChange } from './cross-store-changes';
 import type { DataContext } from './data-context';
 
@@ -26,6 +27,16 @@ export async function refreshPersonalGroupRow({
   } catch (error) {
     console.error(`Error refreshing the personal copy of group ${groupId}:`, error);
   }
+}
+
+/** Lists show the personal copy, so it follows every change of the group's own row. */
+export async function followGroupRow({
+  userContext,
+  dataContextId,
+}: CrossStoreChange): Promise<void> {
+  await nextTurn(); // the group's authority hears of the same change, perhaps after us
+  const group = userContext.groupDataContexts.get(dataContextId);
+  if (group && !userContext.disposed) await refreshPersonalGroupRow(group);
 }
 
 /** Passes a profile that changed in a group on to the personal store, if that knows the user. */

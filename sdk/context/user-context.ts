@@ -3,6 +3,7 @@ import '../data/signing/signed-package-table';
 // No store is ever open without the checks of its built-in tables.
 import '../write-checks/built-in-checks';
 import type { KeySet } from '../crypto/keys';
+import { groupsTableName } from '../data/authority/tables';
 import { type User, Users } from '../data/users/users';
 import type { Subscription } from '../events/events';
 import { type Observable, observable } from '../events/observable';
@@ -13,7 +14,7 @@ import { KeyedQueue } from '../util/keyed-queue';
 import { CrossStoreChanges, type CrossStoreHandler } from './cross-store-changes';
 import { DataContext } from './data-context';
 import { copyOwnProfileTo, signOwnProfile } from './own-profile';
-import { refreshPersonalGroupRow, refreshPersonalUserRow } from './personal-copies';
+import { followGroupRow, refreshPersonalGroupRow, refreshPersonalUserRow } from './personal-copies';
 import { StartUp } from './start-up';
 import './table-method-call';
 import type { LoadPackagesOptions } from './types';
@@ -50,6 +51,7 @@ export class UserContext {
   readonly #groupUserSyncs = new KeyedQueue<DataContext>();
   #personalUserSubscription?: Subscription;
   #ownUserSubscription?: Subscription;
+  #groupRowSubscription?: Subscription;
   #disposed = false;
 
   constructor(
@@ -182,6 +184,7 @@ export class UserContext {
     this.#startUp.dispose();
     this.#personalUserSubscription?.unsubscribe();
     this.#ownUserSubscription?.unsubscribe();
+    this.#groupRowSubscription?.unsubscribe();
     this.#crossStoreChanges.dispose();
     this.disposeIsolatedRuntimes().catch((error) => {
       console.error('Error disposing data contexts:', error);
@@ -200,6 +203,10 @@ export class UserContext {
     this.#personalUserSubscription ??= this.subscribeToDataChangedAcrossAllGroups<User>(
       personalUsers,
       refreshPersonalUserRow,
+    );
+    this.#groupRowSubscription ??= this.subscribeToDataChangedAcrossAllGroups(
+      groupsTableName,
+      followGroupRow,
     );
     this.#ownUserSubscription ??= personalUsers.dataChanged.subscribe(({ op, dataObject }) => {
       if (op === 'delete' || dataObject.userId !== this.userId) return;

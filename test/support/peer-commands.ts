@@ -29,6 +29,7 @@ import { TEST_DB_SECRET } from './database';
 import { type Note, notesMetaData } from './notes-table';
 import { callWhoCalls } from './peer-contract';
 import { holdMinuteIntervals, passMinute, shiftClock } from './process-clock';
+import { serviceCommands } from './service-commands';
 
 export interface PeerSetup {
   userId: string;
@@ -51,6 +52,8 @@ let keys: KeySet;
 
 /** Where a command takes a store id, none means the personal store. */
 export const peerCommands = {
+  ...serviceCommands,
+
   /** Boots as the host does, and listens on `SOCKET_SERVER_PORT`. Answers the device id. */
   async start(setup: PeerSetup): Promise<string> {
     const { userId, clockOffsetMs, isUnlisted, isMinuteManual } = setup;

@@ -1,12 +1,16 @@
 import assert from 'node:assert/strict';
 import type { TestContext } from 'node:test';
+import type { ContractShape } from '../../sdk/contracts/consumer/consumer';
+import type { ContractDefinition } from '../../sdk/contracts/types';
 import { newKeys } from '../../sdk/crypto/keys';
 import type { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
+import { callOf } from './contracts';
 import { eventually } from './eventually';
 import { freePort } from './free-port';
 import type { PeerSetup, peerCommands } from './peer-commands';
 import { type Program, startProgram } from './program';
+import type { Caller } from './service-commands';
 
 export type PeerProgram = Program<typeof peerCommands>;
 
@@ -52,6 +56,32 @@ export async function admit(approver: Peer, groupId: string, joiner: Peer, role:
   const { publicKey, publicBoxKey } = joiner.keys;
   const identity = { userId: joiner.userId, publicKey, publicBoxKey };
   await joiner.call('join', await approver.call('approve', groupId, identity, role));
+}
+
+/** A contract as the window of that peer sees it. Dates arrive as text. */
+export function contractOn<Shape extends ContractShape>(
+  peer: Peer,
+  { contractId, version, tools }: ContractDefinition,
+  caller: Caller = {},
+) {
+  const call = (address: string, args: unknown[] = []) =>
+    peer.call('callContract', callOf({ contractId, version }, address, { args }), caller);
+  const runs = tools.map(({ name }) => [name, (input = {}) => call(`tool ${name} run`, [input])]);
+  type Observables = Shape['observables'];
+  return {
+    tools: Object.fromEntries(runs) as Shape['tools'],
+    read: <Name extends keyof Observables & string>(name: Name) =>
+      call(`observable ${name} get`) as Promise<Observables[Name]>,
+    /** Answers a function that gives the values published since. */
+    async watch<Name extends keyof Observables & string>(name: Name) {
+      const subscriptionId = newid();
+      const subscribe = callOf({ contractId, version }, `observable ${name} subscribe`, {
+        subscriptionId,
+      });
+      await peer.call('callContract', subscribe, caller);
+      return () => peer.call('published', subscriptionId) as Promise<Observables[Name][]>;
+    },
+  };
 }
 
 /** Waits until all have the same changes and this many notes. */

@@ -17,6 +17,7 @@ export type NotificationHandledAs = (typeof notificationHandledAsValues)[number]
 
 export const NOTIFICATION_TITLE_MAX = 200;
 export const NOTIFICATION_BODY_MAX = 1000;
+export const NOTIFICATION_FROM_NAME_MAX = 100;
 /** For `key` and `link`. */
 export const NOTIFICATION_TOKEN_MAX = 500;
 
@@ -34,7 +35,7 @@ export const notificationSchema = z.object({
   sourcePackageId: zodPeerId.optional().describe('Absent for the system itself'),
   groupId: zodPeerId.describe("The group it is about; the user's id for personal ones"),
   fromUserId: zodPeerId.optional().describe('Whose action caused it, when not the user'),
-  fromName: z.string().max(100).optional(),
+  fromName: z.string().max(NOTIFICATION_FROM_NAME_MAX).optional(),
   createdAt: z.date(),
   expiresAt: z.date().optional().describe('When it stops being active'),
   seenAt: z.date().optional().describe('When the user first saw it in the application'),

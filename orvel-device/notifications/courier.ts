@@ -1,0 +1,102 @@
+import { CONTRACT_REQUEST_CHANNEL } from '../../sdk/contracts/channels';
+import { NOTIFICATIONS_CONTRACT_VERSION } from '../../sdk/contracts/system/notifications';
+import { connectionContractTransport } from '../../sdk/contracts/transports';
+import type { ContractCall } from '../../sdk/contracts/types';
+import {
+  isNotificationRetraction,
+  type NotificationEnvelope,
+  sealNotificationEnvelope,
+} from '../../sdk/data/notifications/envelope';
+import { notificationsContractId } from '../../sdk/system/ids';
+import { errorMessage } from '../../sdk/util/errors';
+import { isPlainObject } from '../../sdk/util/plain-object';
+import { withTimeout } from '../../sdk/util/timers';
+import type { DeviceLink } from '../net/device-link';
+import type { Network } from '../net/managers';
+import type { Member } from './members';
+import type { NotificationRecord } from './records';
+
+/** Keeps sealed notifications for a recipient of whom no device is connected. */
+export interface NotificationMailbox {
+  /** Answers whether the envelope was taken. One that was not is offered again later. */
+  post(
+    envelope: NotificationEnvelope,
+    recipient: { userId: string; publicKey: string },
+  ): Promise<boolean>;
+}
+
+const ANSWER_TIMEOUT_MS = 15_000;
+
+/** Takes one record to a member: to their connected devices, else to their mailbox. */
+export class Courier {
+  mailbox: NotificationMailbox | undefined;
+  readonly #network: Network;
+
+  constructor(network: Network) {
+    this.#network = network;
+  }
+
+  /** Answers whether the record has left our care. */
+  async deliver(record: NotificationRecord, recipient: Member): Promise<boolean> {
+    const links = this.#network.connectionManager
+      .getLinks(record.groupId)
+      .filter(({ device }) => isDeviceOf(recipient, device));
+    try {
+      // To each of them, since the recipient's devices may be out of touch with one another.
+      await Promise.any(links.map((link) => deliverOver(link, record)));
+      return true;
+    } catch {
+      return this.#post(record, recipient);
+    }
+  }
+
+  /** Keeping a group in step needs links to only some of its devices. Completes with the dials. */
+  async dial(recipient: Member): Promise<void> {
+    const { connectionManager, networkManager } = this.#network;
+    const known = (await connectionManager.directory.listStores()).flatMap(
+      ({ devices }) => devices,
+    );
+    const theirs = known.filter((device) => isDeviceOf(recipient, device));
+    const deviceIds = new Set(theirs.map(({ deviceId }) => deviceId));
+    await Promise.all([...deviceIds].map((deviceId) => networkManager.connectToDevice(deviceId)));
+  }
+
+  async #post(record: NotificationRecord, recipient: Member): Promise<boolean> {
+    const { userId, publicKey, publicBoxKey } = recipient;
+    if (!this.mailbox || !publicKey || !publicBoxKey) return false;
+    const { keys } = this.#network.connectionManager.localDevice;
+    try {
+      const envelope = sealNotificationEnvelope(record, keys, publicBoxKey);
+      return await this.mailbox.post(envelope, { userId, publicKey });
+    } catch (error) {
+      console.debug(`[notifications] the mailbox of ${userId} failed: ${errorMessage(error)}`);
+      return false;
+    }
+  }
+}
+
+/** By the key too: a public group lets anybody connect under any user's id. */
+function isDeviceOf(member: Member, device: { userId: string; publicKey: string }): boolean {
+  return device.userId === member.userId && device.publicKey === member.publicKey;
+}
+
+async function deliverOver({ connection, deviceId }: DeviceLink, record: NotificationRecord) {
+  const call: ContractCall = {
+    contractId: notificationsContractId,
+    version: NOTIFICATIONS_CONTRACT_VERSION,
+    member: 'tool',
+    name: isNotificationRetraction(record) ? 'deliverRetraction' : 'deliverNotification',
+    operation: 'run',
+    args: [record],
+    dataContextId: record.groupId,
+  };
+  try {
+    const sent = connectionContractTransport(connection).emit(CONTRACT_REQUEST_CHANNEL, call);
+    const answer = await withTimeout(sent, ANSWER_TIMEOUT_MS, 'It did not answer');
+    if (!isPlainObject(answer) || answer.accepted !== true) throw new Error('It did not accept');
+  } catch (error) {
+    // Nothing unusual: a device that has just joined may not know yet who the members are.
+    console.debug(`[notifications] not delivered to device ${deviceId}: ${errorMessage(error)}`);
+    throw error;
+  }
+}

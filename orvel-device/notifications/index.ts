@@ -1,0 +1,2 @@
+export type { NotificationMailbox } from './courier';
+export * from './notifications-service';

@@ -1,0 +1,26 @@
+import type { UserContext } from '../../sdk/context/user-context';
+import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import { GroupMemberRole } from '../../sdk/system/levels';
+
+export interface Member {
+  readonly userId: string;
+  /** The key that counts for them in the group. */
+  readonly publicKey?: string;
+  /** Absent until their signed profile has arrived. */
+  readonly publicBoxKey?: string;
+  readonly name?: string;
+}
+
+/** A member of one of this user's groups. A group's public role makes nobody a member. */
+export async function findMember(
+  userContext: UserContext,
+  groupId: string,
+  userId: string,
+): Promise<Member | undefined> {
+  // Asking about any other group would create a store for it.
+  if (!userContext.groupIds().includes(groupId)) return undefined;
+  const { roles, keys, users } = await getGroupAuthority(userContext, groupId);
+  if ((roles.get(userId) ?? GroupMemberRole.None) < GroupMemberRole.Reader) return undefined;
+  const { publicBoxKey, name } = users.get(userId) ?? {};
+  return { userId, publicKey: keys.get(userId), publicBoxKey, name: name || undefined };
+}

@@ -1,0 +1,259 @@
+/*
+ * A notification is a row in its recipient's personal store. The sender's device hands a delivery
+ * record to a device of the recipient, which applies the recipient's settings and writes the row;
+ * from there it reaches their other devices like any row. `Outbox` and `Courier` do the sending,
+ * `Inbox` the rows, and `LiveSummary` says what counts and rings on this device.
+ */
+import type { UserContext } from '../../sdk/context/user-context';
+import type {
+  NotificationActionInput,
+  NotificationQuery,
+  NotificationSummary,
+  NotifyInput,
+  RetractInput,
+} from '../../sdk/contracts/system/notifications-shape';
+import type { NotificationAttention } from '../../sdk/data/notifications/attention';
+import {
+  isNotificationRetraction,
+  openNotificationEnvelope,
+} from '../../sdk/data/notifications/envelope';
+import {
+  NOTIFICATION_FROM_NAME_MAX,
+  type NotificationRow,
+} from '../../sdk/data/notifications/notifications';
+import {
+  NOTIFICATION_SETTINGS_VAR,
+  type NotificationSettings,
+  notificationAwayAfterMs,
+} from '../../sdk/data/notifications/settings';
+import { type PersistentVar, userVar } from '../../sdk/data/settings/persistent-var';
+import { observable, type Subscribable } from '../../sdk/events/observable';
+import { cutText } from '../../sdk/util/text';
+import type { Network } from '../net/managers';
+import { Courier, type NotificationMailbox } from './courier';
+import { Inbox } from './inbox';
+import { LiveSummary } from './live-summary';
+import { findMember } from './members';
+import { Outbox } from './outbox';
+import {
+  makeDelivery,
+  type NotificationRecord,
+  type NotificationSource,
+  parseNotifyInput,
+  parseRecord,
+  parseRetractInput,
+} from './records';
+
+export interface Presence {
+  state: 'active' | 'away';
+  /** The last keyboard or mouse input of a user who is away. */
+  lastInputAt?: number;
+}
+
+/** Who handed a record over, as a handshake or a signature proved it. */
+export interface ProvenSender {
+  userId?: string;
+  publicKey?: string;
+}
+
+export class NotificationsService {
+  /** Whether the user is at this computer; absent until the host has said. */
+  readonly presence = observable<Presence>();
+  readonly #userContext: UserContext;
+  readonly #network: Network;
+  readonly #settings: PersistentVar<NotificationSettings>;
+  readonly #inbox: Inbox;
+  readonly #live: LiveSummary;
+  readonly #courier: Courier;
+  readonly #outbox: Outbox;
+  readonly #stops: (() => void)[] = [];
+  #started: Promise<void> | undefined;
+
+  constructor(network: Network) {
+    const { userContext } = network.connectionManager;
+    this.#userContext = userContext;
+    this.#network = network;
+    this.#settings = userVar(NOTIFICATION_SETTINGS_VAR, { defaultValue: {}, userContext });
+    this.#inbox = new Inbox(userContext);
+    this.#live = new LiveSummary(() => this.#settings() ?? {});
+    this.#courier = new Courier(network);
+    this.#outbox = new Outbox(userContext, this.#courier);
+  }
+
+  get summary(): Subscribable<NotificationSummary> {
+    return this.#live.summary;
+  }
+
+  /** Completes when the summary is current and deliveries go on. A failed start is tried again. */
+  start(): Promise<void> {
+    this.#started ??= this.#start().catch((error) => {
+      for (const stop of this.#stops.splice(0)) stop();
+      this.#started = undefined;
+      throw error;
+    });
+    return this.#started;
+  }
+
+  /** Answers how many recipients it is on its way to. Those who are no members are left out. */
+  async notify(unparsed: NotifyInput, source: NotificationSource): Promise<number> {
+    const input = parseNotifyInput(unparsed, source);
+    const { userId: fromUserId } = this.#userContext;
+    const named = input.recipientUserIds ?? [fromUserId];
+    const recipients = await this.#membersAmong(named, source.groupId);
+    if (recipients.length === 0 && named.length > 0) {
+      throw new Error('None of the recipients is a member of this group');
+    }
+    const name = (await this.#userContext.getMe())?.name;
+    const sender = { ...source, fromUserId, fromName: toFromName(name) };
+    await this.#dispatch(recipients.map((recipient) => makeDelivery(input, sender, recipient)));
+    return recipients.length;
+  }
+
+  /** Answers how many of the user's own were retracted. */
+  async retract(unparsed: RetractInput, source: NotificationSource): Promise<number> {
+    const { key, recipientUserIds = [] } = parseRetractInput(unparsed);
+    const { userId: fromUserId } = this.#userContext;
+    const recipients = await this.#membersAmong([fromUserId, ...recipientUserIds], source.groupId);
+    const retraction = {
+      retract: true as const,
+      ...source,
+      key,
+      fromUserId,
+      createdAt: Date.now(),
+    };
+    return this.#dispatch(
+      recipients.map((recipientUserId) => ({ ...retraction, recipientUserId })),
+    );
+  }
+
+  /** Stores a delivery, or applies a retraction, from another device. Fails for one it refuses. */
+  async receive(unparsed: unknown, sender: ProvenSender): Promise<void> {
+    const record = parseRecord(unparsed);
+    const { recipientUserId, fromUserId, groupId } = record;
+    if (recipientUserId !== this.#userContext.userId) {
+      throw new Error('Notification is addressed to a different user');
+    }
+    if (fromUserId !== sender.userId) {
+      throw new Error('Permission denied: fromUserId is not the calling user');
+    }
+    const from = await findMember(this.#userContext, groupId, fromUserId);
+    if (!from || !(await findMember(this.#userContext, groupId, recipientUserId))) {
+      throw new Error('Permission denied: sender and recipient must both be members of the group');
+    }
+    if (sender.publicKey !== from.publicKey) {
+      throw new Error("Permission denied: the sender's key does not count in the group");
+    }
+    // The signed profile goes before whatever name the record claims.
+    const fromName = toFromName(from.name);
+    await this.#apply(
+      fromName && !isNotificationRetraction(record) ? { ...record, fromName } : record,
+    );
+  }
+
+  /** The same for an envelope from the mailbox. */
+  async receiveEnvelope(envelope: unknown): Promise<void> {
+    const { userId, keys } = this.#network.connectionManager.localDevice;
+    const opened = openNotificationEnvelope(envelope, { userId, secretKey: keys.secretKey });
+    const record = opened.delivery ?? opened.retraction;
+    await this.receive(record, { userId: record.fromUserId, publicKey: opened.senderPublicKey });
+  }
+
+  /** Call it again whenever the mailbox has come within reach: what waits is offered at once. */
+  setMailbox(mailbox: NotificationMailbox | undefined): void {
+    this.#courier.mailbox = mailbox;
+    this.#outbox.retry();
+  }
+
+  list(query: NotificationQuery): Promise<NotificationRow[]> {
+    return this.#inbox.list(query);
+  }
+
+  /** Answers how many notifications were changed. */
+  async act(input: NotificationActionInput): Promise<number> {
+    const updated = await this.#inbox.act(input);
+    // Also when nothing changed: the caller's list may show what another device has dealt with.
+    this.#live.publish();
+    return updated;
+  }
+
+  /** Those that are neither dealt with nor expired, oldest first. */
+  async unhandled(): Promise<NotificationRow[]> {
+    await this.start();
+    return this.#live.rows();
+  }
+
+  async settings(): Promise<NotificationSettings> {
+    await this.#settings.ensureLoaded();
+    return this.#settings() ?? {};
+  }
+
+  attention(row: NotificationRow, now: number, isPaused: boolean): NotificationAttention {
+    return this.#live.attention(row, now, isPaused);
+  }
+
+  async awayAfterMs(): Promise<number> {
+    return notificationAwayAfterMs(await this.settings());
+  }
+
+  setPresence(state: Presence['state'], lastInputAt?: number): void {
+    this.presence({ state, lastInputAt });
+  }
+
+  dispose(): void {
+    for (const stop of this.#stops.splice(0)) stop();
+    this.#outbox.dispose();
+    this.#live.dispose();
+  }
+
+  async #start(): Promise<void> {
+    const { connectionManager } = this.#network;
+    const changedIds = new Set<string>();
+    let isLoaded = false;
+    const rows = this.#inbox.table.dataChanged.subscribe(({ dataObject: row, op }) => {
+      if (!isLoaded) changedIds.add(row.notificationId);
+      this.#live.note(row, op === 'delete');
+    });
+    const settings = this.#settings.subscribe(() => this.#live.publish());
+    this.#stops.push(
+      () => rows.unsubscribe(),
+      () => settings.dispose(),
+      connectionManager.onLinkOpened(({ device }) => this.#outbox.retry(device.userId)),
+      connectionManager.onSharingChanged(({ device }) => this.#outbox.retry(device.userId)),
+      connectionManager.onResume(() => this.#live.publish()), // sleep stops the timers
+    );
+    await this.settings();
+    for await (const row of this.#inbox.open()) {
+      if (!changedIds.has(row.notificationId)) this.#live.note(row);
+    }
+    isLoaded = true;
+    this.#live.publish();
+    await this.#outbox.resume();
+  }
+
+  /** The user always counts, also in the personal store, which has no members. */
+  async #membersAmong(userIds: readonly string[], groupId: string): Promise<string[]> {
+    const members: string[] = [];
+    for (const userId of new Set(userIds)) {
+      const isOwn = userId === this.#userContext.userId;
+      if (isOwn || (await findMember(this.#userContext, groupId, userId))) members.push(userId);
+    }
+    return members;
+  }
+
+  /** Answers how many of the user's own rows were retracted. */
+  async #dispatch(records: readonly NotificationRecord[]): Promise<number> {
+    const own = records.find(({ recipientUserId }) => recipientUserId === this.#userContext.userId);
+    await this.#outbox.send(records.filter((record) => record !== own));
+    return own ? this.#apply(own) : 0;
+  }
+
+  async #apply(record: NotificationRecord): Promise<number> {
+    if (isNotificationRetraction(record)) return this.#inbox.retract(record);
+    await this.#inbox.add(record, await this.settings());
+    return 0;
+  }
+}
+
+function toFromName(name: string | undefined): string | undefined {
+  return name ? cutText(name, NOTIFICATION_FROM_NAME_MAX) : undefined;
+}

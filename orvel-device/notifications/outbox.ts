@@ -1,0 +1,177 @@
+import { z } from 'zod';
+import type { UserContext } from '../../sdk/context/user-context';
+import { isNotificationRetraction } from '../../sdk/data/notifications/envelope';
+import { defineSystemTable } from '../../sdk/data/system-table';
+import { zodPeerId } from '../../sdk/orm/schema/field-schemas';
+import type { Table } from '../../sdk/orm/table/table';
+import { coalesce } from '../../sdk/util/coalesce';
+import { newid } from '../../sdk/util/ids';
+import { nextTurn, unrefTimer } from '../../sdk/util/timers';
+import { getTimestamp } from '../../sdk/util/timestamp';
+import { Backoff } from '../net/backoff';
+import type { Courier } from './courier';
+import { findMember, type Member } from './members';
+import { type NotificationRecord, parseRecord } from './records';
+
+const KEPT_MS = 7 * 86_400_000;
+
+const outboxEntrySchema = z.object({
+  outboxId: zodPeerId,
+  recipientUserId: zodPeerId,
+  groupId: zodPeerId,
+  record: z.string().describe('The delivery or retraction, as JSON'),
+  topic: z.string().optional().describe('Of a delivery: what a retraction of it would name'),
+  queuedAt: z.number(),
+  giveUpAt: z.number(),
+});
+type OutboxEntry = z.infer<typeof outboxEntrySchema>;
+
+export const NotificationOutbox = defineSystemTable({
+  name: 'NotificationOutbox',
+  description: 'Notifications and retractions that this device has yet to deliver',
+  schema: outboxEntrySchema,
+  primaryKeyName: 'outboxId',
+  localOnly: true,
+  indexes: [{ fields: ['recipientUserId', 'groupId', 'queuedAt'] }],
+});
+
+/** The entries for one recipient in one group. They go in order: a retraction must not overtake. */
+interface Queue {
+  readonly recipientUserId: string;
+  readonly groupId: string;
+  readonly backoff: Backoff;
+  readonly flush: () => Promise<void>;
+  timer?: NodeJS.Timeout;
+}
+
+/** Keeps what is on its way to other members, over restarts, and tries until it has arrived. */
+export class Outbox {
+  readonly #userContext: UserContext;
+  readonly #courier: Courier;
+  readonly #table: Table<OutboxEntry>;
+  /** As many as there are memberships that have been sent to in this run. */
+  readonly #queuesByAddress = new Map<string, Queue>();
+  #isDisposed = false;
+
+  constructor(userContext: UserContext, courier: Courier) {
+    this.#userContext = userContext;
+    this.#courier = courier;
+    this.#table = NotificationOutbox(userContext.userDataContext);
+  }
+
+  /** Takes up what an earlier run has left. */
+  async resume(): Promise<void> {
+    for await (const entry of this.#table.cursor()) this.#queueFor(entry);
+    this.retry();
+  }
+
+  /** Completes when the records would survive a crash. */
+  async send(records: readonly NotificationRecord[]): Promise<void> {
+    for (const record of records.filter(isNotificationRetraction))
+      await this.#dropRetracted(record);
+    const entries = records.map(recordToEntry);
+    await this.#table.bulkSave(entries, { insertOnly: true });
+    for (const entry of entries) this.#flush(this.#queueFor(entry));
+  }
+
+  /** For when a way to one recipient, or to any, may have opened. */
+  retry(recipientUserId?: string): void {
+    for (const queue of this.#queuesByAddress.values()) {
+      if (!recipientUserId || queue.recipientUserId === recipientUserId) this.#flush(queue);
+    }
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+    for (const { timer } of this.#queuesByAddress.values()) clearTimeout(timer);
+  }
+
+  /** Delivered now, it would ring for a moment. The retraction still goes: others may have sent too. */
+  async #dropRetracted(retraction: NotificationRecord): Promise<void> {
+    const { recipientUserId, groupId } = retraction;
+    const waiting = await this.#table.list({
+      recipientUserId,
+      groupId,
+      topic: topicOf(retraction),
+    });
+    for (const entry of waiting) await this.#table.delete(entry);
+  }
+
+  #queueFor({ recipientUserId, groupId }: OutboxEntry): Queue {
+    const address = `${recipientUserId}:${groupId}`;
+    const queue: Queue = this.#queuesByAddress.get(address) ?? {
+      recipientUserId,
+      groupId,
+      backoff: new Backoff(),
+      flush: coalesce(() => this.#deliverAll(queue)),
+    };
+    this.#queuesByAddress.set(address, queue);
+    return queue;
+  }
+
+  #flush(queue: Queue): void {
+    queue.flush().catch((error) => {
+      if (this.#isDisposed) return;
+      console.error('[notifications] delivering failed', error);
+      this.#tryLater(queue);
+    });
+  }
+
+  async #deliverAll(queue: Queue): Promise<void> {
+    const { recipientUserId, groupId } = queue;
+    for (; !this.#isDisposed; await nextTurn()) {
+      const [entry] = await this.#table.list(
+        { recipientUserId, groupId },
+        { sortBy: ['queuedAt'], pageSize: 1 },
+      );
+      if (!entry) return;
+      const recipient = await findMember(this.#userContext, groupId, recipientUserId);
+      if (recipient && entry.giveUpAt > Date.now()) {
+        const isDelivered = await this.#courier.deliver(entryToRecord(entry), recipient);
+        // A write after the end would open the store again.
+        if (this.#isDisposed) return;
+        if (!isDelivered) return this.#tryLater(queue, recipient);
+      }
+      await this.#table.delete(entry);
+      queue.backoff.reset();
+    }
+  }
+
+  /** A dial that succeeds opens a link, and that brings on the next try at once. */
+  #tryLater(queue: Queue, recipient?: Member): void {
+    if (queue.timer) return; // the wait goes on, however many entries join it
+    queue.backoff.fail();
+    const tryAgain = () => {
+      queue.timer = undefined;
+      this.#flush(queue);
+    };
+    queue.timer = unrefTimer(setTimeout(tryAgain, queue.backoff.remainingMs));
+    if (!recipient) return;
+    this.#courier.dial(recipient).catch((error) => {
+      if (!this.#isDisposed) console.error('[notifications] dialling failed', error);
+    });
+  }
+}
+
+function recordToEntry(record: NotificationRecord): OutboxEntry {
+  const queuedAt = getTimestamp();
+  const delivery = isNotificationRetraction(record) ? undefined : record;
+  return {
+    // One that is sent `once` waits here once.
+    outboxId: delivery?.notificationId ?? newid(),
+    recipientUserId: record.recipientUserId,
+    groupId: record.groupId,
+    record: JSON.stringify(record),
+    topic: delivery && topicOf(delivery),
+    queuedAt,
+    giveUpAt: Math.min(queuedAt + KEPT_MS, delivery?.expiresAt ?? Number.POSITIVE_INFINITY),
+  };
+}
+
+function topicOf({ sourcePackageId, key }: NotificationRecord): string {
+  return JSON.stringify([sourcePackageId, key]);
+}
+
+function entryToRecord({ record }: OutboxEntry): NotificationRecord {
+  return parseRecord(JSON.parse(record));
+}
