@@ -1,4 +1,5 @@
 import { createPublicKey, verify } from 'node:crypto';
+import { changesToBytes } from '../orvel-device/sync/exchange/protocol';
 import { groupAccessRules } from '../orvel-device/sync/group-access';
 import { canonicalJSONString } from '../sdk/crypto/canonical-json';
 import { getGroupAuthority } from '../sdk/data/authority/authority';
@@ -54,7 +55,7 @@ async function groupOf(size: number) {
   async function apply(changes: unknown[], pageSize: number): Promise<void> {
     const peer = peerAnswering({ ...sender, deviceId: newid() }, async (_name, { after }) => {
       const page = changes.slice(Number(after), Number(after) + pageSize);
-      return { changes: JSON.stringify(page), through: Number(after) + page.length };
+      return { changes: changesToBytes(page), through: Number(after) + page.length };
     });
     await store.sync.pull(peer);
   }

@@ -1,15 +1,21 @@
 // Two host processes over a sealed link, against the same rows over a bare socket into the bare driver.
-import { PeerDeviceConsts } from '../sdk/util/peer-device-consts';
+import assert from 'node:assert/strict';
 import { sleep } from '../sdk/util/timers';
+import { eventually } from '../test/support/eventually';
 import { freePort } from '../test/support/free-port';
 import { newUser, peerEnvironment } from '../test/support/peers';
 import { startProgram } from '../test/support/program';
-import { report, takeTurns } from './measure';
+import { median, report, takeTurns } from './measure';
 import type { commands } from './programs/peers-host';
 
+type Expect = 'expectOne' | 'expectOneBare';
+type Save = 'saveOne' | 'saveOneBare';
+
 const MISSED_ROWS = 10_000;
+const STALL_ROWS = 100_000;
+const EDIT_GAP_MS = 20;
 // Notices are thinned out while changes keep coming; one change is measured after a quiet time.
-const QUIET_MS = 1.5 * PeerDeviceConsts.NOTIFY_CHANGE_DELAY;
+const QUIET_MS = 150;
 
 const user = { ...newUser(), isUnlisted: true };
 const [sender, receiver] = await Promise.all([startHost(), startHost()]);
@@ -17,12 +23,25 @@ const barePort = await freePort();
 await sender.host.call('listenBare', barePort);
 await receiver.host.call('connectBare', barePort);
 
-report({
-  name: 'peers: 10,000 missed rows, until they are durable',
-  ...(await takeTurns(catchUp, catchUpBare)),
-  aim: 4,
-  per: [MISSED_ROWS, 'rows'],
+const groupId = await sender.host.call('createGroup', 'Bench');
+await receiver.host.call('connect', sender.address);
+await eventually(async () => {
+  const { links } = await receiver.host.call('status');
+  assert.ok(links[0]?.sharedStoreIds.includes(groupId));
 });
+await disconnect();
+
+for (const [name, storeId] of [
+  ['the personal store', undefined],
+  ["a group's store", groupId],
+]) {
+  report({
+    name: `peers: 10,000 missed rows of ${name}`,
+    ...(await takeTurns(() => catchUp(storeId), catchUpBare)),
+    aim: 3.5,
+    per: [MISSED_ROWS, 'rows'],
+  });
+}
 
 await receiver.host.call('connect', sender.address);
 report({
@@ -32,8 +51,39 @@ report({
     () => oneChange('expectOneBare', 'saveOneBare'),
     41,
   )),
-  aim: 10,
+  aim: 3,
 });
+report({
+  name: 'peers: the same, with edits 20 ms apart',
+  ...(await takeTurns(
+    () => lastOfEdits('expectOne', 'saveOne'),
+    () => lastOfEdits('expectOneBare', 'saveOneBare'),
+    21,
+  )),
+  aim: 3,
+});
+
+await disconnect();
+await sender.host.call('saveMany', STALL_ROWS);
+const catchUpStallMs = await receiver.host.call(
+  'longestStallOfCatchUp',
+  sender.address,
+  STALL_ROWS,
+);
+await disconnect();
+const compactionStallMs = await receiver.host.call('longestStallOfCompaction');
+const pageTimes: number[] = [];
+while (pageTimes.length < 11) pageTimes.push(await receiver.host.call('timePageBare'));
+for (const [work, oursMs] of [
+  ['catch-up', catchUpStallMs],
+  ['compaction', compactionStallMs],
+] as const) {
+  report({
+    name: `peers: longest stall, ${work} of 100,000 rows`,
+    oursMs,
+    bareMs: median(pageTimes),
+  });
+}
 
 await Promise.all([sender.host.stop(), receiver.host.stop()]);
 
@@ -44,12 +94,16 @@ async function startHost() {
   return { host, deviceId: await host.call('start', user), address: `http://127.0.0.1:${port}` };
 }
 
-async function catchUp(): Promise<number> {
-  await sender.host.call('saveMany', MISSED_ROWS);
-  const ms = await receiver.host.call('timeCatchUp', sender.address, MISSED_ROWS);
-  await sleep(500); // the sender reads the ids back, which must not fall into the bare turn
-  await receiver.host.call('disconnect', sender.deviceId);
+async function catchUp(storeId?: string): Promise<number> {
+  await sender.host.call('saveMany', MISSED_ROWS, storeId);
+  const ms = await receiver.host.call('timeCatchUp', sender.address, MISSED_ROWS, storeId);
+  await disconnect();
   return ms;
+}
+
+async function disconnect(): Promise<void> {
+  await sleep(500); // the sender reads the ids back, which must not fall into the next turn
+  await receiver.host.call('disconnect', sender.deviceId);
 }
 
 async function catchUpBare(): Promise<number> {
@@ -57,12 +111,14 @@ async function catchUpBare(): Promise<number> {
   return receiver.host.call('timeCatchUpBare');
 }
 
-async function oneChange(
-  expect: 'expectOne' | 'expectOneBare',
-  save: 'saveOne' | 'saveOneBare',
-): Promise<number> {
+async function oneChange(expect: Expect, save: Save, pauseMs = QUIET_MS): Promise<number> {
   await receiver.host.call(expect);
-  await sleep(QUIET_MS);
+  await sleep(pauseMs);
   const startedAt = await sender.host.call(save);
   return (await receiver.host.call('arrivedAt')) - startedAt;
+}
+
+async function lastOfEdits(expect: Expect, save: Save): Promise<number> {
+  for (let count = 0; count < 3; count++) await oneChange(expect, save, EDIT_GAP_MS);
+  return oneChange(expect, save, EDIT_GAP_MS);
 }

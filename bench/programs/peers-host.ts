@@ -1,10 +1,15 @@
 // A peer process that can also move the same rows with nothing but a socket and the driver.
+
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { Server } from 'socket.io';
 import { io, type Socket } from 'socket.io-client';
+import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
+import { getUserContext } from '../../sdk/context/current';
+import { sleep } from '../../sdk/util/timers';
 import { openForWriting } from '../../server/database/encrypted-file';
 import { serveCommands } from '../../test/support/commands';
 import { TEST_DB_SECRET } from '../../test/support/database';
@@ -32,6 +37,16 @@ let arrival: Promise<number>;
 /** One clock for all processes of the machine. */
 const nowMs = () => Number(process.hrtime.bigint()) / 1e6;
 
+async function longestStallMs(work: () => Promise<unknown>): Promise<number> {
+  const delays = monitorEventLoopDelay({ resolution: 1 });
+  delays.enable();
+  await sleep(5); // a stall counts only between two of its ticks
+  await work();
+  await sleep(5);
+  delays.disable();
+  return delays.max / 1e6;
+}
+
 export const commands = {
   ...peerCommands,
 
@@ -50,8 +65,8 @@ export const commands = {
 
   saveManyBare: (count: number) => insertAll(Array.from({ length: count }, newNote)),
   /** Dialling and the handshake count. A row's event comes after its commit. */
-  timeCatchUp: (address: string, count: number) =>
-    timeMs(() => Promise.all([remoteNotes(count), peerCommands.connect(address)])),
+  timeCatchUp: (address: string, count: number, storeId?: string) =>
+    timeMs(() => Promise.all([remoteNotes(count, storeId), peerCommands.connect(address)])),
   timeCatchUpBare: () =>
     timeMs(async () => {
       for (;;) {
@@ -60,6 +75,20 @@ export const commands = {
         insertAll(page);
       }
     }),
+
+  longestStallOfCatchUp: (address: string, count: number) =>
+    longestStallMs(() => Promise.all([remoteNotes(count), peerCommands.connect(address)])),
+  /** Every row is written again first, so that each leaves a superseded change to delete. */
+  async longestStallOfCompaction(): Promise<number> {
+    await notesOf().bulkSave(await peerCommands.rows(), { saveAsSnapshot: true });
+    const userContext = await getUserContext();
+    const store = await getDeviceRuntime(userContext).syncEngine.store(userContext.userId);
+    return longestStallMs(() => store.compactDatabase(Number.POSITIVE_INFINITY));
+  },
+  timePageBare(): Promise<number> {
+    const page = Array.from({ length: PAGE_SIZE }, newNote);
+    return timeMs(() => insertAll(page));
+  },
 
   expectOne(): void {
     arrival = remoteNotes(1).then(nowMs);

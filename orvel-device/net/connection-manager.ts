@@ -1,5 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
+import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import type { Connection } from '../../sdk/device-links/connection';
 import type { Device } from '../../sdk/device-links/device';
 import type { ElectionResult } from '../../sdk/device-links/election';
@@ -11,6 +12,7 @@ import { Listeners } from '../../sdk/util/listeners';
 import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
 import { unrefTimer } from '../../sdk/util/timers';
 import { CarriedMessages } from './carried-messages';
+import { ClockMismatches } from './clock-mismatches';
 import { DeviceLink } from './device-link';
 import { chooseLinkToDrop } from './link-capacity';
 import { MeshMetrics } from './mesh-metrics';
@@ -59,6 +61,7 @@ export class ConnectionManager {
   readonly carriedMessages: CarriedMessages;
   readonly transportSetups = new TransportSetups();
   readonly meshMetrics = new MeshMetrics();
+  readonly clockMismatches = new ClockMismatches();
   readonly onDisposed = observable(false);
   /** The partners of all stores together. They are the last to go when no slot is free. */
   election: ElectionResult = { preferredDeviceIds: [], preferredByDeviceIds: [] };
@@ -149,6 +152,11 @@ export class ConnectionManager {
   /** Call it before the handshake: the other end may add the connection first, and start calling. */
   expectConnection(connection: Connection): void {
     this.#releasesByConnection.set(connection, connection.socket.holdUnknownCalls());
+    connection.onClocksApart = (device) => {
+      this.#noteClocksApart(device).catch((error) =>
+        console.error('Could not note a wrong clock:', error),
+      );
+    };
     // Anybody can finish a handshake, so that alone lifts no limit.
     connection.socket.limitPayloadsWhile(() => {
       if (!connection.verified) return true;
@@ -208,6 +216,13 @@ export class ConnectionManager {
     await Promise.all(closings);
   }
 
+  /** A stranger's clock is none of the user's business. */
+  async #noteClocksApart(device: DeviceInfo): Promise<void> {
+    const isOwn = device.publicKey === this.localDevice.publicKey;
+    const isKnown = isOwn || (await this.directory.findDevice(device.deviceId)) !== undefined;
+    if (isKnown && !this.getLink(device.deviceId)) this.clockMismatches.note(device);
+  }
+
   async #admit(link: DeviceLink): Promise<void> {
     if (!link.isOpen) return link.close('refused');
     const rival = this.getLink(link.deviceId);
@@ -232,6 +247,7 @@ export class ConnectionManager {
 
   #open(link: DeviceLink): void {
     this.#linksByDeviceId.set(link.deviceId, link);
+    this.clockMismatches.forget(link.deviceId);
     const ping = () => {
       if (!link.isStranger) void link.probe();
     };

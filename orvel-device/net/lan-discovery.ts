@@ -51,7 +51,7 @@ export class LanDiscovery {
     this.#residentsByHost.set(hostname, { deviceId, address });
   }
 
-  /** The whole range when our addresses are new, else the hosts that answered before. */
+  /** Always the whole range: a neighbour may have been asleep, or a packet lost, the time before. */
   scan(): Promise<void> {
     this.#scan ??= this.#scanOnce()
       .catch((error) => console.error('LAN scan failed:', error))
@@ -67,8 +67,7 @@ export class LanDiscovery {
   }
 
   async #scanOnce(): Promise<void> {
-    const hasMoved = this.#hasMoved();
-    if (hasMoved) this.#residentsByHost.clear();
+    if (this.#hasMoved()) this.#residentsByHost.clear();
     this.#scannedAddresses = this.#options.getLanAddresses();
     const hosts = neighbourAddresses(this.#scannedAddresses);
 

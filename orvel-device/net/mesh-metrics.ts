@@ -1,5 +1,6 @@
 import type { Connection } from '../../sdk/device-links/connection';
 import { errorMessage } from '../../sdk/util/errors';
+import { cutOutsideText } from '../../sdk/util/outside-text';
 
 export interface AttemptStart {
   direction: 'incoming' | 'outgoing';
@@ -31,7 +32,6 @@ export interface MeshSnapshot {
 }
 
 const MAX_KEPT_ATTEMPTS = 500;
-const MAX_ERROR_LENGTH = 300;
 
 /** A bounded record of how connections came about, for the troubleshooter. */
 export class MeshMetrics {
@@ -77,7 +77,7 @@ export class MeshMetrics {
     if (attempt.outcome !== 'pending') return;
     attempt.outcome = outcome;
     attempt.durationMs = Date.now() - attempt.startedAt;
-    if (error !== undefined) attempt.error = errorMessage(error).slice(0, MAX_ERROR_LENGTH);
+    if (error !== undefined) attempt.error = cutOutsideText(errorMessage(error));
     this.#outcomeCounts[outcome]++;
   }
 

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer, type Socket } from 'node:net';
 import { test } from 'node:test';
 import type { DataContext } from '../../sdk/context/data-context';
 import { connectToRemoteDevice } from '../../sdk/contracts/router/remote-endpoint';
@@ -10,6 +12,7 @@ import {
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { Users } from '../../sdk/data/users/users';
 import { GroupMemberRole } from '../../sdk/system/levels';
+import { nextTurn } from '../../sdk/util/timers';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
 import { freePort } from '../../test/support/free-port';
@@ -18,7 +21,9 @@ import { openDevice, type TestDevice } from '../../test/support/network';
 import { foundGroup, joinGroup, newIdentity } from '../../test/support/people';
 import { Backoff } from './backoff';
 import { ICE_SERVERS_RPC } from './cloud-server';
+import { LanDiscovery } from './lan-discovery';
 import { publishReachability } from './reachability';
+import { openWebSocket } from './web-socket';
 
 /** Leaves in the store what synchronisation would have brought from the device. */
 function learnOf(store: DataContext, device: TestDevice, addresses = [device.address]) {
@@ -176,6 +181,76 @@ test('the scan greets the listeners of its own network, and remembers who lives 
 
   await scanner.connectionManager.disconnectDevice(near.deviceId);
   assert.equal(await scanner.networkManager.connectToDevice(near.deviceId), true);
+});
+
+test('a neighbour that one scan missed is found by the next', async (t) => {
+  captureConsole(t);
+  const port = await freePort();
+  const greeted: string[] = [];
+  const lan = { getLanAddresses: () => ['127.77.3.1'], getPort: () => port, schemes: ['ws'] };
+  const discovery = new LanDiscovery({ ...lan, intervalMs: 60_000 }, async (at) =>
+    greeted.push(at),
+  );
+  t.after(() => discovery.dispose());
+  await discovery.scan();
+  await openDevice(t, 'Late', { host: '127.77.3.9', port });
+  await discovery.scan();
+  assert.deepEqual(greeted, [`ws://127.77.3.9:${port}`]);
+});
+
+test('a dial that gets no answer closes its connection', async (t) => {
+  const sockets: Socket[] = [];
+  const silent = createServer((socket) => sockets.push(socket.on('error', () => {}).resume()));
+  t.after(() => [silent.close(), ...sockets.map((socket) => socket.destroy())]);
+  await once(silent.listen(0, '127.0.0.1'), 'listening');
+  await assert.rejects(openWebSocket(`ws://127.0.0.1:${Object(silent.address()).port}`, 500));
+  await eventually(() =>
+    assert.deepEqual(
+      sockets.map(({ closed }) => closed),
+      [true],
+    ),
+  );
+});
+
+test('a change of our address probes the links at once', async (t) => {
+  captureConsole(t);
+  const user = newIdentity();
+  const [mover, other] = [await openDevice(t, user), await openDevice(t, user)];
+  const link = await mover.connectTo(other);
+  await link.probe();
+  mover.networkManager.start();
+  await mover.networkManager.review();
+  t.mock.method(link.connection, 'ping', () => Promise.reject(new Error('dead')));
+  mover.advertised[0] = 'http://127.0.0.9:1';
+  await mover.networkManager.review();
+  await nextTurn();
+  assert.equal(link.connection.closeIntent, 'unresponsive');
+});
+
+test('clocks that are too far apart are told on both devices, until the two have met', async (t) => {
+  const logged = captureConsole(t);
+  const user = newIdentity();
+  const [dialler, listener] = [await openDevice(t, user), await openDevice(t, user)];
+  const stranger = await openDevice(t, 'Stranger');
+  for (const device of [dialler, stranger]) {
+    const { localDevice } = device;
+    const getHandshake = localDevice.getHandshake.bind(localDevice);
+    const lateHandshake: typeof getHandshake = (...args) =>
+      localDevice.signObjectWithSecretKey({ ...getHandshake(...args).contents, timestamp: 1 });
+    t.mock.method(localDevice, 'getHandshake', lateHandshake, { times: 1 });
+    await assert.rejects(device.connectTo(listener));
+  }
+  const mismatches = () =>
+    [dialler, listener, stranger].map(({ connectionManager }) =>
+      connectionManager.clockMismatches.list().map(({ deviceId }) => deviceId),
+    );
+  await eventually(() =>
+    assert.deepEqual(mismatches(), [[listener.deviceId], [dialler.deviceId], []]),
+  );
+  assert.match(logged(), /^The clocks of this device and of .* more than five minutes apart/m);
+  assert.doesNotMatch(logged(), /Error handling/);
+  await dialler.connectTo(listener);
+  await eventually(() => assert.deepEqual(mismatches(), [[], [], []]));
 });
 
 test('the cloud service hands out ICE servers, and is dialled again when lost', async (t) => {

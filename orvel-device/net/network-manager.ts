@@ -1,5 +1,6 @@
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
+import { cutOutsideText } from '../../sdk/util/outside-text';
 import { unrefTimer, withTimeout } from '../../sdk/util/timers';
 import { Backoff } from './backoff';
 import type { ConnectionManager } from './connection-manager';
@@ -125,6 +126,8 @@ export class NetworkManager {
     const { directory, localDevice } = this.#connections;
     const reach = reachOf(this.#availableManagers());
     if (!deepEqual(reach, this.#reach)) {
+      // A link from the old address is dead without a word, and would keep its device undialled.
+      for (const link of this.#reach ? this.#connections.getLinks() : []) void link.probe();
       this.#reach = reach;
       this.#publishedStoreIds.clear();
       this.#forgetFailures();
@@ -206,7 +209,7 @@ export class NetworkManager {
         await manager.connect(device, reason);
       } catch (error) {
         console.warn(
-          `Dialling ${device.deviceId} by ${manager.protocolName} failed: ${errorMessage(error)}`,
+          `Dialling ${device.deviceId} by ${manager.protocolName} failed: ${cutOutsideText(errorMessage(error))}`,
         );
       }
       if (this.#connections.getLink(device.deviceId)) return;

@@ -47,6 +47,7 @@ export async function openWebSocket(address: string, timeoutMs: number): Promise
     return await withTimeout(opened, timeoutMs, `No answer from ${address}`);
   } catch (error) {
     socket.disconnect();
+    // The library closes only what has opened, and would keep a silent connection for good.
     socket.io.engine.transport.close();
     throw error;
   }

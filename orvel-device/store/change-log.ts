@@ -20,17 +20,30 @@ const LIVE_CHANGES = `
   SELECT ${CHANGE_COLUMNS}, value, 0 AS isHeld ${OF_RECORD} AND supersededAt IS NULL UNION ALL
   SELECT ${CHANGE_COLUMNS}, value, 1 AS isHeld ${OF_RECORD} AND supersededAt = ${HELD}`;
 
-const APPEND = `INSERT INTO ChangeTrackingV2 (${CHANGE_COLUMNS}, value, appliedAt, supersededAt)
-  VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
+const APPENDS_AT_ONCE = 50;
+// With OR FAIL, SQLite keeps no journal for the statement. A failure ends the transaction anyway.
+const appendSql = (count: number) => `INSERT OR FAIL INTO ChangeTrackingV2
+  (${CHANGE_COLUMNS}, value, appliedAt, supersededAt)
+  VALUES ${Array(count).fill('(?, ?, ?, ?, ?, ?, ?, ?, ?, ?)').join()}`;
+const APPEND_ONE = appendSql(1);
+const APPEND_BATCH = appendSql(APPENDS_AT_ONCE);
 
 /** The change records as tracking and synchronisation use them: at once, and with values as text. */
 export class ChangeLog {
   readonly table: ChangeTrackingTable;
   readonly #db: TransactionalDatabase;
+  #appendCount = 0;
+  /** The values of the appends that are not written yet. Absent unless appends are batched. */
+  #batch: unknown[][] | undefined;
 
   constructor(db: TransactionalDatabase, now: () => number) {
     this.table = new ChangeTrackingTable(db, now);
     this.#db = db;
+  }
+
+  /** While it stays the same, a change that was missing here still is. */
+  get appendCount(): number {
+    return this.#appendCount;
   }
 
   liveChangesOf(tableName: string, recordId: string): LiveChanges {
@@ -44,7 +57,8 @@ export class ChangeLog {
 
   /** Only inside a transaction: stamps must become visible in their order, or readers pass some by. */
   append(change: Change, state: 'active' | 'held'): void {
-    this.#db.execSync(APPEND, [
+    this.#appendCount++;
+    const values = [
       change.changeId,
       change.transactionId,
       change.tableName,
@@ -55,7 +69,21 @@ export class ChangeLog {
       change.value,
       this.table.appliedClock.tick(),
       state === 'held' ? HELD : null,
-    ]);
+    ];
+    if (!this.#batch) this.#db.execSync(APPEND_ONE, values);
+    else if (this.#batch.push(values) === APPENDS_AT_ONCE) this.#writeBatch();
+  }
+
+  /** Inside a transaction. `work` must not supersede or delete a change that it has appended. */
+  batchingAppends<Result>(work: () => Result): Result {
+    this.#batch = [];
+    try {
+      const result = work();
+      this.#writeBatch();
+      return result;
+    } finally {
+      this.#batch = undefined;
+    }
   }
 
   supersede({ changeId }: Change, time: number): void {
@@ -67,6 +95,7 @@ export class ChangeLog {
 
   /** Moves a table's active changes to the end of the log, where every reader will meet them. */
   offerAgain(tableName: string): void {
+    this.#writeBatch();
     const { appliedClock } = this.table;
     const start = appliedClock.tick();
     const { changes } = this.#db.execSync(
@@ -114,5 +143,12 @@ export class ChangeLog {
       after = page.at(-1)!.changeId;
       yield page.map(({ recordId }) => recordId);
     }
+  }
+
+  #writeBatch(): void {
+    const batch = this.#batch?.splice(0) ?? [];
+    if (batch.length === APPENDS_AT_ONCE)
+      this.#db.execSync(APPEND_BATCH, Array.prototype.concat(...batch));
+    else for (const values of batch) this.#db.execSync(APPEND_ONE, values);
   }
 }

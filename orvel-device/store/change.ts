@@ -1,5 +1,6 @@
+import { hash } from 'node:crypto';
 import { type ChangeRecord, WHOLE_ROW_PATH } from '../../sdk/data/changes/change-record';
-import { deterministicPeerId } from '../../sdk/util/ids';
+import { DIGITS, ID_LENGTH, UNBIASED_BYTE_LIMIT } from '../../sdk/util/id-digits';
 import { fromJSONString, toJSONString } from '../../sdk/util/serial-json';
 
 /** What a change says. Its value stays in its stored text: that is what travels and is hashed. */
@@ -19,6 +20,8 @@ export interface Change extends ChangeContent {
 }
 
 const ID_TIME_LENGTH = 10;
+const idBytes = Buffer.alloc(ID_LENGTH);
+let timeInIdBytes = -1;
 
 /** The id follows from the content, so nobody can use up the id of a change to keep it from others. */
 export function makeChange(
@@ -27,8 +30,25 @@ export function makeChange(
   transactionId: string | null,
 ): Change {
   const key = JSON.stringify([tableName, recordId, op, path, createdAt]) + (value ?? '');
-  const changeId = deterministicPeerId(timeToIdPrefix(madeAt), key);
+  const changeId = changeIdOf(madeAt, key);
   return { changeId, transactionId, tableName, recordId, op, path, value, createdAt };
+}
+
+/**
+ * `deterministicPeerId` with the time as its prefix, made for every change of a catch-up: with no
+ * buffer for the digest, and as one flat text and not a chain of sixteen.
+ */
+function changeIdOf(madeAt: number, key: string): string {
+  const time = Math.floor(madeAt);
+  if (time !== timeInIdBytes) idBytes.write(timeToIdPrefix(time), 'latin1');
+  timeInIdBytes = time;
+  const digest = hash('sha512', key, 'binary');
+  let length = ID_TIME_LENGTH;
+  for (let at = 0; at < digest.length && length < ID_LENGTH; at++) {
+    const byte = digest.charCodeAt(at);
+    if (byte < UNBIASED_BYTE_LIMIT) idBytes[length++] = DIGITS.charCodeAt(byte % DIGITS.length);
+  }
+  return idBytes.toString('latin1', 0, length);
 }
 
 /** Every id made before `time` sorts below it. */

@@ -35,7 +35,5 @@ export async function deleteChangesWhere(
 }
 
 export async function releaseFreeSpace({ db }: Pick<TrackedStore, 'db'>): Promise<void> {
-  await db.exec('VACUUM');
-  // The vacuum writes the whole store into the log; the file shrinks only when that is folded in.
-  await db.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+  await db.vacuum?.();
 }

@@ -21,6 +21,7 @@ export async function deleteTable(dataContext: DataContext, tableName: string): 
     throw writeNotAuthorized(DEFINITIONS_TABLE, "a signed table's definition can't be deleted");
   }
   await store.assertMayWrite(tableName);
+  await dataContext.tableContainer.whenDefinitionsRecorded(); // or one would bring it back
 
   // The definition goes first: broken off after it, this leaves rows behind but loses none.
   const definitions = TableDefinitions(dataContext);

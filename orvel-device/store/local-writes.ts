@@ -5,6 +5,7 @@ import { idTime } from '../../sdk/util/ids';
 import { isPlainObject } from '../../sdk/util/plain-object';
 import { isDominated, wholeRowOf } from './active-set';
 import { type Change, type ChangeContent, fieldToPath, makeChange, valueToText } from './change';
+import { isWithinLimits } from './change-limits';
 import type { Commit } from './commit';
 import {
   DEFINITIONS_TABLE,
@@ -85,10 +86,7 @@ export function recordWholeRow(
   { weakInsert, writtenAt }: SaveOptions,
 ): void {
   const isWeak = weakInsert && dictated === undefined && !hasHistory(record);
-  // Below every real time, and of two such rows the older has the larger one.
-  // Anybody who connects can cause an unsigned profile, so a signed one goes before it.
-  const rank = isSignedRow(record.rows, row) ? 2 : 1;
-  const weakTime = isWeak ? rank / record.rows.store.now() : undefined;
+  const weakTime = isWeak ? weakWriteTime(record, row) : undefined;
   const createdAt = dictated ?? weakTime ?? nextWriteTime(record, writtenAt ?? commit.writeTime);
   const value = valueToText(row);
   const whole = wholeRowOf(record.active);
@@ -110,6 +108,14 @@ export function nextWriteTime(record: RecordState, wanted: number): number {
     if (createdAt >= time) time = createdAt + 1;
   }
   return time;
+}
+
+/**
+ * Below every real time, and of two such rows the older has the larger one. A signed row ranks
+ * above an unsigned one, which anybody who connects can cause.
+ */
+function weakWriteTime({ rows }: RecordState, row: Row): number {
+  return (isSignedRow(rows, row) ? 2 : 1) / rows.store.now();
 }
 
 function isRecordedByField(record: RecordState, { saveAsSnapshot }: SaveOptions): boolean {
@@ -158,6 +164,9 @@ function localChange(
   { rows, tableName, recordId, active }: RecordState,
   content: Omit<ChangeContent, 'tableName' | 'recordId'>,
 ): Change {
+  if (!isWithinLimits({ recordId, ...content })) {
+    throw new Error(`A record of ${tableName} is too large to reach other devices`);
+  }
   // Between equal author times the later id wins, and that must be ours.
   const tie = active.find(({ createdAt }) => createdAt === content.createdAt);
   const madeAt = Math.max(rows.store.now(), tie ? idTime(tie.changeId) + 1 : 0);

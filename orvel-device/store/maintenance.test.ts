@@ -169,6 +169,7 @@ test('a deleted table stops travelling, and its rows return with its definition'
   assert.deepEqual(await b.store.asPeerOf(a.store).call('sync.list', request), {
     ids: served.map(({ changeId }) => changeId),
     through: b.store.sync.store.log.latestAppliedAt(),
+    isLast: true,
   });
 
   // It reads past the table's changes at `b` before `b` hears that the table is back.

@@ -3,6 +3,7 @@ import { columnValue, globalDefaultValues } from '../../sdk/orm/sql/values';
 import type { Field } from '../../sdk/orm/types';
 import { foldIfPossible, wholeRowOf } from './active-set';
 import { type Change, fieldToPath, makeChange, valueToText } from './change';
+import { tryRowWrite } from './row-failure';
 import { DEFINITIONS_TABLE, isWrittenWhole } from './table-kinds';
 import type { TrackedRows } from './tracked-rows';
 
@@ -27,7 +28,8 @@ export function fillNewColumns(rows: TrackedRows, names: readonly string[]): voi
       if (!folded) continue;
       for (const field of fields) {
         const value = folded[field.name];
-        if (value !== undefined) fillColumn(rows, recordId, field, value);
+        // A value that the column cannot take must not keep the whole table from being built.
+        if (value !== undefined) tryRowWrite(() => fillColumn(rows, recordId, field, value));
         else if (fieldsToRecord.includes(field)) recordFiller(rows, active, field);
       }
     }
@@ -37,7 +39,8 @@ export function fillNewColumns(rows: TrackedRows, names: readonly string[]): voi
 /** An older version's filler must not reach those who leave the field empty on purpose. */
 function isOptionalInNewerVersion({ store, metaData }: TrackedRows, fieldName: string): boolean {
   if (!metaData.tableId || !store.hasTable(DEFINITIONS_TABLE)) return false;
-  const sql = `SELECT 1 FROM ${DEFINITIONS_TABLE}, json_each(metaData, '$.fields') AS field
+  const sql = `SELECT 1 FROM ${DEFINITIONS_TABLE}, 
+      json_each(iif(json_valid(metaData), metaData, '{}'), '$.fields') AS field
     WHERE tableId = ? AND versionNumber > ? AND field.type = 'object'
       AND field.value ->> 'name' = ? AND field.value ->> 'optional'`;
   const params = [metaData.tableId, metaData.versionNumber ?? 0, fieldName];

@@ -10,7 +10,7 @@ import { recordFields, recordWholeRow } from './local-writes';
 import { tryRowWrite } from './row-failure';
 import { dictatedTime, isWrittenWhole, type NamedTable, staysOnDevice } from './table-kinds';
 import type { RecordState, TrackedRows } from './tracked-rows';
-import { openTrackedStore, openTrackedTable, unsyncedTableNames } from './tracked-tables';
+import { openIfBuildable, openTrackedStore, unsyncedTableNames } from './tracked-tables';
 
 const RECORDS_AT_ONCE = 500;
 
@@ -28,7 +28,7 @@ export async function resetChangeTracking(
   );
   const unsynced = unsyncedTableNames(dataContext, store);
   for (const name of new Set([...stored.map(({ name }) => name), ...store.log.tableNames()])) {
-    const tracked = unsynced.has(name) ? undefined : await openTrackedTable(dataContext, name);
+    const tracked = unsynced.has(name) ? undefined : await openIfBuildable(dataContext, name);
     if (!tracked) continue;
     const { rows } = tracked.source;
     for (const recordIds of store.log.recordIdPages(name, RECORDS_AT_ONCE)) {

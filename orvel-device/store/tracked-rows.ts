@@ -1,5 +1,7 @@
 import { SubscribableDataSource } from '../../sdk/orm/sources/subscribable-data-source';
-import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
+import { whenWritable } from '../../sdk/orm/sql/database';
+import { localRowsError } from '../../sdk/orm/sql/migration';
+import { quoteIdentifier, quoteText } from '../../sdk/orm/sql/quoting';
 import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
 import { columnValue } from '../../sdk/orm/sql/values';
 import type { Field, ITableMetaData, Row, RowSchema } from '../../sdk/orm/types';
@@ -32,13 +34,22 @@ export class TrackedRows extends SQLDataSource {
 
   override async ensureTableIsNewest(): Promise<boolean> {
     await this.store.open();
+    // With the same columns there is no rebuild, but other devices could write and delete its rows.
+    if (this.isFallback && this.#wasLocalOnly()) throw localRowsError(this.tableName);
     return super.ensureTableIsNewest();
+  }
+
+  override localRowCondition(keySql: string): string {
+    // A key that is a whole number is stored as 5.0, and its changes name it "5".
+    return `NOT EXISTS (SELECT 1 FROM ChangeTrackingV2
+      WHERE tableName = ${quoteText(this.tableName)} AND +supersededAt IS NULL
+        AND recordId IN (CAST(${keySql} AS TEXT), CAST(CAST(${keySql} AS INTEGER) AS TEXT)))`;
   }
 
   /** After this the synchronous operations work. */
   async open(): Promise<void> {
     await this.initTable();
-    await this.db.get('SELECT 1'); // only an asynchronous call opens a database that was closed
+    await whenWritable(this.db);
   }
 
   readRecord(recordId: string): RecordState {
@@ -91,5 +102,12 @@ export class TrackedRows extends SQLDataSource {
 
   hasDefault(fieldName: string): boolean {
     return this.schema.shape[fieldName]?.safeParse(undefined).data !== undefined;
+  }
+
+  #wasLocalOnly(): boolean {
+    const { store, tableName } = this;
+    const sql = `SELECT 1 FROM ${quoteIdentifier(tableName)} WHERE NOT EXISTS
+      (SELECT 1 FROM ChangeTrackingV2 WHERE tableName = ? AND supersededAt IS NULL) LIMIT 1`;
+    return store.hasTable(tableName) && store.db.getSync(sql, [tableName]) !== undefined;
   }
 }

@@ -59,7 +59,7 @@ export class TrackedStore {
   /** Runs `work` in one transaction and then reports what it wrote. Its reads see none of that. */
   commit<Result>(work: (commit: Commit) => Result): Result {
     const commit = new Commit(this);
-    const result = this.db.runInTransaction(() => work(commit));
+    const result = this.db.runInTransaction(() => this.log.batchingAppends(() => work(commit)));
     for (const listener of this.#listeners) listener(commit);
     commit.emitRowEvents();
     return result;

@@ -45,6 +45,20 @@ export async function openTrackedTable(
   return { table, source };
 }
 
+/** A definition that cannot be built must not stop the rest of the store. A failing disk may. */
+export async function openIfBuildable(
+  dataContext: DataContext,
+  tableName: string,
+): Promise<TrackedTable | undefined> {
+  try {
+    return await openTrackedTable(dataContext, tableName);
+  } catch (error) {
+    if (/^SQLITE_(?!CONSTRAINT|ERROR)/.test(String(Object(error).code))) throw error;
+    console.warn(`Changes of ${tableName} wait, since the table cannot be built:`, error);
+    return undefined;
+  }
+}
+
 /** The tables whose changes are neither served nor taken: the local-only and the deleted ones. */
 export function unsyncedTableNames(dataContext: DataContext, store: TrackedStore): Set<string> {
   const deleted = store.db

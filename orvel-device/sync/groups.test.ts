@@ -114,6 +114,22 @@ test('a signed row that comes before its grant is written when the grant comes',
   assert.deepEqual([await votes.count(), await b.sync.recovery.list()], [1, []]);
 });
 
+test('a grant that a Reader passes on before the grant of its signer counts all the same', async () => {
+  const { ann, a, b, group } = await groupOf(Reader);
+  const [carol, dan] = [newIdentity('Carol'), newIdentity('Dan')];
+  const grants = [
+    signedMembership(group.dataContextId, carol, dan, Writer),
+    signedMembership(group.dataContextId, ann, carol, Admin),
+  ].map((value) =>
+    forgeChange(
+      { tableName: 'GroupMembers', recordId: value.groupMemberId, value },
+      value.signedAt,
+    ),
+  );
+  await a.receive(grants, { userId: b.userId, publicKey: b.publicKey });
+  assert.equal(await getUserAccessLevel(group, dan.userId), Writer);
+});
+
 test('the delete of a setting travels through a device that never had the setting', async () => {
   const { a, b: reader, group } = await groupOf(Reader);
   const setting = { persistentVarId: newid(), name: 'theme', value: { value: 'dark' } };

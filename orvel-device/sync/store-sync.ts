@@ -16,11 +16,22 @@ import { applyChanges } from './apply/apply-changes';
 import { Retries } from './apply/retries';
 import { accessLevelOf, isOwnDevice, type SyncContext, writeCheckOf } from './context';
 import { DefinitionOffers } from './exchange/definition-offers';
-import { type CountAnswer, parseRequest, requestSchemas } from './exchange/protocol';
-import { Puller } from './exchange/puller';
+import {
+  type CountAnswer,
+  type ListRequest,
+  parseRequest,
+  requestSchemas,
+} from './exchange/protocol';
+import { Puller, type PullOptions } from './exchange/puller';
 import { fetchRekeyedProfile } from './exchange/rekeyed-member';
 import { RemoteStore } from './exchange/remote-store';
-import { getChanges, getRecordChanges, getValuePiece, listChanges } from './exchange/serve-changes';
+import {
+  getChanges,
+  getRecordChanges,
+  getValuePiece,
+  listChanges,
+  type ServedPage,
+} from './exchange/serve-changes';
 import { countServedChanges } from './repair/count-changes';
 import { findMissingChanges, holdsAllOf } from './repair/range-comparison';
 import { Recovery } from './repair/recovery';
@@ -76,15 +87,11 @@ export class StoreSync {
 
   /** The calls that read the store. Roles change, so each of them is checked. */
   async answer(peer: SyncPeer, name: SyncCall, request: unknown): Promise<unknown> {
-    if (this.#isDisposed || !(await this.mayRead(peer))) throw storeNotShared();
+    await this.#assertMayRead(peer);
     const context = this.#context;
     switch (name) {
-      case 'sync.list': {
-        const parsed = parseRequest(name, requestSchemas.list, request);
-        await this.#correctClock(peer);
-        await this.#run('definitions', () => this.#definitionOffers.recordMissing());
-        return listChanges(context, parsed);
-      }
+      case 'sync.list':
+        return this.#list(peer, parseRequest(name, requestSchemas.list, request));
       case 'sync.get': {
         const parsed = parseRequest(name, requestSchemas.get, request);
         if ('ids' in parsed) return getChanges(context, parsed.ids);
@@ -103,8 +110,14 @@ export class StoreSync {
     }
   }
 
+  /** As `answer` does for `sync.list`. */
+  async list(peer: SyncPeer, request: ListRequest): Promise<ServedPage> {
+    await this.#assertMayRead(peer);
+    return this.#list(peer, request);
+  }
+
   /** Takes what the peer has. Answers false when some of it is dated ahead and has to wait. */
-  async pull(peer: SyncPeer, onProgress?: () => void): Promise<boolean> {
+  async pull(peer: SyncPeer, options?: PullOptions): Promise<boolean> {
     const device = `${peer.userId}:${peer.deviceId}`;
     const puller = this.#pullersByDevice.get(device) ?? new Puller(this.#context);
     this.#pullersByDevice.set(device, puller);
@@ -112,7 +125,7 @@ export class StoreSync {
     try {
       return await this.#run(device, async () => {
         await this.#correctClock(peer);
-        return puller.pull(this.#remote(peer), onProgress);
+        return puller.pull(this.#remote(peer), options);
       });
     } finally {
       this.#pullCount--;
@@ -210,6 +223,17 @@ export class StoreSync {
     this.#isDisposed = true;
     for (const unsubscribe of this.#unsubscribers) unsubscribe();
     await this.#queues.run('write', () => {});
+  }
+
+  async #assertMayRead(peer: SyncPeer): Promise<void> {
+    if (this.#isDisposed || !(await this.mayRead(peer))) throw storeNotShared();
+  }
+
+  async #list(peer: SyncPeer, request: ListRequest): Promise<ServedPage> {
+    await this.#correctClock(peer);
+    await this.#definitionOffers.recordMissing();
+    this.#assertNotDisposed();
+    return listChanges(this.#context, request);
   }
 
   async #emptyIfHeldBy(peer: SyncPeer): Promise<boolean> {

@@ -4,8 +4,9 @@ import { AccessLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
 import { NOTES, notesMetaData } from '../../test/support/notes-table';
-import { connectEngines, TEST_GROUP_ID } from '../../test/support/synced-stores';
+import { connectEngines, forgeChange, TEST_GROUP_ID } from '../../test/support/synced-stores';
 import { openTestUser, type TestUserOptions } from '../../test/support/user-context';
+import { changesToBytes } from './exchange/protocol';
 import { SyncEngine } from './sync-engine';
 import type { SyncEngineOptions } from './types';
 
@@ -34,6 +35,55 @@ test('a save reaches a device two links away by itself', async (t) => {
   for (let count = 0; count < 20; count++) await a.notes.save(note());
   await eventually(async () => assert.equal(await c.notes.count(), 21));
   await eventually(() => assert.ok(link.statusOf(TEST_GROUP_ID).lastSyncedAt));
+});
+
+test('a notice brings a small change along, and a catch-up is answered by one notice', async (t) => {
+  const [a, b] = [await openDevice(t), await openDevice(t)];
+  await a.notes.save(note());
+  const callsOfB: string[] = [];
+  const [, link] = connectEngines(a, b, (name, _request, from) => {
+    if (from === b) callsOfB.push(name);
+  });
+  const callsUntil = async (count: number) => {
+    await eventually(async () => assert.equal(await b.notes.count(), count));
+    await eventually(() => assert.ok(callsOfB.includes('sync.changed')));
+    await eventually(() => assert.ok(!link.statusOf(TEST_GROUP_ID).isSyncing));
+    return callsOfB.splice(0);
+  };
+  await callsUntil(1);
+  // The pulls that follow a new definition are over at some time, and then nothing is asked.
+  await eventually(async () => {
+    await a.notes.save(note());
+    assert.deepEqual(await callsUntil(await a.notes.count()), ['sync.changed']);
+  });
+  await a.notes.bulkSave(Array.from({ length: 3000 }, note));
+  const calls = await callsUntil(await a.notes.count());
+  assert.ok(calls.indexOf('sync.changed') > calls.lastIndexOf('sync.list'));
+});
+
+test('a page that a notice brings counts only where the pull stands, and never for a stranger', async (t) => {
+  let level: AccessLevel = AccessLevel.Writer;
+  const a = await openDevice(t, { accessLevelOf: async () => level });
+  const call = async (name: string) =>
+    name === 'sync.stores' ? { stores: [TEST_GROUP_ID] } : { through: 0 };
+  const link = a.engine.connect({ deviceId: newid(), userId: newid(), publicKey: '', call });
+  for (const [after, role, count] of [
+    [5, AccessLevel.Writer, 0],
+    [0, AccessLevel.None, 0],
+    [0, AccessLevel.Writer, 1],
+  ] as const) {
+    level = AccessLevel.Writer;
+    await a.engine.syncNow();
+    level = role;
+    const value = note();
+    const changes = changesToBytes([
+      forgeChange({ tableName: NOTES, recordId: value.noteId, value }),
+    ]);
+    const page = { changes, through: 9, isLast: true };
+    await link.answer('sync.changed', { store: TEST_GROUP_ID, appliedAt: 9, after, page });
+    await a.engine.syncNow();
+    assert.equal(await a.notes.count(), count);
+  }
 });
 
 test('a device that is no partner hears nothing, and catches up at its poll', async (t) => {

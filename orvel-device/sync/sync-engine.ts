@@ -16,6 +16,9 @@ import type { SyncEngineOptions, SyncLink, SyncPeer, SyncRules } from './types';
 
 const { NOTIFY_CHANGE_DELAY, RESYNC_INTERVAL } = PeerDeviceConsts;
 
+/** The least time between two notices of a store. Typing reaches the other device key by key. */
+export const NOTICE_INTERVAL_MS = 10;
+
 export const DEFAULT_SYNC_RULES: SyncRules = {
   accessLevelOf: async () => AccessLevel.Writer,
   isOwnKey: () => true,
@@ -145,8 +148,13 @@ export class SyncEngine {
     const dataContext = this.#userContext.getDataContext(storeId);
     let stopListening = () => {};
     const sync = StoreSync.open(dataContext, this.#rules).then((opened) => {
-      const notices = new Throttle(() => this.#announce(opened), NOTIFY_CHANGE_DELAY);
+      let hasLocalNews = false;
+      const notices = new Throttle(() => {
+        this.#announce(opened, hasLocalNews);
+        hasLocalNews = false;
+      }, NOTICE_INTERVAL_MS);
       const unsubscribe = opened.store.onCommit((summary) => {
+        hasLocalNews ||= summary.isLocal;
         if (summary.hasNewChanges) notices.request();
         this.#noteCommit(storeId, summary);
       });
@@ -179,11 +187,12 @@ export class SyncEngine {
     }
   }
 
-  #announce({ storeId, store }: StoreSync): void {
+  #announce({ storeId, store }: StoreSync, isLocal: boolean): void {
     for (const link of this.#linksSharing(storeId)) {
-      if (this.#isPartner(storeId, link.peer.deviceId)) {
-        link.announce(storeId, store.log.latestAppliedAt());
-      }
+      if (!this.#isPartner(storeId, link.peer.deviceId)) continue;
+      const appliedAt = store.log.latestAppliedAt();
+      if (isLocal) link.announce(storeId, appliedAt);
+      else link.announceAfterPull(storeId, appliedAt);
     }
   }
 

@@ -37,3 +37,9 @@ test('a text keeps its byte order mark, however long it is', () => {
     assert.deepEqual(txDecode(txEncode(value, { binaryBytes: true })), value);
   }
 });
+
+test('a small payload that unpacks to millions of values is refused', () => {
+  const payload = txEncode(Array(2_000_000).fill(0));
+  assert.ok(payload.length < 100_000);
+  assert.throws(() => txDecode(payload), /more than 2000000 values/);
+});

@@ -6,6 +6,9 @@ import { bytesToText } from './utf8';
 // The sizes of the values from 0xca on whose size is fixed: floats, integers, short extensions.
 const FIXED_SIZES = [4, 8, 1, 2, 4, 8, 1, 2, 4, 8, 2, 3, 5, 9, 17];
 
+/** One byte can become an object of a hundred. An answer of 50,000 rows stays far below this. */
+const MAX_VALUES = 2_000_000;
+
 const extensionCodec = new ExtensionCodec();
 extensionCodec.register({
   type: 1,
@@ -27,7 +30,8 @@ export function decodeMessagePack(bytes: Uint8Array): unknown {
 }
 
 /**
- * Fails unless every value that the MessagePack announces is there. The decoder reserves room for
+ * Fails unless every value that the MessagePack announces is there, and they are not too many.
+ * The decoder reserves room for
  * a list as soon as it reads its length, so twenty bytes from a stranger would cost a gigabyte.
  */
 function survey(bytes: Uint8Array): { hasByteOrderMark: boolean } {
@@ -46,7 +50,8 @@ function survey(bytes: Uint8Array): { hasByteOrderMark: boolean } {
     skip(length);
   };
 
-  for (let owed = 1; owed > 0; owed--) {
+  for (let owed = 1, count = 1; owed > 0; owed--, count++) {
+    if (count > MAX_VALUES) throw new Error(`Payload has more than ${MAX_VALUES} values`);
     const type = bytes[at++];
     if (type === undefined) throw new Error('Payload ends before all its values');
     if (type < 0x80 || type >= 0xe0) continue; // a small number

@@ -11,6 +11,7 @@ import { TrustLevel } from '../system/levels';
 import { errorMessage } from '../util/errors';
 import { newid } from '../util/ids';
 import { Listeners } from '../util/listeners';
+import { cutOutsideFailure, cutOutsideText } from '../util/outside-text';
 import { PeerDeviceConsts } from '../util/peer-device-consts';
 import { withTimeout } from '../util/timers';
 import { errorToCallFailure } from './call-failure';
@@ -39,6 +40,7 @@ export class ConnectionTrustError extends Error {
   }
 }
 
+const CLOCKS_APART = "Remote device's system clock is too far out of sync";
 const CALLS_BEFORE_HANDSHAKE = ['requestDeviceInfo', 'completeHandshake', 'reset', 'close'];
 const NO_DEVICE: DeviceInfo = { userId: '', deviceId: '', publicKey: '', publicBoxKey: '' };
 // Long enough for the answer to "close" to leave, short enough not to wait on a silent peer.
@@ -65,6 +67,8 @@ export class Connection {
   closeIntent: string | undefined;
   closed = false;
   onHandshakeObserved?: (stage: HandshakeStage, error?: unknown) => void;
+  /** On both ends of a handshake that failed for the clocks. The device has not proved who it is. */
+  onClocksApart?: (claimed: DeviceInfo) => void;
   /** On a server, once a client has been accepted and answered. */
   onHandshakeComplete?: (remoteDeviceInfo: DeviceInfo) => void;
 
@@ -146,7 +150,7 @@ export class Connection {
         } catch (failure) {
           console.error(
             `Error connection.emit callback for ${describeCall(eventName, args)}`,
-            failure,
+            cutOutsideFailure(failure),
           );
           reject(failure);
         }
@@ -216,6 +220,7 @@ export class Connection {
       this.#assertTrusted(this.trustLevel);
       return record;
     } catch (error) {
+      if (errorMessage(error) === CLOCKS_APART) this.onClocksApart?.(this.remoteDeviceInfo);
       this.#observe('failed', error);
       if (this.handshakeGeneration === generation) this.reset();
       throw error;
@@ -285,7 +290,8 @@ export class Connection {
     this.assertHandshakeCurrent(generation);
     const { signed, record: client } = openHandshakeBox(localDevice, box);
     if (Math.abs(client.timestamp - Date.now()) > this.handshakeTimestampToleranceMs) {
-      throw new Error("Remote device's system clock is too far out of sync");
+      this.onClocksApart?.(deviceInfoSchema.parse(client));
+      throw new Error(CLOCKS_APART);
     }
     const address = this.#ownAddressFor(client.serverAddress);
     const remoteEphemeralBoxKey = ephemeralBoxKeyOf(client);
@@ -334,7 +340,8 @@ export class Connection {
       reply(undefined, answer, { armFrameCipherAfter });
     } catch (error) {
       this.#observe('failed', error);
-      console.error('Error handling completeHandshake', error);
+      if (errorMessage(error) === CLOCKS_APART) console.warn(`Refused a device: ${CLOCKS_APART}`);
+      else console.error('Error handling completeHandshake', cutOutsideFailure(error));
       reply(errorToCallFailure(error));
       return;
     }
@@ -373,7 +380,7 @@ export class Connection {
   resetRemote(): void {
     this.reset();
     this.emit('reset').catch((failure) => {
-      console.warn(`Remote reset was not acknowledged: ${errorMessage(failure)}`);
+      console.warn(`Remote reset was not acknowledged: ${cutOutsideText(errorMessage(failure))}`);
     });
   }
 
@@ -431,7 +438,7 @@ export class Connection {
     try {
       reply(undefined, await handler(...args));
     } catch (error) {
-      console.error(`Error handling ${describeCall(eventName, args)}`, error);
+      console.error(`Error handling ${describeCall(eventName, args)}`, cutOutsideFailure(error));
       reply(errorToCallFailure(error));
     }
   }
@@ -485,7 +492,7 @@ async function applyContestOf({ keyContest }: DeviceHandshake): Promise<void> {
   try {
     await applyKeyContest(userContext.userDataContext, keyContest);
   } catch (error) {
-    console.warn('Could not apply a key contest from the handshake', error);
+    console.warn('Could not apply a key contest from the handshake', cutOutsideFailure(error));
   }
 }
 

@@ -23,6 +23,7 @@ import { cutDisplayName } from '../data/users/users';
 import type { SignedKeyContest } from '../identity/key-contest';
 import { errorMessage } from '../util/errors';
 import { newid } from '../util/ids';
+import { cutOutsideText } from '../util/outside-text';
 import { deriveFrameKeys, type FrameKeyContext, type FrameKeys } from './wire/frame-keys';
 
 export interface DisplayInfo {
@@ -190,7 +191,9 @@ export class Device {
 /** A record that was made for another link is a replay. */
 export function assertConnectionId(record: DeviceHandshake, connectionId: string): void {
   if (record.connectionId !== connectionId) {
-    throw new Error(`Invalid connectionId ${record.connectionId}, expected ${connectionId}`);
+    throw new Error(
+      `Invalid connectionId ${cutOutsideText(record.connectionId)}, expected ${connectionId}`,
+    );
   }
 }
 

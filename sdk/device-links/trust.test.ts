@@ -120,3 +120,12 @@ test('a user known only from groups is rated as low as any of them rates that us
   assert.equal(await rate(me, deviceOf(other)), Untrusted);
   assert.equal(await Users(me.personal).get(other.userId), undefined);
 });
+
+test('one damaged group store does not shut out the members of another', async (t) => {
+  const [me, member] = [await openPerson(), newIdentity()];
+  const [damaged, healthy] = [await foundGroup(me), await foundGroup(me)];
+  await addMember(healthy, member, GroupMemberRole.Reader);
+  t.mock.method(Users(damaged), 'get', () => Promise.reject(new Error('malformed')));
+  assert.equal(await rate(me, deviceOf(member)), NewDevice);
+  assert.equal(await rate(me, deviceOf(newIdentity('Impostor', member.userId))), Untrusted);
+});

@@ -110,10 +110,15 @@ async function findInGroups({ remote, userContext }: Meeting) {
   let user: User | undefined;
   let lowestLevel: TrustLevel | undefined;
   for (const group of userContext.groupDataContexts.values()) {
-    const found = await Users(group).get(remote.userId);
+    // A damaged store has no say here either.
+    const found = await Users(group)
+      .get(remote.userId)
+      .catch(() => undefined);
     if (!found) continue;
     user ??= found;
-    const trust = await UserTrustLevels(group).get(remote.userId);
+    const trust = await UserTrustLevels(group)
+      .get(remote.userId)
+      .catch(() => undefined);
     if (trust) lowestLevel = lowerOf(trust.trustLevel, lowestLevel);
   }
   return { user, lowestLevel };

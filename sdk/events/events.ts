@@ -37,6 +37,7 @@ interface Listener {
 }
 
 const UNION_SEPARATOR = '|';
+const ALL_WELL = Promise.resolve(true);
 
 const listenersByName = new Map<string, Set<Listener>>();
 const filtersByListener = new Map<Listener, EventFilter>();
@@ -87,12 +88,14 @@ export function subscribeDebounce<Data = unknown>(
  * Every handler has started when this returns. It never fails, so it need not be awaited;
  * it answers false when a handler answered false or failed.
  */
-export async function emit(event: NamedEvent, localOnly = false): Promise<boolean> {
+export function emit(event: NamedEvent, localOnly = false): Promise<boolean> {
   const answers = listenersOf(event).map((listener) => deliver(listener, event));
   if (!localOnly && !isSingleProcessClient() && isWantedByClients(event.name)) {
     answers.push(forwardToClients(event));
   }
-  return answers.length === 0 || !(await Promise.all(answers)).includes(false);
+  // A catch-up emits for every row, and promises would cost more than its handlers do.
+  if (answers.every((answer) => answer === true)) return ALL_WELL;
+  return Promise.all(answers).then((settled) => !settled.includes(false));
 }
 
 function listenersOf(event: NamedEvent): Listener[] {
@@ -108,16 +111,26 @@ function listenersOf(event: NamedEvent): Listener[] {
   return listeners;
 }
 
-async function deliver(listener: Listener, event: NamedEvent): Promise<unknown> {
+/** False when the handler answers false or fails. A promise only if the handler gave one. */
+function deliver(listener: Listener, event: NamedEvent): boolean | Promise<boolean> {
   try {
-    return await listener.handler(event);
-  } catch (error) {
-    consoleFor(event).error(
-      `An unhandled error occurred in a handler while processing event: ${describe(event)}`,
-      error,
+    const answer = listener.handler(event);
+    if (typeof answer !== 'object' || answer === null) return answer !== false;
+    return Promise.resolve<unknown>(answer).then(
+      (settled) => settled !== false,
+      (error) => reportFailure(event, error),
     );
-    return false;
+  } catch (error) {
+    return reportFailure(event, error);
   }
+}
+
+function reportFailure(event: NamedEvent, error: unknown): false {
+  consoleFor(event).error(
+    `An unhandled error occurred in a handler while processing event: ${describe(event)}`,
+    error,
+  );
+  return false;
 }
 
 async function forwardToClients(event: NamedEvent): Promise<boolean> {

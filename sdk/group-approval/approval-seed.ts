@@ -1,13 +1,14 @@
 import type { DataContext } from '../context/data-context';
 import { type GroupAuthority, getGroupAuthority, groupSigner } from '../data/authority/authority';
 import { type GroupMember, GroupMembers } from '../data/groups/members';
+import { sameUserIdentity } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
 import { GroupMemberRole } from '../system/levels';
 import { MAX_SEED_ENTRIES } from './approval-message';
 
 /**
  * The rows by which a joiner can count the approver before anything has synchronised. A large
- * group has more than a message holds, so those that lead to the approver come first.
+ * group has more than a message holds, so the founder and those who lead to the approver come first.
  */
 export async function authoritySeed(
   groupContext: DataContext,
@@ -25,6 +26,7 @@ export async function authoritySeed(
       .map((member) => [member.userId, member]),
   );
   const userIds = new Set([
+    ...(authority.founderUserId ? [authority.founderUserId] : []),
     ...chainOfGrants(userContext.userId, adminsByUserId, authority),
     ...adminsByUserId.keys(),
     ...authority.keys.keys(),
@@ -37,7 +39,11 @@ export async function authoritySeed(
 /** Makes a user known to the group's store and to our own. What either knows already is kept. */
 export async function introduceUser(groupContext: DataContext, user: User): Promise<void> {
   const options = { restoreIfDeleted: true, weakInsert: true, insertOnly: true };
-  await Users(groupContext.userContext.userDataContext).save({ ...user }, options);
+  const personalUsers = Users(groupContext.userContext.userDataContext);
+  const known = await personalUsers.save({ ...user }, options);
+  // Left unsigned, it could lose to an impostor's row that another of our devices noted earlier.
+  const isPlaceholder = !known.signature && sameUserIdentity(known, user);
+  if (isPlaceholder && user.signature) await personalUsers.save({ ...user });
   await Users(groupContext).save({ ...user }, options);
 }
 

@@ -11,6 +11,7 @@ import {
   rotated,
   withSecretsOf,
 } from '../../test/support/people';
+import { converge, SyncedStore } from '../../test/support/synced-stores';
 import { boxDataWithKeys } from '../crypto/boxes';
 import { newKeys } from '../crypto/keys';
 import { getUserRole } from '../data/authority/authority';
@@ -20,8 +21,9 @@ import { GroupMembers } from '../data/groups/members';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { generateGroupShare } from '../data/groups/share';
 import { Users } from '../data/users/users';
+import { getTrustLevelFn } from '../device-links/trust';
 import { setAnchorFetcher } from '../key-resolution/anchor-hooks';
-import { GroupMemberRole } from '../system/levels';
+import { GroupMemberRole, TrustLevel } from '../system/levels';
 import { newid } from '../util/ids';
 import { type GroupApproval, groupApprovalSchema } from './approval-message';
 import { buildGroupApproval } from './build-approval';
@@ -50,6 +52,17 @@ function take(joiner: Person, approval: GroupApproval) {
 
 function secretOf({ userContext, keys }: Person, groupId: string) {
   return readGroupSecretKey(userContext, groupId, keys.secretKey);
+}
+
+/** What a handshake leaves of a user. */
+function placeholderOf({ user: { signature: _, ...row } }: Identity) {
+  return row;
+}
+
+/** A handshake with one of the person's devices. */
+function meet(person: Person, { userId, keys: { publicKey, publicBoxKey } }: Identity) {
+  const rate = getTrustLevelFn(person.user, undefined, person.userContext);
+  return rate({ userId, deviceId: newid(), publicKey, publicBoxKey, userName: 'Ann' }, true);
 }
 
 async function newGroup(founderName = 'Ann') {
@@ -145,6 +158,11 @@ test('an approval that does not hold together writes nothing', async () => {
     [{ membership: { ...membership, groupId: newid() } }, /does not match the group$/],
     [boxed(await secretOf(ann, groupId), cat), /approver identity is inconsistent/],
     [{ seed: { ...seed, users: [] } }, /approver identity is inconsistent/],
+    [
+      { group: { ...approval.group, founderUserId: cat.userId } },
+      /does not name the founder's key/,
+    ],
+    [{ seed: { ...seed, users: [placeholderOf(ann)] } }, /does not name the founder's key/],
     [boxed(7), /did not contain a usable group secret/],
     [boxed(newKeys().secretKey), /does not match the group's public keys/],
   ];
@@ -165,6 +183,45 @@ test("an approval replaces neither a known group's key nor the joiner's own prof
   const swapped = { ...approval, group: { ...approval.group, ...publicKeys }, boxedSecret };
   await assert.rejects(take(bob, swapped), /does not match the group's public keys/);
   assert.equal(await secretOf(bob, groupId), await secretOf(ann, groupId));
+});
+
+test("a stranger who was met under the founder's id stops the join, until he is deleted", async () => {
+  const { ann, bob, groupId } = await newGroup();
+  const stranger = newIdentity('Ann', ann.userId);
+  await meet(bob, stranger);
+  const approval = await approve(ann, groupId, bob, Writer);
+  await assert.rejects(take(bob, approval), /for "Ann".*delete that person under People/);
+  assert.deepEqual([await Groups(bob.personal).count(), bob.userContext.groupIds()], [0, []]);
+
+  await Users(bob.personal).delete(ann.userId);
+  await take(bob, approval);
+  const roleOf = ({ keys }: Identity) =>
+    getUserRole(groupId, ann.userId, bob.userContext, keys.publicKey);
+  assert.deepEqual([await roleOf(ann), await roleOf(stranger)], [GroupMemberRole.Founder, None]);
+  assert.ok((await meet(bob, ann)) > TrustLevel.Unknown);
+  assert.equal(await meet(bob, stranger), TrustLevel.Untrusted);
+});
+
+test("a stranger whom the member's second device met first does not replace the founder", async () => {
+  for (const hasMetFounder of [false, true]) {
+    const { ann, bob, groupId } = await newGroup();
+    const second = await openPerson(bob, { storeId: newid() });
+    await meet(second, newIdentity('Ann', ann.userId));
+    if (hasMetFounder) await meet(bob, ann);
+    await take(bob, await approve(ann, groupId, bob, Writer));
+    const stores = [bob, second].map((user) => SyncedStore.open({ user, groupId: null }));
+    await converge(...(await Promise.all(stores)));
+    for (const { personal } of [bob, second]) {
+      assert.deepEqual(await Users(personal).get(ann.userId), ann.user);
+    }
+  }
+});
+
+test("an approver who has not heard of the founder's new key can still admit", async () => {
+  const { ann, bob, groupId } = await newGroup();
+  await Users(bob.personal).save({ ...rotated(ann).user });
+  await take(bob, await approve(ann, groupId, bob, Writer));
+  assert.deepEqual(bob.userContext.groupIds(), [groupId]);
 });
 
 test('the invite epoch only grows, and survives a restart', async () => {

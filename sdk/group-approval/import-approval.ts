@@ -5,8 +5,9 @@ import { Groups } from '../data/groups/groups';
 import { restoreGroup } from '../data/groups/lifecycle';
 import { saveGroupSecretKey, validateGroupSecretKey } from '../data/groups/secret-key';
 import { seedGroupContextFromShare } from '../data/groups/share';
+import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
+import { Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
-import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
 import type { GroupApproval } from './approval-message';
 import { introduceUser } from './approval-seed';
 
@@ -51,18 +52,25 @@ export async function importGroupApproval(
   return { groupId, approverUserId: approver.userId, approverDeviceId };
 }
 
-/** Whoever we met first under the founder's id would otherwise count as the founder here. */
-async function assertFounderKey(dataContext: DataContext, { group, seed }: GroupApproval) {
+/** The first profile on record fixes a user's key, and anybody can shake hands under any user id. */
+async function assertFounderKey(
+  personal: DataContext,
+  { group, seed }: GroupApproval,
+): Promise<void> {
   const founder = seed.users.find(({ userId }) => userId === group.founderUserId);
-  if (!founder) return;
-  const { userId, publicKey: presentedKey, publicBoxKey: presentedBoxKey } = founder;
-  const verdict = await evaluatePresentedKey({
-    dataContext,
-    userId,
-    presentedKey,
-    presentedBoxKey,
-  });
-  if (!verdict.accepted && verdict.state !== 'no-record') throw new Error(KEY_NOT_CONFIRMED);
+  if (!founder || !isSelfSignedUser(founder)) {
+    throw new Error("Group approval does not name the founder's key");
+  }
+  const { userId, publicKey, publicBoxKey } = founder;
+  const known = await Users(personal).get(userId);
+  if (!known?.publicKey || userId === personal.userContext.userId) return;
+  // The approver may not have heard yet of a new key that we know.
+  if (known.publicKey !== publicKey && keySucceeds(known, publicKey)) return;
+  const presented = { userId, presentedKey: publicKey, presentedBoxKey: publicBoxKey };
+  if ((await evaluatePresentedKey({ dataContext: personal, ...presented })).accepted) return;
+  throw new Error(
+    `The group's founder has another key than the one on record for "${known.name}". If you trust this invitation, delete that person under People and accept it again.`,
+  );
 }
 
 function assertConsistent(

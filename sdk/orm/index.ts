@@ -11,6 +11,8 @@ export * from './sources/array-as-table';
 export * from './sources/client-proxy-data-source';
 export * from './sources/subscribable-data-source';
 export * from './sql/database';
+export { dataFilterToSqlWhere, substrDirectiveToSqlite } from './sql/filter';
+export * from './sql/query';
 export * from './sql/sql-data-source';
 export * from './sql/values';
 export * from './table/container';

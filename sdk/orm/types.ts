@@ -155,6 +155,12 @@ export interface SqlDatabase {
   /** Hands over the values of one row after another until `take` says no, and returns the columns. */
   readWhile?(sql: string, take: (values: unknown[]) => boolean): Promise<string[]>;
   isReadOnlyQuery?(sql: string): Promise<boolean>;
+  /** Gives free space back without holding up the process. Reads go on meanwhile; writes wait. */
+  vacuum?(): Promise<void>;
+  /** Completes when the database is open, and no vacuum stands in the way of a synchronous write. */
+  whenWritable?(): Promise<void>;
+  /** Rises with every write: what was read holds for as long as it stays the same. */
+  readonly writeCount?: number;
 }
 
 /** A database that offers transactions offers every synchronous operation with them. */

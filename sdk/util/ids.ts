@@ -1,13 +1,10 @@
+import { DIGITS, ID_LENGTH, UNBIASED_BYTE_LIMIT } from './id-digits';
 import { randomBytes } from './random-bytes';
 import { sha512 } from './sha2';
 
-const ID_LENGTH = 25;
 const TIME_LENGTH = 10;
 const ID_PATTERN = /^[0-9a-zA-Z]{25}$/;
 const FUTURE_TOLERANCE_MS = 300_000;
-const DIGITS = '0123456789abcdefghijklmnopqrstuvwxyz';
-// The largest multiple of 36 in a byte. Bytes from here on would favour the digits 0 to 3.
-const UNBIASED_BYTE_LIMIT = 252;
 
 const KEY_PREFIX = '000key00';
 const PVAR_PREFIX = '000pvar0';

@@ -1,5 +1,6 @@
 import { base64ToBytes, bytesToBase64 } from './base64';
 import { bytesToBuffer, isBuffer } from './buffer';
+import { cutOutsideText } from './outside-text';
 import { platform } from './platform';
 
 // Other devices and existing stores hold these texts: none of them may ever change.
@@ -22,6 +23,7 @@ const LIST_MARKER = '__this_ref:';
 const UNDERSCORE_CODE = 0x5f;
 const DOLLAR_CODE = 0x24;
 const MAX_DANGLING_WARNINGS = 100;
+const MAX_SHALLOW_LENGTH = 2000;
 
 type Members = Record<string, unknown>;
 type Container = Members | unknown[];
@@ -49,7 +51,11 @@ export function toJSONString(value: unknown): string {
 }
 
 export function fromJSONString<Value = unknown>(text: string): Value {
-  return fromJSON(JSON.parse(text));
+  // Without a tag, however it is spelled, there is nothing to rebuild. A long text goes the long
+  // way all the same, which fails for one that is nested too deeply ever to be written again.
+  const isPlain =
+    text.length <= MAX_SHALLOW_LENGTH && !text.includes('"__') && !text.includes('\\u005');
+  return isPlain ? JSON.parse(text) : fromJSON(JSON.parse(text));
 }
 
 export function isObject(value: unknown): value is Record<string, unknown> {
@@ -155,7 +161,8 @@ class Reader {
 
   warnOfDanglingReferences(): void {
     if (!this.#targetsByReference) return;
-    for (const [reference, { isDefined }] of this.#targetsByReference) {
+    for (const [marker, { isDefined }] of this.#targetsByReference) {
+      const reference = cutOutsideText(marker);
       if (isDefined || warnedReferences.has(reference)) continue;
       if (warnedReferences.size >= MAX_DANGLING_WARNINGS) return;
       warnedReferences.add(reference);

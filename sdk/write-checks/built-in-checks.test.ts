@@ -178,9 +178,9 @@ test('a Writer adds and describes packages, an Admin decides what runs', async (
 test('a release needs an Admin or the core publisher, a dev version a Writer', async () => {
   const release = by(admin, packageVersionRow({ signedContextId: groupId }), { signedAt: 1 });
   const dev = { versionTag: 'dev' };
-  const ofCore = (versionTag: string) => {
+  const ofCore = (versionTag: string, packageId = orvelCorePackageId) => {
     const row = packageVersionRow({
-      packageId: orvelCorePackageId,
+      packageId,
       versionTag,
       signedContextId: groupId,
     });
@@ -197,6 +197,7 @@ test('a release needs an Admin or the core publisher, a dev version a Writer', a
     [undefined, ofCore('stable'), OK],
     [undefined, { ...ofCore('stable'), version: '9.0.0' }, UNCOUNTED],
     [undefined, ofCore('dev'), UNCOUNTED],
+    [undefined, ofCore('stable', newid()), UNCOUNTED],
     [release, undefined, OK],
     [undefined, release, STALE],
   ]);

@@ -12,6 +12,7 @@ import { openWebSocket } from '../../orvel-device/net/web-socket';
 import { Devices } from '../../sdk/data/devices/devices';
 import { Connection } from '../../sdk/device-links/connection';
 import { Device } from '../../sdk/device-links/device';
+import { newFrameCrypto } from '../../sdk/device-links/handshake-records';
 import { createBinaryPeerSocket } from '../../sdk/device-links/wire/binary-peer-socket';
 import type { PeerSocket } from '../../sdk/device-links/wire/peer-socket';
 import { STRANGER_ALLOWANCE } from '../../sdk/device-links/wire/receive-limits';
@@ -251,4 +252,38 @@ test('a port in use fails the start, and a disposed runtime accepts nobody', asy
   await host.connectionManager.dispose();
   await eventually(() => assert.equal(host.listener.listening, false));
   await assert.rejects(openSocket(host));
+});
+
+test("little of a stranger's text reaches the log, wherever he puts it", async (t) => {
+  const logged = captureConsole(t);
+  const host = await openDevice(t, 'Host');
+  const stranger = new Device();
+  const text = randomBytes(10_000).toString('hex');
+  const handshake = (socket: PeerSocket, changes: object) => {
+    const record = stranger.getHandshake(socket.id!, host.address, newFrameCrypto().frameCrypto);
+    return stranger.signAndBoxDataForDevice({ ...record.contents, ...changes }, host.localDevice);
+  };
+  const attempts: ((socket: PeerSocket) => [name: string, argument: unknown])[] = [
+    (socket) => ['completeHandshake', handshake(socket, { connectionId: text })],
+    (socket) => [
+      'completeHandshake',
+      handshake(socket, { frameCrypto: { [text]: text, v: text, version: text } }),
+    ],
+    (socket) => [
+      'completeHandshake',
+      handshake(socket, { keyContest: { contents: { purpose: text } } }),
+    ],
+    () => ['reset', `__REGEXP /(${text}/`],
+    () => ['reset', `__duplicate_ref_${text}`],
+    () => [text, 1],
+  ];
+  for (const attempt of attempts) {
+    const socket = await openSocket(host);
+    const [name, argument] = attempt(socket);
+    const before = logged().length;
+    socket.emit(name, [argument], () => {});
+    await eventually(() => assert.match(logged().slice(before), /Error|marker|No handler/));
+    socket.disconnect();
+  }
+  assert.ok(!logged().includes(text.slice(0, 201)));
 });

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
+import Database from 'better-sqlite3-multiple-ciphers';
 import { newDbSecret } from '../../sdk/identity/credential-record';
 import { newid } from '../../sdk/util/ids';
+import { nextTurn } from '../../sdk/util/timers';
 import {
   ensureScratchHome,
   TEST_DB_SECRET,
@@ -12,7 +14,7 @@ import {
 import { startProgram } from '../../test/support/program';
 import type { commands } from '../../test/support/store-holder';
 import { DBServer } from './db-server';
-import { openForReading } from './encrypted-file';
+import { openForReading, unlockingPragmas } from './encrypted-file';
 import { storeFilePath } from './paths';
 
 ensureScratchHome();
@@ -176,4 +178,33 @@ test('commits survive a kill, and an interrupt closes the store and still ends t
     assert.equal(existsSync(`${storeFilePath(db.userId)}-wal`), signal === 'SIGKILL');
     assert.deepEqual(await titles(db), ['confidential', 'last words']);
   }
+});
+
+test('a store that was made with small pages still opens, and keeps them', async () => {
+  const db = testDatabase();
+  const older = new Database(storeFilePath(db.userId));
+  for (const pragma of [...unlockingPragmas(TEST_DB_SECRET), 'journal_mode = WAL'])
+    older.pragma(pragma);
+  older.exec("CREATE TABLE Notes (title TEXT); INSERT INTO Notes VALUES ('old')").close();
+  await db.exec("INSERT INTO Notes VALUES ('new')");
+  await db.vacuum();
+  db.close();
+  assert.deepEqual(await db.all('SELECT * FROM Notes'), [{ title: 'old' }, { title: 'new' }]);
+  const sizes = [db, await storeWithNote()].map((store) => store.get('PRAGMA page_size'));
+  assert.deepEqual(await Promise.all(sizes), [{ page_size: 4096 }, { page_size: 16_384 }]);
+});
+
+test('during a vacuum reads go on and writes wait, and then the file has shrunk', async () => {
+  const db = await storeWithNote();
+  await db.exec('INSERT INTO Notes VALUES (?)', ['x'.repeat(10_000_000)]);
+  await db.exec('DELETE FROM Notes WHERE length(title) > 100');
+  const order: string[] = [];
+  const vacuum = db.vacuum().then(() => order.push('vacuum'));
+  await nextTurn();
+  const write = db.exec("INSERT INTO Notes VALUES ('later')").then(() => order.push('write'));
+  await db.get('SELECT * FROM Notes').then(() => order.push('read'));
+  await Promise.all([vacuum, write]);
+  assert.deepEqual(order, ['read', 'vacuum', 'write']);
+  assert.equal((await db.all('SELECT * FROM Notes')).length, 2);
+  assert.ok(readFileSync(storeFilePath(db.userId)).length < 100_000);
 });

@@ -3,6 +3,7 @@ import { Connection } from './connection';
 import { openForReading, openForWriting } from './encrypted-file';
 import { removeDatabaseFile, trackOpenFile, untrackOpenFile } from './open-files';
 import { storeFilePath } from './paths';
+import { vacuumInThread } from './vacuum';
 
 export type DbSecretProvider = () => string | Promise<string>;
 
@@ -24,11 +25,17 @@ export class DBServer implements TransactionalDatabase {
   readonly #getDbSecret: DbSecretProvider;
   #opening: Promise<void> | undefined;
   #connections: Connections | undefined;
+  #vacuuming: Promise<void> | undefined;
+  #writeCount = 0;
 
   constructor(getDbSecret: DbSecretProvider, userId: string, groupId?: string) {
     this.#getDbSecret = getDbSecret;
     this.userId = userId;
     this.groupId = groupId;
+  }
+
+  get writeCount(): number {
+    return this.#writeCount;
   }
 
   openDb(): Promise<void> {
@@ -58,7 +65,8 @@ export class DBServer implements TransactionalDatabase {
   }
 
   async exec(sql: string, params: SqlParams = []): Promise<{ changes: number }> {
-    await this.openDb();
+    await this.whenWritable();
+    this.#writeCount++;
     return this.#opened(NOT_OPEN).writer.run(sql, params);
   }
 
@@ -74,12 +82,30 @@ export class DBServer implements TransactionalDatabase {
 
   execSync(sql: string, params: SqlParams = []): { changes: number } {
     const { writer } = this.#opened('Database not open. Call openDb() first or use async exec().');
+    this.#writeCount++;
     return writer.run(sql, params);
   }
 
   /** Commits when `work` returns and rolls back when it throws. Transactions may be nested. */
   runInTransaction<Result>(work: () => Result): Result {
     return this.#opened('Database not open. Call openDb() first.').writer.runInTransaction(work);
+  }
+
+  async whenWritable(): Promise<void> {
+    await this.openDb();
+    while (this.#vacuuming !== undefined) await this.#vacuuming.catch(() => {});
+  }
+
+  async vacuum(): Promise<void> {
+    await this.openDb();
+    const key = await this.#getDbSecret();
+    this.#opened(NOT_OPEN);
+    this.#vacuuming ??= vacuumInThread(storeFilePath(this.userId, this.groupId), key).finally(
+      () => {
+        this.#vacuuming = undefined;
+      },
+    );
+    await this.#vacuuming;
   }
 
   /** Whether it is one statement that returns rows and changes nothing, as SQLite judges it. */
@@ -91,6 +117,7 @@ export class DBServer implements TransactionalDatabase {
   /** Calls that still wait for the open fail; later ones open the file again. */
   close(): void {
     const connections = this.#connections;
+    this.#writeCount++; // the next file under this name may be another
     this.#connections = undefined;
     this.#opening = undefined;
     untrackOpenFile(this);

@@ -7,10 +7,16 @@ export type SqliteConnection = Database.Database;
 /** 32 random bytes in base64url, as the credential store makes them. */
 const GENERATED_KEY = /^[\w-]{43}$/;
 
+/** Each page is sealed by itself, so fewer and larger ones make a catch-up faster. */
+const PAGE_BYTES = 16 * 1024;
+const PAGES_BETWEEN_CHECKPOINTS = 500;
+
 /** Creates the file when it is missing. */
 export function openForWriting(path: string, key: string): SqliteConnection {
   return openWithKey(path, key, {}, (connection) => {
+    connection.pragma(`page_size = ${PAGE_BYTES}`); // a file that exists keeps its own
     connection.pragma('journal_mode = WAL');
+    connection.pragma(`wal_autocheckpoint = ${PAGES_BETWEEN_CHECKPOINTS}`);
     connection.pragma(`journal_size_limit = ${JOURNAL_SIZE_LIMIT_BYTES}`);
     // The driver's default for a write-ahead log may lose the last commits when the power fails.
     connection.pragma('synchronous = FULL');
@@ -27,20 +33,24 @@ export function isWrongKeyError(error: unknown): boolean {
   return error instanceof Database.SqliteError && error.code === 'SQLITE_NOTADB';
 }
 
+/** What every connection to a store runs first. */
+export function unlockingPragmas(key: string): string[] {
+  // SQLite takes an empty key as the wish to store everything in the clear.
+  if (!key) throw new Error('The database key is empty');
+  // Without the last, a large sort would spill its rows into a temporary file, in the clear.
+  return ["cipher = 'aegis'", `key = '${keyToLiteral(key)}'`, 'temp_store = MEMORY'];
+}
+
 function openWithKey(
   path: string,
   key: string,
   options: Database.Options,
   setUp?: (connection: SqliteConnection) => void,
 ): SqliteConnection {
-  // SQLite takes an empty key as the wish to store everything in the clear.
-  if (!key) throw new Error('The database key is empty');
+  const pragmas = unlockingPragmas(key);
   const connection = new Database(path, options);
   try {
-    connection.pragma("cipher = 'aegis'");
-    connection.pragma(`key = '${keyToLiteral(key)}'`);
-    // A large sort would otherwise spill its rows into a temporary file, in the clear.
-    connection.pragma('temp_store = MEMORY');
+    for (const pragma of pragmas) connection.pragma(pragma);
     setUp?.(connection);
     // Only a read proves the key, and only a writer that has read clears the log away on closing.
     connection.prepare('SELECT count(*) FROM sqlite_master').get();

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { createServer, type Server as HttpServer } from 'node:http';
+import type { Socket as TcpSocket } from 'node:net';
 import { Server, type Socket } from 'socket.io';
 import { type ServerOptions, WebSocketServer } from 'ws';
 import { getUserContext, peekUserContext } from '../../sdk/context/current';
@@ -48,19 +49,9 @@ export async function setupFrontendServer(
     maxHttpBufferSize: MAX_MESSAGE_BYTES,
     wsEngine: LargeMessageServer,
   });
-  const admitted = new WeakSet<object>();
-  httpServer.on('connection', (tcp) => {
-    let bytes = 0;
-    tcp.on('data', ({ length }) => {
-      bytes += length;
-      if (bytes > MAX_BYTES_WITHOUT_TOKEN && !admitted.has(tcp)) tcp.destroy();
-    });
-  });
+  cutOffStrangers(httpServer, server);
   server.use(admitByToken);
-  server.on('connection', (socket) => {
-    admitted.add(socket.request.socket);
-    serveClient(socket, options);
-  });
+  server.on('connection', (socket) => serveClient(socket, options));
   bindCallTable(rpcClientCalls, (name, args) =>
     broadcastCall(server.sockets.sockets.values(), name, args),
   );
@@ -69,6 +60,19 @@ export async function setupFrontendServer(
   await once(httpServer.listen(port, LOOPBACK_ADDRESS), 'listening');
   console.log(`Frontend server listening on ${LOOPBACK_ADDRESS}:${port}`);
   return { port, dispose: () => server.close() };
+}
+
+/** Any local program or web page can connect, and the library parses a message whole, token or not. */
+function cutOffStrangers(httpServer: HttpServer, server: Server): void {
+  const admitted = new WeakSet<TcpSocket>();
+  server.on('connection', (socket) => admitted.add(socket.request.socket));
+  httpServer.on('connection', (tcp) => {
+    let bytes = 0;
+    tcp.on('data', ({ length }) => {
+      bytes += length;
+      if (bytes > MAX_BYTES_WITHOUT_TOKEN && !admitted.has(tcp)) tcp.destroy();
+    });
+  });
 }
 
 function admitByToken(socket: Socket, next: (refusal?: Error) => void): void {

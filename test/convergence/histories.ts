@@ -11,16 +11,21 @@ export function testHistories(fileNumber: number): void {
     : Array.from({ length: SEEDS_IN_A_FILE }, (_, index) => first + index);
 
   test(`random histories ${seeds[0]} to ${seeds.at(-1)} converge with nothing lost`, async (t) => {
+    // Not by the runner's mocks, which keep every call with its stack, and so every world.
+    const [{ log, warn, error }, { random }] = [console, Math];
+    t.after(() => {
+      Object.assign(console, { log, warn, error });
+      Math.random = random;
+    });
     // Injected faults are logged, as real ones would be.
-    for (const level of ['log', 'warn', 'error'] as const) t.mock.method(console, level, () => {});
+    for (const level of ['log', 'warn', 'error'] as const) console[level] = () => {};
     for (const seed of seeds) {
       const world = new World(seed);
-      const random = t.mock.method(Math, 'random', () => world.below(2 ** 32) / 2 ** 32);
+      Math.random = () => world.below(2 ** 32) / 2 ** 32;
       await world.run().catch((cause) => {
         const command = `SEED=${seed} node scripts/test.mjs convergence-${fileNumber}`;
         throw new Error(`History ${seed} failed. Repeat it with: ${command}`, { cause });
       });
-      random.mock.restore();
     }
   });
 }

@@ -1,7 +1,8 @@
 import type { Change } from '../../orvel-device/store/change';
+import { changesToBytes } from '../../orvel-device/sync/exchange/protocol';
 import type { Row } from '../../sdk/orm/types';
 import { idFromKey } from '../../sdk/util/ids';
-import { forgeChange } from '../support/synced-stores';
+import { changesOf, forgeChange } from '../support/synced-stores';
 import { FOUNDER, VOTES } from './tables';
 import type { World } from './world';
 
@@ -9,10 +10,9 @@ import type { World } from './world';
 export const LIAR = { userId: idFromKey('liar'), deviceId: idFromKey('device of the liar') };
 
 export function lie(world: World, answer: Row, now: number): Row {
-  if (typeof answer.changes !== 'string') return answer;
-  const changes: Change[] = JSON.parse(answer.changes);
-  const tampered = changes.flatMap((change) => tamper(world, change, now));
-  return { ...answer, changes: JSON.stringify(tampered) };
+  if (!answer.changes) return answer;
+  const tampered = changesOf(answer).flatMap((change) => tamper(world, change, now));
+  return { ...answer, changes: changesToBytes(tampered) };
 }
 
 function tamper(world: World, change: Change, now: number): Change[] {

@@ -7,7 +7,7 @@ import { idFromKey, idTime } from '../../sdk/util/ids';
 import { nextTurn } from '../../sdk/util/timers';
 import { NOTES } from '../support/notes-table';
 import { type SeededRandom, seededRandom } from '../support/seeded-random';
-import type { Interceptor } from '../support/synced-stores';
+import { changesOf, type Interceptor } from '../support/synced-stores';
 import { Device } from './device';
 import { fault, type Image, isFault, readImage, returnDisk, takeDisk, writeImage } from './disk';
 import { Ledger } from './ledger';
@@ -260,7 +260,10 @@ export class World {
       if (!this.#isCalm && this.chance(0.04)) throw fault();
       const isSmall = name === 'sync.list' && !this.#isCalm;
       const answer = await pass(isSmall ? { ...request, limit: 1 + this.below(8) } : request);
-      assert.ok(!JSON.stringify(answer).includes(LOCAL_MARK), 'something local was served');
+      assert.ok(
+        !JSON.stringify(changesOf(answer)).includes(LOCAL_MARK),
+        'something local was served',
+      );
       await this.pause();
       return isLiar ? lie(this, answer, other.now()) : answer;
     };

@@ -205,3 +205,17 @@ test("the host's calls end when their last recipient goes", async (t) => {
   assert.deepEqual(await Promise.all(inFlight), [false, DISCONNECTED]);
   assert.equal(await host.call('routerCount'), 0);
 });
+
+test('a connection without the token is cut before it has sent much', async (t) => {
+  const host = await startHost(t);
+  const socket = new WebSocket(`ws://127.0.0.1:${host.port}/socket.io/?EIO=4&transport=websocket`);
+  t.after(() => socket.terminate());
+  await once(
+    socket.on('error', () => {}),
+    'message',
+  );
+  socket.send(`40{"token":"${'x'.repeat(1_000_000)}"}`);
+  await new Promise((resolve) => socket.once('close', resolve).once('message', resolve));
+  assert.equal(socket.readyState, WebSocket.CLOSED);
+  assert.doesNotMatch(host.output, /Unauthorized/);
+});

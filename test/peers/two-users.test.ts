@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { changesToBytes } from '../../orvel-device/sync/exchange/protocol';
 import { groupAccessRules, localGroupAccess } from '../../orvel-device/sync/group-access';
 import { SyncEngine } from '../../orvel-device/sync/sync-engine';
 import type { PeerIdentity } from '../../orvel-device/sync/types';
@@ -102,7 +103,7 @@ function offer(tableName: string, recordId: unknown, row?: Row) {
 
 async function receive(at: Device, groupId: string, from: PeerIdentity, changes: unknown[]) {
   const peer = peerAnswering({ ...from, deviceId: newid() }, async (_name, { after }) => ({
-    changes: JSON.stringify(after === 1 ? [] : changes),
+    changes: changesToBytes(after === 1 ? [] : changes),
     through: 1,
   }));
   await (await at.engine.store(groupId)).pull(peer);

@@ -1,6 +1,7 @@
 import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { type Change, type ChangeContent, makeChange } from '../../orvel-device/store/change';
 import { CHANGE_COLUMNS, HELD } from '../../orvel-device/store/change-log';
+import { changesToBytes } from '../../orvel-device/sync/exchange/protocol';
 import { StoreSync } from '../../orvel-device/sync/store-sync';
 import { DEFAULT_SYNC_RULES, type SyncEngine } from '../../orvel-device/sync/sync-engine';
 import type {
@@ -76,7 +77,7 @@ export class SyncedStore implements PeerIdentity {
   /** The table from code, with its definition recorded for other devices. */
   async table<T extends Row = Row>(metaData: ITableMetaData): Promise<Table<T>> {
     const table = this.dataContext.tableContainer.getTable<T>(metaData);
-    await nextTurn(); // the recording runs in the background, and drops a second one meanwhile
+    await this.dataContext.tableContainer.whenDefinitionsRecorded();
     return table;
   }
 
@@ -98,7 +99,7 @@ export class SyncedStore implements PeerIdentity {
     const identity = { deviceId: newid(), userId: newid(), publicKey: '', ...sender };
     return this.sync.pull(
       peerAnswering(identity, async (_name, { after }) => ({
-        changes: JSON.stringify(after === 1 ? [] : changes),
+        changes: changesToBytes(after === 1 ? [] : changes),
         through: 1,
       })),
     );
@@ -151,6 +152,11 @@ export function forgeChange(
   return makeChange({ op: 'set', path: '/', createdAt: madeAt, ...content, value }, madeAt, null);
 }
 
+/** The changes that an answer carries. */
+export function changesOf({ changes }: Row): Change[] {
+  return changes instanceof Uint8Array ? JSON.parse(Buffer.from(changes).toString()) : [];
+}
+
 export interface EngineEnd extends PeerIdentity {
   readonly engine: SyncEngine;
 }
@@ -178,7 +184,7 @@ export function peerAnswering(
   { deviceId, userId, publicKey }: PeerIdentity,
   answer: (name: SyncCall, request: Row) => Promise<unknown>,
 ): SyncPeer {
-  const overWire = (value: unknown) => txDecode(txEncode(value));
+  const overWire = (value: unknown) => txDecode(txEncode(value, { binaryBytes: true }));
   const call = async (name: SyncCall, request: unknown) =>
     overWire(await answer(name, Object(overWire(request))));
   return { deviceId, userId, publicKey, call };

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import { DeviceSyncInfos } from '../../../sdk/data/changes/device-sync-infos';
 import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
+import { TableDefinitions } from '../../../sdk/data/table-definitions';
 import { writeNotAuthorized, writeRefusedForGood } from '../../../sdk/data/write-check';
 import type { Row, TableWriteCheck } from '../../../sdk/orm/types';
 import { deterministicPvarId, idFromKey, newid } from '../../../sdk/util/ids';
@@ -56,20 +57,20 @@ test('edits of different fields merge, travel on through others, and are reporte
 
 test('the request for the next page can leave before this one is written', async () => {
   const [a, b] = [await openNotes(), await openNotes()];
-  await a.notes.save({ noteId: one, title: 'a' });
+  await a.notes.bulkSave(Array.from({ length: 150 }, () => ({ noteId: newid(), title: 'a' })));
   const writtenAtSending: number[] = [];
   await b.store.pullFrom(a.store, async (_name, _request, pass) => {
     await nextTurn(); // as on a socket
     writtenAtSending.push(b.store.changes('active', NOTES).length);
     return pass();
   });
-  assert.deepEqual([writtenAtSending, await b.notes.count()], [[0, 0], 1]);
+  assert.deepEqual([writtenAtSending, await b.notes.count()], [[0, 0], 150]);
 });
 
 test('a page that holds no list of changes fails the pull, and is not passed by', async () => {
   const [a, b] = [await openNotes(), await openNotes()];
   await a.notes.save({ noteId: one, title: 'a' });
-  for (const changes of ['[{', '{}', 7]) {
+  for (const changes of [Buffer.from('[{'), Buffer.from('{}'), '[]', 7]) {
     const pull = b.store.pullFrom(a.store, async (_name, _request, pass) => ({
       ...(await pass()),
       changes,
@@ -153,6 +154,16 @@ test('tables that are first used together all reach a device without their packa
   for (const table of tables) await table.save({ noteId: one, title: 'a' });
   await other.pullFrom(author);
   assert.deepEqual([other.changes('held'), await other.digest()], [[], await author.digest()]);
+});
+
+test('a definition whose recording failed is recorded when another device reads', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  const [author, other] = [await SyncedStore.open(), await SyncedStore.open()];
+  const fail = () => Promise.reject(new Error('disk full'));
+  t.mock.method(TableDefinitions(author.dataContext), 'save', fail, { times: 1 });
+  await (await author.table(notesMetaData())).save({ noteId: one, title: 'a' });
+  await other.pullFrom(author);
+  assert.equal(other.changes('active', NOTES).length, 1);
 });
 
 test('a refused change alters nothing, supersedes nothing and is not served', async () => {
@@ -251,8 +262,7 @@ test('long values travel in pieces, and no answer outgrows its bound', async () 
   const titles = ['€'.repeat(MAX_ANSWER_BYTES), ...Array(9).fill('x'.repeat(300_000)), 'short'];
   const watch: Parameters<SyncedStore['pullFrom']>[1] = async (_name, _request, pass) => {
     const answer = await pass();
-    const { bytes, ...rest } = answer;
-    assert.ok(JSON.stringify(rest).length + (Object(bytes).length ?? 0) < MAX_ANSWER_BYTES * 1.01);
+    assert.ok(Object(answer.bytes ?? answer.changes ?? []).length < MAX_ANSWER_BYTES * 1.01);
     return answer;
   };
   // The second time ids come first, since the page before was known.

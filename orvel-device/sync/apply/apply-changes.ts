@@ -2,14 +2,16 @@ import { groupBy } from '../../../sdk/util/group-by';
 import type { Change } from '../../store/change';
 import type { Commit } from '../../store/commit';
 import { DEFINITIONS_TABLE, DEVICES_TABLE } from '../../store/table-kinds';
-import {
-  openTrackedTable,
-  type TrackedTable,
-  unsyncedTableNames,
-} from '../../store/tracked-tables';
+import { openIfBuildable, type TrackedTable, unsyncedTableNames } from '../../store/tracked-tables';
 import { type SyncContext, writeCheckOf } from '../context';
 import { fitsTable, isEarly, selfVouching } from './admission';
-import { acceptAll, judgeAll, openVerdict, type Verdict } from './check-changes';
+import {
+  acceptAll,
+  dropRefusedArrivals,
+  judgeAll,
+  openVerdict,
+  type Verdict,
+} from './check-changes';
 import { settleCollisions } from './unique-conflicts';
 import { type ApplyCause, writeVerdict } from './write-verdict';
 
@@ -36,21 +38,34 @@ export interface Sender {
 type ChangesByRecordId = ReadonlyMap<string, readonly Change[]>;
 type Finish = (commit: Commit) => void;
 
+export interface ApplyOptions {
+  /** Runs in the last transaction, so a checkpoint never covers what is not committed. */
+  finish?: Finish;
+  /** The log's `appendCount` when all of the changes were found missing: it spares a second look. */
+  missingAsOf?: number;
+}
+
+interface WriteOptions {
+  finish?: Finish;
+  /** False for what comes from below Writer: anybody could fill the store with forgeries. */
+  holdsRefused?: boolean;
+  onCollisions?: (verdicts: Verdict[]) => void;
+}
+
 /**
- * Applies changes from another device, one transaction for each table. `finish` runs in the last
- * of them, so a checkpoint never covers what is not committed. Answers whether changes were passed
- * by that may count once more is known here. One at a time for a store, like `retryRecords`.
+ * Applies changes from another device, one transaction for each table. Answers whether changes were
+ * passed by that may count once more is known here. One at a time for a store, like `retryRecords`.
  */
 export async function applyChanges(
   context: SyncContext,
   offered: readonly Change[],
   sender: Sender,
-  finish?: Finish,
+  { finish, missingAsOf }: ApplyOptions = {},
 ): Promise<boolean> {
   const { store } = context;
-  const newIds = new Set(
-    await store.log.table.filterToMissingChangeIds(offered.map(({ changeId }) => changeId)),
-  );
+  const ids = offered.map(({ changeId }) => changeId);
+  const areMissing = missingAsOf === store.log.appendCount;
+  const newIds = new Set(areMissing ? ids : await store.log.table.filterToMissingChangeIds(ids));
   const changes = offered.filter(
     (change) => newIds.delete(change.changeId) && !isEarly(change, store.now()),
   );
@@ -87,11 +102,7 @@ export async function openForSync(
   const { dataContext, store } = context;
   const isUnsynced = () => unsyncedTableNames(dataContext, store).has(tableName);
   if (isUnsynced()) return 'unsynced';
-  const tracked = await openTrackedTable(dataContext, tableName).catch((error) => {
-    // A definition that cannot be built must not stop the rest of the store. A failing disk may.
-    if (/^SQLITE_(?!CONSTRAINT|ERROR)/.test(String(Object(error).code))) throw error;
-    console.warn(`Changes of ${tableName} wait, since the table cannot be built:`, error);
-  });
+  const tracked = await openIfBuildable(dataContext, tableName);
   if (!tracked) return isUnsynced() ? 'unsynced' : 'unknown';
   const needsCheck = store.groupId && tracked.table.metaData.signedBy;
   return needsCheck && !writeCheckOf(context, tracked.table) ? 'unknown' : tracked;
@@ -128,20 +139,29 @@ async function applyPart(
     else records.delete(recordId);
     hasDeferred ||= vouched.length === 0 && tableName === DEVICES_TABLE;
   }
-  await writeRecords(context, tracked, records, { sourceDeviceId: deviceId }, { finish });
-  return hasDeferred;
+  const options = { finish, holdsRefused: isWriter };
+  const hasDropped = await writeRecords(
+    context,
+    tracked,
+    records,
+    { sourceDeviceId: deviceId },
+    options,
+  );
+  return hasDeferred || hasDropped;
 }
 
+/** Answers whether refused changes were dropped, not held. */
 async function writeRecords(
   context: SyncContext,
   { source: { rows } }: TrackedTable,
   records: ChangesByRecordId,
   cause: ApplyCause,
-  { finish, onCollisions }: { finish?: Finish; onCollisions?: (verdicts: Verdict[]) => void },
-): Promise<void> {
+  { finish, holdsRefused = true, onCollisions }: WriteOptions,
+): Promise<boolean> {
   const { store } = context;
   const check = writeCheckOf(context, rows);
   let recordIds = [...records.keys()];
+  let hasDropped = false;
   for (let round = 1; ; round++) {
     const verdicts = rows.readRecords(recordIds).map((record) => {
       const held = record.held.filter((change) => fitsTable(rows, change));
@@ -158,6 +178,9 @@ async function writeRecords(
         stopWatching();
       }
     } else verdicts.forEach(acceptAll);
+    for (const verdict of holdsRefused ? [] : verdicts) {
+      if (dropRefusedArrivals(verdict)) hasDropped = true;
+    }
 
     // From here to the commit there is no wait, so the other verdicts still hold.
     recordIds = recordIds.filter((id) => writtenMeanwhile.has(id));
@@ -168,7 +191,7 @@ async function writeRecords(
       return colliding;
     });
     if (collisions.length > 0) onCollisions?.(collisions);
-    if (recordIds.length === 0) return;
+    if (recordIds.length === 0) return hasDropped;
     if (round === MAX_CHECK_ROUNDS) throw new Error(`Records of ${rows.tableName} keep changing`);
   }
 }

@@ -1,5 +1,6 @@
 import { isWriteRefusedForGood, writeNotAuthorized } from '../../../sdk/data/write-check';
 import type { Row, TableWriteCheck, TableWriteCheckOptions } from '../../../sdk/orm/types';
+import { nextTurn } from '../../../sdk/util/timers';
 import { activeOf, fold, foldIfPossible, isDominated, wholeRowOf } from '../../store/active-set';
 import { type Change, compareChanges, isWholeRow } from '../../store/change';
 import {
@@ -15,7 +16,7 @@ import type { SyncContext } from '../context';
 export interface Verdict {
   readonly record: RecordState;
   /** The changes that were not stored here before. */
-  readonly arrivals: readonly Change[];
+  arrivals: readonly Change[];
   accepted: Change[];
   /** To be held. What is neither accepted nor waiting is dropped. */
   waiting: Change[];
@@ -25,11 +26,17 @@ export interface Verdict {
   refusal?: unknown;
 }
 
+/** A forged signature takes milliseconds to refuse, and a page may have a thousand. */
+const RECORDS_IN_A_TURN = 10;
+
 type Batch = Required<Pick<TableWriteCheckOptions, 'retainedRows' | 'deletedRecordIds'>>;
 
 /** A verdict still to be reached: all that an active change does not overrule is waiting. */
 export function openVerdict(record: RecordState, candidates: readonly Change[]): Verdict {
   const waiting = candidates.filter((change) => !isDominated(change, record.active));
+  if (waiting.length < 2 && record.held.length === 0) {
+    return { record, arrivals: [...waiting], accepted: [], waiting };
+  }
   const isHeld = ({ changeId }: Change) => record.held.some((held) => held.changeId === changeId);
   const unique = [...new Map(waiting.map((change) => [change.changeId, change])).values()];
   const arrivals = unique.filter((change) => !isHeld(change));
@@ -40,6 +47,15 @@ export function openVerdict(record: RecordState, candidates: readonly Change[]):
 export function acceptAll(verdict: Verdict): void {
   verdict.accepted = verdict.waiting;
   verdict.waiting = [];
+}
+
+/** Leaves waiting only what was held before. Answers whether that took any change away. */
+export function dropRefusedArrivals(verdict: Verdict): boolean {
+  const refused = new Set(verdict.waiting.filter((change) => verdict.arrivals.includes(change)));
+  verdict.arrivals = verdict.arrivals.filter((change) => !refused.has(change));
+  verdict.waiting = verdict.waiting.filter((change) => !refused.has(change));
+  if (verdict.waiting.length === 0) verdict.refusal = undefined;
+  return refused.size > 0;
 }
 
 /**
@@ -53,7 +69,9 @@ export async function judgeAll(
 ): Promise<void> {
   const batch: Batch = { retainedRows: [], deletedRecordIds: [] };
   const isDelete = ({ waiting }: Verdict) => Number(waiting.some(({ op }) => op === 'delete'));
-  for (const verdict of verdicts.toSorted((a, b) => isDelete(a) - isDelete(b))) {
+  const ordered = verdicts.toSorted((a, b) => isDelete(a) - isDelete(b));
+  for (const [place, verdict] of ordered.entries()) {
+    if (place > 0 && place % RECORDS_IN_A_TURN === 0) await nextTurn();
     await new RecordCheck(context, check, batch, verdict).run();
     if (verdict.checkedRow) batch.retainedRows.push(verdict.checkedRow);
     else if (verdict.accepted.length > 0) batch.deletedRecordIds.push(verdict.record.recordId);

@@ -1,6 +1,7 @@
 import { changeRecordSchema } from '../../../sdk/data/changes/change-record';
 import { isPlainObject } from '../../../sdk/util/plain-object';
 import type { ChangeContent } from '../../store/change';
+import { MAX_VALUE_BYTES } from '../../store/change-limits';
 
 /** A change as another device offers it. Its id is only that device's word. */
 export interface OfferedChange extends Omit<ChangeContent, 'value'> {
@@ -43,7 +44,9 @@ function isText(text: unknown, minLength = 0, maxLength = Infinity): text is str
 }
 
 function isByteCount(count: unknown): boolean {
-  return typeof count === 'number' && Number.isInteger(count) && count > 0;
+  return (
+    typeof count === 'number' && Number.isInteger(count) && count > 0 && count <= MAX_VALUE_BYTES
+  );
 }
 
 function isTime(time: unknown): boolean {

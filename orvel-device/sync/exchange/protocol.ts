@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { bufferToBytes } from '../../../sdk/util/buffer';
 import type { SyncCall, SyncPeer } from '../types';
 import { ID_PATTERN } from './offered-change';
 
@@ -7,23 +8,35 @@ export const MAX_PAGE_SIZE = 1000;
 /** The values of one answer stay below this, and a longer one travels in pieces of this size. */
 export const MAX_ANSWER_BYTES = 1024 * 1024;
 
+/** Escaping makes a text six times as long at the very most. */
+const MAX_PAGE_BYTES = 8 * MAX_ANSWER_BYTES;
+
 const idSchema = z.string().regex(ID_PATTERN);
 const timeSchema = z.number().finite().nonnegative();
 const store = z.string().max(25);
 const storesSchema = z.object({ stores: z.array(store).max(10_000) });
 
+const bytesSchema = (maxLength: number) =>
+  z.instanceof(Uint8Array).refine(({ length }) => length <= maxLength);
+
 /**
- * Changes travel as one JSON text, which is read natively; a link would decode them text by text.
+ * Changes travel as the bytes of one JSON text, which is read natively; a link would decode them
+ * text by text.
  * They are checked one by one later: a malformed one must not keep the good ones around it from us.
  */
-const changesSchema = z
-  .string()
+const changesSchema = bytesSchema(MAX_PAGE_BYTES)
   .transform(parseIfJson)
   .pipe(z.array(z.unknown()).max(10 * MAX_PAGE_SIZE));
 
 export const requestSchemas = {
   stores: storesSchema,
-  changed: z.object({ store, appliedAt: timeSchema }),
+  /** May bring the answer to `sync.list` from `after` along, which is parsed like any other. */
+  changed: z.object({
+    store,
+    appliedAt: timeSchema,
+    after: timeSchema.nullish(),
+    page: z.unknown(),
+  }),
   list: z.object({
     store,
     after: timeSchema,
@@ -47,6 +60,8 @@ export const answerSchemas = {
     ids: z.array(idSchema).max(MAX_PAGE_SIZE).nullish(),
     /** The last apply time that was looked at. */
     through: timeSchema,
+    /** The log ended here when the page was read. */
+    isLast: z.boolean().nullish(),
   }),
   /** `looked` counts the ids that were dealt with; the rest did not fit. */
   get: z.object({
@@ -56,7 +71,7 @@ export const answerSchemas = {
     waitingDeleteIds: z.array(idSchema).max(MAX_PAGE_SIZE).nullish(),
   }),
   /** No bytes when the change is no longer active. */
-  piece: z.object({ bytes: z.instanceof(Uint8Array).nullish() }),
+  piece: z.object({ bytes: bytesSchema(MAX_ANSWER_BYTES).nullish() }),
   record: z.object({ changes: changesSchema }),
   count: z.object({
     excludedTableNames: z.array(z.string()),
@@ -99,9 +114,13 @@ export async function ask<Answer>(
   return parsed.data;
 }
 
-function parseIfJson(text: string): unknown {
+export function changesToBytes(changes: readonly unknown[]): Uint8Array {
+  return bufferToBytes(Buffer.from(JSON.stringify(changes)));
+}
+
+function parseIfJson({ buffer, byteOffset, length }: Uint8Array): unknown {
   try {
-    return JSON.parse(text);
+    return JSON.parse(Buffer.from(buffer, byteOffset, length).toString());
   } catch {
     return undefined;
   }

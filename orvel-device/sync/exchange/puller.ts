@@ -10,13 +10,30 @@ import type { OfferedChange } from './offered-change';
 import { type ListAnswer, MAX_PAGE_SIZE } from './protocol';
 import type { RemoteStore } from './remote-store';
 
+/** Some refusals end by themselves, as when a user's anchors come to confirm a new key. */
+const DEFERRED_RETRY_MS = 3_600_000;
+
+/** A page that is here or on its way. It is used only if the pull has come to just `after`. */
+export interface PageAhead {
+  readonly after: number;
+  readonly page: ListAnswer | Promise<ListAnswer>;
+}
+
+export interface PullOptions {
+  /** Called before each page that has something in it. */
+  onProgress?(): void;
+  /** The page that a notice brought along. */
+  brought?: PageAhead;
+}
+
 interface ReaderPlace {
   after: number;
   epoch: number;
-  hasDeferred: boolean;
+  /** Since when changes before `after` were passed by that may yet come to count. */
+  deferredAt?: number;
 }
 
-/** Where a page is read from, and on whose word. */
+/** The position in the other device's log that a page is read from, and the role of that device. */
 interface Place {
   readonly remote: RemoteStore;
   readonly after: number;
@@ -33,7 +50,8 @@ export class Puller {
    * Of a device that may only read. Never stored: once its user is a Writer, reading starts at the
    * stored checkpoint and finds what was passed by.
    */
-  #readerPlace: ReaderPlace = { after: 0, epoch: 0, hasDeferred: false };
+  #readerPlace: ReaderPlace = { after: 0, epoch: 0 };
+  #reconsiderCount = 0;
   #wasMostlyKnown = false;
 
   constructor(context: SyncContext) {
@@ -42,13 +60,15 @@ export class Puller {
 
   /** A new member or definition may make changes count that were passed by. */
   reconsider(): void {
-    if (!this.#readerPlace.hasDeferred) return;
-    this.#readerPlace = { after: 0, epoch: 0, hasDeferred: false };
+    this.#reconsiderCount++;
+    if (this.#readerPlace.deferredAt !== undefined) this.#readerPlace = { after: 0, epoch: 0 };
   }
 
-  /** Until an empty page, or a change from the future. Answers whether it came to the end. */
-  async pull(remote: RemoteStore, onProgress?: () => void): Promise<boolean> {
-    let ahead: { after: number; page: Promise<ListAnswer> } | undefined;
+  /** Until the last page, or a change from the future. Answers whether it came to the end. */
+  async pull(remote: RemoteStore, { onProgress, brought }: PullOptions = {}): Promise<boolean> {
+    const { log, now } = this.#context.store;
+    if (now() - (this.#readerPlace.deferredAt ?? now()) > DEFERRED_RETRY_MS) this.reconsider();
+    let ahead = brought;
     for (;;) {
       const place = await this.#place(remote);
       if (!place) return false;
@@ -57,23 +77,33 @@ export class Puller {
       const page = await (ahead?.after === place.after
         ? ahead.page
         : this.#list(remote, place.after, limit));
-      if (page.through === place.after) return true;
+      const { through } = page;
+      if (through === place.after) return true;
       onProgress?.();
 
       const offered = remote.parse(page.changes ?? []);
       const ids = page.ids ?? offered.map(({ changeId }) => changeId);
-      const missingIds = await this.#context.store.log.table.filterToMissingChangeIds(ids);
+      const missingAsOf = log.appendCount;
+      const missingIds = await log.table.filterToMissingChangeIds(ids);
       this.#wasMostlyKnown = missingIds.length * 2 < ids.length;
-      // Asked for now, so that the other device and the network work while we write.
-      ahead = { after: page.through, page: this.#list(remote, page.through, MAX_PAGE_SIZE) };
-      ahead.page.catch(() => {});
-      await nextTurn(); // or the socket would send the request only after the page is written
+      // After the last page the place is looked at once more: writing it may move that back.
+      ahead = page.isLast
+        ? { after: through, page: { through } }
+        : await this.#askAhead(remote, through);
 
       const isWhole = page.ids
-        ? await this.#fetchAndApply(missingIds, place, page.through)
-        : await this.#apply(withIds(offered, missingIds), place, page.through);
+        ? await this.#fetchAndApply(missingIds, place, through)
+        : await this.#apply(withIds(offered, missingIds), place, { through, missingAsOf });
       if (!isWhole) return false;
     }
+  }
+
+  /** So that the other device and the network work while we write. */
+  async #askAhead(remote: RemoteStore, after: number): Promise<PageAhead> {
+    const page = this.#list(remote, after, MAX_PAGE_SIZE);
+    page.catch(() => {});
+    await nextTurn(); // or the socket would send the request only after this page is written
+    return { after, page };
   }
 
   /** The role is asked for every page, since the page before may have changed it. */
@@ -102,11 +132,15 @@ export class Puller {
       if (previous && !(await this.#apply(previous, place))) return false;
       previous = offered;
     }
-    return this.#apply(previous ?? [], place, through);
+    return this.#apply(previous ?? [], place, { through });
   }
 
   /** Answers false when it stopped before a change from the future, which the next pull meets again. */
-  async #apply(offered: OfferedChange[], place: Place, through?: number): Promise<boolean> {
+  async #apply(
+    offered: OfferedChange[],
+    place: Place,
+    { through, missingAsOf }: { through?: number; missingAsOf?: number } = {},
+  ): Promise<boolean> {
     const { store } = this.#context;
     const { remote, isWriter, epoch, readerPlace } = place;
     const { deviceId } = remote.peer;
@@ -120,12 +154,18 @@ export class Puller {
       if (position === undefined || !isWriter || store.checkpoints.epoch !== epoch) return;
       store.checkpoints.set(deviceId, position);
     };
+    // The look for missing ids went by the ids that the device claimed.
+    const areIdsTrue = changes.every(({ changeId }, at) => changeId === timely[at]?.changeId);
+    const options = { finish: saveCheckpoint, missingAsOf: areIdsTrue ? missingAsOf : undefined };
+    const reconsiderCount = this.#reconsiderCount;
     const hasDeferred = await this.#context.exclusively(() =>
-      applyChanges(this.#context, changes, { deviceId, isWriter }, saveCheckpoint),
+      applyChanges(this.#context, changes, { deviceId, isWriter }, options),
     );
     if (readerPlace) {
-      readerPlace.hasDeferred ||= hasDeferred;
+      if (hasDeferred) readerPlace.deferredAt ??= store.now();
       if (position !== undefined) Object.assign(readerPlace, { after: position, epoch });
+      // The grant that a refused change lacked may have been on this very page.
+      if (hasDeferred && reconsiderCount !== this.#reconsiderCount) this.reconsider();
     }
     return firstEarly < 0;
   }

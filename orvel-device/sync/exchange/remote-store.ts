@@ -1,6 +1,7 @@
 import type { CountChangesRequest } from '../../../sdk/data/changes/count-changes';
 import { idTime } from '../../../sdk/util/ids';
 import { type Change, makeChange } from '../../store/change';
+import { isWithinLimits, MAX_VALUE_BYTES } from '../../store/change-limits';
 import type { SyncPeer } from '../types';
 import { isOfferedChange, type OfferedChange } from './offered-change';
 import {
@@ -12,8 +13,8 @@ import {
   MAX_PAGE_SIZE,
 } from './protocol';
 
-/** No text can be longer, so no honest device offers more at once. */
-const MAX_FETCHED_BYTES = 512 * 1024 * 1024;
+/** A page has one long value at most; only the changes of a whole record may have several. */
+const MAX_FETCHED_BYTES = 2 * MAX_VALUE_BYTES;
 
 /** One store of another device, as the calls show it. Nothing leaves here unparsed. */
 export class RemoteStore {
@@ -74,7 +75,11 @@ export class RemoteStore {
     for (const change of offered) {
       const { changeId, valueBytes, value = null } = change;
       const whole = valueBytes ? await this.#fetchValue(changeId, valueBytes) : value;
-      if (whole !== undefined) changes.push(offeredToChange(change, whole));
+      if (whole === undefined) continue;
+      const { recordId, path } = change;
+      if (isWithinLimits({ recordId, path, value: whole }))
+        changes.push(offeredToChange(change, whole));
+      else console.warn(`Left out an oversized change from device ${this.peer.deviceId}`);
     }
     return changes;
   }

@@ -2,7 +2,7 @@ import { CHANGE_COLUMNS, HELD } from '../../store/change-log';
 import { unsyncedTableNames } from '../../store/tracked-tables';
 import type { SyncContext } from '../context';
 import type { OfferedChange } from './offered-change';
-import { type ListRequest, MAX_ANSWER_BYTES } from './protocol';
+import { changesToBytes, type ListAnswer, type ListRequest, MAX_ANSWER_BYTES } from './protocol';
 
 /** Longer values are read one by one, or a page would load a thousand to send a few. */
 const INLINE_BYTES = 4096;
@@ -15,7 +15,7 @@ const OFFER = `SELECT ${CHANGE_COLUMNS}, appliedAt,
   iif(octet_length(value) > ${INLINE_BYTES}, octet_length(value), NULL) AS valueBytes ${ACTIVE}`;
 const IN_LOG_ORDER = 'AND appliedAt > ? ORDER BY appliedAt LIMIT ?';
 // One row: the driver takes longer over each than SQLite takes to find it.
-const IDS = `SELECT max(appliedAt) AS through,
+const IDS = `SELECT max(appliedAt) AS through, count(*) AS count,
   json_group_array(changeId) FILTER (WHERE tableName NOT IN (SELECT value FROM json_each(?))) AS ids
   FROM (SELECT changeId, tableName, appliedAt ${ACTIVE} ${IN_LOG_ORDER})`;
 const WAITING_DELETES = `SELECT changeId, tableName FROM ChangeTrackingV2 AS held
@@ -23,10 +23,15 @@ const WAITING_DELETES = `SELECT changeId, tableName FROM ChangeTrackingV2 AS hel
     AND NOT EXISTS (SELECT 1 ${ACTIVE} AND tableName = held.tableName AND recordId = held.recordId
       AND path = '/' AND op = 'set')`;
 
+export type ServedPage = Omit<ListAnswer, 'changes'> & { changes?: Uint8Array };
+
 type Listed = OfferedChange & { appliedAt: number };
 
 /** The active changes that were applied here after `after`, in that order. */
-export function listChanges(context: SyncContext, { after, limit, idsOnly }: ListRequest) {
+export function listChanges(
+  context: SyncContext,
+  { after, limit, idsOnly }: ListRequest,
+): ServedPage {
   const { db } = context.store;
   // A position that this store never gave is from before it was rebuilt, restored or copied.
   const isKnown = db.getSync('SELECT 1 FROM ChangeTrackingV2 WHERE appliedAt = ?', [after]);
@@ -34,7 +39,8 @@ export function listChanges(context: SyncContext, { after, limit, idsOnly }: Lis
   if (idsOnly) return listIds(context, start, limit);
   const listed = db.allSync<Listed>(`${OFFER} ${IN_LOG_ORDER}`, [start, limit]);
   const page = listed.slice(0, countFitting(listed));
-  return { changes: offerText(context, page), through: page.at(-1)?.appliedAt ?? start };
+  const isLast = page.length === listed.length && listed.length < limit;
+  return { changes: offerBytes(context, page), through: page.at(-1)?.appliedAt ?? start, isLast };
 }
 
 /** Those that are still active. One that is not has a successor further on in the log. */
@@ -49,7 +55,7 @@ export function getChanges(context: SyncContext, ids: readonly string[]) {
     [JSON.stringify(ids.filter((_, place) => !found[place]))],
   );
   const waitingDeleteIds = served(context, waiting).map(({ changeId }) => changeId);
-  return { changes: offerText(context, page), looked, waitingDeleteIds };
+  return { changes: offerBytes(context, page), looked, waitingDeleteIds };
 }
 
 export function getValuePiece(context: SyncContext, id: string, from: number) {
@@ -63,29 +69,32 @@ export function getValuePiece(context: SyncContext, id: string, from: number) {
 export function getRecordChanges(context: SyncContext, tableName: string, recordId: string) {
   const sql = `${OFFER} AND tableName = ? AND recordId = ?`;
   const changes = context.store.db.allSync<OfferedChange>(sql, [tableName, recordId]);
-  return { changes: offerText(context, changes) };
+  return { changes: offerBytes(context, changes) };
 }
 
 function listIds({ dataContext, store }: SyncContext, start: number, limit: number) {
   const unsynced = JSON.stringify([...unsyncedTableNames(dataContext, store)]);
   const params = [unsynced, start, limit];
-  const page = store.db.getSync<{ ids: string; through: number | null }>(IDS, params);
+  const page = store.db.getSync<{ ids: string; through: number | null; count: number }>(
+    IDS,
+    params,
+  );
   const ids: string[] = JSON.parse(page?.ids ?? '[]');
-  return { ids, through: page?.through ?? start };
+  return { ids, through: page?.through ?? start, isLast: (page?.count ?? 0) < limit };
 }
 
 /** At least one, so that every answer makes headway. */
 function countFitting(changes: readonly (OfferedChange | undefined)[]): number {
   let bytes = 0;
   const firstOver = changes.findIndex((change) => {
-    if (change) bytes += OVERHEAD_BYTES + change.recordId.length + valueBytesOf(change);
+    if (change) bytes += sizeOf(change);
     return bytes > MAX_ANSWER_BYTES;
   });
   return firstOver < 0 ? changes.length : Math.max(firstOver, 1);
 }
 
-function offerText(context: SyncContext, changes: OfferedChange[]): string {
-  return JSON.stringify(withValues(context, served(context, changes)));
+function offerBytes(context: SyncContext, changes: OfferedChange[]): Uint8Array {
+  return changesToBytes(withValues(context, served(context, changes)));
 }
 
 /** Puts in the long values for which the answer has room. */
@@ -105,6 +114,7 @@ function served<Item extends { tableName: string }>(context: SyncContext, items:
   return items.filter(({ tableName }) => !unsynced.has(tableName));
 }
 
-function valueBytesOf({ value, valueBytes }: OfferedChange): number {
-  return valueBytes ?? Buffer.byteLength(value ?? '');
+function sizeOf({ recordId, path, value, valueBytes }: OfferedChange): number {
+  const keyBytes = recordId.length + path.length;
+  return OVERHEAD_BYTES + keyBytes + (valueBytes ?? Buffer.byteLength(value ?? ''));
 }

@@ -1,11 +1,24 @@
 import { errorMessage } from '../../../sdk/util/errors';
+import { cutOutsideText } from '../../../sdk/util/outside-text';
 import { CONNECTION_CLOSED_MESSAGE } from '../../../sdk/util/peer-device-consts';
 import { type StoreSync, storeNotShared } from '../store-sync';
 import type { PullStatus, SyncCall, SyncLink, SyncPeer } from '../types';
 import { answerSchemas, ask, parseRequest, requestSchemas } from './protocol';
+import type { PageAhead } from './puller';
+import type { ServedPage } from './serve-changes';
 
 // A pull that finds nothing is news only when "last synchronised" would otherwise look stale.
 const QUIET_TIME_MS = 30_000;
+
+/** What a notice may bring along. For more the peer asks, at its own pace. */
+const NOTICE_PAGE_SIZE = 20;
+const NOTICE_PAGE_BYTES = 16 * 1024;
+
+interface RunningPull {
+  isAskedAgain: boolean;
+  done: Promise<void>;
+  owedNoticeAt?: number;
+}
 
 /** What a link needs of its engine. */
 export interface LinkHost {
@@ -23,7 +36,9 @@ export class PeerLink implements SyncLink {
   readonly peer: SyncPeer;
   readonly #host: LinkHost;
   readonly #statusesByStoreId = new Map<string, PullStatus>();
-  readonly #pullsByStoreId = new Map<string, { isAskedAgain: boolean; done: Promise<void> }>();
+  readonly #pullsByStoreId = new Map<string, RunningPull>();
+  /** Where our log ended when the peer last read to its end. Absent while it is catching up. */
+  readonly #servedEndsByStoreId = new Map<string, number>();
   #ourStoreIds: readonly string[] = [];
   #theirStoreIds: readonly string[] = [];
   /** What the peer was last told; absent until it has been told anything. */
@@ -57,14 +72,19 @@ export class PeerLink implements SyncLink {
       return { stores: this.#ourStoreIds };
     }
     if (name === 'sync.changed') {
-      const { store } = parseRequest(name, requestSchemas.changed, request);
-      if (this.sharedStoreIds.includes(store)) void this.pull(store);
+      const { store, after, page } = parseRequest(name, requestSchemas.changed, request);
+      if (this.sharedStoreIds.includes(store)) void this.pull(store, broughtPageOf(after, page));
       return {};
     }
     const { store } = parseRequest(name, requestSchemas.any, request);
     // Asking for any other store would create it.
     if (!this.#host.storeIds().includes(store)) throw storeNotShared();
-    return (await this.#host.store(store)).answer(this.peer, name, request);
+    const sync = await this.#host.store(store);
+    if (name !== 'sync.list') return sync.answer(this.peer, name, request);
+    const page = await sync.list(this.peer, parseRequest(name, requestSchemas.list, request));
+    if (page.isLast) this.#servedEndsByStoreId.set(store, page.through);
+    else this.#servedEndsByStoreId.delete(store);
+    return page;
   }
 
   /** Tells the peer which stores it may read, when that has changed. Never fails. */
@@ -84,27 +104,35 @@ export class PeerLink implements SyncLink {
   }
 
   /** Completes after a pull that began after this call. Never fails: the status says how it went. */
-  pull(storeId: string): Promise<void> {
+  pull(storeId: string, brought?: PageAhead): Promise<void> {
     const running = this.#pullsByStoreId.get(storeId);
     if (running) {
       running.isAskedAgain = true;
       return running.done;
     }
-    const state = { isAskedAgain: true, done: Promise.resolve() };
+    const state: RunningPull = { isAskedAgain: true, done: Promise.resolve() };
     this.#pullsByStoreId.set(storeId, state);
     state.done = (async () => {
-      while (state.isAskedAgain && !this.#isDisposed) {
+      for (let page = brought; state.isAskedAgain && !this.#isDisposed; page = undefined) {
         state.isAskedAgain = false;
-        await this.#pullOnce(storeId);
+        await this.#pullOnce(storeId, page);
       }
       this.#pullsByStoreId.delete(storeId);
+      if (state.owedNoticeAt !== undefined) this.announce(storeId, state.owedNoticeAt);
     })();
     return state.done;
   }
 
-  announce(store: string, appliedAt: number): void {
-    // A notice that is lost costs only time: the peer polls.
-    this.peer.call('sync.changed', { store, appliedAt }).catch(() => {});
+  /** Tells the peer that the store has news. A notice that is lost costs only time: the peer polls. */
+  announce(storeId: string, appliedAt: number): void {
+    this.#sendNotice(storeId, appliedAt).catch(() => {});
+  }
+
+  /** For changes from afar. Told in mid-pull, the peer would read its own ids back page by page. */
+  announceAfterPull(storeId: string, appliedAt: number): void {
+    const running = this.#pullsByStoreId.get(storeId);
+    if (running) running.owedNoticeAt = appliedAt;
+    else this.announce(storeId, appliedAt);
   }
 
   dispose(): void {
@@ -113,19 +141,37 @@ export class PeerLink implements SyncLink {
     this.#host.onDisposed(this);
   }
 
-  async #pullOnce(storeId: string): Promise<void> {
+  async #sendNotice(store: string, appliedAt: number): Promise<void> {
+    // Without its page the notice still makes the peer ask, and the failure shows there.
+    const brought = await this.#pageToBring(store).catch(() => undefined);
+    await this.peer.call('sync.changed', { store, appliedAt, ...brought });
+  }
+
+  /** What the peer would ask for next, if that is little and all there is. */
+  async #pageToBring(store: string): Promise<{ after: number; page: ServedPage } | undefined> {
+    const after = this.#servedEndsByStoreId.get(store);
+    if (after === undefined) return undefined;
+    this.#servedEndsByStoreId.delete(store);
+    const request = { store, after, limit: NOTICE_PAGE_SIZE, idsOnly: false };
+    const page = await (await this.#host.store(store)).list(this.peer, request);
+    const isSmall = (page.changes?.length ?? 0) <= NOTICE_PAGE_BYTES;
+    if (!page.isLast || !isSmall) return undefined;
+    this.#servedEndsByStoreId.set(store, page.through);
+    return { after, page };
+  }
+
+  async #pullOnce(storeId: string, brought: PageAhead | undefined): Promise<void> {
     const before = this.statusOf(storeId);
     const { lastSyncedAt } = before;
     try {
       const sync = await this.#host.store(storeId);
-      const isUpToDate = await sync.pull(this.peer, () =>
-        this.#setStatus(storeId, { isSyncing: true, lastSyncedAt }),
-      );
+      const onProgress = () => this.#setStatus(storeId, { isSyncing: true, lastSyncedAt });
+      const isUpToDate = await sync.pull(this.peer, { onProgress, brought });
       const syncedAt = isUpToDate ? sync.store.now() : lastSyncedAt;
       this.#setStatus(storeId, { isSyncing: false, lastSyncedAt: syncedAt });
     } catch (thrown) {
       if (this.#isDisposed) return;
-      const error = errorMessage(thrown);
+      const error = cutOutsideText(errorMessage(thrown));
       if (error !== before.error) {
         console.warn(`Sync of ${storeId} from device ${this.peer.deviceId} failed: ${error}`);
       }
@@ -176,4 +222,10 @@ export class PeerLink implements SyncLink {
     for (const storeId of shared) if (!before.includes(storeId)) void this.pull(storeId);
     this.#host.onStatusChanged();
   }
+}
+
+function broughtPageOf(after: number | null | undefined, page: unknown): PageAhead | undefined {
+  if (typeof after !== 'number') return undefined;
+  const parsed = answerSchemas.list.safeParse(page);
+  return parsed.success ? { after, page: parsed.data } : undefined;
 }

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { MAX_ID, newid } from '../../../sdk/util/ids';
 import { NOTES, notesMetaData } from '../../../test/support/notes-table';
-import { SyncedStore } from '../../../test/support/synced-stores';
-import type { Change } from '../../store/change';
+import { changesOf, SyncedStore } from '../../../test/support/synced-stores';
+import { changesToBytes } from '../exchange/protocol';
 
 test('among many changes the few that are missing are found and fetched', async () => {
   let offsetMs = -2 * 3_600_000;
@@ -18,10 +18,9 @@ test('among many changes the few that are missing are found and fetched', async 
   const overruledId = rows[5]!.noteId;
   const hidden = [...lostIds, overruledId, young.noteId];
   await b.pullFrom(a, async (_name, _request, pass) => {
-    const { changes, ...rest } = await pass();
-    const offered: Change[] = JSON.parse(String(changes));
-    const shown = offered.filter(({ recordId }) => !hidden.includes(recordId));
-    return { ...rest, changes: JSON.stringify(shown) };
+    const answer = await pass();
+    const shown = changesOf(answer).filter(({ recordId }) => !hidden.includes(recordId));
+    return { ...answer, changes: changesToBytes(shown) };
   });
   await notesOfB.save({ noteId: overruledId, title: 'later' });
 

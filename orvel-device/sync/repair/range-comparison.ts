@@ -4,6 +4,7 @@ import {
   type CountChangesRequest,
 } from '../../../sdk/data/changes/count-changes';
 import { groupBy } from '../../../sdk/util/group-by';
+import { ID_LENGTH } from '../../../sdk/util/id-digits';
 import { MAX_ID } from '../../../sdk/util/ids';
 import { isDominated } from '../../store/active-set';
 import { type Change, timeToIdPrefix } from '../../store/change';
@@ -18,7 +19,6 @@ import { countServedChanges } from './count-changes';
 
 /** Younger changes may simply be on their way. */
 const SETTLED_AGE_MS = 3_600_000;
-const ID_LENGTH = 25;
 /** Ids that share five characters were made within some seventeen hours. */
 const FIRST_PREFIX_LENGTH = 5;
 /** The other device chooses its answers, and could keep a comparison going for ever. */

@@ -31,6 +31,8 @@ export class CatalogRows {
   readonly #pendingIds = new Set<string>();
   /** Raised by each event. What was read or written across a raise is older than the event's copy. */
   readonly #revisionsById = new Map<string, number>();
+  /** The store's `writeCount` when it was last found to agree with an identity. */
+  readonly #writeCountsByAgreed = new WeakMap<CatalogIdentity, number>();
   #subscription?: Subscription;
   #isLoaded = false;
   #table?: Table<Tool>;
@@ -66,15 +68,22 @@ export class CatalogRows {
   /**
    * Reads the store, not the copies. Every tool call asks, so where it can it has the database
    * compare and fetches only a row that differs: decoding one costs more than the rest of a call.
+   * An answer that nothing differs holds until the store is next written.
    */
   async readUnlessKnown(known: CatalogIdentity & { toolId: string }): Promise<Tool | undefined> {
     const { toolId, contractId, contractVersion, toolName, catalogIdentity, catalogState } = known;
     this.#store ??= dataSourceChain(this.table.dataSource).at(-1);
     const store = this.#store;
     if (store instanceof SQLDataSource) {
+      const { writeCount } = store.db;
+      if (writeCount !== undefined && this.#writeCountsByAgreed.get(known) === writeCount)
+        return undefined;
       const params = [toolId, contractId, contractVersion, toolName, catalogIdentity, catalogState];
       await store.initTable();
-      if (!(await store.db.get(SELECT_UNLIKE_IDENTITY, params))) return undefined;
+      if (!(await store.db.get(SELECT_UNLIKE_IDENTITY, params))) {
+        if (writeCount !== undefined) this.#writeCountsByAgreed.set(known, writeCount);
+        return undefined;
+      }
     }
     return this.table.get(toolId);
   }

@@ -20,7 +20,9 @@ export async function verifyRemoteContractIdentity(
 ): Promise<boolean> {
   const { userDataContext, groupDataContexts } = userContext;
   for (const dataContext of [userDataContext, ...groupDataContexts.values()]) {
-    const user = await Users(dataContext).get(remoteIdentity.userId);
+    const reading = Users(dataContext).get(remoteIdentity.userId);
+    // A damaged group store has no say: it must not shut out the members of all the others.
+    const user = await (dataContext.groupId ? reading.catch(() => undefined) : reading);
     if (!user) continue;
     if (!sameUserIdentity(user, remoteIdentity)) return false;
     if (user.signature) return isSelfSignedUser(user);

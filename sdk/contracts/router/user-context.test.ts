@@ -284,6 +284,19 @@ test('what a group alone vouched for goes with the group', async () => {
   await assert.rejects(call(reports, 'tool open run'), /unverified caller identity/);
 });
 
+test('a damaged group store has no say in who a caller is; a damaged personal one fails', async (t) => {
+  const [later, member] = [await foundGroup(host), newIdentity()];
+  t.after(() => userContext.removeGroupDataContext(later.dataContextId));
+  await addMember(later, member, GroupMemberRole.Reader);
+  const damage = (store: DataContext) =>
+    t.mock.method(Users(store), 'get', () => Promise.reject(new Error('malformed')));
+  const verify = () => verifyRemoteContractIdentity(userContext, remoteIdentityOf(member));
+  damage(group);
+  assert.equal(await verify(), true);
+  damage(host.personal);
+  await assert.rejects(verify(), /malformed/);
+});
+
 test('an unsigned row proves nothing, but no group can overrule it', async () => {
   const unsigned = ({ user: { signature: _, ...row } }: Identity) => row;
   const verifies = (identity: Identity) =>

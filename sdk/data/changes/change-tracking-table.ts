@@ -1,10 +1,11 @@
 import { Emitter, type Event } from '../../events/events';
 import { SQLDataSource } from '../../orm/sql/sql-data-source';
+import { decodeOrKeep } from '../../orm/sql/values';
 import type { DataChangedEvent, ITableMetaData, SqlDatabase, SqlParams } from '../../orm/types';
 import { HybridLogicalClock } from '../../util/hybrid-logical-clock';
 import { newid } from '../../util/ids';
 import { PeerDeviceConsts } from '../../util/peer-device-consts';
-import { fromJSONString, toJSONString } from '../../util/serial-json';
+import { toJSONString } from '../../util/serial-json';
 import { getTimestamp } from '../../util/timestamp';
 import { type ChangeRecord, changeRecordSchema, changeTrackingMetaData } from './change-record';
 import {
@@ -108,7 +109,7 @@ export class ChangeTrackingTable extends SQLDataSource<ChangeRecord> {
   override sqlRecordToJsRecord(row: ChangeRecord | undefined): ChangeRecord | undefined;
   override sqlRecordToJsRecord(row: ChangeRecord | undefined): ChangeRecord | undefined {
     const change = super.sqlRecordToJsRecord(row);
-    if (typeof change?.value === 'string') change.value = fromJSONString(change.value);
+    if (typeof change?.value === 'string') change.value = decodeOrKeep(change.value);
     return change;
   }
 

@@ -2,6 +2,7 @@ import { bufferToBytes } from '../../util/buffer';
 import { errorMessage } from '../../util/errors';
 import { newid } from '../../util/ids';
 import { Listeners } from '../../util/listeners';
+import { cutOutsideFailure, cutOutsideText } from '../../util/outside-text';
 import { CONNECTION_CLOSED_MESSAGE } from '../../util/peer-device-consts';
 import { nextTurn, onNextTurn } from '../../util/timers';
 import {
@@ -32,8 +33,6 @@ import { decodeRpcMessage, encodeRpcMessage, splitRpcMessage } from './rpc-messa
 import { SendQueue } from './send-queue';
 import { createSocketStats } from './socket-stats';
 
-// Anyone can send a name of any length, and the log keeps what it is given.
-const MAX_QUOTED_NAME_LENGTH = 200;
 const MAX_HELD_CALLS = 256;
 
 export function createBinaryPeerSocket(
@@ -239,7 +238,7 @@ export class BinaryPeerSocket implements PeerSocket {
     try {
       read();
     } catch (error) {
-      console.error(`Error parsing ${this.#protocol} frame:`, error);
+      console.error(`Error parsing ${this.#protocol} frame:`, cutOutsideFailure(error));
     }
   }
 
@@ -283,7 +282,7 @@ export class BinaryPeerSocket implements PeerSocket {
     const handler = eventName ? this.#handlersByEventName.get(eventName) : undefined;
     if (!handler) {
       const refusal = eventName
-        ? `No handler registered for event: ${eventName.slice(0, MAX_QUOTED_NAME_LENGTH)}`
+        ? `No handler registered for event: ${cutOutsideText(eventName)}`
         : 'RPC call did not include an event name';
       console.warn(refusal);
       reply(refusal);
@@ -292,7 +291,7 @@ export class BinaryPeerSocket implements PeerSocket {
     try {
       handler(args, reply);
     } catch (error) {
-      console.error('Error in handler', eventName, error);
+      console.error('Error in handler', eventName, cutOutsideFailure(error));
       reply(errorMessage(error));
     }
   }

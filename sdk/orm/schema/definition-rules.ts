@@ -26,7 +26,7 @@ export function validateTableDefinitionRecord(record: UncheckedDefinitionRecord)
   if (!isDefinitionOf(record.tableId, metaData)) {
     throw new Error('Invalid table definition identity');
   }
-  assertLittleRepetition(metaData);
+  assertLittleRepetition(metaData); // before anything hashes it, or builds a schema from it
   validateIsolatedSqlIdentifier(metaData.name, 'Table name');
   validateIsolatedSqlIdentifier(metaData.primaryKeyName, 'Primary key');
   if (record.name !== getFullTableName(metaData)) throw new Error('Table definition name mismatch');

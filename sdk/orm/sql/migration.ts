@@ -9,6 +9,8 @@ export interface MigratedTable {
   readonly db: SqlDatabase;
   readonly tableName: string;
   readonly metaData: ITableMetaData;
+  readonly isFallback: boolean;
+  localRowCondition(keySql: string): string;
   initRecord(): Row;
   onColumnsFilled?: (names: string[]) => void;
 }
@@ -19,11 +21,12 @@ interface StoredColumn {
   tableSql: string;
   name: string;
   isRequired: number;
+  isKey: number;
 }
 
 // Without case, as SQLite itself finds tables.
 const STORED_COLUMNS = `SELECT t.name AS tableName, t.sql AS tableSql, c.name AS name,
-    c."notnull" AS isRequired
+    c."notnull" AS isRequired, c.pk AS isKey
   FROM sqlite_master AS t, pragma_table_info(t.name) AS c
   WHERE t.type = 'table' AND t.name = ? COLLATE NOCASE`;
 
@@ -41,6 +44,7 @@ export async function migrateTable(
     ? db.allSync<StoredColumn>(STORED_COLUMNS, [tableName])
     : await db.all<StoredColumn>(STORED_COLUMNS, [tableName]);
   if (isCurrent(stored, tableName, statements)) return false;
+  if (table.isFallback) assertNoLocalRows(table, stored);
 
   console.log(`Table "${tableName}" is out of date, updating...`);
   const { fields } = table.metaData;
@@ -78,6 +82,21 @@ function isCurrent([stored]: StoredColumn[], tableName: string, statements: Tabl
   }
   return (
     stored.tableSql === statements.create.replace('CREATE TABLE IF NOT EXISTS', 'CREATE TABLE')
+  );
+}
+
+/** Any Writer can plant a definition, and a rebuild drops the columns that it does not name. */
+function assertNoLocalRows(table: MigratedTable, stored: readonly StoredColumn[]): void {
+  const { db, tableName } = table;
+  const key = quoteIdentifier(stored.find(({ isKey }) => isKey)?.name ?? 'rowid');
+  const sql = `SELECT 1 FROM ${quoteIdentifier(tableName)} AS stored
+    WHERE ${table.localRowCondition(`stored.${key}`)} LIMIT 1`;
+  if (!isTransactional(db) || db.getSync(sql)) throw localRowsError(tableName);
+}
+
+export function localRowsError(tableName: string): Error {
+  return new Error(
+    `Table "${tableName}" has rows that are on this device alone, so only its package may change it`,
   );
 }
 

@@ -27,7 +27,7 @@ import {
   type SqlDatabase,
   type TransactionalDatabase,
 } from '../types';
-import { isTransactional } from './database';
+import { isTransactional, whenWritable } from './database';
 import { migrateIndexes, migrateTable } from './migration';
 import { dataQueryToSqliteCount, dataQueryToSqliteQuery } from './query';
 import { type Statement, TableStatements } from './statements';
@@ -53,6 +53,8 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
   tableDataChangedEmitter?: Emitter<DataChangedEvent<T>>;
   /** Told of the columns that a rebuild adds or makes required, inside its transaction. */
   onColumnsFilled?: (names: string[]) => void;
+  /** Its definition is another device's word, and not from code. */
+  isFallback = false;
   readonly #statements: TableStatements;
   readonly #validateInsert: RowValidator;
   readonly #validateUpdate: RowValidator;
@@ -90,6 +92,11 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
   async ensureTableAndIndexesExist(): Promise<void> {
     await this.db.exec(this.buildTableSql());
     await migrateIndexes(this, this.#statements);
+  }
+
+  /** SQL that holds for a row that no other device has, given its key. Here that is every row. */
+  localRowCondition(_keySql: string): string {
+    return 'TRUE';
   }
 
   buildTableSql(): string {
@@ -369,7 +376,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
 
   async #prepareSyncWork(): Promise<void> {
     await this.initTable();
-    await this.db.get('SELECT 1'); // only an asynchronous call opens a database that was closed
+    await whenWritable(this.db);
   }
 
   get #syncDb(): TransactionalDatabase {

@@ -17,7 +17,10 @@ export function jsValueToSqlValue(value: unknown): SqlValue {
   }
 }
 
-/** Absent for NULL. What an "any" or "blob" field holds stays text: its readers decode it. */
+/**
+ * Absent for NULL. What an "any" or "blob" field holds stays text: its readers decode it. So does
+ * what a column kept from when it had another type, since one such row must not stop every read.
+ */
 export function sqlValueToJsValue(value: unknown, type: FieldType, isArray = false): unknown {
   if (value === null || value === undefined) return undefined;
   if (isArray) return decodeOrKeep(String(value));
@@ -25,11 +28,13 @@ export function sqlValueToJsValue(value: unknown, type: FieldType, isArray = fal
     case FieldType.string:
       return typeof value === 'string' ? value : String(value);
     case FieldType.number:
-      return Number(value);
+      return Number.isNaN(Number(value)) ? value : Number(value);
     case FieldType.boolean:
       return value === 1;
-    case FieldType.Date:
-      return new Date(String(value));
+    case FieldType.Date: {
+      const date = new Date(String(value));
+      return Number.isNaN(date.getTime()) ? value : date;
+    }
     case FieldType.object:
       return decodeOrKeep(String(value));
     default:
@@ -37,8 +42,8 @@ export function sqlValueToJsValue(value: unknown, type: FieldType, isArray = fal
   }
 }
 
-/** A column that had another type keeps its text, and one such row must not stop every read. */
-function decodeOrKeep(text: string): unknown {
+/** The value that a stored serial JSON text stands for, or else the text. */
+export function decodeOrKeep(text: string): unknown {
   try {
     return fromJSONString(text);
   } catch {

@@ -77,21 +77,31 @@ test('a definition is recorded when it is new, of a higher version, or was delet
   await eventually(async () => assert.deepEqual(await container.getDeletedTableNames(), []));
 });
 
+test('tables that are first used in one turn are all recorded', async (t) => {
+  const { container, rows } = await openContainer(t);
+  for (const name of ['A', 'B', 'C']) container.getTable(notesMetaData({ name, tableId: newid() }));
+  await container.whenDefinitionsRecorded();
+  assert.equal(await rows.count(), 3);
+});
+
 test('a table known only from a synced row follows that row', async (t) => {
   const { container, rows } = await openContainer(t);
   assert.equal(await container.getFallbackTable(NOTES), null);
-  await rows.save(rowOf(notesMetaData({ localOnly: true })));
+  await rows.save(rowOf(notesMetaData()));
   assert.equal(await container.canResolveTable(NOTES), true);
   await (await container.getFallbackTable(NOTES))!.save({ title: 'kept' });
-  assert.ok(container.getLocalOnlyTableNames().includes(NOTES));
 
   t.mock.method(console, 'log', () => {});
-  const newer = rowOf(notesMetaData({ localOnly: true, versionNumber: 1 }, [COLOUR]));
+  const newer = rowOf(notesMetaData({ versionNumber: 1 }, [COLOUR]));
   await rows.save(newer);
   assert.equal(container.getTable(NOTES).metaData.versionNumber, 1);
   assert.equal(await container.getTable(NOTES).count({ title: 'kept' }), 1);
 
-  await rows.save({ ...newer, deleted: new Date() });
+  const local = rowOf(notesMetaData({ localOnly: true, versionNumber: 2 }));
+  await rows.save(local);
+  assert.ok(container.getLocalOnlyTableNames().includes(NOTES));
+
+  await rows.save({ ...local, deleted: new Date() });
   assert.equal(await container.getFallbackTable(NOTES), null);
   assert.equal(await container.canResolveTable(NOTES), false);
 });

@@ -1,11 +1,14 @@
 import { isRemoteClient } from '../../events/rpc';
 import { getFullTableName } from '../../util/full-table-name';
 import { isid } from '../../util/ids';
+import { KeyedQueue } from '../../util/keyed-queue';
 import { simpleObjectHash } from '../../util/simple-hash';
 import { escapeFilterText } from '../query/filter-operands';
 import { validateTableDefinitionRecord } from '../schema/definition-rules';
 import { fieldsToSchema } from '../schema/field-schemas';
 import { storableFields } from '../schema/fields';
+import { dataSourceChain } from '../sources/data-source-chain';
+import { SQLDataSource } from '../sql/sql-data-source';
 import type {
   AnyTableConstructor,
   ITableMetaData,
@@ -43,9 +46,11 @@ export class TableContainer {
   readonly tableInstances = new Map<string, Table>();
   readonly fallbackDefinitions = new Map<string, RegisteredTableDefinition>();
   readonly fallbackInstances = new Map<string, Table>();
+  /** Those whose latest recording failed. */
+  readonly unrecordedDefinitions = new Map<string, ITableMetaData>();
   readonly #createTable: TableFactory;
   readonly #definitionListeners = new Set<TableDefinitionListener>();
-  #isRecording = false;
+  readonly #recordings = new KeyedQueue();
   #followsDefinitionRows = false;
 
   constructor(tableFactory: TableFactory, groupId?: string) {
@@ -161,33 +166,24 @@ export class TableContainer {
     return definitions.filter(([, { metaData }]) => metaData.localOnly).map(([name]) => name);
   }
 
-  /** Records a definition for other devices. A request made while another runs is dropped. */
+  /** Records a definition for other devices, after those asked for before it. Never fails. */
   async saveTableDefinition(metaData: ITableMetaData): Promise<void> {
-    const { tableId, versionNumber = 0 } = metaData;
-    if (isRemoteClient() || !tableId || this.#isRecording) return;
+    const { tableId } = metaData;
+    if (isRemoteClient() || !tableId) return;
     const name = getFullTableName(metaData);
-    this.#isRecording = true;
     try {
       const rows = this.#definitionRows();
-      const stored = await rows.get(tableId);
-      const isCurrent =
-        stored &&
-        !stored.deleted &&
-        checkVersionedUpdate(stored.versionNumber, versionNumber, stored.metaData, metaData) ===
-          'skip';
-      if (isCurrent) return;
-      const storable = { ...metaData, fields: storableFields(metaData.fields) };
-      // A lower version would lose to the deleted one, and the table would stay unsynchronised.
-      const later = stored && stored.versionNumber > versionNumber ? stored : undefined;
-      await rows.save(
-        { tableId, name, metaData: storable, versionNumber, ...later, deleted: undefined },
-        { restoreIfDeleted: true, saveAsSnapshot: true },
-      );
+      await this.#recordings.run('all', () => recordDefinition(rows, tableId, metaData));
+      this.unrecordedDefinitions.delete(name);
     } catch (error) {
+      this.unrecordedDefinitions.set(name, metaData);
       console.error(`Failed to save table definition for ${name}:`, error);
-    } finally {
-      this.#isRecording = false;
     }
+  }
+
+  /** Completes when the recordings that were asked for so far have ended. */
+  whenDefinitionsRecorded(): Promise<void> {
+    return this.#recordings.idle();
   }
 
   checkVersionedUpdate(...versions: Parameters<typeof checkVersionedUpdate>): 'update' | 'skip' {
@@ -195,7 +191,10 @@ export class TableContainer {
   }
 
   createFallbackInstance({ metaData, schema }: RegisteredTableDefinition): Table {
-    return this.#instantiate({ metaData, schema });
+    const table = this.#instantiate({ metaData, schema });
+    const rows = dataSourceChain(table.dataSource).at(-1);
+    if (rows instanceof SQLDataSource) rows.isFallback = true;
+    return table;
   }
 
   async getFallbackTable(name: string): Promise<Table | null> {
@@ -331,6 +330,28 @@ export class TableContainer {
       }
     }
   }
+}
+
+async function recordDefinition(
+  rows: Table<TableDefinitionRecord>,
+  tableId: string,
+  metaData: ITableMetaData,
+): Promise<void> {
+  const { versionNumber = 0 } = metaData;
+  const stored = await rows.get(tableId);
+  const isCurrent =
+    stored &&
+    !stored.deleted &&
+    checkVersionedUpdate(stored.versionNumber, versionNumber, stored.metaData, metaData) === 'skip';
+  if (isCurrent) return;
+  const storable = { ...metaData, fields: storableFields(metaData.fields) };
+  const ours = { tableId, name: getFullTableName(metaData), metaData: storable, versionNumber };
+  // A lower version would lose to the deleted one, and the table would stay unsynchronised.
+  const latest = stored && stored.versionNumber > versionNumber ? stored : ours;
+  await rows.save(
+    { ...latest, deleted: undefined },
+    { restoreIfDeleted: true, saveAsSnapshot: true },
+  );
 }
 
 function isSameDefinition(a: RegisteredTableDefinition, b: RegisteredTableDefinition): boolean {

@@ -1,0 +1,44 @@
+import type { DeviceInfo } from '../../sdk/data/devices/device-records';
+import { BoundedMap } from '../../sdk/util/bounded-map';
+import { Listeners } from '../../sdk/util/listeners';
+
+export interface ClockMismatch {
+  readonly deviceId: string;
+  /** One sentence for the user. */
+  readonly message: string;
+}
+
+const MAX_DEVICES = 30;
+/** Longer than the longest wait between two dials: a device that is still there is met again. */
+const KEPT_MS = 20 * 60_000;
+
+/** The devices that cannot connect because their clock and ours differ too much. */
+export class ClockMismatches {
+  readonly #byDeviceId = new BoundedMap<string, ClockMismatch & { notedAt: number }>(MAX_DEVICES);
+  readonly #changed = new Listeners('Error handling a change of clock mismatches:');
+
+  list(): ClockMismatch[] {
+    return [...this.#byDeviceId.values()]
+      .filter(({ notedAt }) => performance.now() - notedAt < KEPT_MS)
+      .map(({ deviceId, message }) => ({ deviceId, message }));
+  }
+
+  onChanged(listener: () => void): () => void {
+    return this.#changed.add(listener);
+  }
+
+  note({ deviceId, deviceName }: DeviceInfo): void {
+    const isNews = !this.list().some((mismatch) => mismatch.deviceId === deviceId);
+    const message = `The clocks of this device and of ${deviceName ?? `device ${deviceId}`} are more than five minutes apart, so the two cannot connect.`;
+    this.#byDeviceId.set(deviceId, { deviceId, message, notedAt: performance.now() });
+    if (!isNews) return;
+    console.warn(message);
+    this.#changed.notify();
+  }
+
+  forget(deviceId: string): void {
+    if (!this.#byDeviceId.get(deviceId)) return;
+    this.#byDeviceId.delete(deviceId);
+    this.#changed.notify();
+  }
+}

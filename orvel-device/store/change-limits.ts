@@ -1,0 +1,32 @@
+import type { ChangeContent } from './change';
+
+// No device writes a change beyond these, so none needs to take one. Without them a few kilobytes
+// from a member could unpack to more than a host's memory.
+export const MAX_VALUE_BYTES = 128 * 1024 * 1024;
+const MAX_VALUE_PARTS = 2_000_000;
+const MAX_KEY_LENGTH = 65_536;
+
+const [QUOTE, BACKSLASH, COMMA, LIST, RECORD] = Buffer.from('"\\,[{');
+
+export function isWithinLimits({
+  recordId,
+  path,
+  value,
+}: Pick<ChangeContent, 'recordId' | 'path' | 'value'>): boolean {
+  if (recordId.length + path.length > MAX_KEY_LENGTH) return false;
+  if (value === null || value.length <= MAX_VALUE_PARTS) return true;
+  return Buffer.byteLength(value) <= MAX_VALUE_BYTES && !hasTooManyParts(value);
+}
+
+/** Counts the lists, records and members of a JSON text without building them. */
+function hasTooManyParts(json: string): boolean {
+  let count = 0;
+  let isInText = false;
+  for (let at = 0; at < json.length && count <= MAX_VALUE_PARTS; at++) {
+    const code = json.charCodeAt(at);
+    if (code === BACKSLASH) at++;
+    else if (code === QUOTE) isInText = !isInText;
+    else if (!isInText && (code === COMMA || code === LIST || code === RECORD)) count++;
+  }
+  return count > MAX_VALUE_PARTS;
+}

@@ -1,0 +1,188 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { TableDefinitions } from '../../sdk/data/table-definitions';
+import { writeNotAuthorized } from '../../sdk/data/write-check';
+import {
+  type Field,
+  FieldType,
+  type ITableMetaData,
+  type TableWriteCheck,
+} from '../../sdk/orm/types';
+import { AccessLevel } from '../../sdk/system/levels';
+import { idFromKey, newid } from '../../sdk/util/ids';
+import { toJSON } from '../../sdk/util/serial-json';
+import { NOTES, notesMetaData } from '../../test/support/notes-table';
+import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
+import { makeChange } from '../store/change';
+import { MAX_VALUE_BYTES } from '../store/change-limits';
+import { changesToBytes, MAX_ANSWER_BYTES } from './exchange/protocol';
+
+// Not by the runner's mocks, which would keep the large values that are logged here.
+for (const level of ['log', 'warn', 'error'] as const) console[level] = () => {};
+
+const [one, two] = [idFromKey('1'), idFromKey('2')];
+const EXTRA = { name: 'extra', type: FieldType.object, optional: true };
+
+function definitionChange(metaData: ITableMetaData, more = {}) {
+  const { tableId = '', versionNumber = 0 } = metaData;
+  const value = toJSON({ tableId, name: NOTES, metaData, versionNumber, ...more });
+  return forgeChange({
+    tableName: 'TableDefinitions',
+    recordId: tableId,
+    value,
+    createdAt: versionNumber,
+  });
+}
+
+/** A whole note, with more members given as JSON text. */
+function noteChange(noteId: string, members = '', createdAt = Date.now()) {
+  const value = `{"noteId":"${noteId}","title":"a"${members && `,${members}`}}`;
+  const content = { tableName: NOTES, recordId: noteId, op: 'set', path: '/', createdAt } as const;
+  return makeChange({ ...content, value }, createdAt, null);
+}
+
+const notesOf = (store: SyncedStore) => store.dataContext.tableContainer.getTable(NOTES);
+
+test('a value that its retyped column cannot decode is handed on, and the row can be mended', async () => {
+  const retypings: [Partial<Field>, mended: unknown][] = [
+    [{ type: FieldType.object }, {}],
+    [{ isArray: true }, ['a']],
+    [{ type: FieldType.Date }, new Date(0)],
+    [{ type: FieldType.number }, 1],
+  ];
+  for (const [retyping, title] of retypings) {
+    const store = await SyncedStore.open();
+    await store.receive([definitionChange(notesMetaData()), noteChange(one), noteChange(two)]);
+    const fields = notesMetaData().fields.map((field) =>
+      field.name === 'title' ? { ...field, ...retyping } : field,
+    );
+    const removal = forgeChange(
+      { tableName: NOTES, recordId: two, op: 'delete' },
+      Date.now() + 1000,
+    );
+    await store.receive([definitionChange(notesMetaData({ fields, versionNumber: 1 })), removal]);
+    const notes = notesOf(store);
+    assert.deepEqual(await notes.list(), [{ noteId: one, title: 'a' }]);
+    await notes.save({ noteId: one, title });
+    assert.deepEqual(await notes.get(one), { noteId: one, title });
+  }
+});
+
+test('no row, however deep or odd, fails a pull, a read, or the adding of its column', async () => {
+  const depths = Array.from({ length: 24 }, (_, index) => 500 * (index + 1));
+  const oddValues = [
+    ...depths.map((depth) => `${'{"a":'.repeat(depth)}1${'}'.repeat(depth)}`),
+    '{"at":"__DATE never"}',
+    '{"pattern":"__REGEXP /(/"}',
+    '{"bytes":"__UINT8ARRAY !"}',
+    '{"__this_ref":"__duplicate_ref_obj_1","self":"__duplicate_ref_obj_1"}',
+    '{"toString":1,"valueOf":1,"toJSON":1}',
+  ];
+  const upgraded = definitionChange(notesMetaData({ versionNumber: 1 }, [EXTRA]));
+  for (const first of [upgraded, definitionChange(notesMetaData())]) {
+    const [store, next] = [await SyncedStore.open(), await SyncedStore.open()];
+    const odd = oddValues.map((value) => noteChange(newid(), `"extra":${value}`));
+    await store.receive([first, ...odd]);
+    await store.receive([upgraded, noteChange(one)]);
+    await next.pullFrom(store);
+    for (const device of [store, next]) {
+      assert.ok((await notesOf(device).list()).some(({ noteId }) => noteId === one));
+    }
+  }
+});
+
+test('a definition that repeats itself beyond measure is refused', async () => {
+  let shared: unknown = [];
+  for (let level = 0; level < 20; level++) shared = [shared, shared];
+  const store = await SyncedStore.open();
+  await store.receive([definitionChange(Object.assign(notesMetaData(), { shared }))]);
+  assert.equal(await TableDefinitions(store.dataContext).count(), 0);
+});
+
+test('a table that was deleted at the highest version syncs again once it is used', async () => {
+  const [a, b] = [await SyncedStore.open(), await SyncedStore.open()];
+  const highest = notesMetaData({ versionNumber: Number.MAX_SAFE_INTEGER });
+  await a.receive([definitionChange(highest, { deleted: new Date() })]);
+  await converge(a, b);
+  await (await a.table(notesMetaData())).save({ noteId: one, title: 'a' });
+  await converge(a, b);
+  assert.equal(await notesOf(b).count(), 1);
+});
+
+test('no more is taken from a device than an honest one can send', async () => {
+  const store = await SyncedStore.open();
+  const notes = await store.table(notesMetaData({}, [EXTRA]));
+  const crowded = Array(2_000_001).fill(0);
+  await assert.rejects(notes.save({ noteId: one, title: 'a', extra: { crowded } }), /too large/);
+  await store.receive([
+    noteChange(one, `"extra":{"crowded":[${crowded}]}`),
+    { ...noteChange(newid()), value: null, valueBytes: MAX_VALUE_BYTES + 1 },
+    noteChange(two, `"extra":{"text":"${'[\\",'.repeat(700_000)}"}`),
+  ]);
+  assert.deepEqual(
+    (await notes.list()).map(({ noteId }) => noteId),
+    [two],
+  );
+
+  const long = { ...noteChange(one), value: null, valueBytes: 10 };
+  const answers = [
+    { changes: changesToBytes(['x'.repeat(8 * MAX_ANSWER_BYTES)]) },
+    { changes: changesToBytes([long]), bytes: new Uint8Array(MAX_ANSWER_BYTES + 1) },
+  ];
+  const other = await SyncedStore.open();
+  for (const answer of answers) {
+    const pull = store.pullFrom(other, async () => ({ ...answer, through: 1 }));
+    await assert.rejects(pull, /Malformed sync\.(list|get) answer/);
+  }
+});
+
+test('a planted definition leaves a local-only table alone while its package is not loaded', async () => {
+  const drafts = notesMetaData({ localOnly: true });
+  const draft = { noteId: one, title: 'mine alone', stars: 5 };
+  const fields = drafts.fields.slice(0, 2);
+  const plantings = [{ fields }, { fields, localOnly: true }, {}].flatMap((planting) =>
+    [false, true].map((wasPrepared) => ({ planting, wasPrepared })),
+  );
+  for (const { planting, wasPrepared } of plantings) {
+    let store = await SyncedStore.open();
+    // One change record, from before the table had rows, must not vouch for those.
+    if (wasPrepared) await store.receive([definitionChange(notesMetaData()), noteChange(two)]);
+    await (await store.table(drafts)).save({ ...draft });
+    store = await store.restart();
+    const planted = definitionChange(notesMetaData({ ...planting, versionNumber: 9 }));
+    await store.receive([planted, noteChange(newid())]);
+    if (!wasPrepared) await store.receive([noteChange(one, '', Date.now() + 1000)]);
+    await notesOf(store)
+      .count()
+      .catch(() => {});
+    store = await store.restart();
+    assert.deepEqual(await (await store.table(drafts)).get(one), draft);
+  }
+});
+
+test("a Reader's refused rows are not held, hold nothing up, and count once the role has risen", async () => {
+  let level: AccessLevel = AccessLevel.Reader;
+  const checksByTurn = [0];
+  const check: TableWriteCheck = async () => {
+    checksByTurn[0]!++;
+    if (level < AccessLevel.Writer) throw writeNotAuthorized('Users', 'forged');
+  };
+  const rules = { accessLevelOf: async () => level, writeCheckFor: () => check };
+  const store = await SyncedStore.open({ rules });
+  const forged = Array.from({ length: 200 }, () => {
+    const value = { userId: newid(), name: 'Eve', publicKey: '', publicBoxKey: '', signature: 'x' };
+    return forgeChange({ tableName: 'Users', recordId: value.userId, value });
+  });
+  let timer: NodeJS.Immediate;
+  (function countTurn() {
+    checksByTurn.unshift(0);
+    timer = setImmediate(countTurn);
+  })();
+  const sender = { deviceId: newid(), userId: newid() };
+  await store.receive(forged, sender).finally(() => clearImmediate(timer));
+  assert.deepEqual([store.changes('held'), await store.sync.recovery.list()], [[], []]);
+  assert.ok(Math.max(...checksByTurn) <= 20);
+  level = AccessLevel.Writer;
+  await store.receive(forged, sender);
+  assert.equal(store.changes('active', 'Users').length, forged.length);
+});

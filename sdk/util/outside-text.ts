@@ -1,0 +1,16 @@
+import { errorMessage } from './errors';
+import { cutText } from './text';
+
+const MAX_QUOTED_LENGTH = 200;
+
+/** For an error or a log line that quotes another device, which could else fill our logs. */
+export function cutOutsideText(text: string): string {
+  return text.length > MAX_QUOTED_LENGTH ? `${cutText(text, MAX_QUOTED_LENGTH)}…` : text;
+}
+
+/** A failure that may quote another device, fit for the log: itself, or the start of its text. */
+export function cutOutsideFailure(failure: unknown): unknown {
+  const message = errorMessage(failure);
+  const isShortError = failure instanceof Error && message.length <= MAX_QUOTED_LENGTH;
+  return isShortError ? failure : cutOutsideText(message);
+}
