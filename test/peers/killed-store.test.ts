@@ -7,8 +7,8 @@ import { startProgram } from '../support/program';
 import { scratchFolder } from '../support/scratch';
 
 const BULK_SIZE = 10_000;
-/** A row and its change. */
-const STATEMENTS = 2 * BULK_SIZE;
+/** One for each row, and one for every fifty changes. */
+const STATEMENTS = BULK_SIZE + BULK_SIZE / 50;
 
 const start = (home: string) => startProgram<BulkWriter>('test/support/bulk-writer.ts', { home });
 const whole = (rows: number) => ({ rows, changes: rows, matches: rows, integrity: 'ok' });
