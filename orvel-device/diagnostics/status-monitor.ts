@@ -55,6 +55,7 @@ export class StatusMonitor {
         mesh.syncEngine.onStatusChanged(request),
         connectionManager.onLinkOpened(request),
         connectionManager.onSharingChanged(request),
+        connectionManager.clockMismatches.onChanged(request),
         connectionManager.directory.onChanged(request),
       );
     }
@@ -100,6 +101,9 @@ export class StatusMonitor {
     const errors = pulls.flatMap(({ error: message, storeId, link }) =>
       message ? { message, dataContextId: storeId, deviceId: link.peer.deviceId } : [],
     );
+    const dataContextId = connectionManager.userContext.userId; // a clock concerns every store
+    for (const mismatch of connectionManager.clockMismatches.list())
+      errors.push({ ...mismatch, dataContextId });
     const connected = new Set(pulls.map(({ storeId }) => storeId));
     const syncing = new Set(pulls.filter((pull) => pull.isSyncing).map(({ storeId }) => storeId));
     const counts = {
