@@ -17,7 +17,7 @@ export const getPackagesContractDefinition = declareSystemContract(
       readOnly(
         'runtimeStates',
         'object',
-        "The runtime state of this context's packages on this device, by package id.",
+        "Runtime state of this context's packages on this device, keyed by package id.",
       ),
     ],
   }),
