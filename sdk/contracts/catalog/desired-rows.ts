@@ -5,13 +5,22 @@ import { toolCatalogMigrations } from '../../system/tool-catalog-migrations';
 import type { ContractDefinition } from '../types';
 import { resolvedCatalogIdentity } from './rules';
 
+/** Made once: each package's start asks three times. */
+let migratedTargetKeysById: ReadonlyMap<string, string> | undefined;
+
 /** The row that each tool of the definitions should have under each of its catalog ids. */
 export function desiredRows(definitions: readonly ContractDefinition[]): Tool[] {
+  migratedTargetKeysById ??= indexMigrations();
+  const targetKeysById = new Map(migratedTargetKeysById);
+  return definitions.flatMap((definition) => [...rowsOf(definition, targetKeysById)]);
+}
+
+function indexMigrations(): Map<string, string> {
   const targetKeysById = new Map<string, string>();
   for (const migration of toolCatalogMigrations) {
     validateToolCatalogCollision(targetKeysById, migration.toolId, migration);
   }
-  return definitions.flatMap((definition) => [...rowsOf(definition, targetKeysById)]);
+  return targetKeysById;
 }
 
 function* rowsOf(
