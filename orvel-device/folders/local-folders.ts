@@ -6,6 +6,7 @@ import {
   LOCAL_FOLDERS_READ_RANGE_MAX,
 } from '../../sdk/contracts/system/local-folders';
 import type {
+  GrantedPath,
   LocalFoldersEvents,
   LocalFoldersTools,
 } from '../../sdk/contracts/system/local-folders-shape';
@@ -30,7 +31,7 @@ import { FolderJobs, type Job } from './jobs';
 import { moveEntry, trashEntry } from './moving';
 import { inFolder } from './open-folder';
 import { listEntries, readFileRange, statEntry } from './reading';
-import { failureAt, isMissing, pathToNames, splitPath } from './relative-path';
+import { failureAt, isMissing, pathToNames } from './relative-path';
 import { purgeTrash } from './trash';
 
 export interface LocalFoldersOptions {
@@ -129,7 +130,8 @@ export class LocalFolders {
   }
 
   async index({ grantId, relPath = '' }: Input<'index'>, caller: FolderCaller): Output<'index'> {
-    await this.#assertWayIsInside(grantId, pathToNames(relPath).slice(0, -1), relPath, caller);
+    await this.#assertWritable({ grantId, relPath }, caller);
+    // Last, or a revocation could come between the check and the job that it must cancel.
     const grant = await this.grants.require(caller, grantId, 'write');
     const jobId = this.jobs.start(grant, 'index', (job) =>
       this.#inLine(grantId, job.signal, () =>
@@ -158,12 +160,13 @@ export class LocalFolders {
       );
     }
     if (!Number.isFinite(mtimeMs) || mtimeMs < 0) throw new Error('mtimeMs must not be negative');
-    await this.#assertWayIsInside(grantId, splitPath(relPath).parentNames, relPath, caller);
+    await this.#assertWritable(input, caller);
     const grant = await this.grants.require(caller, grantId, 'write');
     const { grants, exchange } = this;
     const services = { grants, exchange, index: this.#index, inTurn: this.#inTurn.bind(this) };
+    const line = `${grant.absolutePath}/${partialNameOf(relPath)}`;
     const jobId = this.jobs.start(grant, 'assemble', (job) =>
-      this.#inLine(`${grant.absolutePath}/${partialNameOf(relPath)}`, job.signal, () =>
+      this.#inLine(line, job.signal, () =>
         at(relPath, new Assembly(services, grant, { ...input, blocks }, job).run()),
       ),
     );
@@ -219,15 +222,12 @@ export class LocalFolders {
   }
 
   /** So that the call fails, rather than a job that has already fetched a whole file. */
-  async #assertWayIsInside(
-    grantId: string,
-    names: string[],
-    relPath: string,
-    caller: FolderCaller,
-  ): Promise<void> {
+  async #assertWritable({ grantId, relPath }: GrantedPath, caller: FolderCaller): Promise<void> {
     const { absolutePath } = await this.grants.require(caller, grantId, 'write');
+    const names = pathToNames(relPath);
+    const name = names.pop() ?? '.';
     try {
-      await inFolder(absolutePath, names, async () => {});
+      await inFolder(absolutePath, names, (folder) => folder.spell(name));
     } catch (error) {
       if (!isMissing(error)) throw failureAt(relPath, error);
     }
