@@ -1,3 +1,4 @@
+import { installLocalFoldersBlockExchange } from '../../orvel-device/contracts/local-folders';
 import '../../sdk/index';
 import { createHash, randomBytes } from 'node:crypto';
 import { initializePeerDevice } from '../../orvel-device/boot';
@@ -78,6 +79,7 @@ export const peerCommands = {
         },
       },
     );
+    installLocalFoldersBlockExchange(runtime().connectionManager, userContext);
     await setupWebsocketConnectionsServer();
     return runtime().connectionManager.localDevice.deviceId;
   },
@@ -111,6 +113,9 @@ export const peerCommands = {
     return link.deviceId;
   },
   disconnect: (deviceId: string) => runtime().connectionManager.disconnectDevice(deviceId),
+  /** Any call of the protocol between devices. */
+  ask: (deviceId: string, name: string, request: unknown) =>
+    runtime().connectionManager.getDeviceConnection(deviceId)!.emit(name, request),
   resume: () => runtime().connectionManager.requestResumeCheck(),
   passMinute,
   elect: () => runtime().mesh.elections.elect(),
