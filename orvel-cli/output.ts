@@ -70,7 +70,7 @@ export function fitToTerminal(text: string, usedWidth: number): string {
 }
 
 export function toJsonText(value: unknown, indent?: number): string {
-  return JSON.stringify(value ?? null, bytesAsBase64, indent);
+  return JSON.stringify(value ?? null, asText, indent);
 }
 
 function printLine(text: string): void {
@@ -89,7 +89,9 @@ function printable(text: string): string {
   return text.replaceAll('\r\n', '\n').replace(/[^\P{Cc}\n\t]/gu, '\uFFFD');
 }
 
-function bytesAsBase64(this: Record<string, unknown>, key: string, value: unknown): unknown {
-  const original = this[key]; // a buffer has made itself a list of numbers by now
-  return original instanceof Uint8Array ? Buffer.from(original).toString('base64') : value;
+/** JSON would make an empty object of an error, and a list of numbers of bytes. */
+function asText(this: Record<string, unknown>, key: string, value: unknown): unknown {
+  const original = this[key]; // `value` has been through a buffer's own `toJSON`
+  if (original instanceof Uint8Array) return Buffer.from(original).toString('base64');
+  return original instanceof Error ? (original.stack ?? original.message) : value;
 }

@@ -1,6 +1,9 @@
 import { dispatchAdmissionLevel } from '../sdk/contracts/provider/dispatch-authority';
 import type { ContractEndpointRequest, ContractProviderEndpoint } from '../sdk/contracts/types';
-import type { IsolatedPackageArtifact } from '../sdk/package-runtime/artifact/types';
+import type {
+  IsolatedPackageArtifact,
+  IsolatedPackageManifest,
+} from '../sdk/package-runtime/artifact/types';
 import { validateIsolatedPackageArtifact } from '../sdk/package-runtime/artifact/validate';
 import { setPackageNetworkPolicy } from '../sdk/package-runtime/network-policies';
 import type {
@@ -82,6 +85,10 @@ export class IsolatedRuntime implements IsolatedPackageRuntime {
     const tools = this.#buildOf(packageId)?.implementationOf(target)?.tools;
     const tool = tools?.find(({ name }) => name === target.toolName);
     return tool && dispatchAdmissionLevel(tool.suggestedAccessLevel, tool.authorityPropagation);
+  }
+
+  getManifest(packageId: string): IsolatedPackageManifest | undefined {
+    return this.#buildOf(packageId)?.manifest;
   }
 
   async whenStarted(packageId: string): Promise<void> {

@@ -102,8 +102,11 @@ async function listRows(session: Session, filter: DataFilter, options: QueryOpti
 function printRow(session: Session, row: ConsoleLog): void {
   const { timestamp, level, process, message, context, stackTrace } = row;
   const head = `${localTime(timestamp)} ${level.padEnd(5)} [${process}] ${message}`;
-  const line = context ? `${head} ${toJsonText(context)}` : head;
-  printRecord(session, row, stackTrace ? `${line}\n${stackTrace.replace(/^/gm, '    ')}` : line);
+  // An error's own stack says more than the place where it was logged.
+  const [detail, trace] =
+    context instanceof Error ? [context.stack] : [context && toJsonText(context), stackTrace];
+  const line = detail ? `${head} ${detail}` : head;
+  printRecord(session, row, trace ? `${line}\n${trace}` : line);
 }
 
 /** Such as "2026-03-09 14:05:07.123". */

@@ -13,10 +13,10 @@ import {
   DEVICE_OPERATIONS_MAX_TOOLS,
   type DeviceOperationsContract,
   type DeviceOperationsStatus,
-  deviceOperationsToolIds,
   getDeviceOperationsContractDefinition,
 } from '../../sdk/contracts/system/device-operations';
 import type { ContractCallContext, ToolRunContext } from '../../sdk/contracts/types';
+import { deviceOperationsToolIds } from '../../sdk/system/ids';
 import { AccessLevel } from '../../sdk/system/levels';
 import { runBoundedQuery } from '../store/bounded-query';
 

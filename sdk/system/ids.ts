@@ -123,6 +123,14 @@ export const httpToolIds = {
   describePolicy: '00muxgugn6kouo2ocpun70q31',
 } as const;
 
+export const deviceOperationsToolIds = {
+  getDeviceStatus: '00mriijkhr4iptdefp4a7ifcq',
+  queryDatabase: '00mriijkhrd54n33ey0omeejo',
+  listTools: '00mriijkhr4fpyd70nyo5iqlq',
+  getTool: '00mriijkhrid4wpf89i4ikvay',
+  runTool: '00mriijkhrfequch2qaeoihol',
+} as const;
+
 export const contractCatalogToolIds = {
   listContractProviders: '00muxgugn6ek5apk8d5jtfavp',
 } as const;

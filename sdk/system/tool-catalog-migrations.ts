@@ -4,6 +4,7 @@ import {
   createGroupToolId,
   desktopToolsContractId,
   deviceOperationsContractId,
+  deviceOperationsToolIds,
   fixedNetworkDiagnosticsToolIds,
   hostToolsContractId,
   httpContractId,
@@ -49,13 +50,7 @@ export const toolCatalogMigrations: readonly ToolCatalogMigration[] = [
   ...rowsOf(httpContractId, 'http', httpToolIds),
   ...rowsOf(contractCatalogContractId, 'contract catalog', contractCatalogToolIds),
   ...rowsOf(schedulerContractId, 'scheduler', schedulerToolIds),
-  ...rowsOf(deviceOperationsContractId, 'device operations', {
-    getDeviceStatus: '00mriijkhr4iptdefp4a7ifcq',
-    queryDatabase: '00mriijkhrd54n33ey0omeejo',
-    listTools: '00mriijkhr4fpyd70nyo5iqlq',
-    getTool: '00mriijkhrid4wpf89i4ikvay',
-    runTool: '00mriijkhrfequch2qaeoihol',
-  }),
+  ...rowsOf(deviceOperationsContractId, 'device operations', deviceOperationsToolIds),
   ...rowsOf(networkDiagnosticsContractId, 'network diagnostics', fixedNetworkDiagnosticsToolIds),
   ...rowsOf(networkControlContractId, 'network control', networkControlToolIds),
   ...rowsOf('00mp287gdomtx12ald8oelyp0', 'core package: general tools', {

@@ -25,6 +25,7 @@ const INSTALLED = 'CLI installed successfully!\n\n';
 const inHome = (...path: string[]) => join(getUserHomeDirectory(), ...path);
 const localBinDir = () => inHome('.local', 'bin');
 const syncedScriptPath = () => inHome('orvel', 'cli', CLI_FILENAME);
+const getBundledCliPath = () => join(getDesktop().app.paths.resources, 'cli', CLI_FILENAME);
 const gitHelperPath = () => join(localBinDir(), 'git-remote-orvel');
 
 /** Runs at every start, so that the command always matches the application. Never fails. */
@@ -49,7 +50,7 @@ export async function installCliCommand(): Promise<CliInstallResult> {
 
 /** Never fails. Without a script to copy, an earlier copy stays. */
 export async function syncCliFiles(): Promise<void> {
-  const source = join(getDesktop().app.paths.resources, 'cli', CLI_FILENAME);
+  const source = getBundledCliPath();
   if (!existsSync(source)) return console.log('CLI source not found, skipping sync:', source);
   try {
     writeContextFile(inHome('orvel', 'cli', 'README.md'), CLI_README_MD);

@@ -100,6 +100,10 @@ test('the stores are read only once access is on, here and on another device', a
   for (const where of [[], onLaptop]) {
     assert.match(await orvel.error('db', 'tables', ...where), /Database access is not enabled/);
   }
+  for (const format of [[], ['--json']]) {
+    const logged = /dbQuery failed:.*Error: Database access is not enabled/;
+    await eventually(async () => assert.match(await orvel.text('logs', '-e', ...format), logged));
+  }
   await desk.program.call('setDbAccessEnabled', true);
   const groupId = await createGroup('Readers\u001b[2J\nclub');
   const query = ['db', 'query', 'SELECT name, NULL AS blank FROM Groups', '-c', groupId];

@@ -30,9 +30,14 @@ const directoryToolImplementations: SystemTools<Omit<ProvidedTools, 'app-version
 const appVersionTool = { accessLevel: Reader, run: () => getDesktop().app.version };
 
 export function provideDesktopTools(): void {
-  provideSystemContract<{ tools: ProvidedTools }>(getDesktopToolsContractDefinition, () => ({
-    tools: { ...directoryToolImplementations, 'app-version': appVersionTool },
-  }));
+  provideSystemContract<{ tools: ProvidedTools }>(
+    getDesktopToolsContractDefinition,
+    resolveDesktopTools,
+  );
+}
+
+function resolveDesktopTools() {
+  return { tools: { ...directoryToolImplementations, 'app-version': appVersionTool } };
 }
 
 async function openDirectory(dirPath = '/'): Promise<string> {

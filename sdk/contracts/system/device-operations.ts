@@ -10,14 +10,6 @@ export const DEVICE_OPERATIONS_MAX_ROWS = 500;
 export const DEVICE_OPERATIONS_MAX_RESULT_BYTES = 1_000_000;
 export const DEVICE_OPERATIONS_MAX_TOOLS = 100;
 
-export const deviceOperationsToolIds = {
-  getDeviceStatus: '00mriijkhr4iptdefp4a7ifcq',
-  queryDatabase: '00mriijkhrd54n33ey0omeejo',
-  listTools: '00mriijkhr4fpyd70nyo5iqlq',
-  getTool: '00mriijkhrid4wpf89i4ikvay',
-  runTool: '00mriijkhrfequch2qaeoihol',
-} as const;
-
 export interface DeviceOperationsContract {
   tools: {
     getDeviceStatus(): Promise<DeviceOperationsStatus>;
