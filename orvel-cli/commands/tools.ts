@@ -77,7 +77,8 @@ function parseArguments(json = '{}'): Record<string, unknown> {
 /** The catalog falls back to a text search. What that finds is suggested, and never run. */
 async function findExactTool(session: Session, nameOrId: string): Promise<ToolCatalogEntry> {
   const found = await getTool(session, nameOrId).catch((error) => {
-    if (!errorMessage(error).startsWith('Ambiguous tool')) throw error;
+    // We can name the matches better than by their ids, but not from a device's partial list.
+    if (session.deviceId || !errorMessage(error).startsWith('Ambiguous tool')) throw error;
   });
   if (found && isExactly(found, nameOrId) && isRunnable(found)) return found;
   const { tools } = await listTools(session, nameOrId);

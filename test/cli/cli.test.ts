@@ -74,6 +74,7 @@ test('bad input gives one clear error, and changes nothing', async () => {
     [[...run, 'create-grou', '{"name":"A"}'], /Did you mean:\n {2}\w+ {2}create-group: /],
     [[...run, 'group', '{"name":"A"}'], /no tool "group"\. Did you mean:/],
     [[...run, 'listTools'], /Several tools are named "listTools".*:\n.*\n.*\n$/],
+    [[...run, 'listTools', ...onLaptop], /Ambiguous tool "listTools": matched 2 tools/],
     [[...run, 'getDeviceStatu', ...onLaptop], /Did you mean:\n {2}\w+ {2}getDeviceStatus: /],
     [[...run, 'create-group', '{"name":7}'], /validation failed for create-group: name: /],
     [[...run, 'create-group', '{"name":" "}'], /Group name is required/],
