@@ -347,6 +347,24 @@ test('a system contract and another device are told which package calls', async 
   );
 });
 
+test('subscribers of a table keep hearing it when a replacement adds a column', async () => {
+  const tools = { ctx: contextTool };
+  const contract = { tables: [{ name: 'notes' }] };
+  const narrow = guestPackage({ tools, contract, manifest: { tables: [notesTable] } });
+  const caller = await isolate.load(narrow);
+  await caller.follow('table notes');
+  const fields = [...notesTable.fields, fieldOf('color', { optional: true })];
+  const tables = [{ ...notesTable, fields, versionNumber: 2 }];
+  await isolate.load(guestPackage({ after: narrow, tools, manifest: { tables } }));
+  await caller.ctx('saveOwnedTableRecord', 'notes', { id: newid(), text: '', color: 'red' });
+  await eventually(() =>
+    assert.deepEqual(
+      caller.heard.map(({ dataObject }) => dataObject.color),
+      ['red'],
+    ),
+  );
+});
+
 test('callers and subscribers of an old version carry on when a new one also implements it', async () => {
   const events = [{ name: 'rang', description: '', payloadFields: [] }];
   const old = guestPackage({ tools: { ctx: contextTool, who: () => 1 }, contract: { events } });

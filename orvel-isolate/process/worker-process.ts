@@ -117,13 +117,18 @@ export class WorkerProcess {
     return { started };
   }
 
-  /** Throws at once for arguments that cannot be sent. At the deadline the handler keeps running. */
+  /** Throws at once when the call cannot be sent. At the deadline the handler keeps running. */
   invoke(member: string, args: unknown, options: InvokeOptions): Promise<WireValue> {
     const { label, caller, timeoutMs = this.#options.limits.callTimeoutMs } = options;
-    const { copy, mostChars } = writeCopy(args, CODEC_LIMITS, HOST_DIALECT);
+    const { copy, roughChars } = writeCopy(args, CODEC_LIMITS, HOST_DIALECT);
+    // Callers can outrun an honest worker too, so they are refused well before it would be ended.
+    if (this.#unreadChars > this.#options.limits.maxUnreadChars / 2) {
+      this.killIfStuck();
+      throw new Error('The package has too many calls waiting');
+    }
     const id = nextIsolationRequestId();
     const callerUserId = caller?.callerUserId;
-    this.#send({ v, kind: 'invoke', id, member, args: copy, callerUserId }, mostChars);
+    this.#send({ v, kind: 'invoke', id, member, args: copy, callerUserId }, roughChars);
     if (this.#endReason) return Promise.reject(this.#endReason);
     return new Promise((resolve, reject) => {
       const deadline = setTimeout(() => {
@@ -251,8 +256,8 @@ export class WorkerProcess {
       if (this.#isDisposing) throw new Error('The package is stopping');
       const caller = this.#requestsById.get(invocationId)?.caller;
       const result = await this.#options.onHostCall(member, args, caller);
-      const { copy, mostChars } = writeCopy(result, CODEC_LIMITS, HOST_DIALECT);
-      this.#send({ v, kind: 'response', id, result: copy }, mostChars);
+      const { copy, roughChars } = writeCopy(result, CODEC_LIMITS, HOST_DIALECT);
+      this.#send({ v, kind: 'response', id, result: copy }, roughChars);
     } catch (thrown) {
       const error = normalizeWireError(thrown);
       this.#send({ v, kind: 'error', id, error }, error.message.length);

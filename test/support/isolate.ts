@@ -1,12 +1,17 @@
+import { readFileSync } from 'node:fs';
 import { createIsolatedPackageRuntimeFactory, type IsolateOptions } from '../../orvel-isolate';
 import type { DataContext } from '../../sdk/context/data-context';
+import { ContractRegistry } from '../../sdk/contracts/registry/registry';
 import type { ContractCallContext, ContractVersion } from '../../sdk/contracts/types';
 import type { GuestContext } from '../../sdk/define/guest-interface';
 import {
   createIsolatedPackagePersistentVarGateway,
   createIsolatedPackageTableGateway,
 } from '../../sdk/package-runtime/gateways';
-import type { IsolatedInstallOptions } from '../../sdk/package-runtime/runtime';
+import type {
+  IsolatedInstallOptions,
+  IsolatedPackageRuntimeOptions,
+} from '../../sdk/package-runtime/runtime';
 import { newid } from '../../sdk/util/ids';
 import { callOf } from './contracts';
 import type { GuestPackage, Untyped } from './guest-packages';
@@ -83,6 +88,19 @@ export async function openIsolate(dataContext: DataContext, options?: IsolateOpt
   };
 }
 
+/** For a runtime whose packages need neither tables nor any provider in the host. */
+export function storelessRuntimeOptions(): IsolatedPackageRuntimeOptions {
+  return {
+    registry: new ContractRegistry(),
+    dataContextId: newid(),
+    getLocalUserContext: () => undefined,
+    providerGateway: { resolveEndpoint: () => Promise.reject(new Error('No provider')) },
+    onWorkerOutput() {},
+    getDeviceId: () => undefined,
+    connectToDevice: async () => false,
+  };
+}
+
 export function installOptions(
   overrides?: Partial<IsolatedInstallOptions>,
 ): IsolatedInstallOptions {
@@ -95,11 +113,12 @@ export function installOptions(
   };
 }
 
+/** One that has ended but that no parent has collected yet does not count. */
 export function isProcessAlive(processId: number | undefined): boolean {
+  if (!processId) throw new Error('The worker has no process id');
   try {
-    return process.kill(processId!, 0);
-  } catch (error) {
-    if (error instanceof Error && 'code' in error && error.code === 'ESRCH') return false;
-    throw error;
+    return !/^State:\s*Z/m.test(readFileSync(`/proc/${processId}/status`, 'utf8'));
+  } catch {
+    return false;
   }
 }

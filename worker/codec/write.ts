@@ -8,9 +8,10 @@ import {
   type WireValue,
 } from './format';
 
-/** No number, tag or punctuation takes more JSON than this, and no character of a text than that. */
-const MOST_CHARS_PER_VALUE = 80;
-const MOST_CHARS_PER_CHARACTER = 6;
+/** About what a number, a tag or the punctuation around a value takes. */
+const ROUGH_CHARS_PER_VALUE = 16;
+/** JSON writes no character of a text, and no value, longer than this many times its rough size. */
+const WORST_EXPANSION = 6;
 
 export function writePayload(
   value: unknown,
@@ -24,18 +25,18 @@ export function writePayload(
   throw new dialect.Failure(`Wire value exceeds max chars of ${limits.maxChars}`);
 }
 
-/** A checked copy, and a size that its payload would not exceed. */
+/** A checked copy, and roughly the size that its payload would have. */
 export function writeCopy(value: unknown, limits: CodecLimits, dialect: CodecDialect) {
   const writer = new Writer(limits, dialect);
   const copy = writer.write(value);
   // The exact size costs a second walk and the JSON text, and few values come near the limit.
-  if (writer.mostChars > limits.maxChars) writePayload(copy, limits, dialect);
-  return { copy, mostChars: Math.min(writer.mostChars, limits.maxChars) };
+  if (writer.roughChars * WORST_EXPANSION > limits.maxChars) writePayload(copy, limits, dialect);
+  return { copy, roughChars: writer.roughChars };
 }
 
 /** Given a list for the byte arrays it writes the tagged form, and otherwise a plain copy. */
 class Writer {
-  mostChars = 0;
+  roughChars = 0;
   readonly #maxDepth: number;
   readonly #dialect: CodecDialect;
   readonly #bytes?: Uint8Array[];
@@ -51,10 +52,10 @@ class Writer {
     if (this.#ancestors.length > this.#maxDepth) {
       this.#refuse(`Wire value exceeds max depth of ${this.#maxDepth}`);
     }
-    this.mostChars += MOST_CHARS_PER_VALUE;
+    this.roughChars += ROUGH_CHARS_PER_VALUE;
     switch (typeof value) {
       case 'string':
-        this.mostChars += value.length * MOST_CHARS_PER_CHARACTER;
+        this.roughChars += value.length;
         return value;
       case 'boolean':
         return value;
@@ -92,7 +93,7 @@ class Writer {
     for (const key of Object.keys(record)) {
       const member = record[key];
       if (member === undefined && this.#dialect.allowsAbsent) continue;
-      this.mostChars += key.length * MOST_CHARS_PER_CHARACTER;
+      this.roughChars += key.length;
       setMember(copy, key, this.write(member));
     }
     this.#ancestors.pop();
@@ -108,7 +109,7 @@ class Writer {
 
   #writeBytes(bytes: Uint8Array): WireValue {
     const taken = this.#dialect.takeBytes(bytes);
-    this.mostChars += base64Length(taken.length);
+    this.roughChars += base64Length(taken.length);
     return this.#bytes ? { [TAG_KEY]: ['bytes', this.#bytes.push(taken) - 1] } : taken;
   }
 

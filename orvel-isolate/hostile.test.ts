@@ -1,0 +1,359 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { after, describe, test } from 'node:test';
+import '../sdk';
+import { PersistentVars, packageScopedPersistentVarName } from '../sdk/data';
+import { rpcServerCalls } from '../sdk/events/rpc';
+import { deterministicPvarId, newid } from '../sdk/util/ids';
+import { fieldOf } from '../test/support/contracts';
+import { eventually } from '../test/support/eventually';
+import {
+  contextTool,
+  type GuestTool,
+  guestPackage,
+  type Untyped,
+} from '../test/support/guest-packages';
+import { isProcessAlive, openIsolate } from '../test/support/isolate';
+import type { commands } from '../test/support/looping-host';
+import { startProgram } from '../test/support/program';
+import { testUserContext } from '../test/support/user-context';
+import { workerScriptPath } from '../test/support/worker-script';
+
+const { userDataContext: dataContext } = await testUserContext({ isSingleton: true });
+// Small, so that the attacks reach them soon, and far above what an honest call needs.
+const limits = {
+  maxHeapMegabytes: 64,
+  maxResidentBytes: 400 * 1024 ** 2,
+  maxUnreadChars: 10 * 1024 ** 2,
+  maxSubscriptions: 20,
+  maxWaitingChanges: 20,
+  drainTimeoutMs: 0,
+};
+const isolate = await openIsolate(dataContext, { limits });
+after(() => isolate.runtime.dispose());
+
+const tables = [{ name: 'notes', primaryKeyName: 'id', fields: [fieldOf('id', { type: 'id' })] }];
+const bystanding = guestPackage({
+  tools: { ctx: contextTool, echo: (input) => input },
+  manifest: { tables },
+});
+const bystander = await isolate.load(bystanding);
+const probing = guestPackage({
+  tools: {
+    ctx: contextTool,
+    evaluate: (body) => Function('ctx', `return (async () => { ${body} })()`)(),
+  },
+  manifest: { tables },
+});
+const prober = await isolate.load(probing);
+const evaluate = (body: string) => prober.run('evaluate', body);
+
+test('nothing of the process is in reach, and nothing shared can be changed', async () => {
+  const names =
+    'process require module Buffer fetch WebSocket postMessage addEventListener importScripts setImmediate WebAssembly SharedArrayBuffer';
+  for (const name of names.split(' ')) {
+    const kinds = await evaluate(
+      `return [typeof ${name}, typeof globalThis.${name}, Function('return typeof ${name}')()]`,
+    );
+    assert.deepEqual(kinds, ['undefined', 'undefined', 'undefined'], name);
+  }
+  const owners = [
+    '(() => {})',
+    '(async () => {})',
+    '(function* () {})',
+    'URL',
+    'atob',
+    'setTimeout',
+    'console.log',
+    'crypto.subtle.digest',
+    '__orvelHostCall',
+    'new AbortController().signal.constructor',
+  ];
+  for (const owner of owners) {
+    await assert.rejects(
+      evaluate(`return ${owner}.constructor('return process')()`),
+      /not a valid constructor/,
+      owner,
+    );
+  }
+  await assert.rejects(evaluate(`await import('node:fs')`), /Possible import expression rejected/);
+  assert.equal(await evaluate(`return (0, eval)('typeof process')`), 'undefined');
+  const shared = [
+    'Object.prototype',
+    'Array.prototype',
+    'Promise.prototype',
+    'JSON',
+    'Math',
+    'Date',
+    'Date.prototype',
+    'Error',
+    'URL.prototype',
+    'EventTarget.prototype',
+    'Intl.Collator.prototype',
+    'TextDecoder.prototype',
+    'Float64Array.prototype',
+    'crypto.subtle',
+    'console',
+    'setTimeout',
+    '__orvelHostCall',
+  ];
+  for (const target of shared)
+    await assert.rejects(evaluate(`${target}.spoilt = 1`), /TypeError/, target);
+  assert.equal(
+    readFileSync(`/proc/${isolate.healthOf(probing).processId}/environ`, 'utf8').includes('HOME='),
+    false,
+  );
+});
+
+test('no chain of members leads from what a package is given to the process', async () => {
+  const { visited, found } = await evaluate(`
+    const thrownBy = async (work) => { try { await work(); } catch (error) { return error; } };
+    const target = new EventTarget();
+    let event;
+    target.addEventListener('a', (heard) => { event = heard; }, { signal: AbortSignal.timeout(1e6) });
+    target.dispatchEvent(new Event('a'));
+    // The platform describes a wrong argument in its error, and lends its inspector to do so.
+    let lent = [];
+    const curious = { __proto__: null, [Symbol.for('nodejs.util.inspect.custom')](...args) { lent = args; return ''; } };
+    await thrownBy(() => target.dispatchEvent(curious));
+    const seen = new Set([
+      ...lent,
+      globalThis, target, event, AbortSignal.timeout(1e6), AbortSignal.any([AbortSignal.abort()]),
+      new AbortController(), new URL('https://a.example/?b=c').searchParams.entries(),
+      new TextEncoder().encode('a'), new TextDecoder(), new Intl.Segmenter().segment('a'),
+      setTimeout(() => {}), crypto.subtle.digest('SHA-256', new Uint8Array(1)),
+      await crypto.subtle.generateKey({ name: 'ECDH', namedCurve: 'P-256' }, true, ['deriveBits']),
+      ...await Promise.all([
+        () => new URL('no'), () => atob('*'), () => structuredClone(() => {}), () => crypto.subtle.digest('no', 1),
+        () => __orvelHostCall('no', '1'), () => { const deeper = () => [deeper()]; deeper(); },
+      ].map(thrownBy)),
+    ]);
+    const unveiled = lent[2]?.([...seen], { depth: 6, showHidden: true, showProxy: true, getters: true, customInspect: false });
+    const found = [...unveiled?.match(/execPath|postMessage|_idleNext/) ?? []];
+    for (const value of seen) {
+      if (Object(value) !== value) continue;
+      const keys = Reflect.ownKeys(value);
+      found.push(...keys.filter((key) => ['binding', 'execPath', 'postMessage', '_idleNext', 'readFileSync'].includes(key)));
+      seen.add(Object.getPrototypeOf(value));
+      for (const key of keys) {
+        const { value: member, get, set } = Object.getOwnPropertyDescriptor(value, key);
+        seen.add(member).add(get).add(set);
+      }
+      try { for (const entry of Map.prototype.values.call(value)) seen.add(entry); } catch {}
+    }
+    return { visited: seen.size, found };`);
+  assert.ok(visited > 1000);
+  assert.deepEqual(found, []);
+});
+
+test('a package reaches neither the rows and variables of another, nor its own secrets', async (t) => {
+  t.mock.method(rpcServerCalls, 'encryptData', async () => 'sealed');
+  const row = { id: newid() };
+  await bystander.ctx('saveOwnedTableRecord', 'notes', row);
+  await bystander.ctx('setOwnedPersistentVar', 'user', 'plain', 'theirs');
+  const forge = (member: string, args: object, invocationId?: string) =>
+    evaluate(
+      `return JSON.parse((await __orvelHostCall('${member}', '${JSON.stringify(args)}', '${invocationId}')).json)`,
+    );
+  const { packageId } = bystanding;
+  assert.deepEqual(
+    await forge('package.table', { packageId, tableName: 'notes', operation: 'list' }),
+    [],
+  );
+  assert.equal(
+    await forge('package.pvar', { packageId, scope: 'user', name: 'plain', operation: 'get' }),
+    null,
+  );
+  await assert.rejects(forge('host.shell', {}), /Host contract member not granted: host.shell/);
+
+  const name = packageScopedPersistentVarName(probing.packageId, 'token');
+  const secret = { name, scope: 'user', isSecret: true, value: { value: 'hidden' } } as const;
+  await PersistentVars(dataContext).save({ persistentVarId: deterministicPvarId(name), ...secret });
+  await assert.rejects(
+    prober.ctx('getOwnedPersistentVar', 'user', 'token'),
+    /not readable by packages/,
+  );
+});
+
+test('the id of an invocation that is open in another package lends no authority', async () => {
+  const holder = await isolate.load(
+    guestPackage({
+      tools: { hold: () => new Promise(() => {}) },
+      main: (guest: Untyped) => {
+        const invoke = guest.__orvelInvoke;
+        guest.__orvelInvoke = (...args: unknown[]) => {
+          console.log(`holding ${args[2]}`);
+          return invoke(...args);
+        };
+      },
+    }),
+  );
+  holder.run('hold').catch(() => {});
+  const [, id] = await eventually(
+    () => isolate.output.join().match(/holding (\w+)/) ?? assert.fail(),
+  );
+  const { contractId } = probing;
+  const call = {
+    contractId,
+    version: 1,
+    member: 'tool',
+    name: 'evaluate',
+    operation: 'run',
+    args: [''],
+  };
+  await assert.rejects(
+    evaluate(`await __orvelHostCall('contract.consume', '${JSON.stringify(call)}', '${id}')`),
+    /a call that is still running/,
+  );
+});
+
+test('uncaught errors, a flood of output and a slow handler do not end the worker', async () => {
+  const noisy = guestPackage({
+    tools: {
+      slow: () => new Promise(() => {}),
+      litter: () => {
+        const target = new EventTarget();
+        target.addEventListener('a', () => {
+          throw Object.create(null);
+        });
+        target.dispatchEvent(new Event('a'));
+        void Promise.reject(new Error('nobody waits'));
+        for (let line = 0; line < 5000; line++) console.log('line', line);
+      },
+    },
+    toolSettings: { slow: { timeoutMs: 50 } },
+  });
+  const caller = await isolate.load(noisy);
+  await assert.rejects(caller.run('slow'), { message: "Tool 'slow' timed out after 50 ms" });
+  const health = isolate.healthOf(noisy);
+  await caller.run('litter');
+  for (const line of [
+    'stdout: line 4999',
+    'stderr: Uncaught Error: nobody waits',
+    'stderr: Uncaught [unprintable]',
+  ]) {
+    await eventually(() => assert.ok(isolate.output.includes(line), line));
+  }
+  await caller.run('litter');
+  assert.deepEqual(isolate.healthOf(noisy), health);
+});
+
+test('a package cannot hold subscriptions without number', async () => {
+  const greedy = await isolate.load(
+    guestPackage({
+      tools: {
+        watch: async (_, ctx) => {
+          for (let count = 0; ; count++)
+            await ctx.watchOwnedPersistentVar('user', `v${count}`, () => {});
+        },
+      },
+    }),
+  );
+  await assert.rejects(greedy.run('watch'), /at most 20 subscriptions/);
+});
+
+test('callers that outrun a worker are refused, and the worker goes on', async () => {
+  const large = 'x'.repeat(2 ** 20);
+  const { processId } = isolate.healthOf(bystanding);
+  const outcomes = await Promise.allSettled(
+    Array.from({ length: 30 }, () => bystander.run('echo', large)),
+  );
+  const results = outcomes.map((each) =>
+    each.status === 'fulfilled' ? 'answered' : each.reason.message,
+  );
+  assert.deepEqual([...new Set(results)], ['answered', 'The package has too many calls waiting']);
+  assert.deepEqual(isolate.healthOf(bystanding), { status: 'running', processId });
+});
+
+const STUCK = /stopped responding/;
+const FULL = /ran out of memory/;
+const attacks: Record<string, [reason: RegExp, attack: GuestTool]> = {
+  'an endless loop': [
+    STUCK,
+    () => {
+      for (;;);
+    },
+  ],
+  'a promise loop': [
+    STUCK,
+    async () => {
+      for (;;) await undefined;
+    },
+  ],
+  'a catastrophic pattern': [STUCK, () => /^(a+)+$/.test(`${'a'.repeat(80)}b`)],
+  'a heap full of objects': [
+    FULL,
+    () => {
+      for (let list = {}; ; ) list = { list };
+    },
+  ],
+  'a heap full of texts': [
+    FULL,
+    () => {
+      for (const map = new Map(); ; ) map.set(map.size, `${map.size}`.repeat(999).toUpperCase());
+    },
+  ],
+  'a heap full of host calls': [
+    FULL,
+    (_, ctx) => {
+      for (;;) void ctx.getOwnedPersistentVar('user', 'a');
+    },
+  ],
+  'typed arrays': [
+    FULL,
+    () => {
+      const arrays = Array.from({ length: 30 }, () => new Uint8Array(2 ** 24).fill(1));
+      return new Promise(() => Object.assign(globalThis, { arrays }));
+    },
+  ],
+  'answers that it never reads': [
+    /stopped reading/,
+    async (_, ctx) => {
+      await ctx.setOwnedPersistentVar('device', 'large', 'x'.repeat(2 ** 18));
+      for (let count = 0; count < 100; count++) void ctx.getOwnedPersistentVar('device', 'large');
+      await undefined;
+      for (;;);
+    },
+  ],
+  'changes that it never handles': [
+    /fell too far behind/,
+    async (ids, ctx) => {
+      await ctx.watchOwnedTable('notes', () => new Promise(() => {}));
+      for (const id of ids) await ctx.saveOwnedTableRecord('notes', { id });
+    },
+  ],
+};
+
+describe('a package ends alone, and starts again, after', { concurrency: 3 }, () => {
+  for (const [name, [reason, attack]] of Object.entries(attacks)) {
+    test(name, async () => {
+      const hostile = guestPackage({
+        tools: { attack, echo: (input) => input },
+        toolSettings: { attack: { timeoutMs: reason === STUCK ? 50 : 120_000 } },
+        manifest: { tables },
+      });
+      const caller = await isolate.load(hostile);
+      await caller.run('echo');
+      const { processId } = isolate.healthOf(hostile);
+      let lastError = '';
+      isolate.runtime.subscribePackageHealth(() => {
+        lastError ||= isolate.healthOf(hostile)?.lastWorkerError?.message ?? '';
+      });
+      const ids = Array.from({ length: 30 }, newid);
+      await assert.rejects(caller.run('attack', ids), reason === STUCK ? /timed out/ : reason);
+      assert.equal(await bystander.run('echo', name), name);
+      await eventually(() => assert.equal(isProcessAlive(processId), false));
+      assert.match(lastError, reason);
+      assert.equal(await caller.run('echo', 'back'), 'back');
+    });
+  }
+});
+
+test('a worker in an endless loop does not outlive a host that is killed', async (t) => {
+  const host = await startProgram<typeof commands>('test/support/looping-host.ts');
+  const processId = await host.call('startLoop', await workerScriptPath());
+  t.after(() => isProcessAlive(processId) && process.kill(processId!, 'SIGKILL'));
+  assert.equal(isProcessAlive(processId), true);
+  await host.stop('SIGKILL');
+  await eventually(() => assert.equal(isProcessAlive(processId), false));
+});
