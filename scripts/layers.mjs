@@ -65,6 +65,7 @@ const SERVER_FLOORS = [
   ['cli-installer/', 'workspace/', 'lifecycle/'],
   ['menu/'],
   ['window/'],
+  ['data-explorer/', 'notifications/'],
   ['loopback/', 'runtime-boot/'],
   ['main.ts'],
 ];

@@ -21,6 +21,7 @@ const COMPILER_CACHE = [{ debian: 'ccache' }];
 const BROWSER = process.env.ORVEL_BROWSER ? [] : [{ debian: 'chromium', commands: BROWSERS }];
 const KEYRING = [{ debian: 'gnome-keyring', commands: ['gnome-keyring-daemon'] }];
 const PRIVATE_BUS = [{ debian: 'dbus', commands: ['dbus-run-session'] }];
+const POPUP_PEERS = [{ debian: 'dunst' }, { debian: 'xvfb', commands: ['Xvfb'] }];
 
 const isForTests = process.argv.includes('--tests');
 const stamp = createHash('sha256')
@@ -33,7 +34,11 @@ if (process.platform === 'linux') {
   // A desktop may have another keyring, and without a browser the host still serves its port.
   const desktop = [...BROWSER, ...KEYRING, ...PRIVATE_BUS];
   provide({
-    required: [...GIT, ...(isInstalled ? [] : COMPILER), ...(isForTests ? desktop : [])],
+    required: [
+      ...GIT,
+      ...(isInstalled ? [] : COMPILER),
+      ...(isForTests ? [...desktop, ...POPUP_PEERS] : []),
+    ],
     helpful: [...(isInstalled ? [] : COMPILER_CACHE), ...(isForTests ? [] : desktop)],
   });
 }

@@ -7,6 +7,7 @@ import { installCliCommand } from './cli-installer/installer';
 import { setupWebsocketConnectionsClient } from './connections/device-client';
 import { setupWebsocketConnectionsServer } from './connections/device-listener';
 import { credentialStore } from './credentials/credential-store';
+import { initializeDataExplorerHandlers } from './data-explorer/handlers';
 import { getDesktop } from './desktop/current';
 import { installAppShutdownHandlers } from './lifecycle/exit-path';
 import { watchProcessesAndPower } from './lifecycle/process-health';
@@ -63,6 +64,7 @@ async function runReadySequence(): Promise<void> {
     console.warn('Could not write the ~/orvel workspace files:', error);
   }
   setupWebsocketConnectionsClient();
+  initializeDataExplorerHandlers();
   const window = await createWindow(menuServices);
   if (window) setupBluetoothHandlers(window);
 }

@@ -28,16 +28,17 @@ export class Connection {
     return this.#prepare(sql).all(paramsToBindings(params)) as Result[];
   }
 
-  readWhile(sql: string, take: (values: unknown[]) => boolean): string[] {
-    allowedPragmaOf(sql);
-    // Never a kept statement: it would go on answering lists to those who expect rows.
-    const statement = this.#sqlite.prepare<[], unknown[]>(sql).raw();
-    for (const values of statement.iterate()) if (!take(values)) break;
-    return statement.columns().map(({ name }) => name);
-  }
-
   run(sql: string, params: SqlParams): { changes: number } {
     return { changes: this.#prepare(sql).run(paramsToBindings(params)).changes };
+  }
+
+  /** For a statement outside `runInTransaction`. A typed BEGIN would keep every later write unsaved. */
+  runAlone(sql: string, params: SqlParams): { changes: number } {
+    const wasInTransaction = this.#sqlite.inTransaction;
+    const result = this.run(sql, params);
+    if (wasInTransaction || !this.#sqlite.inTransaction) return result;
+    this.#sqlite.exec('ROLLBACK');
+    throw new Error('A statement cannot leave a transaction open');
   }
 
   isReadOnlyQuery(sql: string): boolean {
@@ -67,7 +68,7 @@ export class Connection {
   }
 }
 
-function allowedPragmaOf(sql: string): Pragma | undefined {
+export function allowedPragmaOf(sql: string): Pragma | undefined {
   const pragma = parsePragma(sql);
   if (pragma && isKeyPragma(pragma)) throw new Error(`PRAGMA ${pragma.name} is not allowed`);
   return pragma;

@@ -1,5 +1,6 @@
 import type { Row, SqlParams, TransactionalDatabase } from '../../sdk/orm/types';
-import { Connection } from './connection';
+import { readApart } from './apart-reader';
+import { allowedPragmaOf, Connection } from './connection';
 import { openForReading, openForWriting } from './encrypted-file';
 import { removeDatabaseFile, trackOpenFile, untrackOpenFile } from './open-files';
 import { storeFilePath } from './paths';
@@ -59,15 +60,18 @@ export class DBServer implements TransactionalDatabase {
     return this.#opened(NOT_OPEN).reader.all(sql, params);
   }
 
+  /** In a process of its own, which is stopped when the statement takes too long. */
   async readWhile(sql: string, take: (values: unknown[]) => boolean): Promise<string[]> {
     await this.openDb();
-    return this.#opened(NOT_OPEN).reader.readWhile(sql, take);
+    allowedPragmaOf(sql);
+    const path = storeFilePath(this.userId, this.groupId);
+    return readApart({ path, key: await this.#getDbSecret(), sql }, take);
   }
 
   async exec(sql: string, params: SqlParams = []): Promise<{ changes: number }> {
     await this.whenWritable();
     this.#writeCount++;
-    return this.#opened(NOT_OPEN).writer.run(sql, params);
+    return this.#opened(NOT_OPEN).writer.runAlone(sql, params);
   }
 
   getSync<Result = Row>(sql: string, params: SqlParams = []): Result | undefined {

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { createRequire } from 'node:module';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { JOURNAL_SIZE_LIMIT_BYTES } from '../../orvel-device/store/journal';
 
@@ -31,6 +32,11 @@ export function openForReading(path: string, key: string): SqliteConnection {
 /** A wrong key cannot be told from a file that is no database, but both can from a busy one. */
 export function isWrongKeyError(error: unknown): boolean {
   return error instanceof Database.SqliteError && error.code === 'SQLITE_NOTADB';
+}
+
+/** For another thread or process, which loads the driver by itself. */
+export function findDriver(): string {
+  return createRequire(import.meta.url).resolve('better-sqlite3-multiple-ciphers');
 }
 
 /** What every connection to a store runs first. */

@@ -1,7 +1,6 @@
 import { once } from 'node:events';
-import { createRequire } from 'node:module';
 import { Worker } from 'node:worker_threads';
-import { unlockingPragmas } from './encrypted-file';
+import { findDriver, unlockingPragmas } from './encrypted-file';
 
 // The vacuum writes the whole store into the log; the file shrinks only when that is folded in.
 const THREAD_SCRIPT = `
@@ -19,7 +18,7 @@ const THREAD_SCRIPT = `
 
 /** Rewrites a store without its free pages. That takes a second for every 100,000 rows. */
 export async function vacuumInThread(path: string, key: string): Promise<void> {
-  const driverPath = createRequire(import.meta.url).resolve('better-sqlite3-multiple-ciphers');
+  const driverPath = findDriver();
   const workerData = {
     driverPath,
     path,

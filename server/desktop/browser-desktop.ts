@@ -1,8 +1,13 @@
 import { join } from 'node:path';
 import { Browser } from './browser/browser';
+import { StandingPage } from './browser/hidden-page';
 import { NoWindowError } from './browser/no-window-error';
+import { busPopups } from './system/bus-popups';
 import { Clipboard } from './system/clipboard';
 import { chooseFolder } from './system/folder-chooser';
+import { launcherEntry } from './system/launcher-entry';
+import { pagePopups } from './system/page-popups';
+import { Popups } from './system/popups';
 import { watchPower } from './system/power';
 import { ProcessApp } from './system/process-app';
 import { openPath, openUrl } from './system/shell';
@@ -13,9 +18,12 @@ import { DISMISSED } from './window/message-boxes';
 
 /** The desktop made of the user's Chromium, Chrome or Edge. It has one window at a time. */
 export class BrowserDesktop implements Desktop {
+  readonly #standingPage = new StandingPage(() => this.#windowBrowser());
   readonly app = new ProcessApp(() => this.#closeForGood());
   readonly clipboard = new Clipboard((use) => this.#withBrowser(use));
-  readonly power = watchPower();
+  readonly power = watchPower(this.#standingPage);
+  readonly popups = new Popups([busPopups(this.app.paths), pagePopups(this.#standingPage)]);
+  readonly taskbar = launcherEntry();
   readonly shell = { openUrl, openPath };
   readonly windows = {
     all: () => (this.#window ? [this.#window] : []),
@@ -88,15 +96,21 @@ export class BrowserDesktop implements Desktop {
 
   /** The window's browser ends with the window, and a copied secret is cleared after that. */
   async #withBrowser<Result>(use: (browser: Browser) => Promise<Result>): Promise<Result> {
-    const page = this.#window?.page;
-    if (page && page.state !== 'ended') return use(page.browser);
+    const browser = this.#windowBrowser();
+    if (browser) return use(browser);
     const spare = await Browser.start(join(this.app.paths.userData, 'clipboard'));
     return use(spare).finally(() => spare.close());
   }
 
-  #closeForGood(): Promise<void> {
+  #windowBrowser(): Browser | undefined {
+    const page = this.#window?.page;
+    return page?.state === 'ended' ? undefined : page?.browser;
+  }
+
+  async #closeForGood(): Promise<void> {
     this.#quitting.abort(new NoWindowError('it is quitting'));
-    return this.#closeBrowser();
+    await this.popups.closeAll();
+    await this.#closeBrowser();
   }
 
   async #closeBrowser(): Promise<void> {

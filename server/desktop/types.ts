@@ -27,7 +27,11 @@ export interface Desktop {
     /** Empties it, unless it holds something other than `text` by now. */
     clearIfUnchanged(text: string): Promise<void>;
   };
-  readonly power: EventEmitter<PowerEvents>;
+  readonly power: PowerMonitor;
+  /** The system's notifications. */
+  readonly popups: { show(content: PopupContent): Popup };
+  /** The application's icon in a dock or taskbar. Only Linux lets us mark it. */
+  readonly taskbar: { setBadgeCount(count: number): void; setAttention(isOn: boolean): void };
   readonly shell: {
     /** Web and mail links only. */
     openUrl(url: string): Promise<void>;
@@ -44,9 +48,39 @@ export type BridgeHandler = (sender: DesktopWindow | undefined, ...args: unknown
 
 export type ThemeSource = 'system' | 'light' | 'dark';
 
+export interface PowerMonitor extends EventEmitter<PowerEvents> {
+  /** "unknown" without a window. Screen locks are told from the first call on. */
+  getIdleState(thresholdSeconds: number): Promise<IdleState>;
+  /** How long there has been no input; 0 for less than a minute, and when that is not known. */
+  getIdleSeconds(): number;
+}
+
 export interface PowerEvents {
   suspend: [];
   resume: [];
+  lock: [];
+  unlock: [];
+}
+
+export type IdleState = 'active' | 'idle' | 'locked' | 'unknown';
+
+export interface PopupContent {
+  title: string;
+  /** Plain text. */
+  body: string;
+  /** A critical one stays until it is dismissed. */
+  urgency: 'low' | 'normal' | 'critical';
+  isSilent: boolean;
+}
+
+export interface Popup extends EventEmitter<PopupEvents> {
+  close(): void;
+}
+
+/** One of the two ends every popup. One that could not be shown is closed. */
+export interface PopupEvents {
+  click: [];
+  close: [];
 }
 
 export interface DesktopApp extends EventEmitter<AppEvents> {

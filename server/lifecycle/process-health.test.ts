@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { nextTurn } from '../../sdk/util/timers';
 import { FakeWindow } from '../../test/support/fake-desktop';
 import { Session } from '../desktop/browser/devtools-pipe';
+import { StandingPage } from '../desktop/browser/hidden-page';
 import { watchPower } from '../desktop/system/power';
 import { watchForHangs } from '../desktop/window/hang-watch';
 import { watchWindow } from './process-health';
@@ -57,7 +58,7 @@ test('a gap in time is told as a sleep and a wake', (t) => {
   let now = 0;
   t.mock.method(Date, 'now', () => now);
   const heard: string[] = [];
-  watchPower()
+  watchPower(new StandingPage(() => undefined))
     .on('suspend', () => heard.push('suspend'))
     .on('resume', () => heard.push('resume'));
   for (now of [5000, 18_000, 600_000, 605_000]) t.mock.timers.tick(5000);

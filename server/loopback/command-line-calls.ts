@@ -23,6 +23,7 @@ import {
 } from '../../sdk/events/rpc';
 import { assertReadOnlyQuery } from '../../sdk/orm/sql/database';
 import { isPersonalStoreName } from '../../shared/loopback-wire';
+import { readTypedQuery } from '../database/typed-query';
 import { isDbAccessEnabled } from './db-access';
 
 const DB_ACCESS_IS_OFF =
@@ -61,10 +62,7 @@ async function dbQuery(query: unknown, dataContextId?: unknown): Promise<DbQuery
   const dataContext = chooseDataContext(await getUserContext(), nameToStoreId(asked.dataContextId));
   const database = databaseOfStore(dataContext);
   await assertReadOnlyQuery(database, asked.query);
-  const records = await database.all(asked.query);
-  const columns = Object.keys(records[0] ?? {});
-  const rows = records.map((record) => columns.map((column) => record[column]));
-  return { columns, rows, rowCount: rows.length };
+  return readTypedQuery(database, asked.query);
 }
 
 function nameToStoreId(name: string | null | undefined): string | undefined {

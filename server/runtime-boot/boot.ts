@@ -21,6 +21,7 @@ import { getDesktop } from '../desktop/current';
 import { configureDesktopHostShell } from './host-shell';
 import { registerDesktopIsolatedPackageRuntime } from './isolated-runtime';
 import { onNetworkReady } from './network-ready';
+import { presentNotifications } from './present-notifications';
 import { bindRuntimeKeys, decryptDataForGroup } from './runtime-keys';
 
 const logger = new Logger('orvel-init');
@@ -98,7 +99,11 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
     },
   );
   logger.log('PeerDevice initialized');
-  installLocalFoldersBlockExchange(await connectionManagerPromise, userContext);
+  const connectionManager = await connectionManagerPromise;
+  installLocalFoldersBlockExchange(connectionManager, userContext);
   await startScheduler(userContext);
+  presentNotifications(connectionManager).catch((error) => {
+    logger.error('Notifications presenter not started:', error);
+  });
   logger.log('Orvel initialization complete');
 }

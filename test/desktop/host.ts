@@ -25,6 +25,7 @@ import { serveCommands } from '../support/commands';
 import { eventually } from '../support/eventually';
 import { MemoryKeychain } from '../support/keyring';
 import { browserWindow, windowCommands } from '../support/window-commands';
+import { serviceCommands } from './service-commands';
 
 const desktop = getDesktop();
 const browser = () => browserWindow().page.browser.pipe.root;
@@ -33,6 +34,7 @@ let isDbAccessEnabled = false;
 
 const commands = {
   ...windowCommands,
+  ...serviceCommands,
   isDbAccessEnabled: () => isDbAccessEnabled,
   readClipboard: () => desktop.clipboard.read(),
   clearClipboard: (text: string) => desktop.clipboard.clearIfUnchanged(text),

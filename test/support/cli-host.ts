@@ -4,6 +4,7 @@ import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { getUserContext } from '../../sdk/context/current';
 import type { KeySet } from '../../sdk/crypto/keys';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
+import { subscribe } from '../../sdk/events/events';
 import { rpcClientCalls } from '../../sdk/events/rpc';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
@@ -16,6 +17,8 @@ import { serveCommands } from './commands';
 
 type ApprovalRequest = Omit<Parameters<typeof buildGroupApproval>[1], 'approverDeviceId'>;
 
+const recordedEvents: unknown[] = [];
+
 const commands = {
   /** Answers the id of the device that listens there. */
   connect: connectToAddress,
@@ -24,6 +27,8 @@ const commands = {
   log: (level: LogLevel, ...args: unknown[]) => console[level](...args),
   /** Answers what the first client answers. */
   emitToClients: () => rpcClientCalls.emitEvent({ name: 'test', data: undefined }),
+  recordEvents: (name: string) => void subscribe(name, ({ data }) => recordedEvents.push(data)),
+  recordedEvents: () => recordedEvents,
 
   async approve(request: ApprovalRequest): Promise<GroupApproval> {
     const approverDeviceId = (await connectionManagerPromise).localDevice.deviceId;

@@ -9,10 +9,15 @@ import type {
   Desktop,
   DesktopApp,
   DesktopWindow,
+  IdleState,
   Menu,
   MenuItem,
   MessageBox,
+  Popup,
+  PopupContent,
+  PopupEvents,
   PowerEvents,
+  PowerMonitor,
   ThemeSource,
   WindowEvents,
   WindowOptions,
@@ -27,7 +32,8 @@ export function installFakeDesktop(platform: NodeJS.Platform = 'linux'): FakeDes
 
 export class FakeDesktop implements Desktop {
   readonly app: FakeApp;
-  readonly power = new EventEmitter<PowerEvents>();
+  readonly power = new FakePower();
+  readonly shownPopups: FakePopup[] = [];
   readonly createdWindows: FakeWindow[] = [];
   readonly handlersByChannel = new Map<string, BridgeHandler>();
   readonly shownBoxes: MessageBox[] = [];
@@ -40,6 +46,8 @@ export class FakeDesktop implements Desktop {
   /** Without one, the user cancels the folder chooser. */
   chosenFolder?: string;
   clipboardText = '';
+  badgeCount = 0;
+  wantsAttention = false;
   themeSource?: ThemeSource;
   menus: Menu[] = [];
   buildContextMenu?: (target: ContextTarget) => MenuItem[];
@@ -63,6 +71,17 @@ export class FakeDesktop implements Desktop {
       this.shownBoxes.push(box);
       return Math.max(0, box.buttons?.indexOf(this.pressedButton ?? '') ?? 0);
     },
+  };
+  readonly popups = {
+    show: (content: PopupContent) => {
+      const popup = new FakePopup(content);
+      this.shownPopups.push(popup);
+      return popup;
+    },
+  };
+  readonly taskbar: Desktop['taskbar'] = {
+    setBadgeCount: (badgeCount) => Object.assign(this, { badgeCount }),
+    setAttention: (wantsAttention) => Object.assign(this, { wantsAttention }),
   };
   readonly clipboard = {
     read: async () => this.clipboardText,
@@ -99,6 +118,33 @@ export class FakeDesktop implements Desktop {
     if (item.isChecked !== undefined) item.isChecked = !item.isChecked;
     await item.click?.(item, window);
     return item;
+  }
+}
+
+export class FakePower extends EventEmitter<PowerEvents> implements PowerMonitor {
+  idleSeconds = 0;
+
+  async getIdleState(thresholdSeconds: number): Promise<IdleState> {
+    return this.idleSeconds >= thresholdSeconds ? 'idle' : 'active';
+  }
+
+  getIdleSeconds() {
+    return this.idleSeconds;
+  }
+}
+
+export class FakePopup extends EventEmitter<PopupEvents> implements Popup {
+  readonly content: PopupContent;
+  isOpen = true;
+
+  constructor(content: PopupContent) {
+    super();
+    this.content = content;
+  }
+
+  close() {
+    this.isOpen = false;
+    this.emit('close');
   }
 }
 

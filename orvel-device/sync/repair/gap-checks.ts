@@ -5,6 +5,7 @@ import type {
 } from '../../../sdk/contracts/system/sync-check-shape';
 import { BoundedMap } from '../../../sdk/util/bounded-map';
 import { errorMessage } from '../../../sdk/util/errors';
+import { countOf } from '../../../sdk/util/text';
 import type { StoreSync } from '../store-sync';
 import type { SyncPeer } from '../types';
 
@@ -47,7 +48,7 @@ export class GapChecks {
     const message =
       findings.length === 0
         ? 'No connected device to compare with'
-        : `Completed ${completed.length} of ${findings.length} comparisons and found ${missingChanges(missingCount)}`;
+        : `Completed ${completed.length} of ${findings.length} comparisons and found ${countOf(missingCount, 'missing change')}`;
     const truncated = completed.some((finding) => finding.truncated);
     return { compared: completed.length, missingCount, truncated, message };
   }
@@ -65,7 +66,7 @@ export class GapChecks {
     const message =
       peers.length === 0
         ? 'No device that has the missing changes is connected'
-        : `Repaired ${missingChanges(repaired)}; ${remaining} still missing`;
+        : `Repaired ${countOf(repaired, 'missing change')}; ${remaining} still missing`;
     return { repaired, remaining, message };
   }
 
@@ -105,8 +106,4 @@ function pairOf(storeId: string, { deviceId }: SyncPeer): string {
 
 function sumOfMissing(findings: readonly SyncGap[]): number {
   return findings.reduce((sum, { missingCount }) => sum + missingCount, 0);
-}
-
-function missingChanges(count: number): string {
-  return count === 1 ? '1 missing change' : `${count} missing changes`;
 }

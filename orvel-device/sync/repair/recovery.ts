@@ -2,6 +2,7 @@ import type { RecoveryEntryView } from '../../../sdk/contracts/system/network-sh
 import type { SyncRecoveryEntry } from '../../../sdk/data/changes/recovery-entry';
 import { AccessLevel } from '../../../sdk/system/levels';
 import { errorMessage } from '../../../sdk/util/errors';
+import { countOf } from '../../../sdk/util/text';
 import { applyChanges, openForSync, retryRecords } from '../apply/apply-changes';
 import { accessLevelOf, type SyncContext } from '../context';
 import { RemoteStore } from '../exchange/remote-store';
@@ -63,9 +64,12 @@ export class Recovery {
       if (still) left.push(still);
     }
     const [first] = left;
-    if (!first) return { success: true, message: `Wrote ${recordCount(entries.length)}` };
+    if (!first) return { success: true, message: `Wrote ${countOf(entries.length, 'record')}` };
     const error = first.failures.at(-1)?.error;
-    return { success: false, message: `Could not write ${recordCount(left.length)}: ${error}` };
+    return {
+      success: false,
+      message: `Could not write ${countOf(left.length, 'record')}: ${error}`,
+    };
   }
 
   resolve(address: EntryAddress, resolution: Resolution): Promise<ActionResult> {
@@ -126,8 +130,4 @@ export class Recovery {
     for await (const entry of this.#context.store.recoveryQueue.cursor()) entries.push(entry);
     return entries;
   }
-}
-
-function recordCount(count: number): string {
-  return count === 1 ? '1 record' : `${count} records`;
 }

@@ -14,7 +14,13 @@ import { prepareProfile } from './profile';
 const START_ATTEMPTS = 25;
 const START_PAUSE_MS = 200;
 const CLOSE_TIMEOUT_MS = 5000;
-const PERMISSIONS = ['camera', 'clipboard-read', 'clipboard-write'];
+const PERMISSIONS = [
+  'camera',
+  'clipboard-read',
+  'clipboard-write',
+  'notifications',
+  'idle-detection',
+];
 
 /** One run of the user's browser, with one window. It ends by itself when our pipes close. */
 export class Browser extends EventEmitter<Pick<AppEvents, 'processGone'>> {

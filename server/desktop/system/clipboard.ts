@@ -1,8 +1,7 @@
-import { pathToFileURL } from 'node:url';
 import { KeyedQueue } from '../../../sdk/util/keyed-queue';
 import type { Browser } from '../browser/browser';
 import type { Session } from '../browser/devtools-pipe';
-import { startPageOf } from '../browser/profile';
+import { openHiddenPage } from '../browser/hidden-page';
 
 // Of the hidden page, where the scripts below run.
 declare const navigator: {
@@ -47,19 +46,15 @@ export class Clipboard {
 }
 
 async function inHiddenPage<Result>(
-  { pipe, profileFolder }: Browser,
+  browser: Browser,
   use: (page: Session) => Promise<Result>,
 ): Promise<Result> {
-  const hidden = { url: 'about:blank', hidden: true };
-  const { targetId } = await pipe.root.send('Target.createTarget', hidden);
+  const { session, close } = await openHiddenPage(browser);
   try {
-    const page = await pipe.attach(targetId);
-    page.once('Inspector.targetCrashed', () => pipe.failCalls(page, 'the page has stopped'));
-    // Only a secure page that has the focus is given the clipboard. A file is secure.
-    await page.send('Page.navigate', { url: pathToFileURL(startPageOf(profileFolder)).href });
-    await page.send('Emulation.setFocusEmulationEnabled', { enabled: true });
-    return await use(page);
+    // Only a page that has the focus is given the clipboard.
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    return await use(session);
   } finally {
-    pipe.root.tell('Target.closeTarget', { targetId });
+    close();
   }
 }

@@ -6,6 +6,8 @@ import { z } from 'zod';
 import type { AppPaths } from '../types';
 
 export const APP_NAME = 'Orvel';
+/** What Linux's desktops know us by: the entry that is written for the scheme of our links. */
+export const DESKTOP_ENTRY = 'orvel';
 
 const BUNDLE_FOLDER = dirname(fileURLToPath(import.meta.url));
 

@@ -1,20 +1,48 @@
 import { EventEmitter } from 'node:events';
-import type { PowerEvents } from '../types';
+import type { StandingPage } from '../browser/hidden-page';
+import type { PowerEvents, PowerMonitor } from '../types';
+import { Bus } from './bus';
+import { IdleWatch } from './idle-watch';
 
 const TICK_MS = 5000;
 // Well above the longest that the host blocks itself, at start-up.
 const SLEEP_GAP_MS = 30_000;
+const SLEEP_SIGNAL = {
+  sender: 'org.freedesktop.login1',
+  interface: 'org.freedesktop.login1.Manager',
+  member: 'PrepareForSleep',
+};
 
-/** Knows of a sleep by the gap that it leaves between two ticks, and so only afterwards. */
-export function watchPower(): EventEmitter<PowerEvents> {
+export function watchPower(page: StandingPage): PowerMonitor {
   const power = new EventEmitter<PowerEvents>();
+  const idle = new IdleWatch(page, (isLocked) => power.emit(isLocked ? 'lock' : 'unlock'));
+  watchSleep((isAsleep) => power.emit(isAsleep ? 'suspend' : 'resume'));
+  return Object.assign(power, {
+    getIdleState: (thresholdSeconds: number) => idle.state(thresholdSeconds),
+    getIdleSeconds: () => idle.seconds(),
+  });
+}
+
+/** Linux announces a sleep. Elsewhere we know of it afterwards, by the gap between two ticks. */
+function watchSleep(tell: (isAsleep: boolean) => void): void {
   let lastTick = Date.now();
-  setInterval(() => {
-    const gapMs = Date.now() - lastTick;
+  let isAsleep = false;
+  function note(isAsleepNow: boolean): void {
     lastTick = Date.now();
-    if (gapMs < SLEEP_GAP_MS) return;
-    power.emit('suspend');
-    power.emit('resume');
+    if (isAsleepNow === isAsleep) return; // on waking, the signal and the gap both tell
+    isAsleep = isAsleepNow;
+    tell(isAsleep);
+  }
+  setInterval(() => {
+    const hasSlept = Date.now() - lastTick >= SLEEP_GAP_MS;
+    if (hasSlept) note(true);
+    note(isAsleep && !hasSlept);
   }, TICK_MS).unref();
-  return power;
+
+  // Not at once: loading the bus library would hold up the window.
+  setTimeout(() => {
+    Bus.connect('system')
+      .then((bus) => bus?.listen(SLEEP_SIGNAL, (isStarting) => note(isStarting === true)))
+      .catch(() => {}); // the gap still tells
+  }, TICK_MS / 2).unref();
 }

@@ -1,0 +1,91 @@
+/*
+ * SQL that a person or an agent typed may run for hours, and nothing can interrupt a statement of
+ * our driver, not even in a worker thread. So it is read by a process of its own, which can be
+ * killed, while the host goes on serving.
+ */
+import { spawn } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import { deserialize } from 'node:v8';
+import { findDriver, unlockingPragmas } from './encrypted-file';
+
+export interface ApartRead {
+  path: string;
+  key: string;
+  sql: string;
+  timeoutMs?: number;
+}
+
+/** What the reader is told, on its standard input: a command line would show the key. */
+interface Order {
+  driverPath: string;
+  path: string;
+  pragmas: string[];
+  sql: string;
+  lifetimeMs: number;
+}
+
+type Report = { columns: string[] } | { values: unknown[] } | { error: string } | { isDone: true };
+
+const TIMEOUT_MS = 30_000;
+const ORPHAN_GRACE_MS = 5000;
+
+/** Hands over the values of one row after another until `take` says no, and returns the columns. */
+export async function readApart(
+  { path, key, sql, timeoutMs = TIMEOUT_MS }: ApartRead,
+  take: (values: unknown[]) => boolean,
+): Promise<string[]> {
+  const driverPath = findDriver();
+  const lifetimeMs = timeoutMs + ORPHAN_GRACE_MS;
+  const order: Order = { driverPath, path, pragmas: unlockingPragmas(key), sql, lifetimeMs };
+  const reader = spawn(process.execPath, ['-e', `(${runReader})(require)`], {
+    stdio: ['pipe', 'pipe', 'ignore'],
+    windowsHide: true,
+  });
+  let failure = 'The process that ran the query stopped';
+  const timer = setTimeout(() => {
+    failure = `The query timed out after ${timeoutMs / 1000} seconds, and was stopped`;
+    reader.kill('SIGKILL');
+  }, timeoutMs);
+  // Either shows below, as output that ends too early.
+  reader.on('error', () => {});
+  reader.stdin.on('error', () => {});
+  reader.stdin.end(JSON.stringify(order));
+  try {
+    let columns: string[] = [];
+    for await (const line of createInterface(reader.stdout)) {
+      if (reader.killed) break; // its last line may be cut short
+      const report: Report = deserialize(Buffer.from(line, 'base64'));
+      if ('error' in report) throw new Error(report.error);
+      if ('columns' in report) columns = report.columns;
+      else if ('isDone' in report || !take(report.values)) return columns;
+    }
+    throw new Error(failure);
+  } finally {
+    clearTimeout(timer);
+    reader.kill('SIGKILL');
+    reader.stdout.destroy();
+  }
+}
+
+/** The whole of the other process. It travels as text, so it can use nothing but its argument. */
+function runReader(load: NodeJS.Require): void {
+  const { readFileSync, writeFileSync } = load('node:fs');
+  const { serialize } = load('node:v8');
+  const { Worker } = load('node:worker_threads');
+  const report = (what: Report) => writeFileSync(1, `${serialize(what).toString('base64')}\n`);
+  const { driverPath, path, pragmas, sql, lifetimeMs }: Order = JSON.parse(readFileSync(0, 'utf8'));
+  // Should the host die, nobody else would end a statement that never does.
+  const watchdog = `setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${lifetimeMs})`;
+  // With an output of its own: sharing ours would make it non-blocking, and cut long reports short.
+  new Worker(watchdog, { eval: true, stdout: true, stderr: true }).unref();
+  try {
+    const connection = new (load(driverPath))(path, { readonly: true });
+    for (const pragma of pragmas) connection.pragma(pragma);
+    const statement = connection.prepare(sql).raw();
+    report({ columns: statement.columns().map(({ name }: { name: string }) => name) });
+    for (const values of statement.iterate()) report({ values });
+    report({ isDone: true });
+  } catch (error) {
+    report({ error: error instanceof Error ? error.message : String(error) });
+  }
+}
