@@ -1,5 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { SyncGap } from '../../sdk/contracts/system/sync-check-shape';
+import { whenWritable } from '../../sdk/orm/sql/database';
 import { AccessLevel } from '../../sdk/system/levels';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
@@ -304,8 +305,9 @@ export class StoreSync {
   }
 
   #run<Result>(queue: string, step: () => Promise<Result>): Promise<Result> {
-    return this.#queues.run(queue, () => {
+    return this.#queues.run(queue, async () => {
       this.#assertNotDisposed();
+      if (queue === 'write') await whenWritable(this.store.db);
       return step();
     });
   }

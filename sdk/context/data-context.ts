@@ -73,6 +73,7 @@ export class DataContext {
     try {
       await this.packageLoader?.dispose();
     } finally {
+      this.tableContainer.dispose();
       this.eventRegistry.clear();
     }
   }

@@ -226,3 +226,18 @@ test('members read and count, but steer nothing and see no logs of one another',
     await assert.rejects(inPersonal, /shared group data context is required/);
   }
 });
+
+test('a device whose clock is too far off shows among the errors of the status', async (t) => {
+  const user = newUser();
+  const [right, wrong] = await Promise.all([
+    startPeer(t, user),
+    startPeer(t, { ...user, clockOffsetMs: 600_000 }),
+  ]);
+  await untilStatus(right, { errorCount: 0 });
+  await assert.rejects(wrong.call('connect', right.address));
+  for (const peer of [right, wrong]) {
+    await untilStatus(peer, { errorCount: 1 });
+    const { errors } = await diagnosticsOf(peer).read('status');
+    assert.match(errors[0]!.message, /more than five minutes apart/);
+  }
+});

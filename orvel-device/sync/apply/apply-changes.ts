@@ -174,6 +174,7 @@ async function writeRecords(
       });
       try {
         await judgeAll(context, check, verdicts);
+        await store.db.whenWritable?.(); // a vacuum may have begun meanwhile
       } finally {
         stopWatching();
       }

@@ -1,4 +1,4 @@
-import { Emitter, type Event } from '../../events/events';
+import type { Event } from '../../events/events';
 import { dataSourceCount, dataSourceCursor } from '../query/cursor';
 import { recordIdOf } from '../record-id';
 import { SQLDataSource } from '../sql/sql-data-source';
@@ -13,6 +13,7 @@ import type {
   Row,
   SaveOptions,
 } from '../types';
+import { LayerEmitter } from './layer-emitter';
 import { saveInTurn } from './save-in-turn';
 
 const layerCountsByTableName = new Map<string, number>();
@@ -24,7 +25,7 @@ export class SubscribableDataSource<T extends Row = Row> implements DataSource<T
   readonly metaData?: ITableMetaData;
   readonly dataSource: DataSource<T>;
   /** Whoever writes below this layer, to share a transaction, reports here after the commit. */
-  readonly dataChangedEmitter: Emitter<DataChangedEvent<T>>;
+  readonly dataChangedEmitter: LayerEmitter<DataChangedEvent<T>>;
   readonly dataChanged: Event<DataChangedEvent<T>>;
 
   constructor(inner: DataSource<T>) {
@@ -34,7 +35,7 @@ export class SubscribableDataSource<T extends Row = Row> implements DataSource<T
     this.dataSource = inner;
     const layerNumber = layerCountsByTableName.get(inner.tableName) ?? 0;
     layerCountsByTableName.set(inner.tableName, layerNumber + 1);
-    this.dataChangedEmitter = new Emitter(
+    this.dataChangedEmitter = new LayerEmitter(
       `SubscribableDataSource_${inner.tableName}_DataChanged_${layerNumber}`,
     );
     this.dataChanged = this.dataChangedEmitter.event;

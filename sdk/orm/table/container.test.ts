@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { eventually } from '../../../test/support/eventually';
 import { NOTES, notesMetaData } from '../../../test/support/notes-table';
 import { testUserContext } from '../../../test/support/user-context';
@@ -82,6 +84,22 @@ test('tables that are first used in one turn are all recorded', async (t) => {
   for (const name of ['A', 'B', 'C']) container.getTable(notesMetaData({ name, tableId: newid() }));
   await container.whenDefinitionsRecorded();
   assert.equal(await rows.count(), 3);
+});
+
+test('the tables of a removed group leave memory', async () => {
+  setFlagsFromString('--expose-gc');
+  const userContext = await testUserContext();
+  const removed = await (async () => {
+    const group = userContext.getDataContext(newid());
+    await group.tableContainer.getTable(notesMetaData()).save({ title: 'a' });
+    await group.tableContainer.getFallbackTable('Unknown');
+    userContext.removeGroupDataContext(group.dataContextId);
+    return new WeakRef(group.tableContainer);
+  })();
+  await eventually(() => {
+    runInNewContext('gc()');
+    assert.ok(removed.deref() === undefined);
+  });
 });
 
 test('a table known only from a synced row follows that row', async (t) => {

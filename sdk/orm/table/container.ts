@@ -1,3 +1,4 @@
+import type { Subscription } from '../../events/events';
 import { isRemoteClient } from '../../events/rpc';
 import { getFullTableName } from '../../util/full-table-name';
 import { isid } from '../../util/ids';
@@ -51,7 +52,7 @@ export class TableContainer {
   readonly #createTable: TableFactory;
   readonly #definitionListeners = new Set<TableDefinitionListener>();
   readonly #recordings = new KeyedQueue();
-  #followsDefinitionRows = false;
+  #definitionRowsSubscription?: Subscription;
 
   constructor(tableFactory: TableFactory, groupId?: string) {
     this.#createTable = tableFactory;
@@ -259,6 +260,10 @@ export class TableContainer {
     return (await this.getDeletedTableDefinitions()).map(({ name }) => name);
   }
 
+  dispose(): void {
+    this.#definitionRowsSubscription?.unsubscribe();
+  }
+
   #instantiate({ metaData, schema, tableConstructor }: RegisteredTableDefinition): Table {
     return this.#createTable(
       metaData,
@@ -295,9 +300,7 @@ export class TableContainer {
   }
 
   #followDefinitionRows(rows: Table<TableDefinitionRecord>): void {
-    if (this.#followsDefinitionRows) return;
-    this.#followsDefinitionRows = true;
-    rows.dataChanged.subscribe(({ op, dataObject: row }) => {
+    this.#definitionRowsSubscription ??= rows.dataChanged.subscribe(({ op, dataObject: row }) => {
       if (op === 'delete' || row.deleted) this.#forgetFallback(row.name);
       else this.registerFromTableDefinitionRecord(row);
     });

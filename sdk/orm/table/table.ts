@@ -200,7 +200,7 @@ export class Table<T extends Row = Row> {
     const store = layers.find((layer) => layer instanceof SQLDataSource);
     if (store) store.tableDataChangedEmitter = this.dataChangedEmitter;
     const reporter = layers.find((layer) => layer instanceof SubscribableDataSource);
-    reporter?.dataChanged.subscribe((event: DataChangedEvent<T>) => {
+    reporter?.dataChangedEmitter.follow((event: DataChangedEvent<T>) => {
       const isOwn = this.#ownWrites.claim(this.getRecordId(event.dataObject), event);
       if (!isOwn) this.#emit({ ...event, source: 'remote' });
     });
