@@ -4,6 +4,7 @@ import { type AddressInfo, connect, createServer } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { openWebSocket } from '../../orvel-device/net/web-socket';
+import { changesToBytes } from '../../orvel-device/sync/exchange/protocol';
 import { CONTRACT_REQUEST_CHANNEL } from '../../sdk/contracts/channels';
 import { Connection } from '../../sdk/device-links/connection';
 import { Device } from '../../sdk/device-links/device';
@@ -216,7 +217,7 @@ test('a device that sends no notices is read at the poll, and on waking', async 
   silent.connection.on('sync.stores', () => ({ stores: [host.userId] }));
   silent.connection.on('sync.list', () => {
     listCount++;
-    return { changes: '[]', through: 0 };
+    return { changes: changesToBytes([]), through: 0 };
   });
   await silent.shakeHands();
   await eventually(() => assert.ok(listCount > 0));

@@ -1,6 +1,8 @@
 // What tests of the system's services ask of a peer process, beside `peerCommands`.
+
 import type { NotificationMailbox } from '../../orvel-device/notifications/courier';
 import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
+import { changesToBytes } from '../../orvel-device/sync/exchange/protocol';
 import { getUserContext } from '../../sdk/context/current';
 import { chooseDataContext, resolveEndpointIn } from '../../sdk/contracts/router/data-context';
 import type { ContractCall, ContractNotification } from '../../sdk/contracts/types';
@@ -69,9 +71,9 @@ export const serviceCommands = {
     const noteId = newid();
     const change = forgeChange({ tableName: NOTES, recordId: noteId, value: { noteId, stars: 1 } });
     const { userId, keys } = (await runtime()).connectionManager.localDevice;
-    const page = { changes: JSON.stringify([change]), through: 1 };
+    const page = { changes: changesToBytes([change]), through: 1 };
     const call = async (_name: string, request: unknown) =>
-      Object(request).after ? { changes: '[]', through: 1 } : page;
+      Object(request).after ? { changes: changesToBytes([]), through: 1 } : page;
     await sync.pull({ deviceId: newid(), userId, publicKey: keys.publicKey, call });
     return noteId;
   },
