@@ -13,6 +13,9 @@ import { report, takeTurns } from './measure';
 
 const ROUNDS = 3;
 const AIM = 2;
+const AIM_WITH_TABS = 2.5;
+const APPS =
+  'search network-viewer data-explorer peer-types variables tools packages identity settings console-logs';
 
 // The page tells the time, so that neither the asking nor the stopping is counted.
 const FIRST_PAINT = `new Promise((resolve) => {
@@ -37,13 +40,17 @@ const [home, bareProfile] = [scratchFolder(), scratchFolder()];
 const launch = () =>
   startProgram<JourneyCommands>('test/journey/host.ts', { home, isShippedBuild: true });
 
-await compare('start to the first-run screen', 'main button');
+await compare('start to the first-run screen', 'main button', AIM);
 await signIn();
-await compare('start to the rows of a signed-in user', '[role=log] tbody tr');
+await compare(
+  'start to the rows of the last of ten restored tabs',
+  '[role=log] tbody tr',
+  AIM_WITH_TABS,
+);
 
-async function compare(name: string, selector: string): Promise<void> {
+async function compare(name: string, selector: string, aim: number): Promise<void> {
   const timing = await takeTurns(() => timeApplication(selector), timeBareBrowser, ROUNDS);
-  report({ name, ...timing, aim: AIM });
+  report({ name, ...timing, aim });
 }
 
 async function timeApplication(selector: string): Promise<number> {
@@ -68,5 +75,10 @@ async function signIn(): Promise<void> {
   const app = await launch();
   const { userId, keys } = newUser();
   await (await openCommandLine(home)).identity.signIn({ userId, secretKey: keys.secretKey });
+  await app.call('whenLoaded');
+  await app.call('run', 'location.reload()');
+  await app.call('click', 'Skip for now');
+  for (const path of APPS.split(' ')) await app.call('run', `OrvelUI.goToTabPath('${path}')`);
+  await app.call('run', 'OrvelSDK.waitForVariableWrites()');
   await app.stop();
 }

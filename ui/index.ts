@@ -1,14 +1,17 @@
 // What packages' screens find as `OrvelUI`. Everything else here is the window's own.
 
-export * from './base/hooks/use-observable';
-export * from './base/hooks/use-on-screen';
-export * from './base/hooks/use-promise';
-export * from './base/hooks/use-rows';
-export * from './base/hooks/use-subscription';
-export * from './base/hooks/use-tool';
+export { useFileUrl } from './base/hooks/use-file-url';
+export { useObservable, useObservableState } from './base/hooks/use-observable';
+export { useOnScreen } from './base/hooks/use-on-screen';
+export { usePromise } from './base/hooks/use-promise';
+export { useRows } from './base/hooks/use-rows';
+export { useSubscription } from './base/hooks/use-subscription';
+export { useTool } from './base/hooks/use-tool';
 export { isDesktop } from './base/window-size';
 export { openLink } from './clients/host-shell';
+export { notificationHostControls } from './clients/notifications';
 export { Autocomplete, DataGrid } from './components/grid/index';
+export { LayoutPicker } from './components/layout-picker';
 export { InverseLazyList } from './components/lists/inverse-lazy-list';
 export { SortableList } from './components/lists/sortable-list';
 export {
@@ -33,6 +36,36 @@ export { MarkdownWithMentions, mentionUrlTransform } from './mentions/markdown-w
 export { MentionChip, MentionGroupContext } from './mentions/mention-chip';
 export { openMention } from './mentions/open-mention';
 export { useMentionPlace } from './mentions/use-mention-place';
+export { mainContentPath } from './navigation/main-content-path';
+export { goToTabPath } from './navigation/navigate';
 export type { IOrvelUIRoute } from './navigation/routes/match-route';
 export type { IOrvelUI } from './navigation/routes/registry';
+export { closeCurrentTab, updateActiveTabTitle } from './navigation/tabs/tab-actions';
+export { activeTabId, activeTabs } from './navigation/tabs/tab-state';
+export { getConsoleTheme } from './shell/layouts/console-theme';
+export { OperatorConsolePanel } from './shell/layouts/operator-console-panel';
+export { getRootLayout, getRootLayouts } from './shell/layouts/root-layouts';
 export { RootLayoutHost, RootLayoutHost as TabsLayoutApp } from './shell/root-layout-host';
+export { TabContent, TabErrorBoundary } from './shell/tabs/tab-content';
+export { TabsLayoutInternal } from './shell/tabs/tabs-layout';
+export {
+  globalOverlays,
+  registerGlobalOverlay,
+  unregisterGlobalOverlay,
+} from './shell-state/global-overlays';
+export {
+  DEFAULT_ROOT_LAYOUT_ID,
+  selectedRootLayoutId,
+  setRootLayout,
+} from './shell-state/layout-choice';
+export {
+  closeConsole,
+  DEFAULT_CONSOLE_PANEL_STATE,
+  initializeOperatorConsole,
+  openConsole,
+  operatorConsolePanel,
+  setConsoleDock,
+  setConsoleMaximized,
+  setConsoleSize,
+  toggleConsole,
+} from './shell-state/operator-console';

@@ -6,7 +6,10 @@ import './styles/window.css';
 import 'bootstrap';
 import { createRoot } from 'react-dom/client';
 import { connected } from './base/host-link';
+import { installShell } from './shell/install-shell';
 import { RootLayoutHost } from './shell/root-layout-host';
+
+installShell();
 
 const container = document.getElementById('appContainer');
 if (!container) throw new Error('index is missing #appContainer');

@@ -167,9 +167,10 @@ export class Event<Data = unknown> implements EventLike<Data> {
     return this.#name;
   }
 
-  subscribe(handler: (data: Data) => unknown, debounceMs?: number): Subscription {
+  /** The options of a contract's event may stand in the delay's place, and change nothing here. */
+  subscribe(handler: (data: Data) => unknown, debounceMs?: number | object): Subscription {
     const handleEvent: EventHandler<Data> = (event) => handler(event.data);
-    return debounceMs
+    return debounceMs && typeof debounceMs === 'number'
       ? subscribeDebounce(this.#name, handleEvent, debounceMs)
       : subscribe(this.#name, handleEvent);
   }

@@ -67,6 +67,10 @@ async function choose(label: string, value: string): Promise<void> {
   );
 }
 
+async function goTo(route: string): Promise<void> {
+  await app.call('run', `OrvelUI.mainContentPath('${route}')`);
+}
+
 function see(text: string): Promise<void> {
   return eventually(async () => {
     const shown = String(await app.call('run', 'document.body.innerText'));
@@ -130,6 +134,7 @@ test('the first run makes an account, and the window comes back signed in', asyn
 });
 
 test('the logs of both processes are listed, followed live, filtered and cleared', async () => {
+  await goTo('console-logs');
   await see('No User ID found on startup'); // written before there was a store
   await see('Orvel initialization complete');
   await app.call('log', 'warn', 'journey: apple', { weight: 3 });
@@ -170,17 +175,18 @@ test('the logs of both processes are listed, followed live, filtered and cleared
 });
 
 test('a second start hands its link to the first, touches nothing and ends', async () => {
+  const token = newid();
   const authorisation = readCliAuth(home);
-  const second = await launch({ args: ['orvel://invite/1'] });
+  const second = await launch({ args: [`orvel://i#${token}`] });
   assert.equal(await second.exited, 0);
   assert.equal(second.output, '');
   assert.deepEqual(readCliAuth(home), authorisation);
-  await app.call('run', 'hostChannel.on("orvel-open-url", (_, url) => (window.link = url))');
-  await untilPageSays('window.link', 'orvel://invite/1');
+  await untilPageSays('sessionStorage.getItem("orvel.pendingInviteToken")', token);
 });
 
 test('the theme, the database access and the logs outlive a quit', async () => {
   await untilPageSays(BACKGROUND, 'rgb(33, 37, 41)');
+  await goTo('settings');
   await click('Color Mode: Dark', 'Light');
   await untilPageSays(BACKGROUND, 'rgb(230, 233, 235)');
   const before = readCliAuth(home);
@@ -191,6 +197,7 @@ test('the theme, the database access and the logs outlive a quit', async () => {
 
   await start('Color Mode: Light');
   await untilPageSays(BACKGROUND, 'rgb(230, 233, 235)');
+  await goTo('console-logs');
   await untilListed('fig');
   assert.equal(await app.call('run', 'document.querySelector("[role=dialog]")'), null);
   assert.notEqual(readCliAuth(home).token, before.token);
@@ -231,7 +238,7 @@ test('killed in the middle of writing, it starts again with every row that it ha
     assert.deepEqual([...new Set(failures)], ['Error: socket has been disconnected']);
     assert.equal(await app.exited, 'SIGKILL');
 
-    await start('Color Mode: Light');
+    await start('Clear All');
     const rows = await app.call('run', 'OrvelSDK.PersistentVars().list({ scope: "user" })');
     const names = new Set((rows as PersistentVarRow[]).map(({ name }) => name));
     assert.deepEqual(
@@ -264,7 +271,8 @@ test('signing in with the id and the key finds everything again', async () => {
   await fill('Secret Key', account.secretKey);
   await photograph(app, 'sign-in', paintTheme);
   await click('Sign In');
-  await see('Color Mode: Light');
+  await see('Clear All');
+  await untilPageSays(BACKGROUND, 'rgb(230, 233, 235)');
   await fill('Search', 'journey');
   await untilListed('fig');
   assert.deepEqual(await app.call('storedRecord'), account);

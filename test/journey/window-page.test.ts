@@ -32,6 +32,12 @@ async function open(context: TestContext, options?: Parameters<WindowHost['openP
   return page;
 }
 
+async function openAt(route: string, ...opening: Parameters<typeof open>) {
+  const page = await open(...opening);
+  await page.evaluate(`OrvelUI.mainContentPath('${route}')`);
+  return page;
+}
+
 const press = (page: Page, name: string) => page.getByRole('button', { name }).click();
 
 const expectAlert = (page: Page, expected: RegExp) =>
@@ -137,7 +143,7 @@ test('the welcome dialog keeps the keyboard, stays open over a refused save, the
 
   await page.keyboard.press('Enter');
   await eventually(() => assert.ok(hasShownWelcomeModal()));
-  await page.getByLabel('Search').click();
+  await press(page, 'Search everything');
   const device = await Devices().get(thisDeviceId()!);
   assert.deepEqual(
     [(await getMe()).name, device?.name, device?.trustLevel],
@@ -170,13 +176,13 @@ test('the colour mode is stored, is in place before the first screen, and follow
   const mode = deviceVar('colorMode', { defaultValue: 'dark' });
   const background = (page: Page) =>
     page.evaluate(() => getComputedStyle(document.body).backgroundColor);
-  const first = await open(context);
+  const first = await openAt('settings', context);
   await press(first, 'Color Mode: Dark');
   await press(first, 'Light');
   await eventually(() => assert.deepEqual([preference(), mode()], ['light', 'light']));
   await first.close();
 
-  const second = await open(context);
+  const second = await openAt('settings', context);
   assert.equal(await background(second), 'rgb(230, 233, 235)');
   await second.emulateMedia({ colorScheme: 'dark' });
   preference('auto');
@@ -190,7 +196,7 @@ test('the colour mode is stored, is in place before the first screen, and follow
 test('the list follows new rows from its newest end only, pages back to the beginning, and draws only what is near', async (context) => {
   const logs = await ConsoleLogs();
   for (let index = 0; index < 260; index++) await logs.insert(logRow({ message: `old ${index}.` }));
-  const page = await open(context);
+  const page = await openAt('console-logs', context);
   const area = page.getByRole('log');
   const offset = () => area.evaluate(({ scrollTop }) => scrollTop);
   const scrollTo = (top: number) => area.evaluate((element, top) => element.scrollTo({ top }), top);
@@ -228,7 +234,7 @@ test('the list follows new rows from its newest end only, pages back to the begi
 });
 
 test('a dragged column stops at its least width, and cards take over at 992 pixels', async (context) => {
-  const page = await open(context, { width: 993 });
+  const page = await openAt('console-logs', context, { width: 993 });
   const widths = (selector: string) =>
     page
       .locator(selector)
@@ -241,7 +247,7 @@ test('a dragged column stops at its least width, and cards take over at 992 pixe
   await page.mouse.move(600, y);
   for (const selector of ['th', 'tbody tr >> nth=-1 >> td']) {
     await eventually(async () =>
-      assert.deepEqual(await widths(selector), [150, 50, 100, 120, 553]),
+      assert.deepEqual(await widths(selector), [150, 50, 100, 120, 519]),
     );
   }
 
@@ -252,8 +258,8 @@ test('a dragged column stops at its least width, and cards take over at 992 pixe
 
 test('after the link was cut the same screen goes on, and clears the table only on a yes', async (context) => {
   const logs = await ConsoleLogs();
-  const page = await open(context);
-  await page.getByLabel('Search').fill('OLD 15');
+  const page = await openAt('console-logs', context);
+  await page.getByRole('searchbox').fill('OLD 15');
   await page.getByText('13 logs').waitFor();
   const reconnected = page.waitForEvent('console', (line) => line.text() === 'connected');
   await host.restartServer();

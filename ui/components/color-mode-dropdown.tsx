@@ -15,14 +15,14 @@ export function ColorModeDropdown() {
     <div className="dropdown">
       <button
         type="button"
-        className="btn btn-sm orvel-apps-ghost dropdown-toggle border-0"
+        className="btn btn-sm orvel-apps-ghost dropdown-toggle"
         data-bs-toggle="dropdown"
         data-bs-offset="0,6"
         aria-expanded="false"
       >
         Color Mode: {current.label}
       </button>
-      <ul className="dropdown-menu dropdown-menu-end shadow">
+      <ul className="dropdown-menu shadow">
         {CHOICES.map((choice) => (
           <li key={choice.preference}>
             <button

@@ -1,31 +1,43 @@
-import { useState } from 'react';
-import { setDefaultClientUserContext } from '../../sdk/context/client-user-context';
+import { useEffect, useState } from 'react';
 import { hasShownWelcomeModal } from '../../sdk/data/settings/app-settings';
-import { colorMode, colorModeLoaded } from '../base/color-mode';
+import { colorMode } from '../base/color-mode';
 import { useObservable } from '../base/hooks/use-observable';
 import { usePromise } from '../base/hooks/use-promise';
 import { useRemoveStartUpLogo } from '../base/start-up-logo';
 import { identityTools } from '../clients/identity';
+import { ErrorBoundary } from '../components/error-boundary';
+import { captureInviteFromLocation, listenForOpenUrlInvites } from '../navigation/invite-capture';
 import { SetupUser } from '../screens/first-run/setup-user';
 import { WelcomeModal } from '../screens/first-run/welcome-modal';
-import { SingleScreenLayout } from './single-screen-layout';
+import { globalOverlays } from '../shell-state/global-overlays';
+import { SwitchingCover } from './groups/switching-cover';
+import { ChosenLayout } from './layouts/root-layouts';
+import { CommandPaletteOverlay } from './palette/command-palette';
+import { startUp } from './start-up';
 
 /** The application's root. Whenever it renders nothing, the page's start-up logo shows. */
 export function RootLayoutHost() {
+  useEffect(captureInvites, []);
   const session = usePromise(async () => (await identityTools()).getSession());
   if (!session) return null;
   return session.userId ? <SignedInRoot userId={session.userId} /> : <SetupUser />;
 }
 
+/** Listens before hash navigation does, so that an invite's token never becomes a route. */
+function captureInvites(): () => void {
+  const capture = () => captureInviteFromLocation();
+  capture();
+  window.addEventListener('hashchange', capture);
+  const stopListening = listenForOpenUrlInvites();
+  return () => {
+    window.removeEventListener('hashchange', capture);
+    stopListening();
+  };
+}
+
 function SignedInRoot({ userId }: { userId: string }) {
   const hasStarted = usePromise(() => startUp(userId).then(() => true), false);
   return hasStarted ? <StartedShell /> : null;
-}
-
-async function startUp(userId: string): Promise<void> {
-  setDefaultClientUserContext(userId);
-  // With the colour mode, or a user of the light theme would first see the dark one.
-  await Promise.all([hasShownWelcomeModal.loadingPromise, colorModeLoaded]);
 }
 
 function StartedShell() {
@@ -34,8 +46,27 @@ function StartedShell() {
   useRemoveStartUpLogo();
   return (
     <>
-      <SingleScreenLayout />
+      <div>
+        <ChosenLayout />
+      </div>
+      {!isWelcoming && <CommandPaletteOverlay />}
+      <GlobalOverlays />
       {isWelcoming && <WelcomeModal colorMode={mode} onClose={() => setIsWelcoming(false)} />}
+      <SwitchingCover />
     </>
   );
+}
+
+function GlobalOverlays() {
+  const [overlays] = useObservable(globalOverlays);
+  return overlays.map(({ id, Component }) => (
+    <ErrorBoundary
+      key={id}
+      logText={`The overlay "${id}" failed:`}
+      resetKey={Component}
+      renderFailure={() => null}
+    >
+      <Component />
+    </ErrorBoundary>
+  ));
 }

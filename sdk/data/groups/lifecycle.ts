@@ -1,21 +1,13 @@
 import type { UserContext } from '../../context/user-context';
-import { newKeys } from '../../crypto/keys';
-import { GroupMemberRole, TrustLevel } from '../../system/levels';
-import { deterministicGroupMemberId, newid } from '../../util/ids';
-import { setUserTrustLevel } from '../users/trust-levels';
-import { Users } from '../users/users';
+import { GroupMemberRole } from '../../system/levels';
+import { deterministicGroupMemberId } from '../../util/ids';
+import { foundGroup, type NewGroup } from './found-group';
 import { type Group, Groups } from './groups';
 import { GroupMembers } from './members';
-import { saveGroupSecretKey } from './secret-key';
+
+export type { NewGroup };
 
 export const GROUP_NAME_MAX_LENGTH = 100;
-
-export interface NewGroup {
-  name: string;
-  description?: string;
-  iconClassName?: string;
-  groupId?: string;
-}
 
 /** Founds a group as the signed-in user, and answers the personal copy of its row. */
 export async function createGroup(userContext: UserContext, details: NewGroup): Promise<Group> {
@@ -23,29 +15,9 @@ export async function createGroup(userContext: UserContext, details: NewGroup): 
   const me = await userContext.getMe();
   if (!me) throw new Error('No signed-in user; cannot create a group');
 
-  const groupId = details.groupId || newid();
-  const personalContext = userContext.userDataContext;
-  const groupContext = userContext.getDataContext(groupId);
-  // A new key in place of a living group's would make all of its secrets unreadable.
-  if (await Groups(groupContext).get(groupId)) throw new Error(`Group ${groupId} already exists`);
-
-  const { secretKey, ...publicKeys } = newKeys();
-  await saveGroupSecretKey(personalContext, groupId, secretKey, publicKeys);
-  await Users(groupContext).save({ ...me });
-  await setUserTrustLevel(me.userId, TrustLevel.Trusted, groupContext);
-
-  // First the personal copy: it names the founder, by whose right the other two rows are written.
-  const personalCopy = await Groups(personalContext).signAndSave({
-    groupId,
-    name,
-    description: details.description?.trim() ?? '',
-    iconClassName: details.iconClassName?.trim() || 'bi-people-fill',
-    founderUserId: me.userId,
-    disabled: false,
-    ...publicKeys,
-  });
-  await Groups(groupContext).signAndSave(personalCopy);
-  await GroupMembers(groupContext).signAndSave({
+  const personalCopy = await foundGroup(userContext, me, { ...details, name });
+  const { groupId } = personalCopy;
+  await GroupMembers(userContext.getDataContext(groupId)).signAndSave({
     groupMemberId: deterministicGroupMemberId(groupId, me.userId),
     groupId,
     userId: me.userId,
@@ -72,7 +44,8 @@ export function personalCopyOfGroupRow(group: Group, personalCopy: Group | undef
   return disabled === undefined ? shared : { ...shared, disabled };
 }
 
-function checkedGroupName(given: string): string {
+/** The name without blanks around it; fails for one that is empty or too long. */
+export function checkedGroupName(given: string): string {
   const name = given.trim();
   if (!name) throw new Error('Group name is required');
   if (name.length > GROUP_NAME_MAX_LENGTH) {

@@ -1,12 +1,15 @@
 import { useRef, useState } from 'react';
+import { countOf } from '../../../sdk/util/text';
 import { colorMode } from '../../base/color-mode';
 import { useObservable } from '../../base/hooks/use-observable';
 import { useFollowNewest } from './follow-newest';
 import { LogFilters } from './log-filters';
-import { FOOTER_HEIGHT_PX, LogPanel } from './log-panel';
+import { LogPanel } from './log-panel';
 import { ALL } from './log-query';
 import { SURFACES_BY_MODE } from './log-surfaces';
 import { useLogFeed } from './use-log-feed';
+
+const FOOTER_HEIGHT_PX = 50;
 
 /** What every process of the application has written to its console. */
 export function ConsoleLogsList() {
@@ -23,7 +26,7 @@ export function ConsoleLogsList() {
   }
 
   return (
-    <div className="d-flex flex-column flex-grow-1" style={{ height: 'calc(100dvh - 100px)' }}>
+    <div className="d-flex flex-column h-100 border rounded-3 overflow-hidden">
       <LogFilters
         levelFilter={level}
         setLevelFilter={setLevel}
@@ -34,13 +37,13 @@ export function ConsoleLogsList() {
       />
       <LogPanel {...feed} colorMode={mode} scrollArea={scrollArea} />
       <footer
-        className="position-fixed bottom-0 start-0 end-0 d-flex align-items-center px-3 border-top"
+        className="d-flex flex-shrink-0 align-items-center px-3 border-top"
         style={{ height: FOOTER_HEIGHT_PX, background: SURFACES_BY_MODE[mode].bar }}
       >
         {total > 0 && (
           <span className="small text-body-secondary">
             <i className="bi bi-list-ul me-2" aria-hidden />
-            {total} {total === 1 ? 'log' : 'logs'}
+            {countOf(total, 'log')}
           </span>
         )}
         <button

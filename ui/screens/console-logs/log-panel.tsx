@@ -15,7 +15,6 @@ export interface LogPanelProps extends Omit<LogFeedState, 'total'> {
   loadOlder(): void;
 }
 
-export const FOOTER_HEIGHT_PX = 50;
 const LOAD_OLDER_WITHIN_PX = 300;
 
 /** The rows, newest at the bottom: a table in a wide window, cards in a narrow one. */
@@ -41,7 +40,6 @@ export function LogPanel(props: LogPanelProps) {
       className="flex-grow-1 overflow-x-auto overflow-y-hidden"
       style={{
         flexBasis: 0,
-        marginBottom: FOOTER_HEIGHT_PX,
         background: SURFACES_BY_MODE[colorMode].panel,
         fontSize: '0.875rem',
       }}

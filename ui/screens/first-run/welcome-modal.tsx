@@ -7,6 +7,7 @@ import { useInertSiblings } from '../../base/hooks/use-inert-siblings';
 import { useObservable } from '../../base/hooks/use-observable';
 import { usePromise } from '../../base/hooks/use-promise';
 import { BusyForm } from '../../components/busy-form';
+import { KeyCap } from '../../components/key-cap';
 import { SubmitButton } from '../../components/submit-button';
 import { TextField } from '../../components/text-field';
 import { FirstRunCard } from './first-run-card';
@@ -124,13 +125,9 @@ function WelcomeForm({
           </div>
         </BusyForm>
         <p className="orvel-keyboard-hint small text-body-secondary text-end mt-3 mb-0">
-          <Key name="↵" /> to save • <Key name="esc" /> to skip
+          <KeyCap name="↵" /> to save • <KeyCap name="esc" /> to skip
         </p>
       </FirstRunCard>
     </div>
   );
-}
-
-function Key({ name }: { name: string }) {
-  return <kbd className="bg-body text-body-secondary border py-0">{name}</kbd>;
 }

@@ -1,0 +1,186 @@
+// Screens that come from packages' bundles, in the real window of a real host.
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { newid } from '../../sdk/util/ids';
+import { startApp } from '../support/app';
+import { reviewScreen } from '../support/page-checks';
+import type { TestBuild } from '../support/stored-packages';
+
+const app = await startApp();
+after(() => app.stop());
+
+/** A package with one app, whose navigation path is not in the form of a route. */
+function newPackage(name: string, route = '{}') {
+  const packageId = newid();
+  const orvelUIId = newid();
+  const path = `package-nav/${packageId}/my-notes-list`;
+  const build = (ui: string): TestBuild => ({
+    packageId,
+    appNavs: [{ name, navigationPath: 'My Notes/List', iconClassName: 'bi-sticky' }],
+    routesBundle: `exportRoutes({ routes: [{ packageId: '${packageId}', orvelUIId: '${orvelUIId}', uiCategory: 'screen', path: '${path}', ...${route} }] })`,
+    uiBundle: `(window.runs ??= []).push('${name}');
+      const h = React.createElement;
+      exportUIs({ uis: [{ orvelUIId: '${orvelUIId}', propsSchema: zod.z.object({}), ...${ui} }] })`,
+  });
+  async function install(ui: string, storeId?: string) {
+    return app.host.call('storePackage', build(ui), { name }, storeId);
+  }
+  async function open(): Promise<void> {
+    await app.until(`getOrvelUIRoutes().some((route) => route.packageId === '${packageId}')`, true);
+    await app.goTo(path);
+  }
+  async function update(ui: string): Promise<string> {
+    return (await app.host.call('storeVersion', packageId, build(ui))).packageVersionId;
+  }
+  return { packageId, orvelUIId, path, install, open, update };
+}
+
+const showing = (text: string) => `{ content: () => '${text}' }`;
+const runCount = (name: string) => `(window.runs ?? []).filter((run) => run === '${name}').length`;
+
+test('the window publishes exactly the names that packages may use, and its own routes', async () => {
+  const names = `ANDROID_LOCAL_NETWORK_HELP Autocomplete CHROME_LOCAL_NETWORK_HELP
+    DEFAULT_CONSOLE_PANEL_STATE DEFAULT_ROOT_LAYOUT_ID DataGrid InverseLazyList LayoutPicker
+    LocalNetworkHomeCards LocalNetworkRow MarkdownEditor MarkdownEditorInline MarkdownWithMentions
+    MentionChip MentionGroupContext OperatorConsolePanel ResponsiveSectionNav RootLayoutHost
+    ScreenTabBody SortableList TabContent TabErrorBoundary Tabs TabsLayoutApp TabsLayoutInternal
+    Typeahead activeTabId activeTabs closeConsole closeCurrentTab connectOnLocalNetwork
+    getConsoleTheme getRootLayout getRootLayouts globalOverlays goToTabPath initializeOperatorConsole
+    isDesktop localNetworkAccess localNetworkAndroidNoticeDismissed localNetworkOfferDismissed
+    mainContentPath mentionUrlTransform notificationHostControls openConsole openLink openMention
+    operatorConsolePanel registerGlobalOverlay selectedRootLayoutId setConsoleDock setConsoleMaximized
+    setConsoleSize setLocalNetworkConnectHandler setRootLayout shouldOfferLocalNetwork toggleConsole
+    unregisterGlobalOverlay updateActiveTabTitle useFileUrl useMentionPlace useObservable
+    useObservableState useOnScreen usePromise useRows useSubscription useTool`.split(/\s+/);
+  assert.deepEqual(await app.page.evaluate('Object.keys(OrvelUI).sort()'), names);
+
+  const priorityOf = (request: object) =>
+    app.page.evaluate(`{
+      const { orvelUIId } = UIRouter(${JSON.stringify(request)}).props;
+      getOrvelUIRoutes().find((route) => route.orvelUIId === orvelUIId).priority ?? 0;
+    }`);
+  const prioritiesByPath = { 'console-logs': 0, tools: Number.MIN_SAFE_INTEGER };
+  for (const [path, priority] of Object.entries(prioritiesByPath)) {
+    assert.equal(await priorityOf({ path, uiCategory: 'screen' }), priority, path);
+  }
+});
+
+test("a package's app opens from the palette, runs its bundle once, and follows its versions live", async () => {
+  const notes = newPackage('Notes');
+  await notes.install(showing('First edition'));
+  await app.page.keyboard.press('Control+k');
+  await app.page.keyboard.type('notes');
+  await app.page.getByRole('option', { name: /^Notes/ }).click();
+  await app.see('First edition');
+  await app.button('Close Notes').click();
+  await notes.open();
+  await app.see('First edition');
+  assert.equal(await app.page.evaluate(runCount('Notes')), 1);
+
+  const second = await notes.update(showing('Second edition'));
+  await app.host.call('changePackage', notes.packageId, { activePackageVersionId: second });
+  await app.see('Second edition');
+  const third = await notes.update(showing('Third edition'));
+  await app.host.call('changePackagePrefs', notes.packageId, { activePackageVersionId: third });
+  await app.see('Third edition');
+
+  await app.restart();
+  await app.see('Third edition');
+  assert.equal(await app.page.evaluate(runCount('Notes')), 1);
+
+  await app.host.call('changePackage', notes.packageId, { disabled: true });
+  await app.page.keyboard.press('Control+k');
+  await app.page.keyboard.type('notes');
+  await app.see('No matching results');
+  await app.page.keyboard.press('Escape');
+  await app.see('Third edition');
+});
+
+test('a bundle that fails, a view that throws and props that do not fit each show their card', async () => {
+  const broken = newPackage('Broken');
+  await broken.install(`(window.isMended ? ${showing('Mended bundle')} : missingName)`);
+  await broken.open();
+  await app.see('Bundle Loading Error');
+  await app.page.getByText('Error Details').click();
+  await app.see('missingName is not defined');
+  await reviewScreen(app.page, 'bundle-error');
+  await app.page.evaluate('window.isMended = true');
+  await app.button('Retry Loading').click();
+  await app.see('Mended bundle');
+
+  const throwing = newPackage('Throwing');
+  await throwing.install(
+    `{ content: function Counter() { return window.count.toFixed(1) + ' counted'; } }`,
+  );
+  await throwing.open();
+  await app.see('UI Component Error');
+  await app.see('Component: Counter');
+  await app.page.evaluate('window.count = 3');
+  await app.button('Try Again').click();
+  await app.see('3.0 counted');
+
+  for (const [ui, expected] of [
+    [
+      `{ content: () => 'Strict', propsSchema: zod.z.object({}).strict() }`,
+      'Props did not match schema',
+    ],
+    [`{ orvelUIId: 'another' }`, 'Component not found'],
+  ] as const) {
+    const other = newPackage('Other');
+    await other.install(ui);
+    await other.open();
+    await app.see(expected);
+  }
+});
+
+test('a route that throws fails its own tab only', async () => {
+  const faulty = newPackage('Faulty', `{ isMatch() { return window.matches.length > 0; } }`);
+  await faulty.install(showing('Matched'));
+  await faulty.open();
+  await app.see('Something went wrong in "Faulty"');
+  await app.page.evaluate('window.matches = [1]');
+  await app.button('Try Again').click();
+  await app.see('Matched');
+});
+
+test("a package's screen shows a stored file, and embeds the markdown fields", async () => {
+  const gallery = newPackage('Gallery');
+  await gallery.install(`{ content: function Gallery() {
+    const [fileId, setFileId] = React.useState();
+    const [text, setText] = React.useState('Some **bold** words');
+    const { url, error } = OrvelUI.useFileUrl(fileId);
+    Object.assign(window, { setFileId, url });
+    const field = (uiEditMode) => h(OrvelSDK.OrvelUI, {
+      uiCategory: 'field', uiSubcategory: 'markdown', uiEditMode, props: { value: text, onChange: setText } });
+    return h('div', {}, error && 'No such file', h('output', {}, field('view')), field('edit'));
+  } }`);
+  await gallery.open();
+  await app.page.getByRole('textbox').press('End');
+  await app.page.keyboard.type(' more');
+  await app.page.locator('output').getByText('Some bold words more').waitFor();
+
+  await app.page.evaluate(`OrvelSDK.hostContract(OrvelSDK.SystemFiles).tools
+    .save({ name: 'a.txt', mimeType: 'text/plain', bytes: new TextEncoder().encode('hello') })
+    .then(({ fileId }) => setFileId(fileId))`);
+  await app.until(
+    'fetch(window.firstUrl = url).then((r) => r.blob()).then(async (b) => [b.type, await b.text()])',
+    ['text/plain', 'hello'],
+  );
+  await app.page.evaluate(`setFileId('${newid()}')`);
+  await app.see('No such file');
+  await assert.rejects(app.page.evaluate('fetch(firstUrl)'));
+});
+
+test('in a group, a bundle that is not the signed one is never run', async () => {
+  const groupId = await app.host.call('createGroup', 'Engine Room');
+  const forged = newPackage('Forged');
+  const { version } = await forged.install(showing('Forged words'), groupId);
+  await app.page.evaluate(
+    `OrvelSDK.PackageVersions(userContext.getDataContext('${groupId}'))
+       .signAndSave(${JSON.stringify({ ...version, uiBundleFileId: version.routesBundleFileId })})`,
+  );
+  await app.reloadBy(() => app.page.evaluate(`userContext.currentlyActiveGroupId('${groupId}')`));
+  await forged.open();
+  await app.page.getByText('Error Details').click();
+  await app.see('Package ui bundle hash does not match the authorized version');
+});

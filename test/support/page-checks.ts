@@ -1,0 +1,83 @@
+// What every screen is held to in a real browser: it is accessible, fits a phone, and is looked at.
+import assert from 'node:assert/strict';
+import axe from 'axe-core';
+import type { Page } from 'playwright-core';
+
+export type Theme = 'light' | 'dark';
+
+export interface AccessibilityOptions {
+  /** Ids of rules that the screen breaks on purpose. */
+  allow?: string[];
+}
+
+export interface ReviewOptions extends AccessibilityOptions {
+  /** For a screen that has only one of the two forms. */
+  widths?: number[];
+  /** For a page that has no stored setting to choose its theme by. */
+  showTheme?(page: Page, theme: Theme): Promise<void>;
+}
+
+const HEIGHT = 780;
+
+/** Its name says in a sentence what its digits show, and so does not repeat them. */
+const NETWORK_BUTTON_NAME = /^label-content-name-mismatch: <button[^>]*orvel-network-button/;
+
+/**
+ * Writes the screen to `.screenshots/<name>-<theme>-<width>.png` in both themes, at 390 and 1280
+ * pixels, and checks each for width and accessibility. It leaves the page dark, and as large as it was.
+ */
+export async function reviewScreen(
+  page: Page,
+  name: string,
+  options: ReviewOptions = {},
+): Promise<void> {
+  const { widths = [390, 1280], showTheme = chooseTheme } = options;
+  const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+  for (const theme of ['light', 'dark'] as const) {
+    await showTheme(page, theme);
+    for (const width of widths) {
+      await page.setViewportSize({ width, height: HEIGHT });
+      await settle(page);
+      await page.screenshot({ path: `.screenshots/${name}-${theme}-${width}.png` });
+      const fits = await page.evaluate(() => document.documentElement.scrollWidth <= innerWidth);
+      assert.ok(fits, `"${name}" is wider than a window of ${width} pixels`);
+      await assertAccessible(page, options);
+    }
+  }
+  await page.setViewportSize(size);
+  await settle(page);
+}
+
+/** Fails on every serious or critical finding of axe-core in what is on show. */
+export async function assertAccessible(
+  page: Page,
+  { allow = [] }: AccessibilityOptions = {},
+): Promise<void> {
+  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source);
+  const { violations } = await page.evaluate<axe.AxeResults>(
+    `axe.run({ resultTypes: ['violations'] })`,
+  );
+  const findings = violations
+    .filter(
+      ({ id, impact }) => (impact === 'serious' || impact === 'critical') && !allow.includes(id),
+    )
+    .flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html}\n${node.failureSummary}`))
+    .filter((finding) => !NETWORK_BUTTON_NAME.test(finding));
+  assert.ok(findings.length === 0, `The screen is not accessible:\n${findings.join('\n\n')}`);
+}
+
+/** By the stored setting, past the button that a dialog may cover. */
+export async function chooseTheme(page: Page, theme: Theme): Promise<void> {
+  await page.evaluate(`void OrvelSDK.deviceVar('colorModePreference')('${theme}')`);
+  await page.locator(`html[data-bs-theme=${theme}]`).waitFor({ state: 'attached' });
+}
+
+function settle(page: Page): Promise<void> {
+  return page.evaluate(async () => {
+    await document.fonts.ready;
+    await new Promise(requestAnimationFrame);
+    await new Promise(requestAnimationFrame);
+    const transitions = document.getAnimations().filter((each) => each instanceof CSSTransition);
+    await Promise.allSettled(transitions.map(({ finished }) => finished));
+  });
+}

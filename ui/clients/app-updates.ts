@@ -1,0 +1,95 @@
+import { hostContractConsumer } from '../../sdk/contracts/host-client/host-consumer';
+import {
+  type AppUpdateStatus,
+  type AppUpdatesContract,
+  getAppUpdatesContractDefinition,
+} from '../../sdk/contracts/system/app-updates';
+import { isNewerVersion } from '../../sdk/data/packages/version-rules';
+import { errorMessage } from '../../sdk/util/errors';
+import { useHostContract } from '../base/hooks/use-host-contract';
+import { useObservable } from '../base/hooks/use-observable';
+
+export type AppUpdatesErrorClass = 'unavailable' | 'denied' | 'unreachable' | 'failed';
+
+export const APP_UPDATE_ICON_CLASS = 'bi-arrow-up-circle-fill';
+
+const ERROR_CLASSES: [AppUpdatesErrorClass, RegExp][] = [
+  [
+    'unavailable',
+    /No contract provider registered|has no live resolver|cannot install updates or restart/i,
+  ],
+  ['denied', /Permission denied/i],
+  ['unreachable', /not connected|not reachable|timed out|did not answer/i],
+];
+
+export const appUpdatesContract = hostContractConsumer<AppUpdatesContract>(
+  getAppUpdatesContractDefinition(),
+);
+export const getAppUpdatesConsumer = appUpdatesContract.get;
+
+/** Absent until the host has told it, and while the link is down. */
+export function useAppUpdateStatus(): AppUpdateStatus | undefined {
+  return useObservable(useHostContract(appUpdatesContract).consumer?.observables.status)[0];
+}
+
+export function hasAppUpdate(status?: AppUpdateStatus): boolean {
+  if (status?.state === 'error') return isNewerVersionKnown(status);
+  return ['available', 'downloading', 'downloaded'].includes(status?.state ?? '');
+}
+
+export function isAppRestarting(status?: AppUpdateStatus): boolean {
+  return status?.state === 'installing' || status?.state === 'restarting';
+}
+
+/** What is on the disk counts once it is about to be installed, though the feed may have moved on. */
+export function getAppUpdateVersion({
+  state,
+  latestVersion,
+  downloadedVersion,
+}: AppUpdateStatus): string | undefined {
+  return state === 'downloaded' || state === 'installing'
+    ? (downloadedVersion ?? latestVersion)
+    : (latestVersion ?? downloadedVersion);
+}
+
+export function describeAppUpdateStatus(status: AppUpdateStatus): string {
+  const { error, downloadPercent } = status;
+  const version = getAppUpdateVersion(status);
+  const available = `Version ${version} is available`;
+  const problem = `Update problem: ${error ?? 'unknown error'}`;
+  switch (status.state) {
+    case 'installing':
+      return `Installing ${version ?? 'update'}…`;
+    case 'restarting':
+      return 'Restarting…';
+    case 'downloaded':
+      return `Version ${version} is ready to install${error ? `. ${problem}` : ''}`;
+    case 'downloading':
+      return `Downloading ${version}${downloadPercent === undefined ? '' : ` (${downloadPercent}%)`}`;
+    case 'available':
+      return available;
+    case 'checking':
+      return 'Checking for updates…';
+    case 'up-to-date':
+      return 'Up to date';
+    case 'error':
+      return isNewerVersionKnown(status) ? `${available}. ${problem}` : problem;
+    default:
+      return status.supported ? 'Not checked yet' : 'Updates are not available for this build';
+  }
+}
+
+/** A failure crosses devices as its text alone, so its words are all there is to go by. */
+export function classifyAppUpdatesError(error: unknown): AppUpdatesErrorClass {
+  return ERROR_CLASSES.find(([, words]) => words.test(errorMessage(error)))?.[0] ?? 'failed';
+}
+
+function isNewerVersionKnown({
+  currentVersion,
+  latestVersion,
+  downloadedVersion,
+}: AppUpdateStatus): boolean {
+  return [latestVersion, downloadedVersion].some(
+    (known) => known && isNewerVersion(currentVersion, known),
+  );
+}

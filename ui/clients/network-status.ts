@@ -1,0 +1,32 @@
+import { useRef, useSyncExternalStore } from 'react';
+import {
+  getHostContractTransport,
+  subscribeHostContractTransport,
+} from '../../sdk/contracts/host-client/host-transport';
+import type { NetworkStatus } from '../../sdk/contracts/system/network-shape';
+import { useHostContract } from '../base/hooks/use-host-contract';
+import { useObservable } from '../base/hooks/use-observable';
+import { networkDiagnosticsContract, syncCheckContract } from './network';
+
+export interface NetworkStatusState {
+  availability: 'loading' | 'ready' | 'unavailable';
+  status?: NetworkStatus;
+  /** Changes that another device has and this one lacks; absent until known. */
+  missingChangeCount?: number;
+}
+
+/** The state of the device network, as the host pushes it. */
+export function useNetworkStatus(): NetworkStatusState {
+  const transport = useSyncExternalStore(subscribeHostContractTransport, getHostContractTransport);
+  const hasBeenLinked = useRef(false);
+  const { consumer, error } = useHostContract(networkDiagnosticsContract);
+  const [status] = useObservable(consumer?.observables.status);
+  const [syncCheck] = useObservable(
+    useHostContract(syncCheckContract).consumer?.observables.status,
+  );
+
+  if (!transport) return { availability: hasBeenLinked.current ? 'unavailable' : 'loading' };
+  hasBeenLinked.current = true;
+  if (!consumer) return { availability: error ? 'unavailable' : 'loading' };
+  return { availability: 'ready', status, missingChangeCount: syncCheck?.missingChangeCount };
+}

@@ -1,0 +1,107 @@
+import { useEffect, useState } from 'react';
+import { hostContractConsumer } from '../../sdk/contracts/host-client/host-consumer';
+import { getNotificationsContractDefinition } from '../../sdk/contracts/system/notifications';
+import type {
+  NotificationActionInput,
+  NotificationQuery,
+  NotificationSummary,
+  NotificationsContract,
+} from '../../sdk/contracts/system/notifications-shape';
+import type { NotificationRow } from '../../sdk/data/notifications/notifications';
+import { observable } from '../../sdk/events/observable';
+import { errorMessage } from '../../sdk/util/errors';
+import { countOf } from '../../sdk/util/text';
+import { useHostContract } from '../base/hooks/use-host-contract';
+import { useObservable } from '../base/hooks/use-observable';
+
+export interface NotificationHostControls {
+  state: 'unsupported' | 'blocked' | 'off' | 'on';
+  description: string;
+  detail?: string;
+  enable?(): Promise<void>;
+  disable?(): Promise<void>;
+}
+
+export interface NotificationsState {
+  /** Absent until the first answer. A failed run leaves the earlier list. */
+  notifications?: NotificationRow[];
+  error?: string;
+  summary: NotificationSummary;
+}
+
+const DATE_FIELDS = ['createdAt', 'expiresAt', 'seenAt', 'handledAt', 'snoozedUntil'] as const;
+const EMPTY_SUMMARY: NotificationSummary = {
+  count: 0,
+  dot: false,
+  active: 0,
+  ringing: [],
+  paused: false,
+  revision: 0,
+};
+
+export const notificationsContract = hostContractConsumer<NotificationsContract>(
+  getNotificationsContractDefinition(),
+);
+
+/** For another host of this interface, such as a browser, which must ask before it may notify. */
+export const notificationHostControls = observable<NotificationHostControls>();
+
+export function useNotificationSummary(): NotificationSummary {
+  const { consumer } = useHostContract(notificationsContract);
+  return useObservable(consumer?.observables.summary)[0] ?? EMPTY_SUMMARY;
+}
+
+/** Listed again with every new summary, which the host publishes after each change. */
+export function useNotifications(query: NotificationQuery, enabled = true): NotificationsState {
+  const summary = useNotificationSummary();
+  const [listing, setListing] = useState<Omit<NotificationsState, 'summary'>>({});
+  const queryKey = JSON.stringify(query);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new summary says that rows changed
+  useEffect(() => {
+    if (!enabled) return;
+    let hasEnded = false;
+    listNotifications(JSON.parse(queryKey)).then(
+      (notifications) => hasEnded || setListing({ notifications }),
+      (failure) => hasEnded || setListing((last) => ({ ...last, error: errorMessage(failure) })),
+    );
+    return () => {
+      hasEnded = true;
+    };
+  }, [queryKey, enabled, summary]);
+
+  return { ...listing, summary };
+}
+
+export async function listNotifications(query: NotificationQuery): Promise<NotificationRow[]> {
+  const { tools } = await notificationsContract.get();
+  return (await tools.listNotifications(query)).notifications.map(withDates);
+}
+
+/** Never fails: what was not done simply stays in the lists. */
+export async function actOnNotifications(input: NotificationActionInput): Promise<void> {
+  try {
+    await (await notificationsContract.get()).tools.actOnNotifications(input);
+  } catch (error) {
+    console.warn('[notifications] action failed', error);
+  }
+}
+
+export function hasNotificationBadge({ count, dot }: NotificationSummary): boolean {
+  return count > 0 || dot;
+}
+
+export function notificationBadgeLabel({ count, dot }: NotificationSummary): string {
+  if (count !== 0) return countOf(count, 'notification');
+  return dot ? 'New notifications' : 'Notifications';
+}
+
+/** A provider may send its dates as texts or as milliseconds. */
+function withDates(row: NotificationRow): NotificationRow {
+  const dated = { ...row };
+  for (const name of DATE_FIELDS) {
+    const time = row[name];
+    if (time !== undefined && time !== null) dated[name] = new Date(time);
+  }
+  return dated;
+}

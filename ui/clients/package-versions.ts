@@ -1,0 +1,90 @@
+import { getUserContext } from '../../sdk/context/current';
+import { getUserRole } from '../../sdk/data/authority/authority';
+import { hasDeviceFollowOverride, readPackagePrefs } from '../../sdk/data/packages/preferences';
+import { doesTagMatch } from '../../sdk/data/packages/version-rules';
+import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { packagesTools } from './packages';
+
+export type UpdateLevel = 'major' | 'minor' | 'patch';
+
+export interface VersionStatus {
+  activePv: PackageVersion;
+  /** The largest step to any of the newer versions. */
+  newerLevel?: UpdateLevel;
+  newestPv?: PackageVersion;
+}
+
+export const updateLevelRank: Readonly<Record<UpdateLevel, number>> = {
+  major: 3,
+  minor: 2,
+  patch: 1,
+};
+
+const LEVELS = ['major', 'minor', 'patch'] as const;
+
+/** The versions that are newer than the active one, among those whose tag is followed. */
+export async function checkVersionStatus(
+  packageId: string,
+  activePackageVersionId: string,
+  followTags?: string,
+): Promise<VersionStatus | undefined> {
+  const versions = await PackageVersions().list({ packageId });
+  const activePv = versions.find(
+    ({ packageVersionId }) => packageVersionId === activePackageVersionId,
+  );
+  if (!activePv) return undefined;
+
+  const status: VersionStatus = { activePv };
+  for (const candidate of versions) {
+    const level = levelOfUpdate(activePv, candidate);
+    if (!level || !doesTagMatch(activePv.versionTag, candidate.versionTag, followTags)) continue;
+    const { newerLevel, newestPv } = status;
+    if (!newerLevel || updateLevelRank[level] > updateLevelRank[newerLevel])
+      status.newerLevel = level;
+    if (!newestPv || levelOfUpdate(newestPv, candidate)) status.newestPv = candidate;
+  }
+  return status;
+}
+
+/** In the personal store the user is the founder. False when it cannot be told. */
+export async function isGroupAdmin(): Promise<boolean> {
+  try {
+    const userContext = await getUserContext();
+    const { dataContextId } = userContext.defaultDataContext();
+    return (await getUserRole(dataContextId, userContext.userId)) >= GroupMemberRole.Admin;
+  } catch {
+    return false;
+  }
+}
+
+/** For the whole group if an Admin chooses a release and this device follows the group. */
+export async function activatePackageVersion(
+  packageId: string,
+  { packageVersionId, versionTag = 'dev' }: PackageVersion,
+): Promise<void> {
+  const prefs = await readPackagePrefs(packageId);
+  const isForGroup =
+    versionTag !== 'dev' && !hasDeviceFollowOverride(prefs) && (await isGroupAdmin());
+  const tools = await packagesTools();
+  await tools.activatePackageVersion({
+    packageId,
+    packageVersionId,
+    scope: isForGroup ? 'group' : 'device',
+  });
+}
+
+/** A later build of the same number counts as a patch. */
+function levelOfUpdate(from: PackageVersion, to: PackageVersion): UpdateLevel | undefined {
+  if (!from.version || !to.version) return undefined;
+  const [fromParts, toParts] = [versionToNumbers(from), versionToNumbers(to)];
+  for (const [position, level] of LEVELS.entries()) {
+    if (toParts[position] === fromParts[position]) continue;
+    return Number(toParts[position]) > Number(fromParts[position]) ? level : undefined;
+  }
+  return (to.createdAt ?? '') > (from.createdAt ?? '') ? 'patch' : undefined;
+}
+
+function versionToNumbers({ version }: PackageVersion): number[] {
+  return version.split('.').map(Number);
+}

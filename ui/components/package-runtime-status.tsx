@@ -1,0 +1,56 @@
+import type { PackageRuntimeState } from '../../sdk/packages/runtime-state';
+import { packageStatusBadge, usePackageRuntimeStates } from '../clients/package-states';
+
+/** In one word, what a package of the active store is doing on this device. */
+export function PackageRuntimeBadge({ packageId }: { packageId: string }) {
+  return <StateBadge state={usePackageRuntimeStates()?.[packageId]} />;
+}
+
+/** The badge, with the running version or the reason, and whatever has failed. */
+export function PackageRuntimeStatus({ packageId }: { packageId: string }) {
+  const state = usePackageRuntimeStates()?.[packageId];
+  if (!state) return null;
+  const { status, running, waiting, reason, lastError, worker } = state;
+  const tag = running?.versionTag ? ` (${running.versionTag})` : '';
+  return (
+    <div className="d-flex flex-column gap-2 small">
+      <div className="d-flex align-items-center gap-2">
+        <StateBadge state={state} />
+        {running?.version ? `Running v${running.version}${tag} on this device` : reason}
+      </div>
+      {status === 'waiting' && running && reason && (
+        <div className="text-body-secondary">
+          {waiting?.version && `v${waiting.version}: `}
+          {reason}. It starts by itself once one is running here.
+        </div>
+      )}
+      {status === 'failed' && lastError && (
+        <Failure
+          title={`Loading ${lastError.version ? `v${lastError.version}` : 'this package'} failed`}
+          message={lastError.message}
+        />
+      )}
+      {worker?.lastWorkerError && (
+        <Failure title="The package worker failed" message={worker.lastWorkerError.message} />
+      )}
+    </div>
+  );
+}
+
+function StateBadge({ state }: { state?: PackageRuntimeState }) {
+  const badge = packageStatusBadge(state);
+  if (!badge) return null;
+  return (
+    <span className={`badge text-bg-${badge.color}`} title={state?.lastError?.message}>
+      {badge.label}
+    </span>
+  );
+}
+
+function Failure({ title, message }: { title: string; message: string }) {
+  return (
+    <div className="alert alert-danger py-2 mb-0 text-break" role="alert">
+      <strong>{title}:</strong> <span className="font-monospace">{message}</span>
+    </div>
+  );
+}

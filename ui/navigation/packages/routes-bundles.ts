@@ -1,0 +1,104 @@
+// Keeps `allPackages` and the route registry in step with the packages of the active store. A
+// package that fails is logged and left out; it never holds up the others or the window.
+import { type Package, Packages } from '../../../sdk/data/packages/packages';
+import { debounceByArgs } from '../../../sdk/util/debounce-by-args';
+import { KeyedQueue } from '../../../sdk/util/keyed-queue';
+import { allPackages } from '../apps/all-packages';
+import type { AppPackage } from '../apps/system-apps';
+import type { IOrvelUIRoute } from '../routes/match-route';
+import { registerOrvelUIRoute } from '../routes/registry';
+import { RELOAD_DELAY_MS, readBundle, runBundle } from './bundle-text';
+import {
+  deviceChoiceWatcher,
+  type NamedPackage,
+  onSelectedPackageVersionChanged,
+  resolveRunnableVersion,
+} from './runnable-version';
+
+/** One package's steps take turns, so that an older entry or bundle never lands after a newer. */
+const stepsByPackageId = new KeyedQueue();
+const idsWithRoutesLoad = new Set<string>();
+const watchDeviceChoice = deviceChoiceWatcher(refreshAppEntry);
+const reloadRoutesBundle = debounceByArgs(
+  (packageId: string) =>
+    inTurn(packageId, async () => {
+      const row = await Packages().get(packageId);
+      if (row && !row.disabled) await loadRoutesBundle(row);
+    }),
+  RELOAD_DELAY_MS,
+);
+
+let firstLoad: Promise<void> | undefined;
+
+/** Only the first call does anything. */
+export async function loadAllRoutes(): Promise<true | undefined> {
+  if (firstLoad !== undefined) return undefined;
+  firstLoad = loadInstalledPackages();
+  // Already now: the host may be installing a package while the window starts.
+  Packages().dataChanged.subscribe(({ dataObject }) => {
+    if (dataObject.packageId) refreshAppEntry(dataObject.packageId);
+  });
+  onSelectedPackageVersionChanged(refreshAppEntry);
+  await firstLoad;
+  return true;
+}
+
+async function loadInstalledPackages(): Promise<void> {
+  const rows = await Packages().list({
+    disabled: { $ne: true },
+    activePackageVersionId: { $exists: true },
+  });
+  for (const { packageId } of rows) watchDeviceChoice(packageId);
+  allPackages(await Promise.all(rows.map(attachAppNavs)));
+  await Promise.all(rows.map(loadRoutesBundle));
+}
+
+function refreshAppEntry(packageId: string): void {
+  inTurn(packageId, async () => {
+    const row = await Packages().get(packageId);
+    if (!row || row.disabled || !row.activePackageVersionId) {
+      allPackages(allPackages().filter((entry) => entry.packageId !== packageId));
+      return;
+    }
+    watchDeviceChoice(packageId);
+    publishEntry(await attachAppNavs(row));
+    if (idsWithRoutesLoad.has(packageId)) reloadRoutesBundle(packageId);
+    else await loadRoutesBundle(row);
+  });
+}
+
+function inTurn(packageId: string, step: () => Promise<void>): void {
+  stepsByPackageId
+    .run(packageId, () => firstLoad?.then(step))
+    .catch((error) =>
+      console.warn(`Couldn't refresh the app links of package ${packageId}`, error),
+    );
+}
+
+async function attachAppNavs(row: Package): Promise<AppPackage> {
+  const appNavs = (await resolveRunnableVersion(row))?.pv.appNavs;
+  return appNavs ? { ...row, appNavs } : row;
+}
+
+function publishEntry(entry: AppPackage): void {
+  const entries = allPackages();
+  const index = entries.findIndex(({ packageId }) => packageId === entry.packageId);
+  allPackages(index < 0 ? [...entries, entry] : entries.with(index, entry));
+}
+
+async function loadRoutesBundle(owner: NamedPackage): Promise<void> {
+  idsWithRoutesLoad.add(owner.packageId);
+  console.log(`loading routes bundle for ${owner.name}`);
+  try {
+    const version = await resolveRunnableVersion(owner);
+    const fileId = version?.pv.routesBundleFileId;
+    if (!fileId) return;
+    const text = await readBundle(version, 'routes');
+    if (!text) console.warn(`Routes bundle file not found for ${owner.name} (fileId: ${fileId})`);
+    await runBundle<{ routes?: IOrvelUIRoute[] }>(text, 'exportRoutes', ({ routes = [] }) => {
+      for (const route of routes) registerOrvelUIRoute(route);
+    });
+  } catch (error) {
+    console.error(`Error while loading routes bundle for ${owner.name}`, error);
+  }
+}

@@ -1,0 +1,92 @@
+import { useState } from 'react';
+import { resolveDataContext } from '../../../sdk/context/current';
+import { DEFAULT_GROUP_ICON } from '../../../sdk/data/groups/found-group';
+import { type Group, Groups } from '../../../sdk/data/groups/groups';
+import { useDropdown } from '../../base/hooks/use-dropdown';
+import { useObservable } from '../../base/hooks/use-observable';
+import { useRows } from '../../base/hooks/use-rows';
+import { Icon } from '../../components/icon';
+import { switchGroup } from '../../navigation/switch-group';
+import { MenuItem, StripMenu } from '../strip-menu';
+import { CreateGroupDialog } from './create-group-dialog';
+
+type Choice = Pick<Group, 'groupId' | 'name' | 'iconClassName'>;
+
+const PERSONAL: Choice = { groupId: '', name: 'Personal', iconClassName: 'bi-person-fill' };
+const MENU_STYLE = {
+  left: '0.25rem',
+  minWidth: 200,
+  maxWidth: 'min(20rem, 100vw - 1rem)',
+  maxHeight: 300,
+};
+
+/** Shows in which store the window works, and switches to another. */
+export function GroupSwitcher({ isMobile = false }: { isMobile?: boolean }) {
+  const { userContext } = resolveDataContext();
+  const { rows: groups, loading } = useRows(Groups(userContext.userDataContext), {
+    disabled: { $ne: true },
+  });
+  const [activeId] = useObservable(userContext.currentlyActiveGroupId);
+  const { isOpen, close, rootProps, toggleProps } = useDropdown();
+  const [isCreating, setIsCreating] = useState(false);
+  const active = groups.find(({ groupId }) => groupId === activeId) ?? PERSONAL;
+  const label = `Current group: ${active.name}`;
+
+  const itemOf = (choice: Choice) => (
+    <MenuItem
+      key={choice.groupId}
+      isActive={choice === active}
+      onClick={() => {
+        close();
+        switchGroup(userContext, choice.groupId);
+      }}
+    >
+      <Icon name={choice.iconClassName || DEFAULT_GROUP_ICON} />
+      <span className="text-truncate">{choice.name}</span>
+    </MenuItem>
+  );
+
+  return (
+    <div className="orvel-strip-anchor" {...rootProps}>
+      <button
+        type="button"
+        className="orvel-strip-button orvel-group-button"
+        // Until the groups are listed, it would name "Personal" in any of them.
+        style={{ visibility: loading ? 'hidden' : undefined }}
+        title={label}
+        aria-label={label}
+        {...toggleProps}
+      >
+        <Icon name={active.iconClassName || DEFAULT_GROUP_ICON} />
+        {!isMobile && <span className="text-truncate">{active.name}</span>}
+        <Icon name="bi-chevron-down" className="small" />
+      </button>
+      {isOpen && (
+        <StripMenu style={MENU_STYLE} onClose={close}>
+          {itemOf(PERSONAL)}
+          {groups.length > 0 && <hr className="dropdown-divider" />}
+          {groups.map(itemOf)}
+          <hr className="dropdown-divider" />
+          <MenuItem
+            onClick={() => {
+              close();
+              setIsCreating(true);
+            }}
+          >
+            <Icon name="bi-plus-lg" />
+            Create Group
+          </MenuItem>
+        </StripMenu>
+      )}
+      {isCreating && (
+        <CreateGroupDialog
+          onClose={() => setIsCreating(false)}
+          onCreated={(groupId) => {
+            setIsCreating(false);
+            switchGroup(userContext, groupId);
+          }}
+        />
+      )}
+    </div>
+  );
+}

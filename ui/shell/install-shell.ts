@@ -1,0 +1,16 @@
+import { registerInternalOrvelUI } from '../navigation/routes/registry';
+import { registerBuiltInCommands } from '../shell-state/built-in-commands';
+import { initializeCommandPalette } from '../shell-state/command-keys';
+import { registerLayoutCommands } from '../shell-state/layout-choice';
+import { initializeOperatorConsole } from '../shell-state/operator-console';
+import { ROUTED_SCREENS } from './screens';
+
+/** Registers the window's commands, keys and screens. The palette lists commands in this order. */
+export function installShell(): void {
+  registerBuiltInCommands();
+  // Before the console's command: it listens for its own key, and would be toggled twice.
+  initializeCommandPalette();
+  initializeOperatorConsole();
+  registerLayoutCommands();
+  for (const screen of ROUTED_SCREENS) registerInternalOrvelUI(screen);
+}

@@ -1,0 +1,201 @@
+import type { ReactNode } from 'react';
+import type { ConnectionSummary, NetworkStatus } from '../../../sdk/contracts/system/network-shape';
+import { countOf } from '../../../sdk/util/text';
+import { classNames } from '../../base/class-names';
+import { usePromise } from '../../base/hooks/use-promise';
+import {
+  getNetworkDiagnosticsConsumer,
+  type NetworkViewerSection,
+  networkViewerSection,
+} from '../../clients/network';
+import type { NetworkStatusState } from '../../clients/network-status';
+import { Icon } from '../../components/icon';
+import { networkViewerApp } from '../../navigation/apps/system-apps';
+import { goToTabPath } from '../../navigation/navigate';
+import {
+  IDENTITY_ACCEPT_PATH,
+  IDENTITY_ACCOUNT_PATH,
+} from '../../navigation/routes/identity-routes';
+import { StripSurface } from '../strip-menu';
+import { connectionIdentityLabel, formatRelativeSyncTime } from './labels';
+import { attentionTexts } from './presentation';
+
+export function NetworkPopover({
+  network,
+  onClose,
+}: {
+  network: NetworkStatusState;
+  onClose(): void;
+}) {
+  const { status } = network;
+  const attention = attentionTexts(network);
+
+  function open(path: string): void {
+    onClose();
+    goToTabPath(path);
+  }
+
+  function openViewer(section: NetworkViewerSection): void {
+    networkViewerSection(section);
+    open(networkViewerApp.navigationPath);
+  }
+
+  return (
+    <StripSurface
+      className="orvel-network-popover"
+      role="dialog"
+      aria-label="Network status details"
+    >
+      <div className="d-flex gap-2">
+        <Action icon="bi-qr-code" label="Use Invite" onClick={() => open(IDENTITY_ACCEPT_PATH)} />
+        <Action
+          icon="bi-person-badge"
+          label="Identity"
+          onClick={() => open(IDENTITY_ACCOUNT_PATH)}
+        />
+      </div>
+      <h2>Network status</h2>
+      {status ? (
+        <>
+          <Numbers {...status} />
+          <FirstError errors={status.errors} />
+          {attention.map((text) => (
+            <Notice key={text} color="warning" icon="bi-exclamation-triangle-fill">
+              {text}
+            </Notice>
+          ))}
+          <h2>Connected Devices</h2>
+          <Connections key={status.connectionCount} />
+        </>
+      ) : (
+        <p className="text-body-secondary mb-0">
+          Network diagnostics are temporarily unavailable. The local host may still be starting or
+          reconnecting.
+        </p>
+      )}
+      <div className="d-grid gap-2 mt-3">
+        <Action
+          icon="bi-diagram-3"
+          label="Open Network Viewer"
+          onClick={() => openViewer('main')}
+        />
+        {status && attention.length > 0 && (
+          <Action
+            icon="bi-wrench"
+            label="Sync recovery"
+            onClick={() => openViewer('sync-recovery')}
+          />
+        )}
+      </div>
+    </StripSurface>
+  );
+}
+
+function Action({ icon, label, onClick }: { icon: string; label: string; onClick(): void }) {
+  return (
+    <button type="button" className="btn btn-sm orvel-apps-ghost w-100" onClick={onClick}>
+      <Icon name={icon} className="me-2" />
+      {label}
+    </button>
+  );
+}
+
+function Numbers(status: NetworkStatus) {
+  const { syncingContextCount, disconnectedContextCount, errorCount, lastSuccessfulSyncAt } =
+    status;
+  return (
+    <dl>
+      <Fact term="Connections">{status.connectionCount}</Fact>
+      <Fact term="Groups connected">{status.connectedContextCount}</Fact>
+      {syncingContextCount > 0 && <Fact term="Syncing contexts">{syncingContextCount}</Fact>}
+      {disconnectedContextCount > 0 && (
+        <Fact term="Groups offline">
+          <span className="text-warning-emphasis">{disconnectedContextCount}</span>
+        </Fact>
+      )}
+      {errorCount > 0 && <Fact term="Sync errors">{errorCount}</Fact>}
+      {lastSuccessfulSyncAt !== undefined && (
+        <Fact term="Last sync">
+          <span title={new Date(lastSuccessfulSyncAt).toLocaleString()}>
+            {formatRelativeSyncTime(lastSuccessfulSyncAt)}
+          </span>
+        </Fact>
+      )}
+    </dl>
+  );
+}
+
+function Fact({ term, children }: { term: string; children: ReactNode }) {
+  return (
+    <>
+      <dt>{term}</dt>
+      <dd>{children}</dd>
+    </>
+  );
+}
+
+function FirstError({ errors: [first, ...others] }: Pick<NetworkStatus, 'errors'>) {
+  if (!first) return null;
+  return (
+    <Notice color="danger" icon="bi-exclamation-octagon-fill">
+      {first.message}
+      {others.length > 0 && ` (+${others.length} more)`}
+    </Notice>
+  );
+}
+
+function Notice({ color, icon, children }: { color: string; icon: string; children: ReactNode }) {
+  return (
+    <div className={`alert alert-${color} d-flex gap-2 px-2 py-1 mt-2 mb-0 text-break`}>
+      <Icon name={icon} />
+      <span>{children}</span>
+    </div>
+  );
+}
+
+function Connections() {
+  const connections = usePromise(listConnections, 'Loading…');
+  if (typeof connections === 'string')
+    return <p className="text-body-secondary mb-0">{connections}</p>;
+  return (
+    <ul className="list-unstyled overflow-y-auto mb-0" style={{ maxHeight: 180 }}>
+      {connections.map(({ userId, userName, deviceId, deviceName, sharedGroups }) => (
+        <li key={deviceId} className="d-flex align-items-baseline gap-1">
+          <NameOrId name={userName} id={userId} />
+          <span className="text-body-secondary">·</span>
+          <NameOrId name={deviceName} id={deviceId} />
+          {sharedGroups.length > 0 && (
+            <span
+              className="ms-auto text-body-secondary"
+              title={countOf(sharedGroups.length, 'group')}
+            >
+              {sharedGroups.length}g
+            </span>
+          )}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+/** The connections, or the text that stands in their place. */
+async function listConnections(): Promise<ConnectionSummary[] | string> {
+  try {
+    const { connections } = await (await getNetworkDiagnosticsConsumer()).tools.getConnections();
+    return connections.length > 0 ? connections : 'No connected devices';
+  } catch {
+    return "Couldn't load devices";
+  }
+}
+
+function NameOrId({ name, id }: { name?: string; id: string }) {
+  const { text, isId, tooltip } = connectionIdentityLabel(name, id);
+  return (
+    <span
+      className={classNames('text-truncate', isId && 'small text-body-secondary')}
+      title={tooltip}
+    >
+      {text}
+    </span>
+  );
+}

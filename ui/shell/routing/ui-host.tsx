@@ -1,0 +1,65 @@
+import { missingContractsLabel } from '../../../sdk/packages/requirements';
+import { useObservable } from '../../base/hooks/use-observable';
+import { usePackageScreenGate } from '../../clients/package-states';
+import { Icon } from '../../components/icon';
+import { LoadingIndicator } from '../../components/loading-indicator';
+import { allPackages } from '../../navigation/apps/all-packages';
+import type { UIProps } from '../../navigation/routes/match-route';
+import { orvelUIRoutes, orvelUIsById, packageReloaded } from '../../navigation/routes/registry';
+import { BundleErrorCard, PropsErrorCard, UIErrorBoundary } from './error-cards';
+import { useUIBundle } from './use-ui-bundle';
+
+export interface UIHostProps {
+  orvelUIId: string;
+  props?: UIProps;
+  /** The view is a whole screen, not a part of one. */
+  screen?: boolean;
+}
+
+/** Shows one view, or else why it cannot be shown. */
+export function UIHost({ orvelUIId, props, screen }: UIHostProps) {
+  const [__lastPackageReload] = useObservable(packageReloaded);
+  const owner = useOwner(orvelUIId);
+  const gate = usePackageScreenGate(owner?.packageId);
+  const { isLoaded, error, retry } = useUIBundle(owner, gate);
+  const { content: Content, propsSchema } = orvelUIsById.get(orvelUIId) ?? {};
+
+  if (owner && gate.missing) {
+    return (
+      <p className={screen ? 'p-3' : 'orvel-waiting-notice'} role="status">
+        <Icon name="bi-hourglass-split" className="me-2" />
+        {owner.name} is waiting for {missingContractsLabel(gate.missing)}.
+      </p>
+    );
+  }
+  if (!Content) {
+    if (!owner)
+      return <p className="p-3">Could not find package that owns orvelUIId {orvelUIId}</p>;
+    if (error)
+      return <BundleErrorCard orvelUIId={orvelUIId} owner={owner} error={error} retry={retry} />;
+    return isLoaded ? <p className="p-3">Component not found</p> : <LoadingIndicator />;
+  }
+
+  const allProps = { ...props, __lastPackageReload };
+  const names = {
+    orvelUIId,
+    packageName: owner?.name,
+    componentName: Content.displayName || Content.name,
+  };
+  const check = propsSchema?.safeParse(allProps);
+  if (!check?.success)
+    return <PropsErrorCard {...names} props={allProps} schemaError={check?.error} />;
+  return (
+    <UIErrorBoundary {...names} resetKey={Content}>
+      <Content {...allProps} />
+    </UIErrorBoundary>
+  );
+}
+
+/** A built-in view has none. */
+function useOwner(orvelUIId: string) {
+  const [routes] = useObservable(orvelUIRoutes);
+  const [packages] = useObservable(allPackages);
+  const ownerId = routes.find((route) => route.orvelUIId === orvelUIId)?.packageId;
+  return packages.find(({ packageId }) => packageId === ownerId);
+}

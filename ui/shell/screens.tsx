@@ -1,0 +1,49 @@
+// The built-in screens, one line each.
+import type { ComponentType, ReactNode } from 'react';
+import type { InternalOrvelUI } from '../navigation/routes/registry';
+import { ConsoleLogsList } from '../screens/console-logs/console-logs-list';
+import { DefaultListScreen } from '../screens/default-list/default-list-screen';
+import { MARKDOWN_FIELDS } from '../screens/fields/markdown-field';
+import { AppearanceSettings } from '../screens/settings/appearance-settings';
+
+/** By whole path. These come before the registry, so no package can take their place. */
+export const FIXED_SCREENS = new Map<string, ComponentType>([
+  ['settings', AppearanceSettings],
+  ['profile', AppearanceSettings],
+]);
+
+/** Registered as the window loads. A package's route with a higher priority wins over them. */
+export const ROUTED_SCREENS: InternalOrvelUI[] = [
+  screenAt('console-logs', ConsoleLogsList),
+  ...MARKDOWN_FIELDS,
+  {
+    orvelUIId: '00m5fql0x5v48vyrk5bllzdrr',
+    component: DefaultListScreen,
+    routes: [
+      {
+        uiCategory: 'screen',
+        uiSubcategory: 'list',
+        uiEditMode: 'view',
+        isMatch: (_props, { path }) => !path?.includes('/'),
+        priority: Number.MIN_SAFE_INTEGER,
+      },
+    ],
+  },
+];
+
+/** By first segment, for a longer path that no route claims. Each is given the second segment. */
+export const DETAIL_SCREENS = new Map<string, (id: string) => ReactNode>([]);
+
+function screenAt(
+  path: string,
+  component: ComponentType,
+  { orvelUIId, priority }: { orvelUIId?: string; priority?: number } = {},
+): InternalOrvelUI {
+  return {
+    orvelUIId,
+    component,
+    routes: [
+      { uiCategory: 'screen', priority, isMatch: (_props, request) => request.path === path },
+    ],
+  };
+}

@@ -1,0 +1,96 @@
+import { memo, type ReactNode } from 'react';
+import { classNames } from '../../base/class-names';
+import { useObservable } from '../../base/hooks/use-observable';
+import { ErrorBoundary } from '../../components/error-boundary';
+import { SYSTEM_APPS_PACKAGE_ID } from '../../navigation/apps/system-apps';
+import { isIdentityPath } from '../../navigation/routes/identity-routes';
+import { orvelUIRoutes } from '../../navigation/routes/registry';
+import { isLauncher, type Tab } from '../../navigation/tabs/tab';
+import { TabIsActiveContext, TabPathContext } from '../../navigation/tabs/tab-context';
+import { initializedTabs } from '../../navigation/tabs/tab-state';
+import { FailureCard, RetryButton } from '../routing/error-cards';
+import { Router } from '../routing/system-router';
+import { UIRouter } from '../routing/ui-router';
+import { Launcher } from './launcher';
+
+export interface TabContentProps {
+  tab: Tab;
+  isMobile: boolean;
+  isActive: boolean;
+}
+
+export interface TabErrorBoundaryProps {
+  tabTitle: string;
+  tabId: string;
+  /** With it, another route clears the failure of the last one. */
+  path?: string;
+  children?: ReactNode;
+}
+
+/** One tab's place in the shell. While it is hidden, its screen stays as it was. */
+export function TabPane(props: TabContentProps) {
+  const { tab, isActive } = props;
+  return (
+    <div className="orvel-tab-pane" hidden={!isActive}>
+      <TabErrorBoundary tabTitle={tab.title} tabId={tab.tabId} path={tab.path}>
+        <TabContent {...props} />
+      </TabErrorBoundary>
+    </div>
+  );
+}
+
+/** Nothing until the tab is first shown, so restored tabs cost nothing at the start. */
+export function TabContent({ tab, isMobile, isActive }: TabContentProps) {
+  if (isActive) initializedTabs.add(tab.tabId);
+  if (!initializedTabs.has(tab.tabId)) return null;
+  return (
+    <TabIsActiveContext value={isActive}>
+      <TabPathContext value={tab.path}>
+        {isLauncher(tab) ? (
+          <Launcher />
+        ) : (
+          <AppScreen packageId={tab.packageId} path={tab.path} isMobile={isMobile} />
+        )}
+      </TabPathContext>
+    </TabIsActiveContext>
+  );
+}
+
+export function TabErrorBoundary({ tabTitle, tabId, path, children }: TabErrorBoundaryProps) {
+  return (
+    <ErrorBoundary
+      key={tabId}
+      logText={`TabErrorBoundary caught error in tab "${tabTitle}":`}
+      resetKey={path}
+      renderFailure={({ error, retry }) => (
+        <FailureCard heading={`Something went wrong in "${tabTitle}"`}>
+          <div className="font-monospace small">{error.message || 'Unknown error'}</div>
+          <RetryButton label="Try Again" onClick={retry} />
+        </FailureCard>
+      )}
+    >
+      {children}
+    </ErrorBoundary>
+  );
+}
+
+const AppScreen = memo(function AppScreen({
+  packageId,
+  path,
+  isMobile,
+}: Pick<Tab, 'packageId' | 'path'> & { isMobile: boolean }) {
+  // A package's routes may arrive after its tab has opened.
+  useObservable(orvelUIRoutes);
+  const isBuiltIn = packageId === SYSTEM_APPS_PACKAGE_ID;
+  const scrollsItself = isBuiltIn && isIdentityPath(path);
+  return (
+    <div
+      className={classNames(
+        'h-100',
+        scrollsItself ? 'overflow-hidden' : `overflow-auto ${isMobile ? 'p-2' : 'p-3'}`,
+      )}
+    >
+      {isBuiltIn ? <Router path={path} /> : <UIRouter path={path} uiCategory="screen" props={{}} />}
+    </div>
+  );
+});
