@@ -63,7 +63,6 @@ test('the palette finds commands and apps, and is worked by keyboard', async () 
     (await options.allInnerTexts()).map((text) => text.split('\n')[0]).join(),
     'Search Everything,Go Home,Close Tab,Next Tab,Previous Tab,Toggle Console,Use Tabs Layout,Use Tabs + Console Layout,Use Full-screen Layout',
   );
-  await reviewScreen(app.page, 'palette');
   await press('ArrowUp', 'ArrowDown');
   assert.match(await highlighted(), /^Go Home/);
   await press(...Array(10).fill('ArrowDown'));
@@ -75,6 +74,7 @@ test('the palette finds commands and apps, and is worked by keyboard', async () 
   await untilFocused(/^Network offline/);
 
   await press('Control+k', 'ArrowDown', 'ArrowDown');
+  await reviewScreen(app.page, 'palette');
   await app.page.keyboard.type('console l');
   assert.match(await highlighted(), /^Console Logs\s+System App/);
   await press('Enter');
