@@ -1,6 +1,7 @@
 import { Command } from 'commander';
 import { newid } from '../sdk/util/ids';
 import { addCommand } from './command';
+import { addAppCommands } from './commands/app';
 import { addDbCommands } from './commands/db';
 import { addDevicesCommand } from './commands/devices';
 import { addGroupsCommands } from './commands/groups';
@@ -26,6 +27,7 @@ export function createProgram(): Command {
   addLogsCommand(program);
   addUiCommands(program);
   addDbCommands(program);
+  addAppCommands(program);
   addDevicesCommand(program);
   addGroupsCommands(program);
   addGitRemoteHelperCommand(program);

@@ -18,7 +18,9 @@ export function sourceFiles(pattern) {
 
 export function sourceFolders() {
   return readdirSync('.', { withFileTypes: true })
-    .filter((entry) => entry.isDirectory() && !/^(\.|node_modules$|dist$)/.test(entry.name))
+    .filter(
+      (entry) => entry.isDirectory() && !/^(\.|node_modules$|dist$|release$)/.test(entry.name),
+    )
     .map(({ name }) => name);
 }
 

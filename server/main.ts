@@ -3,6 +3,9 @@ import './lifecycle/error-logging';
 import './lifecycle/early-window';
 import '../sdk/index';
 import { provideDesktopTools } from '../data/system/tools';
+import { rpcServerCalls } from '../sdk/events/rpc';
+import { getAppUpdateController, startAppUpdates } from './app-updates/app-updates';
+import { registerAppUpdatesProvider } from './app-updates/provider';
 import { installCliCommand } from './cli-installer/installer';
 import { setupWebsocketConnectionsClient } from './connections/device-client';
 import { setupWebsocketConnectionsServer } from './connections/device-listener';
@@ -21,6 +24,8 @@ import {
 import { openLoopback } from './loopback/open-loopback';
 import { type AppMenuServices, setupAppMenu } from './menu/app-menu';
 import { followAppearanceSettings } from './menu/appearance';
+import { cleanupOldDataDir, getOldDataDirInfo } from './migration/data-folder';
+import { migrateOrvelDirs } from './migration/migrate-folders';
 import { startRuntimeHost } from './runtime-boot/boot';
 import { resolveLocalContractVariable } from './runtime-boot/contract-variables';
 import { provideIdentity } from './runtime-boot/identity-session';
@@ -38,11 +43,14 @@ else app.quit();
 
 /** Synchronous to its end, so that the runtime boots only once the exit path stands. */
 function start(): void {
+  migrateOrvelDirs();
+  Object.assign(rpcServerCalls, { getOldDataDirInfo, cleanupOldDataDir });
   startRuntimeHost();
   provideIdentity();
   installCommandLineCalls();
   provideDesktopTools();
   followAppearanceSettings();
+  registerAppUpdatesProvider(getAppUpdateController);
   void app.whenReady().then(runReadySequence);
   app.on('windowAllClosed', () => app.quit());
   installAppShutdownHandlers();
@@ -63,6 +71,7 @@ async function runReadySequence(): Promise<void> {
   } catch (error) {
     console.warn('Could not write the ~/orvel workspace files:', error);
   }
+  startAppUpdates(); // before the client, so that it sees the first connection to the cloud service
   setupWebsocketConnectionsClient();
   initializeDataExplorerHandlers();
   const window = await createWindow(menuServices);

@@ -1,3 +1,4 @@
+import { provideAppUpdatesRelay } from './app-updates';
 import { provideContractCatalog } from './contract-catalog';
 import { provideDeviceOperations } from './device-operations';
 import { provideFileStorage } from './file-storage';
@@ -18,6 +19,7 @@ import { provideToolCatalog } from './tool-catalog';
 
 /** Registers the providers that need nothing of the host but a running device. */
 export function installSystemProviders(): void {
+  provideAppUpdatesRelay();
   provideContractCatalog();
   provideDeviceOperations();
   provideFileStorage();

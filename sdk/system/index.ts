@@ -2,6 +2,7 @@ export * from './app-colors';
 export * from './app-nav';
 export * from './core-package';
 export * from './ids';
+export * from './latest-app-version';
 export * from './levels';
 export * from './orvel-ui';
 export * from './packages-root';

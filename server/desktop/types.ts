@@ -87,6 +87,8 @@ export interface DesktopApp extends EventEmitter<AppEvents> {
   readonly name: string;
   readonly version: string;
   readonly platform: NodeJS.Platform;
+  /** Installed from a release, not run from a checkout. */
+  readonly isPackaged: boolean;
   readonly paths: AppPaths;
   whenReady(): Promise<void>;
   /** False when another process holds it. Our command line is then handed over before we quit. */
@@ -95,7 +97,9 @@ export interface DesktopApp extends EventEmitter<AppEvents> {
   registerScheme(scheme: string): Promise<void>;
   /** Asks `beforeQuit`, and unless held back closes the window and ends the process. */
   quit(): void;
-  relaunchAfterExit(): void;
+  /** Ends the process without asking anybody. */
+  exit(code: number): void;
+  relaunchAfterExit(executablePath?: string): void;
 }
 
 export interface AppPaths {

@@ -1,18 +1,14 @@
 import { z } from 'zod';
+import { callOnDevice } from '../../orvel-device/net/call-on-device';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { getUserContext } from '../../sdk/context/current';
-import {
-  type ContractConsumer,
-  type ContractShape,
-  createContractConsumer,
-} from '../../sdk/contracts/consumer/consumer';
+import type { ContractConsumer, ContractShape } from '../../sdk/contracts/consumer/consumer';
 import { chooseDataContext } from '../../sdk/contracts/router/data-context';
 import {
   type DeviceOperationsContract,
   getDeviceOperationsContractDefinition,
 } from '../../sdk/contracts/system/device-operations';
 import { getLogsContractDefinition, type LogsContract } from '../../sdk/contracts/system/logs';
-import { connectionContractTransport } from '../../sdk/contracts/transports';
 import type { ContractDefinition } from '../../sdk/contracts/types';
 import { databaseOfStore } from '../../sdk/data/store-database';
 import {
@@ -103,21 +99,11 @@ function remoteQueryLogs(deviceId: string, query?: RemoteLogsQuery) {
   return onDevice(deviceId, dataContextId, getLogsContractDefinition(), list);
 }
 
-/** Makes one call on another device, which checks the input and decides whether we may. */
-async function onDevice<Shape extends ContractShape, Answer>(
+function onDevice<Shape extends ContractShape, Answer>(
   deviceId: string,
   store: string | undefined,
   definition: ContractDefinition,
   call: (consumer: ContractConsumer<Shape>) => Promise<Answer>,
 ): Promise<Answer> {
-  const connection = (await connectionManagerPromise).getDeviceConnection(deviceId);
-  if (!connection?.verified) throw new Error(`Device is not directly connected: ${deviceId}`);
-  const transport = connectionContractTransport(connection);
-  const dataContextId = nameToStoreId(store);
-  const consumer = createContractConsumer<Shape>(definition, transport, { dataContextId });
-  try {
-    return await call(consumer);
-  } finally {
-    consumer.dispose();
-  }
+  return callOnDevice({ deviceId, dataContextId: nameToStoreId(store) }, definition, call);
 }

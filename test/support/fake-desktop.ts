@@ -151,6 +151,7 @@ export class FakePopup extends EventEmitter<PopupEvents> implements Popup {
 export class FakeApp extends EventEmitter<AppEvents> implements DesktopApp {
   readonly name = 'Orvel';
   readonly version = '1.2.3';
+  readonly isPackaged = false;
   readonly paths = {
     userData: 'user-data',
     resources: 'resources',
@@ -160,7 +161,7 @@ export class FakeApp extends EventEmitter<AppEvents> implements DesktopApp {
   readonly platform: NodeJS.Platform;
   readonly schemes: string[] = [];
   /** What has happened at the end, in order. */
-  readonly endings: ('relaunch' | 'quit')[] = [];
+  readonly endings: string[] = [];
   isLockFree = true;
 
   constructor(platform: NodeJS.Platform) {
@@ -187,8 +188,12 @@ export class FakeApp extends EventEmitter<AppEvents> implements DesktopApp {
     if (!isHeldBack) this.endings.push('quit');
   }
 
-  relaunchAfterExit() {
-    this.endings.push('relaunch');
+  exit(code: number) {
+    this.endings.push(`exit ${code}`);
+  }
+
+  relaunchAfterExit(executablePath?: string) {
+    this.endings.push(executablePath ? `relaunch ${executablePath}` : 'relaunch');
   }
 }
 

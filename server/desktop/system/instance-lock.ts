@@ -30,8 +30,7 @@ export class InstanceLock {
 
   take(onLaunch: (argv: string[]) => void): boolean {
     if (this.#held) return true;
-    mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
-    const lock = tryLockFile(join(this.#folder, 'instance.lock'));
+    const lock = tryInstanceLock(this.#folder);
     if (!lock) return false;
     if (process.platform !== 'win32') rmSync(this.#address, { force: true });
     const server = createServer((socket) => void hearLaunch(socket, onLaunch))
@@ -58,6 +57,12 @@ export class InstanceLock {
     this.#held?.lock.release();
     this.#held = undefined;
   }
+}
+
+/** The bare lock, for a process that hears no launches. Nothing while another process holds it. */
+export function tryInstanceLock(folder: string): FileLock | undefined {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  return tryLockFile(join(folder, 'instance.lock'));
 }
 
 async function hearLaunch(socket: Socket, onLaunch: (argv: string[]) => void): Promise<void> {

@@ -1,10 +1,14 @@
 import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { nextTurn } from '../../../sdk/util/timers';
 import type { AppEvents, DesktopApp } from '../types';
 import { APP_NAME, findAppPaths, ownCommand, readAppVersion } from './installation';
 import { InstanceLock } from './instance-lock';
 import { registerScheme } from './scheme';
+
+type Command = ReturnType<typeof ownCommand>;
 
 /** This process as a desktop application: its lock, its end, and its start after that end. */
 export class ProcessApp extends EventEmitter<AppEvents> implements DesktopApp {
@@ -12,10 +16,11 @@ export class ProcessApp extends EventEmitter<AppEvents> implements DesktopApp {
   readonly version = readAppVersion();
   readonly platform = process.platform;
   readonly paths = findAppPaths();
+  readonly isPackaged = existsSync(join(this.paths.resources, 'release.json'));
   readonly #lock = new InstanceLock(this.paths.userData);
   readonly #closeWindows: () => Promise<void>;
   #handOver?: Promise<void>;
-  #isRelaunchWanted = false;
+  #relaunchCommand?: Command;
   #isEnding = false;
 
   constructor(closeWindows: () => Promise<void>) {
@@ -56,24 +61,27 @@ export class ProcessApp extends EventEmitter<AppEvents> implements DesktopApp {
     if (!isHeldBack) void this.#end();
   }
 
-  relaunchAfterExit(): void {
-    this.#isRelaunchWanted = true;
+  exit(code: number): void {
+    // The last to hear of the exit: the stores are closed before another process may have them.
+    process.once('exit', () => {
+      this.#lock.release();
+      if (this.#relaunchCommand) relaunch(this.#relaunchCommand);
+    });
+    process.exit(code);
+  }
+
+  relaunchAfterExit(executablePath?: string): void {
+    this.#relaunchCommand = executablePath ? [executablePath] : ownCommand();
   }
 
   async #end(): Promise<void> {
     this.#isEnding = true;
     await Promise.allSettled([this.#handOver, this.#closeWindows()]);
-    // The last to hear of the exit: the stores are closed before another process may have them.
-    process.once('exit', () => {
-      this.#lock.release();
-      if (this.#isRelaunchWanted) relaunch();
-    });
-    process.exit();
+    this.exit(Number(process.exitCode ?? 0));
   }
 }
 
-function relaunch(): void {
-  const [program, ...args] = ownCommand();
+function relaunch([program, ...args]: Command): void {
   // A link that started us has been acted on, and must not be opened a second time.
   const kept = process.argv.slice(2).filter((argument) => !argument.startsWith('orvel://'));
   spawn(program, [...args, ...kept], { detached: true, stdio: 'ignore' });

@@ -1,0 +1,35 @@
+import type { Command } from 'commander';
+import type { AppUpdateStatus } from '../../sdk/contracts/system/app-updates';
+import { appUpdatesContractId } from '../../sdk/system/ids';
+import { addCommand, withSession } from '../command';
+import { printRecord } from '../output';
+import type { Session } from '../session';
+
+export function addAppCommands(program: Command): void {
+  const app = addCommand(program, 'app', 'the application itself', 'orvel app status');
+  const description = 'print its version, platform and update state';
+  addCommand(app, 'status', description, 'orvel app status --device <deviceId>').action(
+    withSession(status),
+  );
+}
+
+async function status(session: Session): Promise<void> {
+  const answer = await session.inPersonalStore.runSystemTool<AppUpdateStatus>(
+    appUpdatesContractId,
+    'getUpdateStatus',
+  );
+  const { currentVersion, platform, supported, state, latestVersion, downloadPercent, error } =
+    answer;
+  const progress = downloadPercent === undefined ? '' : ` (${downloadPercent} %)`;
+  const valuesByLabel = {
+    Version: currentVersion,
+    Platform: platform,
+    Updates: supported ? state + progress : 'this build does not update itself',
+    Latest: latestVersion,
+    Error: error,
+  };
+  const lines = Object.entries(valuesByLabel).flatMap(([label, value]) =>
+    value ? label.padEnd(10) + value : [],
+  );
+  printRecord(session, answer, lines.join('\n'));
+}

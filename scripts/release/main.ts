@@ -1,0 +1,62 @@
+// `npm run release`: see docs/releasing.md.
+import { createPrivateKey, generateKeyPairSync, type KeyObject } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { environmentSetting } from '../../sdk/util/environment';
+import { errorMessage } from '../../sdk/util/errors';
+import { makeRelease } from './make-release';
+
+/** Those of these that are set now are fixed in the release. None of them is a secret. */
+const RELEASE_SETTINGS = [
+  'ORVEL_UPDATE_FEED_URL',
+  'ORVEL_SERVICES_URL',
+  'ORVEL_INVITE_URL_BASE',
+  'ORVEL_IP_ECHO_URL',
+  'ORVEL_CORE_PACKAGE_REPO_URL',
+  'ORVEL_CORE_PUBLISH_PUBLIC_KEY',
+  'ORVEL_CORE_REVOKED_PUBLISH_PUBLIC_KEYS',
+];
+
+try {
+  const settings: Record<string, string> = {};
+  for (const name of RELEASE_SETTINGS) {
+    const value = environmentSetting(name);
+    if (value) settings[name] = value;
+  }
+  const { version } = JSON.parse(readFileSync('package.json', 'utf8'));
+  const maintainer = environmentSetting('ORVEL_RELEASE_MAINTAINER') ?? 'Orvel <orvel@localhost>';
+  const file = await makeRelease(
+    { distFolder: 'dist', outFolder: 'release', version, maintainer, settings },
+    loadSigningKey(),
+  );
+  console.log(`Wrote ${file}, and its signed entry beside it.`);
+  console.log(
+    settings.ORVEL_UPDATE_FEED_URL
+      ? `Serve both at ${settings.ORVEL_UPDATE_FEED_URL}, the entry last.`
+      : 'ORVEL_UPDATE_FEED_URL is not set, so this release will never update itself.',
+  );
+} catch (error) {
+  console.error(errorMessage(error));
+  process.exitCode = 1;
+}
+
+function loadSigningKey(): KeyObject {
+  const path = resolve(
+    environmentSetting('ORVEL_RELEASE_KEY_FILE') ??
+      join(homedir(), '.config', 'orvel-release', 'update-key.pem'),
+  );
+  const fromCheckout = relative('.', path);
+  if (!fromCheckout.startsWith('..') && !isAbsolute(fromCheckout)) {
+    throw new Error(`The signing key must lie outside the repository, and ${path} does not.`);
+  }
+  if (!existsSync(path)) {
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    const pem = generateKeyPairSync('ed25519').privateKey.export({ format: 'pem', type: 'pkcs8' });
+    writeFileSync(path, pem, { mode: 0o600 });
+    console.log(
+      `Made a new signing key. Keep ${path} safe: installations accept updates signed with it alone.`,
+    );
+  }
+  return createPrivateKey(readFileSync(path));
+}

@@ -1,0 +1,165 @@
+import { EventEmitter } from 'node:events';
+import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isNewerVersion } from '../../../sdk/data/packages/version-rules';
+import { errorMessage } from '../../../sdk/util/errors';
+import type { UpdateClient, UpdateClientEvents } from '../types';
+import {
+  digestOfFile,
+  type FeedEntry,
+  feedEntryName,
+  openFeedEntry,
+  type ReleaseTarget,
+} from './feed-entry';
+import { installDebianPackageAfterExit, swapAppImage } from './install-release';
+
+const MAX_ENTRY_BYTES = 16_384;
+/** A feed that falls silent must not keep every later check from running. */
+const SILENCE_TIMEOUT_MS = 60_000;
+
+export interface UpdateFeed {
+  /** A static folder. */
+  url: string;
+  /** Ed25519, in base64url. */
+  publicKey: string;
+}
+
+export interface FeedClientOptions extends ReleaseTarget {
+  /** Asked at each check. It fails where no feed is set. */
+  getFeed(): UpdateFeed;
+  currentVersion: string;
+  /** Holds the one download, and nothing else. */
+  folder: string;
+  appImagePath?: string;
+  /** What starts the application again. */
+  command: readonly string[];
+  quit(): void;
+  log(line: string): void;
+}
+
+/** Updates from a signed feed. A file gets its name only once size and digest are those that were signed. */
+export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implements UpdateClient {
+  // It does neither by itself, whatever these say: the controller switches both off at once.
+  autoDownload = false;
+  autoInstallOnQuit = false;
+  readonly #options: FeedClientOptions;
+  #found: { entry: FeedEntry; feedUrl: string } | undefined;
+  #downloading: Promise<void> | undefined;
+  #downloadedFile: string | undefined;
+
+  constructor(options: FeedClientOptions) {
+    super();
+    this.#options = options;
+  }
+
+  async check(): Promise<void> {
+    const { getFeed, currentVersion, log } = this.#options;
+    this.emit('checking');
+    try {
+      const { url, publicKey } = getFeed();
+      const chunks: Uint8Array[] = [];
+      for await (const chunk of fetchBounded(url, feedEntryName(this.#options), MAX_ENTRY_BYTES))
+        chunks.push(chunk);
+      const entry = openFeedEntry(Buffer.concat(chunks).toString(), this.#options, publicKey);
+      log(`The feed offers ${entry.version}; this is ${currentVersion}`);
+      const isNewer = isNewerVersion(currentVersion, entry.version);
+      this.#found = isNewer ? { entry, feedUrl: url } : undefined;
+      this.emit(isNewer ? 'found' : 'nothingNewer', entry.version);
+    } catch (error) {
+      log(`The check failed: ${errorMessage(error)}`);
+      this.emit('error', error);
+      throw error;
+    }
+  }
+
+  download(): Promise<void> {
+    this.#downloading ??= this.#download().finally(() => {
+      this.#downloading = undefined;
+    });
+    return this.#downloading;
+  }
+
+  quitAndInstall({ runAfter }: { runAfter: boolean }): void {
+    const { appImagePath, command, quit, log } = this.#options;
+    const file = this.#downloadedFile;
+    if (!file) throw new Error('No update has been downloaded');
+    log(`Installing ${file}`);
+    if (appImagePath) swapAppImage(file, appImagePath);
+    else
+      installDebianPackageAfterExit(file, runAfter ? command : [], (error) =>
+        this.emit('error', error),
+      );
+    quit();
+  }
+
+  async #download(): Promise<void> {
+    if (!this.#found) throw new Error('No newer version has been found');
+    const { entry, feedUrl } = this.#found;
+    const { folder, appImagePath, log } = this.#options;
+    if (!entry.file.endsWith(appImagePath ? '.AppImage' : '.deb')) {
+      throw new Error(`This installation cannot install ${entry.file}`);
+    }
+    const file = join(folder, entry.file);
+    const isCached = (await digestOfFile(file).catch(() => undefined)) === entry.sha512;
+    if (!isCached) await this.#fetchRelease(feedUrl, entry, file);
+    log(`${isCached ? 'Kept' : 'Downloaded'} ${file}`);
+    this.#downloadedFile = file;
+    this.emit('downloaded', { version: entry.version, file });
+  }
+
+  async #fetchRelease(
+    feedUrl: string,
+    { file: name, size, sha512 }: FeedEntry,
+    file: string,
+  ): Promise<void> {
+    const { folder } = this.#options;
+    const draft = `${file}.partial`;
+    await mkdir(folder, { recursive: true });
+    try {
+      await writeFile(
+        draft,
+        fetchBounded(feedUrl, name, size, (bytes) => this.emit('progress', (100 * bytes) / size)),
+      );
+      if ((await digestOfFile(draft)) !== sha512)
+        throw new Error(`${name} is not the file that was signed`);
+      await rename(draft, file);
+    } finally {
+      await rm(draft, { force: true });
+    }
+    for (const older of await readdir(folder)) {
+      if (older !== name) await rm(join(folder, older), { force: true });
+    }
+  }
+}
+
+async function* fetchBounded(
+  feedUrl: string,
+  name: string,
+  maxBytes: number,
+  onBytes?: (total: number) => void,
+): AsyncGenerator<Uint8Array> {
+  const request = new AbortController();
+  const silence = setTimeout(
+    () => request.abort(new Error('The update feed did not answer')),
+    SILENCE_TIMEOUT_MS,
+  );
+  try {
+    const { ok, status, body } = await fetch(`${feedUrl.replace(/\/$/, '')}/${name}`, {
+      signal: request.signal,
+    }).catch((error) => {
+      throw new Error(`The update feed is not reachable: ${errorMessage(error.cause ?? error)}`);
+    });
+    if (!ok || !body) throw new Error(`The update feed answered ${status} for ${name}`);
+    let total = 0;
+    for await (const chunk of body) {
+      silence.refresh();
+      total += chunk.length;
+      if (total > maxBytes) throw new Error(`${name} is larger than ${maxBytes} bytes`);
+      onBytes?.(total);
+      yield chunk;
+    }
+  } finally {
+    clearTimeout(silence);
+    request.abort();
+  }
+}
