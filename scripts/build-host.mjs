@@ -1,9 +1,8 @@
 // The host as users start it: its code in one file, V8's compiled form of that code beside it,
-// and a small launcher that puts the two together. Compiling is a third of a plain start.
-import { execFile } from 'node:child_process';
-import { copyFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { promisify } from 'node:util';
+// and a small launcher that puts the two together.
+import { copyFileSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { Script } from 'node:vm';
 import { build } from 'esbuild';
 import { hostBundleOptions } from './bundle.mjs';
 
@@ -22,6 +21,8 @@ export async function buildHost(entry, outdir) {
     footer: { js: '})' },
   });
   copyFileSync('scripts/host-launcher.mjs', launcherPath);
-  await promisify(execFile)(process.execPath, ['scripts/write-code-cache.mjs', codePath]);
+  // It holds what V8 compiles before a first run. One with every function takes longer to load.
+  const script = new Script(readFileSync(codePath, 'utf8'), { filename: resolve(codePath) });
+  writeFileSync(`${codePath}.cache`, script.createCachedData());
   return launcherPath;
 }
