@@ -22,6 +22,7 @@ const BROWSER = process.env.ORVEL_BROWSER ? [] : [{ debian: 'chromium', commands
 const KEYRING = [{ debian: 'gnome-keyring', commands: ['gnome-keyring-daemon'] }];
 const PRIVATE_BUS = [{ debian: 'dbus', commands: ['dbus-run-session'] }];
 const POPUP_PEERS = [{ debian: 'dunst' }, { debian: 'xvfb', commands: ['Xvfb'] }];
+const CHOOSER_PEERS = [{ debian: 'zenity' }, { debian: 'xdotool' }];
 
 const isForTests = process.argv.includes('--tests');
 const stamp = createHash('sha256')
@@ -37,7 +38,7 @@ if (process.platform === 'linux') {
     required: [
       ...GIT,
       ...(isInstalled ? [] : COMPILER),
-      ...(isForTests ? [...desktop, ...POPUP_PEERS] : []),
+      ...(isForTests ? [...desktop, ...POPUP_PEERS, ...CHOOSER_PEERS] : []),
     ],
     helpful: [...(isInstalled ? [] : COMPILER_CACHE), ...(isForTests ? [] : desktop)],
   });

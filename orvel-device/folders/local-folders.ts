@@ -183,10 +183,8 @@ export class LocalFolders {
 
   async move({ grantId, from, to }: Input<'move'>, caller: FolderCaller): Output<'move'> {
     const grant = await this.grants.require(caller, grantId, 'write');
-    await at(
-      from,
-      this.#inTurn(grant, () => moveEntry(grant, this.#index, from, to)),
-    );
+    const moving = this.#inTurn(grant, () => moveEntry(grant, this.#index, from, to));
+    await at(`${from} → ${to}`, moving);
     return { moved: true };
   }
 

@@ -76,10 +76,18 @@ export class Bus {
   }
 
   /** Completes when the bus passes the signal on. */
-  async listen(signal: SignalAddress, hear: (...body: unknown[]) => void): Promise<void> {
+  listen(signal: SignalAddress, hear: (...body: unknown[]) => void): Promise<void> {
+    return this.listenToMessages(signal, ({ body = [] }) => hear(...body));
+  }
+
+  /** For a signal that several objects send, told apart by their paths. */
+  async listenToMessages(
+    signal: SignalAddress,
+    hear: (message: BusMessage) => void,
+  ): Promise<void> {
     this.#client.connection.on('message', (message: BusMessage & { type: number }) => {
       const isMeant = message.interface === signal.interface && message.member === signal.member;
-      if (isMeant && message.type === SIGNAL_TYPE) hear(...(message.body ?? []));
+      if (isMeant && message.type === SIGNAL_TYPE) hear(message);
     });
     const rule = Object.entries({ type: 'signal', ...signal }).map(([key, is]) => `${key}='${is}'`);
     await this.#askTheBus('AddMatch', { signature: 's', body: [rule.join()] });

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
+import { askPortal } from './portal-chooser';
 
 const TITLE = 'Choose a folder';
 
@@ -22,7 +23,8 @@ const ZENITY = ['zenity', '--file-selection', '--directory', `--title=${TITLE}`]
 
 /** Shows the system's folder chooser. Nothing when the user cancels; it closes with the signal. */
 export async function chooseFolder(signal: AbortSignal): Promise<string | undefined> {
-  return askProgram(CHOOSERS[process.platform] ?? ZENITY, signal);
+  const answer = await askPortal(TITLE, signal);
+  return answer ? answer.path : askProgram(CHOOSERS[process.platform] ?? ZENITY, signal);
 }
 
 async function askProgram(
