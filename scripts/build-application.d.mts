@@ -1,0 +1,1 @@
+export function buildApplication(folder: string): Promise<void>;

@@ -1,0 +1,99 @@
+import assert from 'node:assert/strict';
+import { createHash, generateKeyPairSync } from 'node:crypto';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { scratchFolder } from '../../../test/support/scratch';
+import { serveFolder } from '../../../test/support/static-folder';
+import { type FeedEntry, feedEntryName, signFeedEntry } from './feed-entry';
+import { FeedUpdateClient } from './feed-update-client';
+
+const target = { platform: 'linux', arch: 'x64' };
+const { privateKey, publicKey } = generateKeyPairSync('ed25519');
+const PROGRAM = 'the new program';
+const release = {
+  version: '1.1.0',
+  file: 'Orvel.AppImage',
+  size: PROGRAM.length,
+  sha512: createHash('sha512').update(PROGRAM).digest('base64url'),
+};
+const signed = (changes = {}) => signFeedEntry({ ...release, ...changes }, target, privateKey);
+
+async function clientOf(entry: FeedEntry | string, served = PROGRAM) {
+  const [feedFolder, folder] = [scratchFolder(), scratchFolder()];
+  writeFileSync(
+    join(feedFolder, feedEntryName(target)),
+    typeof entry === 'string' ? entry : JSON.stringify(entry),
+  );
+  writeFileSync(join(feedFolder, release.file), served);
+  const { url, requests } = await serveFolder(feedFolder);
+  const appImagePath = join(scratchFolder(), 'running.AppImage');
+  const events: string[] = [];
+  const client = new FeedUpdateClient({
+    ...target,
+    getFeed: () => ({ url, publicKey: publicKey.export({ format: 'jwk' }).x! }),
+    currentVersion: '1.0.0',
+    folder,
+    appImagePath,
+    command: [],
+    quit: () => events.push('quit'),
+    log() {},
+  });
+  for (const name of [
+    'checking',
+    'found',
+    'nothingNewer',
+    'progress',
+    'downloaded',
+    'error',
+  ] as const) {
+    client.on(name, () => events.push(name));
+  }
+  return { client, events, requests, folder, appImagePath };
+}
+
+test('a signed release is fetched once, fetched again when it is spoilt, and swapped in', async () => {
+  const { client, events, requests, folder, appImagePath } = await clientOf(signed());
+  await client.check();
+  await Promise.all([client.download(), client.download()]);
+  await client.download();
+  assert.deepEqual(events.splice(0), ['checking', 'found', 'progress', 'downloaded', 'downloaded']);
+  writeFileSync(join(folder, release.file), 'spoilt');
+  await client.download();
+  assert.equal(requests.filter((name) => name === release.file).length, 2);
+
+  client.quitAndInstall({ runAfter: false });
+  assert.deepEqual(
+    [readFileSync(appImagePath, 'utf8'), statSync(appImagePath).mode & 0o777, events.at(-1)],
+    [PROGRAM, 0o755, 'quit'],
+  );
+});
+
+test('whatever is not exactly the signed, newer release is refused, and leaves nothing to run', async () => {
+  const stranger = generateKeyPairSync('ed25519').privateKey;
+  const cases: [entry: FeedEntry | string, RegExp, served?: string][] = [
+    [signFeedEntry(release, target, stranger), /signature is not valid/],
+    [signFeedEntry(release, { ...target, arch: 'arm64' }, privateKey), /signature is not valid/],
+    [{ ...signed({ version: '0.9.0' }), version: '1.1.0' }, /signature is not valid/],
+    [signed({ version: '0.9.0' }), /No newer version/],
+    [signed({ file: '../Orvel.AppImage' }), /malformed/],
+    ['<html>', /malformed/],
+    [' '.repeat(20_000), /larger than/],
+    [signed({ file: 'orvel.deb' }), /cannot install orvel.deb/],
+    [signed({ file: 'gone.AppImage' }), /answered 404/],
+    [signed(), /not the file that was signed/, PROGRAM.toUpperCase()],
+    [signed(), /larger than/, PROGRAM.repeat(1000)],
+  ];
+  for (const [entry, refusal, served] of cases) {
+    const { client, folder } = await clientOf(entry, served);
+    await assert.rejects(
+      client.check().then(() => client.download()),
+      refusal,
+    );
+    assert.deepEqual(readdirSync(folder), []);
+    assert.throws(
+      () => client.quitAndInstall({ runAfter: false }),
+      /No update has been downloaded/,
+    );
+  }
+});

@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict';
+import { execFileSync, spawn } from 'node:child_process';
+import { generateKeyPairSync } from 'node:crypto';
+import { chmodSync, cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { buildApplication } from '../../scripts/build-application.mjs';
+import { makeRelease } from '../../scripts/release/make-release';
+import type { AppUpdateStatus } from '../../sdk/contracts/system/app-updates';
+import { hostEnvironment, NO_DISPLAY } from '../support/application';
+import { openCommandLine } from '../support/command-line';
+import { eventually } from '../support/eventually';
+import { startKeyring } from '../support/keyring';
+import { OrvelCli } from '../support/orvel-cli';
+import { newUser } from '../support/peers';
+import { Program } from '../support/program';
+import { homeEnvironment, scratchFolder } from '../support/scratch';
+import { serveFolder } from '../support/static-folder';
+
+test('a release runs without the checkout, refuses a tampered update, and comes back updated with its data', async (t) => {
+  const [distFolder, outFolder, root] = [scratchFolder(), scratchFolder(), scratchFolder()];
+  const [home, tools] = [scratchFolder(), scratchFolder()];
+  const { url } = await serveFolder(outFolder);
+  const { privateKey } = generateKeyPairSync('ed25519');
+  await buildApplication(distFolder);
+  const options = {
+    distFolder,
+    outFolder,
+    maintainer: 'Test <test@localhost>',
+    compression: 'none',
+  } as const;
+  const release = (version: string) =>
+    makeRelease({ ...options, version, settings: { ORVEL_UPDATE_FEED_URL: url } }, privateKey);
+  execFileSync('dpkg-deb', ['--extract', await release('0.1.0'), root]);
+
+  // In place of the password prompt and the package manager. The first time, the user refuses.
+  const [asked, hostPid] = [join(tools, 'asked'), join(tools, 'pid')];
+  const pkexec = `#!/bin/sh
+    echo $PPID > ${hostPid}
+    [ -e ${asked} ] || { touch ${asked}; exit 126; }
+    dpkg-deb --extract "$4" ${root}`;
+  writeFileSync(join(tools, 'pkexec'), pkexec);
+  chmodSync(join(tools, 'pkexec'), 0o755);
+  t.after(
+    () => existsSync(hostPid) && process.kill(Number(readFileSync(hostPid, 'utf8')), 'SIGKILL'),
+  );
+
+  const env = {
+    PATH: `${tools}:/usr/bin:/bin`,
+    ORVEL_UPDATE_FEED_URL: 'http://127.0.0.1:9/not-the-fixed-one',
+    ...homeEnvironment(home),
+    ...NO_DISPLAY,
+    ...(await startKeyring()),
+    ...(await hostEnvironment()),
+  };
+  const installed = join(root, 'opt/orvel');
+  const child = spawn(join(installed, 'bin/node'), [join(installed, 'server/main.js')], {
+    env,
+    cwd: home,
+  });
+  const first = new Program(child, home);
+  t.after(() => first.stop('SIGKILL'));
+  const { userId, keys } = newUser();
+  await (await openCommandLine(home)).identity.signIn({ userId, secretKey: keys.secretKey });
+  const orvel = new OrvelCli(home);
+  const reaches = (expected: Partial<AppUpdateStatus>) =>
+    eventually(async () => {
+      const [status] = await orvel.json<AppUpdateStatus>('app', 'status');
+      assert.deepEqual(status, { ...status, ...expected });
+    });
+  await reaches({
+    currentVersion: '0.1.0',
+    supported: true,
+    state: 'up-to-date',
+    installNeedsElevation: true,
+  });
+  await orvel.tool('create-group', { name: 'Kept' });
+
+  const update = await release('0.1.1');
+  cpSync(update, `${update}.good`);
+  writeFileSync(update, 'tampered', { flag: 'r+' });
+  await orvel.tool('checkForUpdates');
+  await reaches({
+    state: 'error',
+    error: `${update.split('/').at(-1)} is not the file that was signed`,
+  });
+  rmSync(update);
+  cpSync(`${update}.good`, update);
+
+  await orvel.tool('installUpdateAndRestart');
+  assert.equal(await first.exited, 0);
+  await reaches({ currentVersion: '0.1.0', state: 'downloaded', downloadedVersion: '0.1.1' });
+  await orvel.run('tools', 'run', 'installUpdateAndRestart');
+  await reaches({ currentVersion: '0.1.1', state: 'up-to-date' });
+  assert.match(await orvel.text('groups', 'list'), /Kept/);
+});
