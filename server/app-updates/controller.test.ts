@@ -61,9 +61,9 @@ function setUp(t: TestContext, overrides: Partial<AppUpdateControllerDeps> = {})
     fileExists: () => true,
     ...overrides,
   });
-  /** Lets that much time pass, a minute at a time, and answers the steps since the last call. */
+  /** Lets that much time pass, and answers the steps since the last call. */
   async function pass(ms = 0): Promise<string> {
-    await nextTurn();
+    await nextTurn().then(nextTurn);
     for (let left = ms; left > 0; left -= MINUTE_MS / 2) {
       t.mock.timers.tick(Math.min(left, MINUTE_MS / 2));
       await nextTurn();
@@ -157,7 +157,7 @@ const restartCases: Case[] = [
   [
     'stops nothing when the download fails',
     {},
-    { downloaded: () => Promise.reject('full') },
+    { downloaded: () => nextTurn().then(() => Promise.reject('full')) },
     'check, download',
     'error',
   ],
