@@ -5,15 +5,15 @@ import {
   getIdentityContractDefinition,
   IDENTITY_CONTRACT_VERSION,
 } from '../../sdk/contracts/system/identity';
-import type { IdentityTools, PairingState } from '../../sdk/contracts/system/identity-shape';
+import type { IdentityTools } from '../../sdk/contracts/system/identity-shape';
 import type { ContractResolution } from '../../sdk/contracts/types';
 import { assertWholeSecretKey } from '../../sdk/crypto/secret-key-check';
 import { ORVEL_SERVICES_REGISTERED_VAR } from '../../sdk/data/settings/app-settings';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
-import { observable } from '../../sdk/events/observable';
 import { identityContractId } from '../../sdk/system/ids';
 import { AccessLevel } from '../../sdk/system/levels';
 import { accountStored } from './account-stored';
+import { pairingMembers } from './identity-pairing';
 
 /** What only the host can do with the signed-in identity. */
 export interface IdentitySession {
@@ -27,8 +27,6 @@ export interface IdentitySession {
 export interface IdentityHost {
   session: IdentitySession;
 }
-
-const pairingState = observable<PairingState>({ phase: 'idle' });
 
 /** Provides the Identity contract, also before anybody has signed in. */
 export function registerIdentityContractResolver(
@@ -46,13 +44,15 @@ export function registerIdentityContractResolver(
 
 function identityResolution({ session }: IdentityHost, changeLevel: number): ContractResolution {
   const change = { accessLevel: changeLevel, refusesPackages: true };
+  const pairing = pairingMembers();
   return systemResolution<{ tools: SessionTools }>(getIdentityContractDefinition(), {
     tools: {
+      ...pairing.tools,
       getSession: { accessLevel: AccessLevel.None, run: () => getSession(session) },
       signIn: { ...change, run: (credentials) => signIn(session, credentials) },
       signOut: { ...change, run: () => signOut(session) },
     },
-    observables: { state: pairingState },
+    observables: pairing.observables,
   });
 }
 
