@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { buildWorker } from '../scripts/build-worker.mjs';
+import { workerScriptPath } from '../test/support/worker-script';
 import '../sdk/contracts/system';
 import { contractShapeChanges } from '../sdk/contracts/registry/shape-changes';
 import { listSystemContracts } from '../sdk/contracts/system-contracts';
@@ -63,7 +63,7 @@ test('a built package runs in the sandbox with all that its declaration offers',
   const running = await startPackage({
     folder,
     consumed: { [SystemGroupMembers.contractId]: { getMembers: () => ({ members: [] }) } },
-    workerScriptPath: await buildWorker(scratchFolder()),
+    workerScriptPath: await workerScriptPath(),
   });
   t.after(() => running.stop());
   const trial = contractRef(contractId, 1);

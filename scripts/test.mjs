@@ -1,11 +1,15 @@
 // Runs every *.test.ts(x) with Node's test runner, one process per file.
 // Arguments pick the test files whose path contains one of them.
 import { spawnSync } from 'node:child_process';
-import { bundlePrograms } from './bundle.mjs';
+import { resolve } from 'node:path';
+import { bundlePrograms, makeRunFolder } from './bundle.mjs';
 import { chosenFiles } from './sources.mjs';
 
 // Inherited by every host started from here: none may scan or dial the machine's real network.
 process.env.ORVEL_LOOPBACK_ONLY = 'true';
+
+// What many test files need, such as the host or the window, is built into it once.
+process.env.ORVEL_TEST_BUILDS = resolve(makeRunFolder());
 
 // Not a measure of speed: it ends a file that hangs, so that the run still reports the others.
 const HANG_TIMEOUT_MS = 600_000;

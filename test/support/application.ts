@@ -1,7 +1,7 @@
 import { buildWindow } from '../../scripts/build-window.mjs';
 import { freePort } from './free-port';
 import { HEADLESS } from './headless';
-import { scratchFolder } from './scratch';
+import { sharedBuild } from './shared-build';
 
 export const NO_DISPLAY = { ORVEL_HEADLESS: '', DISPLAY: '', WAYLAND_DISPLAY: '' };
 
@@ -16,7 +16,5 @@ export async function hostEnvironment() {
 
 /** Builds the application's page, and answers what makes a host show it without a display. */
 export async function windowEnvironment() {
-  const folder = scratchFolder();
-  await buildWindow(folder);
-  return { ...HEADLESS, ORVEL_PUBLIC_DIR: folder };
+  return { ...HEADLESS, ORVEL_PUBLIC_DIR: await sharedBuild('window', buildWindow) };
 }

@@ -1,9 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { buildHost } from '../../scripts/build-host.mjs';
-import { bundlePrograms, makeRunFolder } from '../../scripts/bundle.mjs';
+import { bundlePrograms } from '../../scripts/bundle.mjs';
 import { ANSWER_MARK, type Answer, type Commands } from './commands';
 import { homeEnvironment, scratchFolder } from './scratch';
+import { sharedBuild } from './shared-build';
 
 export interface ProgramOptions {
   /** A fresh scratch folder unless given. Give the same one again to restart on the same data. */
@@ -14,7 +16,7 @@ export interface ProgramOptions {
   isShippedBuild?: boolean;
 }
 
-const bundlesByKey = new Map<string, Promise<string[]>>();
+const bundlesByEntry = new Map<string, Promise<string[]>>();
 const running = new Set<ChildProcess>();
 process.prependOnceListener('exit', () => {
   for (const child of running) child.kill('SIGKILL');
@@ -25,16 +27,21 @@ export async function startProgram<Served extends Commands = Commands>(
   entry: string,
   { home = scratchFolder(), env, args = [], isShippedBuild = false }: ProgramOptions = {},
 ): Promise<Program<Served>> {
-  const key = `${entry} ${isShippedBuild}`;
-  const bundleEntry = async () =>
-    isShippedBuild ? [await buildHost(entry, makeRunFolder())] : bundlePrograms([entry]);
-  if (!bundlesByKey.has(key)) bundlesByKey.set(key, bundleEntry());
-  const bundle = await bundlesByKey.get(key)!;
-  const flags = isShippedBuild ? [] : ['--enable-source-maps'];
-  const child = spawn(process.execPath, [...flags, ...bundle, ...args], {
+  const script = await (isShippedBuild ? shippedScript(entry) : mappedScript(entry));
+  const child = spawn(process.execPath, [...script, ...args], {
     env: { ...process.env, NODE_TEST_CONTEXT: undefined, ...homeEnvironment(home), ...env },
   });
   return new Program(child, home);
+}
+
+async function shippedScript(entry: string): Promise<string[]> {
+  const folder = await sharedBuild(`shipped ${entry}`, (outdir) => buildHost(entry, outdir));
+  return [join(folder, 'main.js')];
+}
+
+async function mappedScript(entry: string): Promise<string[]> {
+  if (!bundlesByEntry.has(entry)) bundlesByEntry.set(entry, bundlePrograms([entry]));
+  return ['--enable-source-maps', ...(await bundlesByEntry.get(entry)!)];
 }
 
 /** A started process. `call` reaches the commands that it gave to `serveCommands`. */

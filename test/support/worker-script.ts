@@ -1,10 +1,8 @@
+import { join } from 'node:path';
+import { WORKER_SCRIPT_NAME } from '../../orvel-isolate/process/launcher';
 import { buildWorker } from '../../scripts/build-worker.mjs';
-import { scratchFolder } from './scratch';
+import { sharedBuild } from './shared-build';
 
-let built: Promise<string> | undefined;
-
-/** Builds the sandbox's worker script, once for this process, and answers its path. */
-export function workerScriptPath(): Promise<string> {
-  built ??= buildWorker(scratchFolder());
-  return built;
+export async function workerScriptPath(): Promise<string> {
+  return join(await sharedBuild('worker', buildWorker), WORKER_SCRIPT_NAME);
 }

@@ -80,7 +80,7 @@ for (const [kind, open] of Object.entries({
     const stop = await gateway.subscribe(notes, 'dataChanged', ({ op, dataObject }) => {
       heard.push(`${op} ${dataObject.title}`);
     });
-    const [first, second] = [newid(), newid()];
+    const [first, second] = [newid(), newid()].sort() as [string, string];
     await gateway.save(notes, { id: first, title: 'a' });
     await gateway.register({ ...notes, ...secondVersion });
     await gateway.call(notes, 'insert', [{ id: second, title: 'b', due: new Date(5) }]);
