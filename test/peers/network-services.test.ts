@@ -152,7 +152,10 @@ test('a parked record and a lost change are announced, listed and put right', as
   const [gap] = (await syncCheck.tools.getSyncGaps()).gaps;
   assert.deepEqual([gap?.dataContextName, gap?.missing[0]?.recordId], ['Personal', lostId]);
   await eventually(async () => assert.equal((await missingCounts()).at(-1)?.missingChangeCount, 1));
-  const repair = await syncCheck.tools.repairSyncGaps({ dataContextId, deviceId: one.deviceId });
+  // Both devices dial at their start, and one of the two links may be closing just now.
+  const repair = await eventually(() =>
+    syncCheck.tools.repairSyncGaps({ dataContextId, deviceId: one.deviceId }),
+  );
   assert.deepEqual([repair.repaired, repair.remaining], [1, 0]);
   await eventually(async () => assert.equal((await missingCounts()).at(-1)?.missingChangeCount, 0));
   await converged([one, two], 4);

@@ -109,7 +109,10 @@ export async function ask<Answer>(
   request: object,
   schema: z.ZodType<Answer, z.ZodTypeDef, unknown>,
 ): Promise<Answer> {
-  const parsed = schema.safeParse(await peer.call(name, request));
+  const answer = await peer.call(name, request);
+  // As a link answers in the moment between being replaced by another and closing.
+  if (answer === undefined) throw new Error(`The device did not answer ${name}`);
+  const parsed = schema.safeParse(answer);
   if (!parsed.success) throw new Error(`Malformed ${name} answer`);
   return parsed.data;
 }
