@@ -15,7 +15,7 @@ const IMPORTS_BY_PREFIX = {
   'orvel-isolate/': ['sdk/', 'worker/'],
   'orvel-device/': ['sdk/'],
   'orvel-webrtc/': ['sdk/', 'shared/'],
-  'orvel-services/': ['sdk/', 'shared/'],
+  'orvel-services/': ['sdk/', 'shared/', 'orvel-device/native/'],
   'orvel-cli/': ['sdk/', 'shared/', 'packages/git/src/contract-id.ts'],
   'orvel-package/': ['sdk/', 'shared/', 'orvel-isolate/'],
   'server/main.ts': [...HOST, 'server/', 'data/system/tools/'],
@@ -42,6 +42,7 @@ const SDK_FLOORS = [
   ['contracts/'],
   ['context/'],
   ['device-links/', 'pairing/'],
+  ['services/'],
   ['package-runtime/', 'packages/'],
   ['index.ts'],
 ];

@@ -25,6 +25,7 @@ const POPUP_PEERS = [{ debian: 'dunst' }, { debian: 'xvfb', commands: ['Xvfb'] }
 const CHOOSER_PEERS = [{ debian: 'zenity' }, { debian: 'xdotool' }];
 
 const isForTests = process.argv.includes('--tests');
+const isForServices = process.argv.includes('--services');
 const stamp = createHash('sha256')
   .update(readFileSync('package-lock.json'))
   .update(`${process.platform} ${process.arch} ${process.versions.modules}`)
@@ -33,7 +34,7 @@ const isInstalled = existsSync(STAMP_FILE) && readFileSync(STAMP_FILE, 'utf8') =
 
 if (process.platform === 'linux') {
   // A desktop may have another keyring, and without a browser the host still serves its port.
-  const desktop = [...BROWSER, ...KEYRING, ...PRIVATE_BUS];
+  const desktop = isForServices ? [] : [...BROWSER, ...KEYRING, ...PRIVATE_BUS];
   provide({
     required: [
       ...GIT,

@@ -12,6 +12,8 @@ import { ORVEL_SERVICES_REGISTERED_VAR } from '../../sdk/data/settings/app-setti
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { identityContractId } from '../../sdk/system/ids';
 import { AccessLevel } from '../../sdk/system/levels';
+import { registerOrAuthenticate } from '../cloud-client/registration';
+import { getDeviceRuntime } from '../runtime/device-runtime';
 import { accountStored } from './account-stored';
 import { pairingMembers } from './identity-pairing';
 
@@ -51,12 +53,16 @@ function identityResolution({ session }: IdentityHost, changeLevel: number): Con
       getSession: { accessLevel: AccessLevel.None, run: () => getSession(session) },
       signIn: { ...change, run: (credentials) => signIn(session, credentials) },
       signOut: { ...change, run: () => signOut(session) },
+      registerWithOrvelServices: { ...change, run: registerWithOrvelServices },
     },
     observables: pairing.observables,
   });
 }
 
-type SessionTools = Pick<IdentityTools, 'getSession' | 'signIn' | 'signOut'>;
+type SessionTools = Pick<
+  IdentityTools,
+  'getSession' | 'signIn' | 'signOut' | 'registerWithOrvelServices'
+>;
 type SignInInput = Parameters<IdentityTools['signIn']>[0];
 
 /** Never waits for the runtime: the window asks this first, also while a boot hangs or has failed. */
@@ -81,4 +87,11 @@ async function signIn(session: IdentitySession, { userId, secretKey }: SignInInp
 async function signOut(session: IdentitySession) {
   await session.logout();
   return {};
+}
+
+async function registerWithOrvelServices() {
+  const userContext = peekUserContext();
+  if (!userContext) throw new Error('Sign in before registering with the cloud service');
+  const { cloudServer } = getDeviceRuntime(userContext).connectionManager;
+  return { token: await registerOrAuthenticate(cloudServer) };
 }

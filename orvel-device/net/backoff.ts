@@ -2,6 +2,8 @@ const FIRST_DELAY_MS = 1000;
 const LONGEST_DELAY_MS = 5 * 60_000;
 // Devices that lost each other at the same moment should not all dial at the same moment.
 const JITTER = 0.2;
+/** A link that ends sooner counts as a failure: else it would be dialled every second for ever. */
+export const STABLE_LINK_MS = 10_000;
 
 /** When to try again: a second after the first failure, doubling to five minutes. */
 export class Backoff {

@@ -4,6 +4,8 @@ import { derivePublicBoxKey } from '../../sdk/crypto/keys';
 import { openSignedObject } from '../../sdk/crypto/signatures';
 import { unboxSignedObject } from '../../sdk/device-links/handshake-records';
 import { dataBoxSchema } from '../../sdk/invites/shapes';
+import { toDeviceAddress } from '../../sdk/services/addresses';
+import { DELIVER_SIGNAL_CALL, SEND_SIGNAL_CALL } from '../../sdk/services/calls';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { newid } from '../../sdk/util/ids';
 import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
@@ -19,6 +21,11 @@ export interface CarriedSender {
 }
 
 export type CarriedHandler = (body: unknown, sender: CarriedSender) => unknown;
+
+export interface CarriedOptions {
+  /** Contacts get through too, even when they share no store with us. */
+  isOpenToContacts?: boolean;
+}
 
 const CARRY_CALL = 'net.carry';
 const DELIVER_CALL = 'net.deliver';
@@ -44,13 +51,14 @@ const answerSchema = z.object({
 });
 
 /**
- * Questions for a device that is not connected, carried by a common neighbour. They are signed and
- * boxed from end to end: the neighbour can drop one, but neither read nor forge it.
+ * Questions for a device that is not connected, carried by common neighbours and by the cloud
+ * service. They are signed and boxed from end to end: a carrier can drop one, but neither read nor
+ * forge it.
  */
 export class CarriedMessages {
   readonly #manager: ConnectionManager;
-  readonly #handlersByTopic = new Map<string, CarriedHandler>();
-  // Several neighbours may deliver one question; it is handled once.
+  readonly #handlersByTopic = new Map<string, CarriedOptions & { handler: CarriedHandler }>();
+  // Several carriers may deliver one question; it is handled once.
   readonly #answersByQuestion = new BoundedMap<string, Promise<DataBox>>(256);
 
   constructor(manager: ConnectionManager) {
@@ -59,20 +67,25 @@ export class CarriedMessages {
       link.connection.on(CARRY_CALL, (request) => this.#carry(link, request));
       link.connection.on(DELIVER_CALL, (box) => (link.isStranger ? undefined : this.#answer(box)));
     });
+    manager.cloudServer.onConnected((cloud) => {
+      // Anybody can send us a box this way, and must not fill the log with it.
+      cloud.answer(DELIVER_SIGNAL_CALL, (box) => this.#answer(box).catch(() => undefined));
+    });
   }
 
   /** Only devices that share a store with us get through to the handler. */
-  handle(topic: string, handler: CarriedHandler): () => void {
-    this.#handlersByTopic.set(topic, handler);
+  handle(topic: string, handler: CarriedHandler, options: CarriedOptions = {}): () => void {
+    this.#handlersByTopic.set(topic, { ...options, handler });
     return () => void this.#handlersByTopic.delete(topic);
   }
 
-  /** The target's answer, or nothing when no neighbour brings one. */
+  /** The target's answer, or nothing when nobody brings one. The service carries up to 12 KB. */
   async ask(target: KnownDevice, topic: string, body?: unknown): Promise<unknown> {
     const { localDevice, meshMetrics } = this.#manager;
     const neighbours = new Set(target.storeIds.flatMap((id) => this.#manager.getLinks(id)));
+    const cloud = this.#manager.cloudServer.current;
     const publicBoxKey = derivePublicBoxKey(target.publicKey);
-    if (neighbours.size === 0 || !publicBoxKey) return undefined;
+    if ((neighbours.size === 0 && !cloud) || !publicBoxKey) return undefined;
 
     const { userId, deviceId } = localDevice;
     const id = newid();
@@ -89,8 +102,13 @@ export class CarriedMessages {
     };
     const box = localDevice.signAndBoxDataForDevice(question, { publicBoxKey });
     meshMetrics.countDiscoveryBroadcast();
-    const answers = [...neighbours].map(async (neighbour) => {
-      const signed = unboxSignedObject(localDevice, await call(neighbour, CARRY_CALL, { to, box }));
+    const replies = [...neighbours].map((neighbour) => call(neighbour, CARRY_CALL, { to, box }));
+    if (cloud) {
+      const signal = { to: toDeviceAddress(target), box };
+      replies.push(cloud.call(SEND_SIGNAL_CALL, signal, { timeoutMs: CARRY_TIMEOUT_MS }));
+    }
+    const answers = replies.map(async (reply) => {
+      const signed = unboxSignedObject(localDevice, await reply);
       const answer = answerSchema.parse(openSignedObject(signed));
       if (signed.publicKey !== target.publicKey || answer.id !== id)
         throw new Error('Not the answer');
@@ -114,11 +132,12 @@ export class CarriedMessages {
       openSignedObject(signed),
     );
     const sender = { userId, deviceId, publicKey: signed.publicKey };
-    const handler = this.#handlersByTopic.get(topic);
+    const { handler, isOpenToContacts } = this.#handlersByTopic.get(topic) ?? {};
     const publicBoxKey = derivePublicBoxKey(sender.publicKey);
     const isFresh = Math.abs(Date.now() - sentAt) <= PeerDeviceConsts.CLOCK_SKEW_TOLERANCE_MS;
     if (!handler || !publicBoxKey || !isFresh || to !== localDevice.deviceId) return undefined;
-    if ((await directory.storeIdsReadableBy(sender)).length === 0) return undefined;
+    const isSharer = (await directory.storeIdsReadableBy(sender)).length > 0;
+    if (!isSharer && !(isOpenToContacts && (await directory.isContact(sender)))) return undefined;
 
     return this.#answersByQuestion.getOrMake(`${sender.publicKey}:${id}`, async () => {
       const answer = { purpose: ANSWER_PURPOSE, id, body: await handler(body, sender) };

@@ -1,105 +1,137 @@
-import { z } from 'zod';
-import { Connection } from '../../sdk/device-links/connection';
 import type { Device } from '../../sdk/device-links/device';
+import { ICE_SERVERS_CALL, type IceServer } from '../../sdk/services/calls';
+import { NO_SERVICE_MESSAGE } from '../../sdk/services/origin';
 import { errorMessage } from '../../sdk/util/errors';
+import { Listeners } from '../../sdk/util/listeners';
+import { cutOutsideText } from '../../sdk/util/outside-text';
 import { unrefTimer, withTimeout } from '../../sdk/util/timers';
-import { Backoff } from './backoff';
-import { SETUP_TIMEOUT_MS } from './transport-setups';
-import { openWebSocket, toWebSocketAddress } from './web-socket';
+import { Backoff, STABLE_LINK_MS } from './backoff';
+import { CloudConnection } from './cloud-connection';
+import { PING_TIMEOUT_MS } from './device-link';
 
-export const ICE_SERVERS_RPC = 'getIceServers';
-
-const iceServerSchema = z.object({
-  urls: z.union([z.string(), z.array(z.string())]),
-  username: z.string().optional(),
-  credential: z.string().optional(),
-});
-export type IceServer = z.infer<typeof iceServerSchema>;
-
-export interface CloudConnection {
-  connection: Connection;
-  serverUrl: string;
-}
-
-export interface CloudServerEvents {
-  onConnected(current: CloudConnection): void;
-  onIceServers(servers: IceServer[]): void;
-}
-
-const OPEN_TIMEOUT_MS = 10_000;
+// Someone is waiting at a dialog.
+const REACH_TIMEOUT_MS = 4000;
 // Relay credentials are good for a limited time.
 const ICE_REFRESH_MS = 60 * 60_000;
 
-/** Stays connected to the optional cloud service. TLS says who it is; it shares no store. */
+/** Stays connected to the optional cloud service, once it has been told where that is. */
 export class CloudServer {
   current: CloudConnection | undefined;
 
-  readonly #serverUrl: string;
   readonly #localDevice: Device;
-  readonly #events: CloudServerEvents;
   readonly #backoff = new Backoff();
-  #connection: Connection | undefined;
+  readonly #connected = new Listeners<[CloudConnection]>('Error handling a cloud connection:');
+  readonly #iceListeners = new Listeners<[IceServer[]]>('Error handling new ICE servers:');
+  #serverUrl: string | undefined;
+  #opening: Promise<CloudConnection> | undefined;
   /** The next try while there is no connection, the next refresh while there is one. */
   #timer: NodeJS.Timeout | undefined;
   #isDisposed = false;
 
-  constructor(serverUrl: string, localDevice: Device, events: CloudServerEvents) {
-    this.#serverUrl = serverUrl;
+  constructor(localDevice: Device) {
     this.#localDevice = localDevice;
-    this.#events = events;
   }
 
-  async connect(): Promise<void> {
+  start(serverUrl: string): void {
+    this.#serverUrl = serverUrl;
+    this.check();
+  }
+
+  /** For every new connection. Register its handlers in the listener itself. */
+  onConnected(listener: (current: CloudConnection) => void): () => void {
+    return this.#connected.add(listener);
+  }
+
+  onIceServers(listener: (servers: IceServer[]) => void): () => void {
+    return this.#iceListeners.add(listener);
+  }
+
+  /** The connection, dialled now if need be. Fails within seconds, in words for the user. */
+  async reach(): Promise<CloudConnection> {
+    const serverUrl = this.#serverUrl;
+    if (!serverUrl) throw new Error(NO_SERVICE_MESSAGE);
     try {
-      const address = toWebSocketAddress(this.#serverUrl);
-      if (!address) throw new Error('not an http or https address');
-      const connection = new Connection(
-        await openWebSocket(address, OPEN_TIMEOUT_MS),
-        this.#localDevice,
-      );
-      this.#connection = connection;
-      if (this.#isDisposed) return connection.closeLocal();
-      await withTimeout(connection.doHandshake(address), SETUP_TIMEOUT_MS, 'Handshake timed out');
-      connection.onEnded(() => this.#retryLater());
-      this.current = { connection, serverUrl: this.#serverUrl };
-      this.#events.onConnected(this.current);
-      await this.#fetchIceServers(connection);
+      const opened = this.current ?? this.#connect(serverUrl);
+      return await withTimeout(Promise.resolve(opened), REACH_TIMEOUT_MS, 'no answer');
     } catch (error) {
-      // Being offline is ordinary: say it once, not at every try.
-      if (this.#backoff.failures === 0 && !this.#isDisposed) {
-        console.warn(`Could not connect to ${this.#serverUrl}: ${errorMessage(error)}`);
-      }
-      this.#retryLater();
+      throw new Error(`Could not reach the cloud service at ${serverUrl}: ${briefly(error)}`);
+    }
+  }
+
+  /** Dials now, or makes sure that the connection still lives. */
+  check(): void {
+    const { current } = this;
+    if (current) {
+      withTimeout(current.connection.ping(), PING_TIMEOUT_MS, 'No answer').catch(() =>
+        current.dispose(),
+      );
+    } else if (this.#serverUrl && !this.#isDisposed) {
+      this.#connect(this.#serverUrl).catch(() => {}); // logged, and tried again
     }
   }
 
   dispose(): void {
     this.#isDisposed = true;
     clearTimeout(this.#timer);
-    this.#connection?.closeLocal();
+    this.current?.dispose();
   }
 
-  async #fetchIceServers(connection: Connection): Promise<void> {
-    this.#timer = unrefTimer(
-      setTimeout(() => void this.#fetchIceServers(connection), ICE_REFRESH_MS),
-    );
+  #connect(serverUrl: string): Promise<CloudConnection> {
+    this.#opening ??= this.#open(serverUrl).finally(() => {
+      this.#opening = undefined;
+    });
+    return this.#opening;
+  }
+
+  async #open(serverUrl: string): Promise<CloudConnection> {
+    clearTimeout(this.#timer);
     try {
-      this.#events.onIceServers(
-        z.array(iceServerSchema).parse(await connection.emit(ICE_SERVERS_RPC)),
-      );
-      this.#backoff.reset();
+      const cloud = await CloudConnection.open(serverUrl, this.#localDevice);
+      if (this.#isDisposed) cloud.dispose();
+      if (!cloud.connection.socket.connected) throw new Error('The connection was closed');
+      this.#keep(cloud);
+      return cloud;
     } catch (error) {
-      if (connection.verified)
-        console.warn(`Could not fetch the ICE servers: ${errorMessage(error)}`);
+      // Being offline is ordinary: say it once, not at every try.
+      if (this.#backoff.failures === 0 && !this.#isDisposed) {
+        console.warn(`Could not connect to ${serverUrl}: ${briefly(error)}`);
+      }
+      this.#retryLater();
+      throw error;
+    }
+  }
+
+  #keep(cloud: CloudConnection): void {
+    const openedAt = performance.now();
+    cloud.connection.onEnded(() => {
+      this.current = undefined;
+      cloud.dispose();
+      if (performance.now() - openedAt >= STABLE_LINK_MS) this.#backoff.reset();
+      this.#retryLater();
+    });
+    this.current = cloud;
+    void this.#fetchIceServers(cloud);
+    this.#connected.notify(cloud);
+  }
+
+  async #fetchIceServers(cloud: CloudConnection): Promise<void> {
+    this.#timer = unrefTimer(setTimeout(() => void this.#fetchIceServers(cloud), ICE_REFRESH_MS));
+    try {
+      this.#iceListeners.notify(await cloud.call(ICE_SERVERS_CALL, undefined));
+    } catch (error) {
+      if (cloud === this.current)
+        console.warn(`Could not fetch the ICE servers: ${briefly(error)}`);
     }
   }
 
   #retryLater(): void {
-    this.current = undefined;
-    this.#connection?.closeLocal();
     clearTimeout(this.#timer);
     if (this.#isDisposed) return;
     this.#backoff.fail();
-    this.#timer = unrefTimer(setTimeout(() => void this.connect(), this.#backoff.remainingMs));
+    this.#timer = unrefTimer(setTimeout(() => this.check(), this.#backoff.remainingMs));
   }
+}
+
+function briefly(error: unknown): string {
+  return cutOutsideText(errorMessage(error));
 }

@@ -13,6 +13,7 @@ import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
 import { unrefTimer } from '../../sdk/util/timers';
 import { CarriedMessages } from './carried-messages';
 import { ClockMismatches } from './clock-mismatches';
+import { CloudServer } from './cloud-server';
 import { DeviceLink } from './device-link';
 import { chooseLinkToDrop } from './link-capacity';
 import { MeshMetrics } from './mesh-metrics';
@@ -58,6 +59,7 @@ export class ConnectionManager {
   readonly localDevice: Device;
   readonly getPeerGroupDevice: (dataContext: DataContext) => PeerGroupDevice;
   readonly directory: StoreDirectory;
+  readonly cloudServer: CloudServer;
   readonly carriedMessages: CarriedMessages;
   readonly transportSetups = new TransportSetups();
   readonly meshMetrics = new MeshMetrics();
@@ -86,6 +88,7 @@ export class ConnectionManager {
     this.directory.onChanged(() => {
       for (const link of this.getLinks()) void this.#refreshSharing(link);
     });
+    this.cloudServer = new CloudServer(this.localDevice);
     this.carriedMessages = new CarriedMessages(this);
   }
 
@@ -204,6 +207,7 @@ export class ConnectionManager {
   /** After sleep, which stops the ping timers and kills links without a word. */
   requestResumeCheck(): void {
     for (const link of this.getLinks()) void link.probe();
+    this.cloudServer.check();
     this.#resumed.notify();
   }
 
@@ -211,6 +215,7 @@ export class ConnectionManager {
     if (this.onDisposed()) return;
     const closings = this.getLinks().map((link) => this.#drop(link, 'disposed'));
     this.directory.dispose();
+    this.cloudServer.dispose();
     this.transportSetups.dispose();
     this.onDisposed(true);
     await Promise.all(closings);

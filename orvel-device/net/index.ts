@@ -1,3 +1,4 @@
+export * from './accept';
 export * from './connection-manager';
 export * from './device-link';
 export * from './dial';

@@ -11,6 +11,7 @@ import {
 } from '../../sdk/data/devices/devices';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { Users } from '../../sdk/data/users/users';
+import { ICE_SERVERS_CALL } from '../../sdk/services/calls';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { nextTurn } from '../../sdk/util/timers';
 import { captureConsole } from '../../test/support/console';
@@ -20,7 +21,6 @@ import { connectionPair } from '../../test/support/links';
 import { openDevice, type TestDevice } from '../../test/support/network';
 import { foundGroup, joinGroup, newIdentity } from '../../test/support/people';
 import { Backoff } from './backoff';
-import { ICE_SERVERS_RPC } from './cloud-server';
 import { LanDiscovery } from './lan-discovery';
 import { publishReachability } from './reachability';
 import { openWebSocket } from './web-socket';
@@ -258,7 +258,7 @@ test('the cloud service hands out ICE servers, and is dialled again when lost', 
   const service = await openDevice(t, 'Service');
   const servers = [{ urls: 'stun:stun.invalid' }];
   service.connectionManager.onLinkOpened(({ connection }) =>
-    connection.on(ICE_SERVERS_RPC, () => servers),
+    connection.on(ICE_SERVERS_CALL.name, () => servers),
   );
   const { client, connectionManager, deviceId } = await openDevice(t, 'Ann', {
     cloudServerAddresses: [service.address],

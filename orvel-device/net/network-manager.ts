@@ -2,7 +2,7 @@ import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutOutsideText } from '../../sdk/util/outside-text';
 import { unrefTimer, withTimeout } from '../../sdk/util/timers';
-import { Backoff } from './backoff';
+import { Backoff, STABLE_LINK_MS } from './backoff';
 import type { ConnectionManager } from './connection-manager';
 import { type DeviceState, planConnections, type StoreCoverage } from './connection-plan';
 import type { DeviceLink } from './device-link';
@@ -24,8 +24,6 @@ interface DialHistory {
 const REVIEW_INTERVAL_MS = 5000;
 const UPKEEP_INTERVAL_MS = 60_000;
 const CONNECT_TIMEOUT_MS = 15_000;
-// A device that accepts a link and drops it at once must not be dialled every second for ever.
-const STABLE_LINK_MS = 10_000;
 
 /** Keeps every store in touch: decides whom to dial and when, and publishes how to dial us. */
 export class NetworkManager {
@@ -61,10 +59,8 @@ export class NetworkManager {
       connections.onSharingChanged(() => void this.review()),
       connections.onLinkOpened((link) => this.#noteOpened(link)),
       connections.onLinkClosed((link) => this.#noteClosed(link)),
-      connections.onResume(() => {
-        this.#forgetFailures();
-        void this.review();
-      }),
+      connections.onResume(() => this.#tryEveryoneAgain()),
+      connections.cloudServer.onConnected(() => this.#tryEveryoneAgain()),
     );
     void this.review();
   }
@@ -203,6 +199,7 @@ export class NetworkManager {
   }
 
   async #tryProtocols(device: KnownDevice, reason: string, managers: ProtocolManager[]) {
+    const linkBefore = this.#connections.getLink(device.deviceId);
     for (const manager of managers) {
       if (this.#connections.onDisposed()) return;
       try {
@@ -212,7 +209,8 @@ export class NetworkManager {
           `Dialling ${device.deviceId} by ${manager.protocolName} failed: ${cutOutsideText(errorMessage(error))}`,
         );
       }
-      if (this.#connections.getLink(device.deviceId)) return;
+      const link = this.#connections.getLink(device.deviceId);
+      if (link && link !== linkBefore) return;
     }
   }
 
@@ -231,12 +229,15 @@ export class NetworkManager {
 
   #keepUp(): void {
     this.#publishedStoreIds.clear(); // a store may have refused the row, or lost it since
-    const webSocket = this.#availableManagers().filter(({ protocolName }) => protocolName === 'ws');
     for (const link of this.#connections.getLinks()) {
       if (link.isStranger || link.hasPathAsGoodAs('wt')) continue;
+      const better = link.hasPathAsGoodAs('wrtc') ? ['ws'] : ['ws', 'wrtc'];
+      const managers = this.#availableManagers().filter(({ protocolName }) =>
+        better.includes(protocolName),
+      );
       this.#connections.directory
         .findDevice(link.deviceId)
-        .then((device) => device && this.#dial(device, 'upgrade', webSocket))
+        .then((device) => device && this.#dial(device, 'upgrade', managers))
         .catch((error) =>
           console.error(`Could not look for a direct way to ${link.deviceId}:`, error),
         );
@@ -249,6 +250,11 @@ export class NetworkManager {
     const waits = [...this.#historiesByDeviceId.values()].map(({ backoff }) => backoff.remainingMs);
     const delayMs = Math.min(REVIEW_INTERVAL_MS, ...waits.filter((ms) => ms > 0));
     this.#reviewTimer = unrefTimer(setTimeout(() => void this.review(), Math.ceil(delayMs)));
+  }
+
+  #tryEveryoneAgain(): void {
+    this.#forgetFailures();
+    void this.review();
   }
 
   #forgetFailures(): void {

@@ -8,7 +8,10 @@ export interface ProtocolManager {
   readonly isAvailable?: boolean;
   /** Where other devices can dial this one with this protocol. */
   getAdvertisedAddresses?(): readonly string[];
-  /** Finishes, in bounded time, when the device is connected or every way has been tried. */
+  /**
+   * Finishes, in bounded time, when the device is connected or every way has been tried. It is also
+   * called for a device that is connected by a worse path.
+   */
   connect(device: KnownDevice, reason: string): Promise<void>;
   dispose(): void;
 }

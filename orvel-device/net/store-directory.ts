@@ -9,9 +9,10 @@ import {
   isDeviceReachabilitySigned,
 } from '../../sdk/data/devices/devices';
 import { Invites } from '../../sdk/data/invites';
+import { UserTrustLevels } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
 import type { Device } from '../../sdk/device-links/device';
-import { AccessLevel, GroupMemberRole } from '../../sdk/system/levels';
+import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { Listeners } from '../../sdk/util/listeners';
 import { unrefTimer } from '../../sdk/util/timers';
 
@@ -86,6 +87,15 @@ export class StoreDirectory {
       ({ counterpart, recipientUserId, expiresAt }) =>
         [counterpart?.userId, recipientUserId].includes(userId) && expiresAt.getTime() > Date.now(),
     );
+  }
+
+  /** Someone whose key is on record, and whom the user has taken as a contact or is inviting. */
+  async isContact(identity: Identity): Promise<boolean> {
+    const personal = this.#userContext.userDataContext;
+    const user = await Users(personal).get(identity.userId);
+    if (user?.publicKey !== identity.publicKey) return false;
+    const trust = await UserTrustLevels(personal).get(identity.userId);
+    return trust ? trust.trustLevel >= TrustLevel.Unknown : this.hasPendingInvite(identity);
   }
 
   listStores(): Promise<StoreDevices[]> {

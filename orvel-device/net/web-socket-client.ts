@@ -1,8 +1,9 @@
 import { Connection } from '../../sdk/device-links/connection';
 import { getTrustLevelFn } from '../../sdk/device-links/trust';
+import type { IceServer } from '../../sdk/services/calls';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { Listeners } from '../../sdk/util/listeners';
-import { type CloudConnection, CloudServer, type IceServer } from './cloud-server';
+import type { CloudConnection } from './cloud-connection';
 import type { ConnectionManager } from './connection-manager';
 import type { DeviceLink } from './device-link';
 import { type DialOptions, dial } from './dial';
@@ -12,7 +13,8 @@ import { openWebSocket, toWebSocketAddress } from './web-socket';
 export interface WebSocketClientOptions {
   /** Where this device's own listener answers: a scan never greets those. */
   getServerAddresses(): Promise<readonly string[]>;
-  cloudServerAddresses: readonly string[];
+  /** The cloud service's origin, or nothing. */
+  cloudServerAddresses: readonly [] | readonly [string];
   /** Without it nothing is scanned. */
   lan?: LanDiscoveryOptions;
 }
@@ -26,7 +28,7 @@ export class WebSocketConnectionClient {
   readonly #iceListeners = new Listeners<[IceServer[]]>('Error handling new ICE servers:');
   readonly #cloudListeners = new Listeners<[CloudConnection]>('Error handling a cloud connection:');
   #discovery: LanDiscovery | undefined;
-  #cloudServers: CloudServer[] | undefined;
+  #manager: ConnectionManager | undefined;
   #iceServers: IceServer[] = [];
 
   constructor(options: WebSocketClientOptions) {
@@ -35,16 +37,14 @@ export class WebSocketConnectionClient {
 
   /** Starts scanning and connecting, until the manager is disposed. Finishes with the first scan. */
   async setup(manager: ConnectionManager): Promise<void> {
-    if (this.#cloudServers || manager.onDisposed()) return;
+    if (this.#manager || manager.onDisposed()) return;
     manager.onDisposed.subscribe(() => this.dispose());
-    this.#cloudServers = this.#options.cloudServerAddresses.map(
-      (serverUrl) =>
-        new CloudServer(serverUrl, manager.localDevice, {
-          onConnected: (current) => this.#cloudListeners.notify(current),
-          onIceServers: (servers) => this.#takeIceServers(servers),
-        }),
-    );
-    for (const server of this.#cloudServers) void server.connect();
+    this.#manager = manager;
+    const { cloudServer } = manager;
+    const [serverUrl] = this.#options.cloudServerAddresses;
+    cloudServer.onConnected((current) => this.#cloudListeners.notify(current));
+    cloudServer.onIceServers((servers) => this.#takeIceServers(servers));
+    if (serverUrl) cloudServer.start(serverUrl);
 
     const { lan } = this.#options;
     this.#discovery = lan && new LanDiscovery(lan, (address) => this.#greet(manager, address));
@@ -93,15 +93,15 @@ export class WebSocketConnectionClient {
     callback: (current: CloudConnection) => void,
     { emitCurrent = false } = {},
   ): () => void {
-    if (emitCurrent)
-      for (const { current } of this.#cloudServers ?? []) if (current) callback(current);
+    const current = this.#manager?.cloudServer.current;
+    if (emitCurrent && current) callback(current);
     return this.#cloudListeners.add(callback);
   }
 
   dispose(): void {
     this.#discovery?.dispose();
-    for (const server of this.#cloudServers ?? []) server.dispose();
-    this.#cloudServers = undefined;
+    this.#manager?.cloudServer.dispose();
+    this.#manager = undefined;
   }
 
   async #greet(manager: ConnectionManager, address: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { io } from 'socket.io-client';
+import { io, type Socket } from 'socket.io-client';
 import { transportProfile } from '../../sdk/device-links/transport';
 import { isWebTransportAddress } from '../../sdk/device-links/web-transport-address';
 import { createBinaryPeerSocket } from '../../sdk/device-links/wire/binary-peer-socket';
@@ -24,7 +24,18 @@ export function toWebSocketAddress(address: string): string | undefined {
   return scheme && `${scheme}://${host}`;
 }
 
-export async function openWebSocket(address: string, timeoutMs: number): Promise<PeerSocket> {
+export function openWebSocket(address: string, timeoutMs: number): Promise<PeerSocket> {
+  return openSocketIO(address, { timeoutMs }, (socket) =>
+    createBinaryPeerSocket(socket.id ?? '', wrapSocketIOAsBinaryPeer(socket), 'ws'),
+  );
+}
+
+/** The address may end in a namespace. `wrap` gets the socket before its first message is read. */
+export async function openSocketIO<Wrapped>(
+  address: string,
+  { timeoutMs, auth }: { timeoutMs: number; auth?: Record<string, string> },
+  wrap: (socket: Socket) => Wrapped,
+): Promise<Wrapped> {
   if (!mayReachHost(new URL(address).hostname)) {
     throw new Error(`${address} is not on this machine, and ORVEL_LOOPBACK_ONLY is set`);
   }
@@ -33,14 +44,13 @@ export async function openWebSocket(address: string, timeoutMs: number): Promise
     forceNew: true,
     reconnection: false,
     timeout: timeoutMs,
+    auth,
     perMessageDeflate: false,
     transportOptions: { websocket: { maxPayload: MAX_MESSAGE_BYTES } },
   });
-  const opened = new Promise<PeerSocket>((resolve, reject) => {
+  const opened = new Promise<Wrapped>((resolve, reject) => {
     socket.once('connect_error', reject);
-    socket.once('connect', () => {
-      resolve(createBinaryPeerSocket(socket.id ?? '', wrapSocketIOAsBinaryPeer(socket), 'ws'));
-    });
+    socket.once('connect', () => resolve(wrap(socket)));
   });
   try {
     // The library's own limit ends with the upgrade; a listener can still go silent after that.

@@ -2,6 +2,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import type { Device } from '../../sdk/device-links/device';
+import { Mailbox } from '../cloud-client/mailbox';
 import { StatusMonitor } from '../diagnostics/status-monitor';
 import { FileService } from '../files/file-service';
 import type { HostChunkStorage } from '../files/host-chunk-storage';
@@ -58,6 +59,7 @@ export class DeviceRuntime {
   readonly folders: LocalFolders;
   readonly mesh: Mesh;
   readonly mentionWatch: MentionWatch;
+  readonly mailbox: Mailbox;
   readonly notifications: NotificationsService;
   readonly statusMonitor = new StatusMonitor(this);
   readonly #databases: OpenDatabases;
@@ -89,7 +91,9 @@ export class DeviceRuntime {
     const rules = groupAccessRules(() => localDevice.keys);
     this.mesh = new Mesh(connectionManager, this.files, rules);
     this.mentionWatch = new MentionWatch(userContext);
+    this.mailbox = new Mailbox(connectionManager.cloudServer);
     this.notifications = new NotificationsService(this);
+    this.#joinNotificationsToMailbox();
     this.#stopFollowingNames = followNames(userContext, localDevice);
     runtimesByUserContext.set(userContext, this);
   }
@@ -115,6 +119,7 @@ export class DeviceRuntime {
     runtimesByUserContext.delete(this.userContext);
     this.#stopFollowingNames();
     this.statusMonitor.dispose();
+    this.mailbox.dispose();
     this.notifications.dispose();
     this.mentionWatch.dispose();
     try {
@@ -129,6 +134,15 @@ export class DeviceRuntime {
       this.userContext.dispose();
       this.#databases.dispose();
     }
+  }
+
+  #joinNotificationsToMailbox(): void {
+    const { mailbox, notifications } = this;
+    this.connectionManager.cloudServer.onConnected(() => notifications.setMailbox(mailbox));
+    mailbox.receive('notification', async (envelope) => {
+      await notifications.start();
+      await notifications.receiveEnvelope(envelope);
+    });
   }
 
   #upkeepOf({ dataContextId }: DataContext): PeerGroupDevice {

@@ -8,6 +8,8 @@ import { decodeMessagePack, encodeMessagePack } from './message-pack';
 export interface TxEncodeOptions {
   /** Byte arrays travel as they are, not as base64 text. */
   binaryBytes?: boolean;
+  /** For a receiver that takes us for a stranger, and would refuse what packs too well. */
+  isUncompressed?: boolean;
 }
 
 export interface TxDecodeOptions {
@@ -34,7 +36,7 @@ const INFLATED_AT_ONCE = 4096;
 export function txEncode(value: unknown, options: TxEncodeOptions = {}): Uint8Array<ArrayBuffer> {
   const converted = options.binaryBytes ? toJSONKeepingBytes(value) : toJSON(value);
   const packed = encodeMessagePack(converted);
-  const compressed = compressIfWorthwhile(packed);
+  const compressed = options.isUncompressed ? undefined : compressIfWorthwhile(packed);
   const body = compressed ?? packed;
   const payload = new Uint8Array(1 + body.length);
   payload[0] = compressed ? GZIP_FLAG : PLAIN_FLAG;

@@ -1,16 +1,16 @@
-import type { CloudConnection, IceServer } from '../../orvel-device/net/cloud-server';
+import type { CloudConnection } from '../../orvel-device/net/cloud-connection';
 import type { ConnectionManager } from '../../orvel-device/net/connection-manager';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { WebSocketConnectionClient } from '../../orvel-device/net/web-socket-client';
 import { WebSocketProtocolManager } from '../../orvel-device/net/web-socket-protocol-manager';
+import type { IceServer } from '../../sdk/services/calls';
+import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
 import { getAdvertisedPeerAddresses, getLanIPv4Addresses, getServerPort } from './local-addresses';
 import { getLocalDeviceServerAddresses } from './server-addresses';
 
-const cloudOrigin = process.env.ORVEL_SERVICES_URL;
-
 const client = new WebSocketConnectionClient({
   getServerAddresses: () => getLocalDeviceServerAddresses(),
-  cloudServerAddresses: cloudOrigin ? [cloudOrigin] : [],
+  cloudServerAddresses: ORVEL_SERVICES_URL ? [ORVEL_SERVICES_URL] : [],
   lan: {
     getLanAddresses: () => getLanIPv4Addresses(),
     getPort: getServerPort,

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { createServer, type Server as HttpServer } from 'node:http';
 import { Server, type Socket } from 'socket.io';
+import { awaitHandshake } from '../../orvel-device/net/accept';
 import type { ConnectionManager } from '../../orvel-device/net/connection-manager';
 import { isLoopbackOnly, LOOPBACK_ADDRESS } from '../../orvel-device/net/loopback-only';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
@@ -76,36 +77,16 @@ function accept(
 
   const peerSocket = createBinaryPeerSocket(socket.id, wrapSocketIOAsBinaryPeer(socket), 'ws');
   const connection = new Connection(peerSocket, manager.localDevice, [socket.id], getTrustLevel);
-  manager.expectConnection(connection);
   visit.isStranger = () => peerSocket.isStranger;
-
-  const { meshMetrics } = manager;
-  const attempt = meshMetrics.begin({
-    direction: 'incoming',
-    reason: 'incoming',
-    path: 'websocket',
-    address,
-  });
-  meshMetrics.stage(attempt, 'started');
-  meshMetrics.bind(connection, attempt);
-  const observeForMetrics = connection.onHandshakeObserved;
-  connection.onHandshakeObserved = (stage, error) => {
-    observeForMetrics?.(stage, error);
-    if (stage === 'authenticated') return;
-    releaseSlot();
-    // Without its slot nothing would bound the socket. The refusal leaves first.
-    setImmediate(() => void connection.close());
-  };
+  awaitHandshake(manager, connection, { address, path: 'websocket' }, releaseSlot);
 
   let deviceId: string | undefined;
+  const addToManager = connection.onHandshakeComplete;
   connection.onHandshakeComplete = (remote) => {
     deviceId = remote.deviceId;
     connectionsByDeviceId.set(deviceId, connection);
     console.log('on handshake complete', remote);
-    manager
-      .addConnection(connection)
-      .catch((error) => console.error(`Could not add the connection to ${deviceId}:`, error))
-      .finally(releaseSlot);
+    addToManager?.(remote);
   };
 
   socket.on('disconnect', (reason) => {

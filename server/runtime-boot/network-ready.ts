@@ -1,5 +1,7 @@
+import { RelayProtocolManager } from '../../orvel-device/cloud-client/relay-protocol-manager';
 import type { ConnectionManager } from '../../orvel-device/net/connection-manager';
 import type { NetworkManager } from '../../orvel-device/net/network-manager';
+import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
 import { createWsProtocolManager } from '../connections/device-client';
 import { getDesktop } from '../desktop/current';
 
@@ -15,10 +17,13 @@ export function onNetworkReady(
 
   const webSockets = createWsProtocolManager(connectionManager);
   protocolManagers.push(webSockets); // the first in the list is dialled first
+  const relay = ORVEL_SERVICES_URL ? new RelayProtocolManager(connectionManager) : undefined;
+  if (relay) protocolManagers.push(relay); // the last resort
 
   const disposal = connectionManager.onDisposed.subscribe(() => {
     disposal.dispose();
     power.off('resume', checkLinks);
     webSockets.dispose();
+    relay?.dispose();
   });
 }

@@ -19,7 +19,7 @@ export interface TestDeviceOptions {
   port?: number;
   maxConnections?: number;
   lan?: LanDiscoveryOptions;
-  cloudServerAddresses?: string[];
+  cloudServerAddresses?: [] | [string];
 }
 
 export type TestDevice = Awaited<ReturnType<typeof openDevice>>;

@@ -2,6 +2,8 @@ import { installLocalFoldersBlockExchange } from '../../orvel-device/contracts/l
 import '../../sdk/index';
 import { createHash, randomBytes } from 'node:crypto';
 import { initializePeerDevice } from '../../orvel-device/boot';
+import { registerOrAuthenticate } from '../../orvel-device/cloud-client/registration';
+import { RelayProtocolManager } from '../../orvel-device/cloud-client/relay-protocol-manager';
 import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { WebSocketConnectionClient } from '../../orvel-device/net/web-socket-client';
 import { WebSocketProtocolManager } from '../../orvel-device/net/web-socket-protocol-manager';
@@ -19,6 +21,7 @@ import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { Table } from '../../sdk/orm/table/table';
+import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
 import type { GroupMemberRole } from '../../sdk/system/levels';
 import { MAX_ID, newid } from '../../sdk/util/ids';
 import { setupWebsocketConnectionsServer } from '../../server/connections/device-listener';
@@ -40,13 +43,15 @@ export interface PeerSetup {
   isUnlisted?: boolean;
   /** What runs every minute waits for `passMinute`, so the poll cannot cover up a lost notice. */
   isMinuteManual?: boolean;
+  /** The origin of a cloud service: see `cloud-service.ts`. */
+  servicesUrl?: string;
 }
 
 type Joiner = Parameters<typeof buildGroupApproval>[1]['joiner'];
 
 const client = new WebSocketConnectionClient({
   getServerAddresses: async () => getAdvertisedPeerAddresses(),
-  cloudServerAddresses: [],
+  cloudServerAddresses: ORVEL_SERVICES_URL ? [ORVEL_SERVICES_URL] : [],
 });
 let userContext: UserContext;
 let keys: KeySet;
@@ -76,11 +81,14 @@ export const peerCommands = {
           protocolManagers.push(
             new WebSocketProtocolManager(connectionManager, client, getAddresses),
           );
+          if (ORVEL_SERVICES_URL)
+            protocolManagers.push(new RelayProtocolManager(connectionManager));
         },
       },
     );
     installLocalFoldersBlockExchange(runtime().connectionManager, userContext);
     await setupWebsocketConnectionsServer();
+    await client.setup(runtime().connectionManager);
     return runtime().connectionManager.localDevice.deviceId;
   },
 
@@ -117,6 +125,7 @@ export const peerCommands = {
   ask: (deviceId: string, name: string, request: unknown) =>
     runtime().connectionManager.getDeviceConnection(deviceId)!.emit(name, request),
   resume: () => runtime().connectionManager.requestResumeCheck(),
+  register: () => registerOrAuthenticate(runtime().connectionManager.cloudServer),
   passMinute,
   elect: () => runtime().mesh.elections.elect(),
 
@@ -125,6 +134,7 @@ export const peerCommands = {
     const links = connectionManager.getLinks().map(({ deviceId, connection, sharedStoreIds }) => ({
       deviceId,
       connectionId: connection.connectionId,
+      address: connection.connectionAddress,
       sharedStoreIds,
       partnerStoreIds: sharedStoreIds.filter((id) => mesh.elections.isPartner(id, deviceId)),
     }));

@@ -37,7 +37,7 @@ export async function startPeer(t: TestContext, setup: PeerSetup | Peer): Promis
   const port = 'port' in setup ? setup.port : await freePort();
   const program: PeerProgram = await startProgram('test/support/peer-process.ts', {
     home: 'program' in setup ? setup.program.home : undefined,
-    env: peerEnvironment(port),
+    env: { ...peerEnvironment(port), ORVEL_SERVICES_URL: setup.servicesUrl },
   });
   t.after(() => program.stop('SIGKILL'));
   const deviceId = await program.call('start', {

@@ -29,7 +29,12 @@ import {
   resolveReceiveLimits,
   STRANGER_ALLOWANCE,
 } from './receive-limits';
-import { decodeRpcMessage, encodeRpcMessage, splitRpcMessage } from './rpc-message';
+import {
+  decodeRpcMessage,
+  encodeRpcMessage,
+  type RpcMessage,
+  splitRpcMessage,
+} from './rpc-message';
 import { SendQueue } from './send-queue';
 import { createSocketStats } from './socket-stats';
 
@@ -62,7 +67,8 @@ export class BinaryPeerSocket implements PeerSocket {
   /** Not decoded yet: by the time they are answered, it is known who sent them. */
   #heldCalls: Uint8Array[] | undefined;
   #isStranger = () => false;
-  readonly #allowance: { bytes: number; messages: number } = { ...STRANGER_ALLOWANCE };
+  #allowance: { bytes: number; messages: number } = { ...STRANGER_ALLOWANCE };
+  #renewal: { periodMs: number; dueAt: number } | undefined;
   #nextMessageId = 0;
   #chunkedSends: Promise<unknown> = Promise.resolve();
   #sealer: FrameSealer | undefined;
@@ -104,7 +110,7 @@ export class BinaryPeerSocket implements PeerSocket {
   }
 
   get isStranger(): boolean {
-    return this.#isStranger();
+    return this.#renewal !== undefined || this.#isStranger();
   }
 
   emit(eventName: string, args: unknown, callback: AnswerCallback): () => void {
@@ -113,7 +119,7 @@ export class BinaryPeerSocket implements PeerSocket {
       return () => {};
     }
     const callbackId = newid();
-    const message = encodeRpcMessage({ type: 'call', callbackId, eventName, args });
+    const message = this.#encode({ type: 'call', callbackId, eventName, args });
     this.#callbacksById.set(callbackId, callback);
     this.#sendRpcMessage(message).catch((error) => this.#takeCallback(callbackId)?.(error));
     return () => void this.#callbacksById.delete(callbackId);
@@ -174,6 +180,14 @@ export class BinaryPeerSocket implements PeerSocket {
     this.#isStranger = isStranger;
   }
 
+  /**
+   * For both ends of a long link on which neither trusts the other: the limits stay, the allowance
+   * is renewed, and nothing is sent compressed.
+   */
+  keepAsStranger(renewalPeriodMs: number): void {
+    this.#renewal = { periodMs: renewalPeriodMs, dueAt: 0 };
+  }
+
   onClose(listener: () => void): () => void {
     return this.#closeListeners.add(listener);
   }
@@ -181,6 +195,10 @@ export class BinaryPeerSocket implements PeerSocket {
   disconnect(): void {
     this.#close();
     this.#transport.destroy();
+  }
+
+  #encode(message: RpcMessage): Uint8Array {
+    return encodeRpcMessage(message, { isUncompressed: this.#renewal !== undefined });
   }
 
   // Long messages leave one after the other, so that the receiver holds only one of them.
@@ -229,6 +247,10 @@ export class BinaryPeerSocket implements PeerSocket {
   }
 
   #spendAllowance(message: Uint8Array): boolean {
+    if (this.#renewal && this.#renewal.dueAt <= performance.now()) {
+      this.#renewal.dueAt = performance.now() + this.#renewal.periodMs;
+      this.#allowance = { ...STRANGER_ALLOWANCE };
+    }
     this.#allowance.bytes -= message.length;
     this.#allowance.messages--;
     return this.#allowance.bytes >= 0 && this.#allowance.messages >= 0;
@@ -274,7 +296,7 @@ export class BinaryPeerSocket implements PeerSocket {
 
   #answer(callbackId: string, eventName: string | undefined, args: unknown): void {
     const reply: Reply = (error, result, options) => {
-      const answer = encodeRpcMessage({ type: 'callback', callbackId, error, result });
+      const answer = this.#encode({ type: 'callback', callbackId, error, result });
       this.#sendRpcMessage(answer, options).catch((failure) =>
         console.error(`Error sending a ${this.#protocol} answer:`, failure),
       );

@@ -1,6 +1,11 @@
 import { Decoder, Encoder } from '@msgpack/msgpack';
 import { z } from 'zod';
-import { type TxDecodeOptions, txDecode, txEncode } from '../../crypto/payload';
+import {
+  type TxDecodeOptions,
+  type TxEncodeOptions,
+  txDecode,
+  txEncode,
+} from '../../crypto/payload';
 import { readUint32, UINT32_BYTES, uint32ToBytes } from './frames';
 import { joinBytes } from './join-bytes';
 
@@ -22,10 +27,10 @@ const headerEncoder = new Encoder({ ignoreUndefined: true });
 const headerDecoder = new Decoder({ maxArrayLength: 0 });
 
 /** The header's length, the header and the body. Byte arrays travel as they are. */
-export function encodeRpcMessage(message: RpcMessage): Uint8Array {
+export function encodeRpcMessage(message: RpcMessage, options?: TxEncodeOptions): Uint8Array {
   const value = bodyValueOf(message);
   const isRaw = value instanceof Uint8Array;
-  const body = isRaw ? value : encodeBody(value);
+  const body = isRaw ? value : encodeBody(value, options);
   const header = headerEncoder.encode({
     type: message.type,
     callbackId: message.callbackId,
@@ -67,8 +72,8 @@ function bodyValueOf(message: RpcMessage): unknown {
   return result instanceof Uint8Array ? result : { result };
 }
 
-function encodeBody(value: unknown): Uint8Array {
-  return value === undefined ? NO_BYTES : txEncode(value, { binaryBytes: true });
+function encodeBody(value: unknown, options?: TxEncodeOptions): Uint8Array {
+  return value === undefined ? NO_BYTES : txEncode(value, { ...options, binaryBytes: true });
 }
 
 function decodeBody(body: Uint8Array, options?: TxDecodeOptions): unknown {

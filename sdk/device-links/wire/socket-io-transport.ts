@@ -21,7 +21,7 @@ interface EngineQueues {
   transport?: { socket?: { bufferedAmount?: number }; ws?: { bufferedAmount?: number } | null };
 }
 
-const FRAME_EVENT = '_bin';
+export const FRAME_EVENT = '_bin';
 const DRAINED_BYTES = 1024 * 1024;
 const ASSUMED_PACKET_BYTES = 1000;
 

@@ -1,0 +1,3 @@
+export * from './mailbox';
+export * from './registration';
+export * from './relay-protocol-manager';

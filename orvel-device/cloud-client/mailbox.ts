@@ -1,0 +1,151 @@
+import type { UserAddress } from '../../sdk/services/addresses';
+import {
+  ACKNOWLEDGE_MAIL_CALL,
+  FETCH_MAIL_CALL,
+  type Letter,
+  MAIL_ARRIVED_CALL,
+  MAX_LETTERS,
+  type MailEnvelope,
+  type MailKind,
+  mailKindOf,
+  POST_MAIL_CALL,
+} from '../../sdk/services/mail';
+import { BoundedMap } from '../../sdk/util/bounded-map';
+import { coalesce } from '../../sdk/util/coalesce';
+import { errorMessage } from '../../sdk/util/errors';
+import { cutOutsideText } from '../../sdk/util/outside-text';
+import { nextTurn, unrefTimer } from '../../sdk/util/timers';
+import type { CloudConnection } from '../net/cloud-connection';
+import type { CloudServer } from '../net/cloud-server';
+
+/**
+ * Anybody may have sent the envelope, and it may come twice. When the handler completes, the letter
+ * is deleted; when it fails, the letter comes again for ten minutes.
+ */
+export type MailHandler = (envelope: MailEnvelope) => Promise<unknown>;
+
+const RETRY_MS = 60_000;
+// Long enough for a store to learn of the sender; after that, rubbish would only fill the mailbox.
+const GIVE_UP_MS = 10 * 60_000;
+
+/** The user's mailbox at the cloud service, and the way to those of others. */
+export class Mailbox {
+  readonly #cloudServer: CloudServer;
+  readonly #handlersByKind = new Map<MailKind, MailHandler>();
+  readonly #firstFailuresByLetterId = new BoundedMap<number, number>(MAX_LETTERS);
+  readonly #collect = coalesce(() => this.#readNewLetters());
+  readonly #stopListening: () => void;
+  /** An arrival goes on from here, so that letters which failed are not opened at each one. */
+  #lastLetterId = 0;
+  #isStartingOver = false;
+  #handledCount = 0;
+  #retryTimer: NodeJS.Timeout | undefined;
+  #isDisposed = false;
+
+  constructor(cloudServer: CloudServer) {
+    this.#cloudServer = cloudServer;
+    this.#stopListening = cloudServer.onConnected((cloud) => {
+      cloud.answer(MAIL_ARRIVED_CALL, () => this.#collectInBackground());
+      this.#startOver();
+    });
+  }
+
+  /** Answers whether the service has taken the envelope. One that it has not is the caller's to keep. */
+  async post(envelope: MailEnvelope, { userId, publicKey }: UserAddress): Promise<boolean> {
+    const cloud = this.#cloudServer.current;
+    if (!cloud || envelope.to !== userId) return false;
+    try {
+      return (await cloud.call(POST_MAIL_CALL, { envelope, publicKey })) === 'taken';
+    } catch (error) {
+      console.debug(`[mailbox] not posted to ${userId}: ${errorMessage(error)}`);
+      return false;
+    }
+  }
+
+  /** Letters of a kind stay at the service until it has a handler. They come in the order posted. */
+  receive(kind: MailKind, handler: MailHandler): void {
+    this.#handlersByKind.set(kind, handler);
+    this.#startOver();
+  }
+
+  /** Reads all that waits, now. Answers how many letters were handled: none without a connection. */
+  async collect(): Promise<number> {
+    const countBefore = this.#handledCount;
+    this.#isStartingOver = true;
+    await this.#collect();
+    return this.#handledCount - countBefore;
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+    clearTimeout(this.#retryTimer);
+    this.#stopListening();
+  }
+
+  #startOver(): void {
+    this.#isStartingOver = true;
+    this.#collectInBackground();
+  }
+
+  #collectInBackground(): void {
+    this.#collect().catch((error) => {
+      console.debug(`[mailbox] not collected: ${errorMessage(error)}`);
+      this.#retryLater();
+    });
+  }
+
+  /** No more than a mailbox holds: a service that lies could else keep us reading for ever. */
+  async #readNewLetters(): Promise<void> {
+    const cloud = this.#cloudServer.current;
+    if (!cloud) return;
+    if (this.#isStartingOver) this.#lastLetterId = 0;
+    this.#isStartingOver = false;
+    for (let count = 0; count < MAX_LETTERS && !this.#isDisposed; ) {
+      const kinds = [...this.#handlersByKind.keys()];
+      const page = await cloud.call(FETCH_MAIL_CALL, { kinds, afterLetterId: this.#lastLetterId });
+      const letters = page.filter(({ letterId }) => letterId > this.#lastLetterId);
+      if (letters.length === 0) return;
+      await this.#readPage(cloud, letters);
+      count += letters.length;
+    }
+  }
+
+  async #readPage(cloud: CloudConnection, letters: Letter[]): Promise<void> {
+    const finishedIds: number[] = [];
+    for (const letter of letters) {
+      if (this.#isDisposed) return;
+      if (await this.#handle(letter)) finishedIds.push(letter.letterId);
+      this.#lastLetterId = letter.letterId;
+      await nextTurn();
+    }
+    if (finishedIds.length > 0) await cloud.call(ACKNOWLEDGE_MAIL_CALL, finishedIds);
+  }
+
+  /** Answers whether we are done with the letter. */
+  async #handle({ letterId, envelope }: Letter): Promise<boolean> {
+    const handler = this.#handlersByKind.get(mailKindOf(envelope));
+    if (!handler) return false;
+    try {
+      await handler(envelope);
+      this.#handledCount++;
+      return true;
+    } catch (error) {
+      const firstFailedAt = this.#firstFailuresByLetterId.getOrMake(letterId, () => Date.now());
+      if (Date.now() - firstFailedAt < GIVE_UP_MS) {
+        this.#retryLater();
+        return false;
+      }
+      console.debug(`[mailbox] gave a letter up: ${cutOutsideText(errorMessage(error))}`);
+      return true;
+    }
+  }
+
+  #retryLater(): void {
+    if (this.#isDisposed) return;
+    const retry = () => {
+      this.#retryTimer = undefined;
+      this.#startOver();
+    };
+    this.#retryTimer ??= unrefTimer(setTimeout(retry, RETRY_MS));
+  }
+}

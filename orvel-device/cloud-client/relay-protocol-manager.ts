@@ -1,0 +1,86 @@
+import { Connection } from '../../sdk/device-links/connection';
+import { getTrustLevelFn, type TrustFunction } from '../../sdk/device-links/trust';
+import { type DeviceAddress, toDeviceAddress } from '../../sdk/services/addresses';
+import { RELAY_TICKET_CALL, relayTicketSchema } from '../../sdk/services/calls';
+import { TrustLevel } from '../../sdk/system/levels';
+import { deepEqual } from '../../sdk/util/deep-equal';
+import { acceptConnection } from '../net/accept';
+import type { ConnectionManager } from '../net/connection-manager';
+import { dial } from '../net/dial';
+import type { ProtocolManager } from '../net/protocol-manager';
+import type { KnownDevice } from '../net/store-directory';
+import { openRelaySocket, toRelayAddress } from './relay-socket';
+
+const JOIN_TOPIC = 'relay.join';
+
+/**
+ * Reaches a device through the cloud service, when no direct way works. The ticket travels as a
+ * carried message, so a device opens a socket only for someone it knows.
+ */
+export class RelayProtocolManager implements ProtocolManager {
+  readonly protocolName = 'relay';
+
+  readonly #connections: ConnectionManager;
+  readonly #stopAnswering: () => void;
+
+  constructor(connectionManager: ConnectionManager) {
+    this.#connections = connectionManager;
+    this.#stopAnswering = connectionManager.carriedMessages.handle(
+      JOIN_TOPIC,
+      (ticket, sender) => this.#join(relayTicketSchema.parse(ticket), sender).catch(() => false),
+      { isOpenToContacts: true },
+    );
+  }
+
+  async connect(device: KnownDevice, reason: string): Promise<void> {
+    const connections = this.#connections;
+    const cloud = connections.cloudServer.current;
+    if (!cloud || connections.getLink(device.deviceId)) return;
+    const ticket = await cloud.call(RELAY_TICKET_CALL, toDeviceAddress(device));
+    if (!ticket || !(await connections.carriedMessages.ask(device, JOIN_TOPIC, ticket))) return;
+
+    const address = toRelayAddress(cloud.serverUrl);
+    const open = async () =>
+      new Connection(
+        await openRelaySocket(cloud.serverUrl, ticket),
+        connections.localDevice,
+        undefined,
+        this.#trustOnly(device, address),
+      );
+    // Two devices often dial each other at once, and one link goes. The metrics keep the reason.
+    await dial(connections, { address, path: 'relay', reason, wanted: device, open }).catch(
+      () => {},
+    );
+  }
+
+  dispose(): void {
+    this.#stopAnswering();
+  }
+
+  /** Answers whether our end is open, and waits for the sender's handshake. */
+  async #join(ticket: string, sender: DeviceAddress): Promise<boolean> {
+    const connections = this.#connections;
+    const cloud = connections.cloudServer.current;
+    if (!cloud) return false;
+    const address = toRelayAddress(cloud.serverUrl);
+    const open = async () =>
+      new Connection(
+        await openRelaySocket(cloud.serverUrl, ticket),
+        connections.localDevice,
+        [address],
+        this.#trustOnly(sender, address),
+      );
+    await acceptConnection(connections, { address, path: 'relay', open });
+    return true;
+  }
+
+  /** The service chooses who is at the other end, and must not bring strangers into our stores. */
+  #trustOnly(expected: DeviceAddress, address: string): TrustFunction {
+    const { localDevice, userContext } = this.#connections;
+    const rate = getTrustLevelFn(localDevice, address, userContext);
+    return async (remote, isHandshake) =>
+      deepEqual(toDeviceAddress(remote), toDeviceAddress(expected))
+        ? rate(remote, isHandshake)
+        : TrustLevel.Untrusted;
+  }
+}

@@ -1,0 +1,22 @@
+import { createBinaryPeerSocket } from '../../sdk/device-links/wire/binary-peer-socket';
+import type { PeerSocket } from '../../sdk/device-links/wire/peer-socket';
+import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
+import { RELAY_NAMESPACE } from '../../sdk/services/calls';
+import { openSocketIO, toWebSocketAddress } from '../net/web-socket';
+
+// Shorter than the wait of the device that asked us to come.
+const OPEN_TIMEOUT_MS = 4000;
+
+/** One end of a relayed link. The ticket is the id that both ends share. */
+export function openRelaySocket(serverUrl: string, ticket: string): Promise<PeerSocket> {
+  return openSocketIO(
+    `${toWebSocketAddress(serverUrl)}${RELAY_NAMESPACE}`,
+    { timeoutMs: OPEN_TIMEOUT_MS, auth: { ticket } },
+    (socket) => createBinaryPeerSocket(ticket, wrapSocketIOAsBinaryPeer(socket), 'relay'),
+  );
+}
+
+/** What a relayed link reports as its address. */
+export function toRelayAddress(serverUrl: string): string {
+  return `relay://${new URL(serverUrl).host}`;
+}

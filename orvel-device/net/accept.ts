@@ -1,0 +1,65 @@
+import type { Connection } from '../../sdk/device-links/connection';
+import type { ConnectionManager } from './connection-manager';
+
+export interface AcceptOptions {
+  address: string;
+  /** For the metrics, such as "relay". */
+  path: string;
+  /** Opens the transport and gives the server's side of a connection over it. */
+  open(): Promise<Connection>;
+}
+
+/**
+ * The other half of `dial`: takes a set-up slot, opens a connection, and hands it to the manager
+ * once its client has shaken hands. Completes as soon as the transport is open.
+ */
+export async function acceptConnection(
+  manager: ConnectionManager,
+  { address, path, open }: AcceptOptions,
+): Promise<void> {
+  let connection: Connection | undefined;
+  let isCancelled = false;
+  const releaseSlot = manager.transportSetups.incoming(() => {
+    isCancelled = true;
+    connection?.closeLocal();
+  });
+  try {
+    connection = await open();
+    if (isCancelled || manager.onDisposed()) throw new Error('The set-up was cancelled');
+  } catch (error) {
+    releaseSlot();
+    connection?.closeLocal();
+    throw error;
+  }
+  connection.socket.onClose(releaseSlot);
+  awaitHandshake(manager, connection, { address, path }, releaseSlot);
+}
+
+/** For a server's connection that holds a set-up slot already. */
+export function awaitHandshake(
+  manager: ConnectionManager,
+  connection: Connection,
+  { address, path }: Omit<AcceptOptions, 'open'>,
+  releaseSlot: () => void,
+): void {
+  const { meshMetrics } = manager;
+  manager.expectConnection(connection);
+  const attempt = meshMetrics.begin({ direction: 'incoming', reason: 'incoming', path, address });
+  meshMetrics.stage(attempt, 'started');
+  meshMetrics.bind(connection, attempt);
+
+  const observeForMetrics = connection.onHandshakeObserved;
+  connection.onHandshakeObserved = (stage, error) => {
+    observeForMetrics?.(stage, error);
+    if (stage === 'authenticated') return;
+    releaseSlot();
+    // Without its slot nothing would bound the socket. The refusal leaves first.
+    setImmediate(() => void connection.close());
+  };
+  connection.onHandshakeComplete = ({ deviceId }) => {
+    manager
+      .addConnection(connection)
+      .catch((error) => console.error(`Could not add the connection to ${deviceId}:`, error))
+      .finally(releaseSlot);
+  };
+}

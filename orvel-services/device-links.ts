@@ -1,0 +1,153 @@
+import type { Socket } from 'socket.io';
+import { errorToCallFailure } from '../sdk/device-links/call-failure';
+import { Connection } from '../sdk/device-links/connection';
+import type { Device } from '../sdk/device-links/device';
+import type { BinaryPeerTransport } from '../sdk/device-links/transport';
+import type { Reply } from '../sdk/device-links/wire/peer-socket';
+import {
+  FRAME_EVENT,
+  wrapSocketIOAsBinaryPeer,
+} from '../sdk/device-links/wire/socket-io-transport';
+import type { DeviceAddress, UserAddress } from '../sdk/services/addresses';
+import type { ServiceCall } from '../sdk/services/service-call';
+import { createServiceSocket } from '../sdk/services/service-socket';
+import { rateLimit } from './rate-limit';
+import { Refusal } from './refusal';
+import { hangUp, type Sockets } from './sockets';
+
+/** A connected device. It has proved that it holds the key; the two ids are only its word. */
+export interface Caller extends Readonly<DeviceAddress> {
+  /** The key for limits by address. */
+  readonly address: string;
+  /** Calls the device in turn. Fails when it gives no sound answer in time. */
+  call<Request, Answer>(call: ServiceCall<Request, Answer>, request: Request): Promise<Answer>;
+}
+
+type Handler = (request: unknown, caller: Caller) => unknown;
+
+interface Link {
+  readonly socket: Socket;
+  readonly transport: BinaryPeerTransport;
+  readonly connection: Connection;
+  caller?: Caller;
+}
+
+const HANDSHAKE_TIMEOUT_MS = 15_000;
+const CALL_TIMEOUT_MS = 5000;
+const MAX_UNREAD_BYTES = 2 * 1024 * 1024;
+
+/** Runs the server's half of the device handshake for every socket, and answers the calls after it. */
+export class DeviceLinks {
+  readonly #sockets: Sockets;
+  readonly #device: Device;
+  readonly #handlersByName = new Map<string, Handler>();
+  readonly #callersByUser = new Map<string, Map<string, Caller>>();
+  readonly #limitCalls = rateLimit(20_000, 'minute');
+
+  constructor(sockets: Sockets, device: Device) {
+    this.#sockets = sockets;
+    this.#device = device;
+    sockets.namespace('/').on('connection', (socket) => this.#accept(socket));
+  }
+
+  /** The handler gets a parsed request, and throws a `Refusal` to say no. */
+  answer<Request, Answer>(
+    { name, request }: ServiceCall<Request, Answer>,
+    handler: (request: Request, caller: Caller) => NoInfer<Answer> | Promise<NoInfer<Answer>>,
+  ): void {
+    this.#handlersByName.set(name, (unparsed, caller) => {
+      const parsed = request.safeParse(unparsed);
+      if (!parsed.success) throw new Refusal(`The request of ${name} is malformed or too large`);
+      return handler(parsed.data, caller);
+    });
+  }
+
+  find(device: DeviceAddress): Caller | undefined {
+    return this.#callersByUser.get(userKeyOf(device))?.get(device.deviceId);
+  }
+
+  devicesOf(user: UserAddress): Caller[] {
+    return [...(this.#callersByUser.get(userKeyOf(user))?.values() ?? [])];
+  }
+
+  #accept(socket: Socket): void {
+    const transport = wrapSocketIOAsBinaryPeer(socket);
+    const peerSocket = createServiceSocket(socket.id, transport);
+    const connection = new Connection(peerSocket, this.#device, [socket.id]);
+    const link: Link = { socket, transport, connection };
+    connection.timeoutMs = CALL_TIMEOUT_MS;
+    // On the socket itself: the connection would log every refusal.
+    for (const [name, handler] of this.#handlersByName) {
+      peerSocket.on(name, (args, reply) => void this.#dispatch(link, name, handler, args, reply));
+    }
+
+    const deadline = setTimeout(() => hangUp(socket), HANDSHAKE_TIMEOUT_MS);
+    peerSocket.onClose(() => clearTimeout(deadline));
+    // Frames are counted against the stranger's allowance; nothing else may come, or pile up.
+    socket.onAny((event, frame) => {
+      if (event !== FRAME_EVENT || !(frame instanceof Uint8Array) || isBehind(link)) hangUp(socket);
+    });
+    // One handshake for each socket: they are the costly part.
+    connection.onEnded(() => hangUp(socket));
+    connection.onHandshakeObserved = (stage) => {
+      if (stage === 'failed') return void setImmediate(() => hangUp(socket)); // the refusal leaves first
+      clearTimeout(deadline);
+      link.caller ??= this.#callerOf(link);
+      // A call before the handshake's answer has left would go out unsealed.
+      setImmediate(() => this.#enrol(link));
+    };
+  }
+
+  #callerOf(link: Link): Caller {
+    const { socket, connection } = link;
+    const { userId, publicKey, deviceId } = connection.remoteDeviceInfo;
+    return {
+      userId,
+      publicKey,
+      deviceId,
+      address: this.#sockets.addressOf(socket),
+      async call({ name, answer }, request) {
+        if (isBehind(link)) throw new Error('The device does not read');
+        return answer.parse(await connection.emit(name, request));
+      },
+    };
+  }
+
+  /** A device's newest link is the one to call: the one before may have died without a word. */
+  #enrol({ socket, caller }: Link): void {
+    if (!caller || !socket.connected) return;
+    const callers = this.#callersByUser.get(userKeyOf(caller)) ?? new Map<string, Caller>();
+    this.#callersByUser.set(userKeyOf(caller), callers.set(caller.deviceId, caller));
+    socket.once('disconnect', () => this.#forget(caller));
+  }
+
+  #forget(caller: Caller): void {
+    if (this.find(caller) !== caller) return;
+    const callers = this.#callersByUser.get(userKeyOf(caller))!;
+    callers.delete(caller.deviceId);
+    if (callers.size === 0) this.#callersByUser.delete(userKeyOf(caller));
+  }
+
+  async #dispatch(link: Link, name: string, handler: Handler, args: unknown, reply: Reply) {
+    const { caller, socket } = link;
+    try {
+      if (!caller) throw new Refusal(`Finish the handshake before calling ${name}`);
+      await this.#limitCalls(caller.address);
+      if (!socket.connected) return;
+      const answer = await handler(Array.isArray(args) ? args[0] : undefined, caller);
+      if (isBehind(link)) hangUp(socket);
+      else reply(undefined, answer);
+    } catch (error) {
+      if (!(error instanceof Refusal)) console.error(`Could not answer ${name}:`, error);
+      reply(errorToCallFailure(error instanceof Refusal ? error : 'The service failed'));
+    }
+  }
+}
+
+function isBehind({ transport }: Link): boolean {
+  return (transport.getBufferedAmount?.() ?? 0) > MAX_UNREAD_BYTES;
+}
+
+function userKeyOf({ userId, publicKey }: UserAddress): string {
+  return `${userId}:${publicKey}`;
+}

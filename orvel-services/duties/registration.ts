@@ -1,0 +1,62 @@
+import { createPrivateKey, type KeyObject } from 'node:crypto';
+import { SignJWT } from 'jose';
+import { z } from 'zod';
+import { decodeBase64, encodeBase64 } from '../../sdk/crypto/base64url';
+import { KEY_BYTES } from '../../sdk/crypto/curves';
+import { type KeySet, newToken } from '../../sdk/crypto/keys';
+import { isStatementSignedBy } from '../../sdk/identity/signed-statement';
+import {
+  REGISTER_CALL,
+  REGISTRATION_NONCE_CALL,
+  registrationStatement,
+} from '../../sdk/services/calls';
+import type { Caller } from '../device-links';
+import { rateLimit } from '../rate-limit';
+import { Refusal } from '../refusal';
+import type { Service } from '../service';
+
+const TOKEN_LIFETIME = '30d';
+
+/** Binds a user id to its key, which gives the user a mailbox, and answers a token that says so. */
+export function serveRegistration({
+  links,
+  accounts,
+  settings: { origin },
+  device,
+}: Service): void {
+  const signingKey = toSigningKey(device.keys);
+  const noncesByCaller = new WeakMap<Caller, string>();
+  const limitNewAccounts = rateLimit(60, 'hour');
+
+  links.answer(REGISTRATION_NONCE_CALL, (_, caller) => {
+    const nonce = newToken();
+    noncesByCaller.set(caller, nonce);
+    return nonce;
+  });
+
+  links.answer(REGISTER_CALL, async (signed, caller) => {
+    const { userId, publicKey, address } = caller;
+    const nonce = noncesByCaller.get(caller);
+    noncesByCaller.delete(caller);
+    const expected = nonce && registrationStatement(caller, origin, nonce);
+    if (!expected || !isStatementSignedBy(publicKey, signed, z.record(z.string()), expected)) {
+      throw new Refusal(`The registration was not signed for this request at ${origin}`);
+    }
+    if (!accounts.keyOf(userId)) await limitNewAccounts(address);
+    accounts.register(caller);
+    const token = await new SignJWT({ publicKey })
+      .setProtectedHeader({ alg: 'EdDSA' })
+      .setIssuer(origin)
+      .setSubject(userId)
+      .setIssuedAt()
+      .setExpirationTime(TOKEN_LIFETIME)
+      .sign(signingKey);
+    return { token };
+  });
+}
+
+function toSigningKey({ secretKey, publicKey }: KeySet): KeyObject {
+  const seed = encodeBase64(decodeBase64(secretKey).subarray(0, KEY_BYTES));
+  const key = { kty: 'OKP', crv: 'Ed25519', d: seed, x: publicKey };
+  return createPrivateKey({ format: 'jwk', key });
+}

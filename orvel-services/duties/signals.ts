@@ -1,0 +1,20 @@
+import { DELIVER_SIGNAL_CALL, SEND_SIGNAL_CALL } from '../../sdk/services/calls';
+import { rateLimit } from '../rate-limit';
+import type { Service } from '../service';
+
+/** Passes a box from one connected device to another, and its answer back. Keeps nothing. */
+export function serveSignals({ links }: Service): void {
+  // A device hangs up on a service that floods it, so all senders together must stay below that.
+  const limitRecipient = rateLimit(200, 'minute');
+  // And one sender must not use up what the others need.
+  const limitSender = rateLimit(120, 'minute');
+
+  links.answer(SEND_SIGNAL_CALL, async ({ to, box }, caller) => {
+    const recipient = links.find(to);
+    if (!recipient) return undefined;
+    const recipientKey = `${to.publicKey}:${to.deviceId}`;
+    await limitSender(`${caller.address}:${recipientKey}`);
+    await limitRecipient(recipientKey);
+    return recipient.call(DELIVER_SIGNAL_CALL, box).catch(() => undefined);
+  });
+}

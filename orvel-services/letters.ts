@@ -1,0 +1,118 @@
+import type { UserAddress } from '../sdk/services/addresses';
+import {
+  LETTERS_PER_PAGE,
+  type Letter,
+  MAX_LETTERS,
+  type MailEnvelope,
+  type MailKind,
+  mailKindOf,
+} from '../sdk/services/mail';
+import type { ServiceDatabase } from './database';
+
+interface Usage {
+  count: number;
+  bytes: number;
+}
+
+const MIB = 1024 * 1024;
+const KEPT_MS = 30 * 86_400_000;
+const RECIPIENT_QUOTA: Usage = { count: MAX_LETTERS, bytes: 4 * MIB };
+/** In one mailbox, so that no single sender can fill it. */
+const SHARE_QUOTA: Usage = { count: 100, bytes: MIB };
+const SENDER_QUOTA: Usage = { count: 5000, bytes: 16 * MIB };
+const PAGE_BYTES = 256 * 1024;
+
+const OF_RECIPIENT = 'userId = @userId AND publicKey = @publicKey';
+
+/** The sealed envelopes that wait for their recipients. */
+export class Letters {
+  readonly #maxBytes: number;
+  readonly #statements;
+  #bytes: number;
+
+  constructor(database: ServiceDatabase, maxBytes: number) {
+    // Ids are never used twice: a second device may acknowledge a letter that is gone already.
+    database.exec(`
+      CREATE TABLE IF NOT EXISTS letters (
+        letterId INTEGER PRIMARY KEY AUTOINCREMENT,
+        userId TEXT NOT NULL,
+        publicKey TEXT NOT NULL,
+        senderKey TEXT NOT NULL,
+        kind TEXT NOT NULL,
+        postedAt INTEGER NOT NULL,
+        bytes INTEGER NOT NULL,
+        envelope TEXT NOT NULL
+      );
+      CREATE INDEX IF NOT EXISTS lettersByRecipient ON letters (userId, publicKey);
+      CREATE INDEX IF NOT EXISTS lettersBySender ON letters (senderKey, userId, bytes);
+      CREATE INDEX IF NOT EXISTS lettersByAge ON letters (postedAt);`);
+    const usage = (where: string) =>
+      database.prepare<object, Usage>(
+        `SELECT count(*) AS count, total(bytes) AS bytes FROM letters WHERE ${where}`,
+      );
+    const remove = (where: string) =>
+      database
+        .prepare<object, number>(`DELETE FROM letters WHERE ${where} RETURNING bytes`)
+        .pluck();
+    this.#statements = {
+      quotas: [
+        { usage: usage(OF_RECIPIENT), quota: RECIPIENT_QUOTA },
+        { usage: usage('senderKey = @senderKey AND userId = @userId'), quota: SHARE_QUOTA },
+        { usage: usage('senderKey = @senderKey'), quota: SENDER_QUOTA },
+      ],
+      insert: database.prepare(`INSERT INTO letters
+        VALUES (NULL, @userId, @publicKey, @senderKey, @kind, @postedAt, @bytes, @envelope)`),
+      page: database.prepare<object, { letterId: number; envelope: string }>(`
+        SELECT letterId, envelope FROM letters
+        WHERE ${OF_RECIPIENT} AND letterId > @afterLetterId AND postedAt > @expiredAt
+          AND kind IN (SELECT value FROM json_each(@kinds))
+        ORDER BY letterId LIMIT ${LETTERS_PER_PAGE}`),
+      delete: remove(`${OF_RECIPIENT} AND letterId IN (SELECT value FROM json_each(@letterIds))`),
+      expire: remove('postedAt <= @expiredAt'),
+    };
+    this.#maxBytes = maxBytes;
+    this.#bytes = usage('true').get({})!.bytes;
+  }
+
+  /** Answers whether every quota had room for it. */
+  add({ userId, publicKey }: UserAddress, senderKey: string, mail: MailEnvelope): boolean {
+    const envelope = JSON.stringify(mail);
+    const bytes = Buffer.byteLength(envelope);
+    const parties = { userId, publicKey, senderKey };
+    const hasRoom = this.#statements.quotas.every(({ usage, quota }) => {
+      const used = usage.get(parties)!;
+      return used.count < quota.count && used.bytes + bytes <= quota.bytes;
+    });
+    if (!hasRoom || this.#bytes + bytes > this.#maxBytes) return false;
+    const kind = mailKindOf(mail);
+    this.#statements.insert.run({ ...parties, kind, postedAt: Date.now(), bytes, envelope });
+    this.#bytes += bytes;
+    return true;
+  }
+
+  page({ userId, publicKey }: UserAddress, kinds: MailKind[], afterLetterId: number): Letter[] {
+    const expiredAt = Date.now() - KEPT_MS;
+    const query = { userId, publicKey, kinds: JSON.stringify(kinds), afterLetterId, expiredAt };
+    const letters: Letter[] = [];
+    let bytes = 0;
+    for (const { letterId, envelope } of this.#statements.page.iterate(query)) {
+      letters.push({ letterId, envelope: JSON.parse(envelope) });
+      bytes += Buffer.byteLength(envelope);
+      if (bytes > PAGE_BYTES) break;
+    }
+    return letters;
+  }
+
+  delete({ userId, publicKey }: UserAddress, letterIds: number[]): void {
+    const query = { userId, publicKey, letterIds: JSON.stringify(letterIds) };
+    this.#noteFreed(this.#statements.delete.all(query));
+  }
+
+  deleteExpired(): void {
+    this.#noteFreed(this.#statements.expire.all({ expiredAt: Date.now() - KEPT_MS }));
+  }
+
+  #noteFreed(sizes: number[]): void {
+    for (const bytes of sizes) this.#bytes -= bytes;
+  }
+}

@@ -1,0 +1,234 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { createHmac } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { get as httpGet, type RequestOptions } from 'node:http';
+import { get as httpsGet } from 'node:https';
+import { connect } from 'node:net';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { test } from 'node:test';
+import { importJWK, jwtVerify } from 'jose';
+import { io } from 'socket.io-client';
+import { registerOrAuthenticate } from '../orvel-device/cloud-client/registration';
+import { openWebSocket } from '../orvel-device/net/web-socket';
+import { Connection } from '../sdk/device-links/connection';
+import { Device } from '../sdk/device-links/device';
+import { toDeviceAddress } from '../sdk/services/addresses';
+import {
+  DELIVER_SIGNAL_CALL,
+  ICE_SERVERS_CALL,
+  LATEST_VERSION_CALL,
+  REGISTER_CALL,
+  REGISTRATION_NONCE_CALL,
+  registrationStatement,
+  SEND_SIGNAL_CALL,
+} from '../sdk/services/calls';
+import { errorMessage } from '../sdk/util/errors';
+import { newid } from '../sdk/util/ids';
+import {
+  connectToService,
+  keepToService,
+  serviceEnvironment,
+  startTestService,
+} from '../test/support/cloud-service';
+import { captureConsole } from '../test/support/console';
+import { eventually } from '../test/support/eventually';
+import { startProgram } from '../test/support/program';
+import { scratchFolder } from '../test/support/scratch';
+import { toNetwork } from './caller-address';
+import { startService } from './service';
+
+/** The path goes out as written, which `fetch` would not let it. */
+async function request(port: number, path: string, options: RequestOptions & { ca?: string } = {}) {
+  const sent = (options.ca ? httpsGet : httpGet)({ host: '127.0.0.1', port, path, ...options });
+  const [response] = await once(sent, 'response');
+  return { status: response.statusCode, body: await text(response) };
+}
+
+test('the program makes its keys once, answers, and ends on a signal', async () => {
+  const env = await serviceEnvironment();
+  const keysFile = join(env.ORVEL_SERVICES_DIR, 'keys.json');
+  const keys: string[] = [];
+  for (const _ of ['first start', 'second start']) {
+    const program = await startProgram('orvel-services/main.ts', { env });
+    const ping = await eventually(() => request(Number(env.ORVEL_SERVICES_PORT), '/ping'));
+    assert.equal(ping.status, 200);
+    await eventually(() => assert.match(program.output, /listen on port/));
+    assert.equal(await program.stop(), 0);
+    keys.push(readFileSync(keysFile, 'utf8'));
+  }
+  assert.equal(keys[0], keys[1]);
+  assert.equal(statSync(keysFile).mode & 0o777, 0o600);
+
+  writeFileSync(keysFile, keys[0]!.slice(0, -5));
+  for (const [change, refusal] of [
+    [{}, /keys\.json is damaged$/],
+    [{ ORVEL_LATEST_APP_VERSION: '1.2', TURN_URL: 'x' }, /: ORVEL_LATEST_APP_VERSION, TURN_URL$/],
+    [{ ORVEL_SERVICES_TLS_KEY: 'key.pem' }, /go together/],
+  ] as const) {
+    await assert.rejects(startService({ ...env, ...change }), refusal);
+  }
+});
+
+test('with a key and a certificate it speaks TLS', async (t) => {
+  const [key, cert] = ['key.pem', 'cert.pem'].map((name) => join(scratchFolder(), name));
+  const made =
+    'req -x509 -newkey ed25519 -nodes -subj /CN=test -addext subjectAltName=IP:127.0.0.1';
+  execFileSync('openssl', [...made.split(' '), '-keyout', key!, '-out', cert!], { stdio: 'pipe' });
+  const { settings } = await startTestService(t, {
+    ORVEL_SERVICES_TLS_KEY: key,
+    ORVEL_SERVICES_TLS_CERT: cert,
+  });
+  const ca = readFileSync(cert!, 'utf8');
+  assert.equal((await request(settings.port, '/ping', { ca })).status, 200);
+  const socket = io(`https://127.0.0.1:${settings.port}`, { transports: ['websocket'], ca });
+  t.after(() => socket.disconnect());
+  await eventually(() => assert.ok(socket.connected));
+});
+
+test('the feed serves the files of its folder and no others', async (t) => {
+  const { settings } = await startTestService(t);
+  const { port, feedFolder, folder } = settings;
+  mkdirSync(join(feedFolder, 'core'), { recursive: true });
+  writeFileSync(join(feedFolder, 'core', 'latest stable.json'), '{"v":1}');
+  writeFileSync(join(feedFolder, '.hidden'), 'secret');
+  symlinkSync(join(folder, 'keys.json'), join(feedFolder, 'link.json'));
+  assert.deepEqual(await request(port, '/packages/core/latest%20stable.json?t=1'), {
+    status: 200,
+    body: '{"v":1}',
+  });
+  const escapes = ['../keys.json', '%2e%2e%2fkeys.json', 'core/..%5c../keys.json', 'link.json'];
+  for (const path of [...escapes, '.hidden', '', 'core', 'missing', '%', 'a%00b']) {
+    assert.equal((await request(port, `/packages/${path}`)).status, 404, path);
+  }
+  assert.equal((await request(port, '/keys.json')).status, 404);
+  assert.equal((await request(port, '/ping', { method: 'POST' })).status, 405);
+});
+
+test('a verified device is told the newest version and ICE servers, and nobody else is', async (t) => {
+  const service = await startTestService(t, {
+    ORVEL_LATEST_APP_VERSION: '1.2.3',
+    STUN_URL: 'stun:a.invalid:3478',
+    TURN_URL: 'turn:a.invalid:3478, turns:a.invalid:5349',
+    TURN_SECRET: 'shared',
+  });
+  const cloud = await connectToService(t, service);
+  assert.deepEqual(await cloud.connection.emit('getLatestAppVersion'), { version: '1.2.3' });
+  const [stun, turn] = await cloud.call(ICE_SERVERS_CALL, undefined);
+  const username = turn?.username ?? '';
+  assert.deepEqual(stun, { urls: ['stun:a.invalid:3478'] });
+  assert.deepEqual(turn, {
+    urls: ['turn:a.invalid:3478', 'turns:a.invalid:5349'],
+    username,
+    credential: createHmac('sha1', 'shared').update(username).digest('base64'),
+  });
+  assert.ok(Number(username.split(':')[0]) * 1000 > Date.now() + 2 * 3_600_000);
+
+  const unverified = new Connection(await openWebSocket(service.url, 60_000), new Device());
+  const refusal = await unverified.emit(ICE_SERVERS_CALL.name).catch(errorMessage);
+  assert.match(String(refusal), /Finish the handshake/);
+
+  const plain = await connectToService(t, await startTestService(t));
+  assert.deepEqual(await plain.call(ICE_SERVERS_CALL, undefined), []);
+  await assert.rejects(plain.call(LATEST_VERSION_CALL, undefined), /announces no version/);
+});
+
+test('the first key binds a user id, by a statement made for this service and request', async (t) => {
+  const service = await startTestService(t, { ORVEL_SERVICES_MAX_ACCOUNTS: '1' });
+  const ann = new Device();
+  const cloud = await connectToService(t, service, ann);
+  for (const sign of [
+    (nonce: string) => ann.signObjectWithSecretKey(registrationStatement(ann, 'https://x', nonce)),
+    () => ann.signObjectWithSecretKey(registrationStatement(ann, service.url, 'stale')),
+    (nonce: string) =>
+      new Device().signObjectWithSecretKey(registrationStatement(ann, service.url, nonce)),
+  ]) {
+    const signed = sign(await cloud.call(REGISTRATION_NONCE_CALL, undefined));
+    await assert.rejects(cloud.call(REGISTER_CALL, signed), /not signed for this request/);
+  }
+  assert.equal(service.accounts.keyOf(ann.userId), undefined);
+
+  const token = await registerOrAuthenticate(await keepToService(t, service, ann));
+  const key = await importJWK({ kty: 'OKP', crv: 'Ed25519', x: service.device.publicKey }, 'EdDSA');
+  await jwtVerify(token, key, { issuer: service.url, subject: ann.userId });
+
+  await service.dispose();
+  const again = await startTestService(t, service.environment);
+  const register = async (device: Device) =>
+    registerOrAuthenticate(await keepToService(t, again, device));
+  await assert.rejects(register(new Device(ann.userId)), /registered .* under another key/);
+  await assert.rejects(register(new Device()), /no more accounts/);
+  await register(new Device(ann.userId, newid(), ann.keys));
+});
+
+test('a signal reaches only the holder of the key, and a flood does not cut that device off', async (t) => {
+  const service = await startTestService(t);
+  const [ann, bob] = [new Device(), new Device()];
+  const box = ann.boxDataForDevice('question', bob);
+  const reply = bob.boxDataForDevice('answer', ann);
+  const sender = await connectToService(t, service, ann);
+  const send = (sent = box) =>
+    sender.call(SEND_SIGNAL_CALL, { to: toDeviceAddress(bob), box: sent });
+  const squatter = new Device(bob.userId, bob.deviceId);
+  (await connectToService(t, service, squatter)).answer(DELIVER_SIGNAL_CALL, () => box);
+  assert.ok(!(await send()));
+
+  const recipient = await connectToService(t, service, bob);
+  recipient.answer(DELIVER_SIGNAL_CALL, () => reply);
+  assert.deepEqual(await send(), reply);
+  await assert.rejects(send({ ...box, contents: 'a'.repeat(16_385) }), /too large/);
+  const flood = await Promise.allSettled(Array.from({ length: 300 }, () => send()));
+  assert.equal(flood.filter(({ status }) => status === 'fulfilled').length, 119);
+  assert.ok(recipient.connection.verified);
+});
+
+test('a stranger is bounded in sockets, frames and unpacked bytes', async (t) => {
+  const logged = captureConsole(t);
+  const service = await startTestService(t, { ORVEL_SERVICES_MAX_SOCKETS_PER_ADDRESS: '3' });
+  const [flooder, honest] = [
+    await connectToService(t, service),
+    await connectToService(t, service),
+  ];
+  const bomber = new Connection(await openWebSocket(service.url, 60_000), new Device());
+  await bomber.doHandshake(service.url);
+  await once(connect(service.settings.port, '127.0.0.1').resume(), 'close');
+
+  bomber.emit(ICE_SERVERS_CALL.name, 'a'.repeat(50_000_000)).catch(() => {});
+  await eventually(() => assert.match(logged(), /Error parsing ws frame/));
+  bomber.closeLocal();
+  // Frames that get no answer, so that it is the service who hangs up.
+  const { socket } = flooder.connection;
+  for (let count = 0; count < 2500; count++) await socket.sendRawBytes('x', new Uint8Array(1));
+  await eventually(() => assert.equal(socket.connected, false));
+
+  await honest.call(ICE_SERVERS_CALL, undefined);
+  await eventually(() => connectToService(t, service));
+});
+
+test('behind a proxy, limits count against the address that the proxy saw', async (t) => {
+  const { url } = await startTestService(t, {
+    ORVEL_SERVICES_BEHIND_PROXY: 'true',
+    ORVEL_SERVICES_MAX_SOCKETS_PER_ADDRESS: '1',
+  });
+  const isAdmitted = (forwarded: string) =>
+    new Promise((resolve) => {
+      const extraHeaders = { 'x-forwarded-for': forwarded };
+      const options = { transports: ['websocket'], forceNew: true, reconnection: false };
+      const socket = io(url, { ...options, extraHeaders });
+      socket.on('connect', () => resolve(true));
+      socket.on('connect_error', () => resolve(false)).on('disconnect', () => resolve(false));
+      socket.io.on('close', () => resolve(false));
+    });
+  for (const [forwarded, expected] of [
+    ['192.0.2.1', true],
+    ['198.51.100.7, 192.0.2.1', false],
+    ['192.0.2.2', true],
+    ['2001:db8::1', true],
+    ['2001:db8:0:0:1:2:3:4', false],
+  ] as const) {
+    assert.equal(await isAdmitted(forwarded), expected, forwarded);
+  }
+  assert.equal(toNetwork('::ffff:192.0.2.1'), '192.0.2.1');
+});

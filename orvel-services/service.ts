@@ -1,0 +1,106 @@
+import { once } from 'node:events';
+import { mkdirSync } from 'node:fs';
+import { installHostCodecs } from '../orvel-device/native/codecs';
+import type { Device } from '../sdk/device-links/device';
+import { Accounts } from './accounts';
+import { openDatabase, type ServiceDatabase } from './database';
+import { DeviceLinks } from './device-links';
+import { serveFeed } from './duties/feed';
+import { serveIceServers } from './duties/ice-servers';
+import { serveInvitePage } from './duties/invite-page';
+import { serveLatestVersion } from './duties/latest-version';
+import { serveMailbox } from './duties/mailbox';
+import { servePing } from './duties/ping';
+import { serveRegistration } from './duties/registration';
+import { serveRelay } from './duties/relay';
+import { serveSignals } from './duties/signals';
+import { openServiceDevice } from './service-device';
+import { type Environment, readSettings, type Settings } from './settings';
+import { Sockets } from './sockets';
+import { WebServer } from './web-server';
+
+/** What a duty works with. */
+export interface Service {
+  readonly settings: Settings;
+  /** For a duty with settings of its own: see `parseSettings`. */
+  readonly environment: Environment;
+  readonly device: Device;
+  readonly database: ServiceDatabase;
+  readonly accounts: Accounts;
+  /** Plain HTTP. */
+  readonly web: WebServer;
+  /** Socket.IO namespaces, for those who have not proved who they are. */
+  readonly sockets: Sockets;
+  /** Calls of devices that have. */
+  readonly links: DeviceLinks;
+  /** Runs `work` now, and then every hour. */
+  everyHour(work: () => void): void;
+}
+
+/** Each adds its tables, calls and routes to the service before it listens. */
+const DUTIES: readonly ((service: Service) => void)[] = [
+  servePing,
+  serveLatestVersion,
+  serveIceServers,
+  serveRegistration,
+  serveSignals,
+  serveRelay,
+  serveMailbox,
+  serveInvitePage,
+  serveFeed,
+];
+
+const HOUR_MS = 60 * 60_000;
+
+export interface RunningService extends Service {
+  dispose(): Promise<void>;
+}
+
+/** Completes once the service listens. */
+export async function startService(environment: Environment): Promise<RunningService> {
+  const settings = readSettings(environment);
+  installHostCodecs();
+  mkdirSync(settings.folder, { recursive: true, mode: 0o700 });
+  const device = openServiceDevice(settings.folder);
+  const web = new WebServer(settings);
+  const database = openDatabase(settings.folder);
+  const sockets = new Sockets(web, settings);
+  const timers: NodeJS.Timeout[] = [];
+  let disposal: Promise<void> | undefined;
+
+  const service: RunningService = {
+    settings,
+    environment,
+    device,
+    database,
+    accounts: new Accounts(database, settings.maxAccounts),
+    web,
+    sockets,
+    links: new DeviceLinks(sockets, device),
+    everyHour(work) {
+      work();
+      timers.push(setInterval(() => runLogged(work), HOUR_MS));
+    },
+    dispose() {
+      for (const timer of timers) clearInterval(timer);
+      disposal ??= sockets.dispose().finally(() => database.close());
+      return disposal;
+    },
+  };
+  try {
+    for (const serve of DUTIES) serve(service);
+    await once(web.server.listen(settings.port, settings.host), 'listening');
+  } catch (error) {
+    await service.dispose();
+    throw error;
+  }
+  return service;
+}
+
+function runLogged(work: () => void): void {
+  try {
+    work();
+  } catch (error) {
+    console.error('Hourly upkeep failed:', error);
+  }
+}

@@ -1,0 +1,102 @@
+import type { IncomingMessage } from 'node:http';
+import { type Namespace, Server, type Socket } from 'socket.io';
+import { transportProfile } from '../sdk/device-links/transport';
+import { type RateLimit, rateLimit } from './rate-limit';
+import type { Settings } from './settings';
+import { Tally } from './tally';
+import type { WebServer } from './web-server';
+
+type Session = Socket['conn'];
+
+const JOIN_TIMEOUT_MS = 10_000;
+// A relayed sender's answer to our ping waits behind all that it has sent before.
+const PING_TIMEOUT_MS = 60_000;
+// Time for what was sent to leave. Left to the library, a peer that doesn't read lingers for 30 s.
+const LINGER_MS = 2000;
+export const MAX_UNREAD_BYTES = 16 * 1024 * 1024;
+
+/**
+ * The service's Socket.IO namespaces, over WebSocket alone. A connection joins one namespace, once,
+ * and ends with it: so to count the connections is to count the sockets.
+ */
+export class Sockets {
+  readonly #web: WebServer;
+  readonly #serversByPath = new Map<string, Server>();
+  readonly #served = new WeakSet<Namespace>();
+  readonly #sessionsByAddress: Tally;
+  readonly #limitOpenings: RateLimit;
+  readonly #joined = new WeakSet<Session>();
+
+  constructor(web: WebServer, { maxSocketsPerAddress }: Settings) {
+    this.#web = web;
+    this.#sessionsByAddress = new Tally(maxSocketsPerAddress);
+    this.#limitOpenings = rateLimit(3 * maxSocketsPerAddress, 'minute');
+  }
+
+  /** Call it once for each name on a path. */
+  namespace(name: string, path = '/socket.io'): Namespace {
+    const namespace = (this.#serversByPath.get(path) ?? this.#attach(path)).of(name);
+    this.#served.add(namespace);
+    return namespace.use((socket, next) => {
+      const session = socket.conn;
+      if (this.#joined.has(session)) return session.close(true);
+      this.#joined.add(session);
+      socket.once('disconnect', () => setImmediate(() => session.close()));
+      next();
+    });
+  }
+
+  /** The key for limits by address. */
+  addressOf(socket: { request: IncomingMessage }): string {
+    return this.#web.addressOf(socket.request);
+  }
+
+  async dispose(): Promise<void> {
+    const closings = [...this.#serversByPath.values()].map((server) => server.close());
+    this.#web.close();
+    await Promise.all(closings);
+  }
+
+  #attach(path: string): Server {
+    const server = new Server(this.#web.server, {
+      path,
+      transports: ['websocket'],
+      serveClient: false,
+      maxHttpBufferSize: transportProfile('ws').maxFramePayload,
+      connectTimeout: JOIN_TIMEOUT_MS,
+      pingTimeout: PING_TIMEOUT_MS,
+      allowRequest: (request, decide) =>
+        void this.#limitOpenings(this.#web.addressOf(request)).then(
+          () => decide(null, true),
+          () => decide('Too many requests', false),
+        ),
+    });
+    server.engine.on('connection', (session: Session) => this.#watch(session));
+    // The library always has a main namespace, whether or not anybody serves it.
+    server.use((socket, next) => (this.#served.has(socket.nsp) ? next() : socket.conn.close(true)));
+    this.#serversByPath.set(path, server);
+    return server;
+  }
+
+  #watch(session: Session): void {
+    const tcp = session.request.socket;
+    const release = this.#sessionsByAddress.take(this.addressOf(session));
+    if (!release) return void tcp.destroy();
+    tcp.once('close', release);
+    // The library answers some frames by itself, whether or not the answers are read.
+    tcp.on('data', () => {
+      if (tcp.writableLength > MAX_UNREAD_BYTES) tcp.destroy();
+    });
+    session.once('close', () => linger(session));
+  }
+}
+
+/** Ends a socket in bounded time, also when its peer has stopped reading. */
+export function hangUp(socket: Socket): void {
+  socket.disconnect(true);
+  linger(socket.conn);
+}
+
+function linger({ request }: Session): void {
+  setTimeout(() => request.socket.destroy(), LINGER_MS).unref();
+}

@@ -1,0 +1,29 @@
+import { z } from 'zod';
+import { dataBoxSchema } from '../invites/shapes';
+import { zodPeerId } from '../orm/schema/id-schema';
+
+const KEY_LENGTH = 43;
+const NONCE_LENGTH = 32;
+
+/** Anybody can claim a user id, so the service delivers only to the one who also holds the key. */
+export const userAddressSchema = z.object({
+  userId: zodPeerId,
+  publicKey: z.string().length(KEY_LENGTH),
+});
+export type UserAddress = z.infer<typeof userAddressSchema>;
+
+export const deviceAddressSchema = userAddressSchema.extend({ deviceId: zodPeerId });
+export type DeviceAddress = z.infer<typeof deviceAddressSchema>;
+
+/** Without whatever else is known of the device, which is not the service's to see. */
+export function toDeviceAddress({ userId, publicKey, deviceId }: DeviceAddress): DeviceAddress {
+  return { userId, publicKey, deviceId };
+}
+
+/** A box that the service passes on unread. */
+export function boundedBoxSchema(maxLength: number) {
+  return dataBoxSchema.extend({
+    contents: z.string().min(1).max(maxLength),
+    nonce: z.string().length(NONCE_LENGTH),
+  });
+}

@@ -1,0 +1,81 @@
+import { z } from 'zod';
+import { signedObjectSchema } from '../crypto/signed-object-schema';
+import { LATEST_APP_VERSION_RPC } from '../system/latest-app-version';
+import { boundedBoxSchema, deviceAddressSchema, type UserAddress } from './addresses';
+import { defineServiceCall } from './service-call';
+
+/** For a call without arguments, or without an answer. */
+export const nothingSchema = z.unknown().transform((): void => {});
+
+export const appVersionSchema = z.string().regex(/^\d{1,9}\.\d{1,9}\.\d{1,9}$/);
+export const LATEST_VERSION_CALL = defineServiceCall(
+  LATEST_APP_VERSION_RPC,
+  nothingSchema,
+  z.object({ version: appVersionSchema }),
+);
+
+const iceTextSchema = z.string().max(512);
+const iceUrlSchema = iceTextSchema.regex(/^(stun|turn)s?:[!-~]+$/);
+const iceServerSchema = z.object({
+  urls: z.union([iceUrlSchema, z.array(iceUrlSchema).max(8)]),
+  username: iceTextSchema.optional(),
+  credential: iceTextSchema.optional(),
+});
+export type IceServer = z.infer<typeof iceServerSchema>;
+export const ICE_SERVERS_CALL = defineServiceCall(
+  'getIceServers',
+  nothingSchema,
+  z.array(iceServerSchema).max(8),
+);
+
+const tokenSchema = z.string().regex(/^[\w-]{22,64}$/);
+
+export const REGISTRATION_NONCE_CALL = defineServiceCall(
+  'registration.nonce',
+  nothingSchema,
+  tokenSchema,
+);
+/** Takes a signed `registrationStatement`, and answers the service's JWT. */
+export const REGISTER_CALL = defineServiceCall(
+  'registration.register',
+  signedObjectSchema,
+  z.object({
+    token: z
+      .string()
+      .max(4096)
+      .regex(/^[\w-]+\.[\w-]+\.[\w-]+$/),
+  }),
+);
+
+/** The device builds it itself: bytes chosen by the service could be a succession or a membership. */
+export function registrationStatement(
+  { userId, publicKey }: UserAddress,
+  origin: string,
+  nonce: string,
+) {
+  return { purpose: 'orvel-services-registration', origin, nonce, userId, publicKey };
+}
+
+const signalSchema = boundedBoxSchema(16 * 1024);
+/** Passes a box to a connected device, and brings back its answer. Nothing when it gives none. */
+export const SEND_SIGNAL_CALL = defineServiceCall(
+  'signal.send',
+  z.object({ to: deviceAddressSchema, box: signalSchema }),
+  signalSchema.nullish(),
+);
+/** The service calls it on the device. */
+export const DELIVER_SIGNAL_CALL = defineServiceCall(
+  'signal.deliver',
+  signalSchema,
+  signalSchema.nullish(),
+);
+
+/** Two sockets that bring the same `ticket` here are joined. */
+export const RELAY_NAMESPACE = '/relay';
+export const relayTicketSchema = tokenSchema;
+/** Answers nothing when that device is not connected. */
+export const RELAY_TICKET_CALL = defineServiceCall(
+  'relay.ticket',
+  deviceAddressSchema,
+  relayTicketSchema.nullish(),
+);
