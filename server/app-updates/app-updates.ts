@@ -1,5 +1,5 @@
 import { LATEST_APP_VERSION_RPC } from '../../orvel-device/contracts/app-updates';
-import type { CloudConnection } from '../../orvel-device/net/cloud-server';
+import type { CloudConnection } from '../../orvel-device/net/cloud-connection';
 import { peekUserContext } from '../../sdk/context/current';
 import {
   allowRemoteAppUpdateRestart,
