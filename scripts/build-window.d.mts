@@ -1,1 +1,1 @@
-export function buildWindow(outdir: string): Promise<void>;
+export function buildWindow(outdir: string, entry?: string): Promise<void>;

@@ -3,10 +3,10 @@ import { build } from 'esbuild';
 import { buildWorker } from './build-worker.mjs';
 
 /** Puts the page and all that it loads into one folder, where `index.html` opens as a local file. */
-export async function buildWindow(outdir) {
+export async function buildWindow(outdir, entry = 'ui/main.tsx') {
   const mode = process.env.NODE_ENV === 'development' ? 'development' : 'production';
   await build({
-    entryPoints: { app: 'ui/main.tsx' },
+    entryPoints: { app: entry },
     outdir,
     bundle: true,
     platform: 'browser',

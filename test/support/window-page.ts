@@ -21,9 +21,13 @@ export interface WindowHost {
   close(): Promise<void>;
 }
 
-export async function startWindowHost(session?: Partial<IdentitySession>): Promise<WindowHost> {
+/** `entry` names a script to run in the page in place of the application's. */
+export async function startWindowHost(
+  session?: Partial<IdentitySession>,
+  entry?: string,
+): Promise<WindowHost> {
   const folder = scratchFolder();
-  await buildWindow(folder);
+  await buildWindow(folder, entry);
   const refuse = () => Promise.reject(new Error('This host has no credential store'));
   registerIdentityContractResolver(() => ({
     session: {

@@ -57,7 +57,7 @@ export function SaveButton<T extends Row>(props: SaveButtonProps<T>) {
       {/* Its class is fixed: the menu's script keeps one of its own there while the menu is open. */}
       <button
         type="button"
-        className="btn btn-secondary dropdown-toggle dropdown-toggle-split"
+        className="orvel-save-menu-toggle btn btn-secondary dropdown-toggle dropdown-toggle-split"
         data-bs-toggle="dropdown"
         aria-expanded="false"
       >

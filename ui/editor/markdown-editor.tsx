@@ -18,7 +18,7 @@ export function MarkdownEditor(props: MarkdownEditorProps) {
 /** `MarkdownEditor` in a bordered box, as a field of a form. */
 export function MarkdownEditorInline(props: MarkdownEditorProps) {
   return (
-    <div className="border rounded border-dark-subtle">
+    <div className="orvel-surface border rounded border-dark-subtle">
       <MarkdownEditor {...props} />
     </div>
   );

@@ -8,7 +8,7 @@ const BLOCK_FORMS = customMarkdownTransformers.filter(
 
 /**
  * Writes a document as markdown, and remembers the text of each paragraph and list item. Written
- * afresh at every keystroke, a long document would take several times as long as the keystroke.
+ * afresh at every keystroke, 2,000 lines would cost 20 milliseconds each time.
  */
 export class MarkdownWriter {
   #textsByElement = new WeakMap<LexicalNode, string>();

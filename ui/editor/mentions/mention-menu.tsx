@@ -1,4 +1,5 @@
 import { MenuOption } from '@lexical/react/LexicalTypeaheadMenuPlugin';
+import { useEffect, useReducer } from 'react';
 import { createPortal } from 'react-dom';
 import type { MentionResult } from '../../../sdk/contracts/system/mentions-shape';
 import { classNames } from '../../base/class-names';
@@ -23,7 +24,7 @@ const WINDOW_MARGIN_PX = 12;
 /** The mention picker's results, and a preview of the highlighted one. */
 export function MentionMenu(props: MentionMenuProps) {
   const { anchor, options, selectedIndex } = props;
-  const { top, left } = anchor.getBoundingClientRect();
+  const { top, left } = usePosition(anchor);
   const overhangPx = Math.max(0, left + PANEL_WIDTH_PX + WINDOW_MARGIN_PX - window.innerWidth);
   const highlighted = options[selectedIndex ?? -1];
 
@@ -62,6 +63,17 @@ export class MentionOption extends MenuOption {
     this.result = result;
     this.showPackage = showPackage;
   }
+}
+
+/** The editor moves its anchor, after a scroll or a resize, without rendering the menu again. */
+function usePosition(anchor: HTMLElement): DOMRect {
+  const [, renderAgain] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    const moves = new MutationObserver(() => renderAgain());
+    moves.observe(anchor, { attributeFilter: ['style'] });
+    return () => moves.disconnect();
+  }, [anchor]);
+  return anchor.getBoundingClientRect();
 }
 
 function previewSide(left: number): string | undefined {

@@ -1,0 +1,351 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { configureHostShell, type HostShellHooks } from '../../orvel-device/contracts/host-shell';
+import { Users } from '../../sdk/data/users/users';
+import { newid } from '../../sdk/util/ids';
+import { installTasks } from '../support/mention-sources';
+import { peerCommands } from '../support/peer-commands';
+import { newIdentity } from '../support/people';
+import {
+  dialogs,
+  expectEqual,
+  expectFocus,
+  expectTexts,
+  expectTold,
+  find,
+  host,
+  inspect,
+  page,
+  press,
+  show,
+  userContext,
+} from './stage';
+
+const ada = newIdentity('Ada Lovelace');
+await Users(userContext.userDataContext).save(ada.user);
+const ADA = `[Ada Lovelace](orvel://user/${ada.userId})`;
+
+const work = userContext.getDataContext(await peerCommands.createGroup('Work'));
+const [tasks, workTasks] = [
+  await installTasks(userContext.userDataContext),
+  await installTasks(work),
+];
+const milk = {
+  taskId: newid(),
+  title: 'Buy [oat] milk',
+  state: 'open',
+  notes: 'From the **corner** shop',
+};
+const plan = { taskId: newid(), title: 'Buy a plan', state: 'done' };
+await tasks.bulkSave([milk, plan]);
+await workTasks.save({ ...plan });
+const MILK = `[Buy \\[oat\\] milk](orvel://task/${milk.taskId})`;
+
+/** A chip is not underlined, and what is done is faded. */
+const CHIP_FINDINGS = ['link-in-text-block', 'color-contrast'];
+
+const text = find('textbox', 'Text');
+const options = find('option');
+const type = (typed: string) => page.keyboard.type(typed);
+const expectMarkdown = (markdown: string) =>
+  expectEqual(() => page.evaluate('probe.markdown()'), markdown);
+const setMarkdown = (markdown: string) =>
+  page.evaluate(`probe.markdown(${JSON.stringify(markdown)})`);
+
+async function edit(props: Parameters<typeof show<'Editor'>>[1] = {}): Promise<void> {
+  await show('Editor', { autoFocus: true, ...props });
+  await expectFocus(text);
+}
+
+/** The editor learns of a caret that the browser has moved only from a later event. */
+async function moveCaret(...keys: string[]): Promise<void> {
+  for (const key of keys) {
+    await page.evaluate(`window.moved = new Promise((resolve) =>
+      document.addEventListener('selectionchange', () => setTimeout(resolve), { once: true })); 0`);
+    await press(key);
+    await page.evaluate('moved');
+  }
+}
+
+function paste(html: string): Promise<void> {
+  return text.evaluate((element, html) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/html', html);
+    element.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    );
+  }, html);
+}
+
+test('markdown is read and written back unchanged, or in its one written form', async () => {
+  const cases: [read: string, written?: string][] = [
+    [`Hi ${ADA}, **bold** *it* ~~gone~~ \`a_b\`\n\n\n> one\n> two\n\`\`\`js\nx_y\n\`\`\``],
+    [`[a] then ${MILK} and [site](https://a.org/x_y)`],
+    ['# not a heading'],
+    ['3. three\n4. four\n    - inner\n    - [x] ticked\n5. five'],
+    [
+      'http://a.b.com/c_d and www.b.org/__init__.py (https://c.org/~e_f) **http://d.org/_g_** a_b@c.org',
+    ],
+    ['[x](orvel://user/%E0) <@user:Ada_L:>'],
+    [String.raw`\\\server\share \&#65;`],
+    ['[x] a\n- [ ] b\n\t[X] c', '- [x] a\n- [ ] b\n    - [ ] c'],
+    ['* a\n  + b', '- a\n    - b'],
+    [`<@User:Ada_Lovelace:${ada.userId}>!`, `${ADA}!`],
+  ];
+  for (const [read, written = read] of cases) {
+    await edit({ text: read });
+    await expectMarkdown(written);
+    await press('Control+End');
+    await setMarkdown(`${written}\n* end`);
+    await expectMarkdown(`${written}\n- end`);
+  }
+});
+
+test('typing writes markdown once for each change; undo goes back to the loaded text and no further', async () => {
+  await edit({ text: 'first\nlast' });
+  await page.evaluate('probe.markdown.subscribe((text) => probe.told.push(text)); 0');
+  await type('ly');
+  await expectTold('first\nlastl', 'first\nlastly');
+  await press('Control+z', 'Control+z', 'Control+z');
+  await expectMarkdown('first\nlast');
+
+  await press('Enter');
+  await type(`**b** http://a.b.com/c_d. \\\\x ${ADA}\n[] to do\nnext`);
+  await expectMarkdown(
+    `first\nlast\n**b** http://a.b.com/c_d. \\\\\\x ${ADA}\n- [ ] to do\n- [ ] next`,
+  );
+  assert.equal(await find('link', /^http/).getAttribute('href'), 'http://a.b.com/c_d');
+  await find('checkbox')
+    .first()
+    .click({ position: { x: 8, y: 12 } });
+  await expectEqual(
+    async () => /- \[x\] to do/.test(await page.evaluate('probe.markdown()')),
+    true,
+  );
+
+  await find('textbox', 'Elsewhere').click();
+  await setMarkdown('from www.outside.org');
+  assert.equal(await find('link').getAttribute('href'), 'https://www.outside.org');
+  await expectFocus(find('textbox', 'Elsewhere'));
+  await page.evaluate('probe.effects.focus()');
+  await expectFocus(text);
+  await type(' !');
+  await expectMarkdown('from www.outside.org !');
+});
+
+test('the picker inserts real records by keyboard and by mouse, and the owner gets no key meanwhile', async () => {
+  await edit({ sends: true });
+  await type('Ask @ada l');
+  await expectTexts(options, '@Ada Lovelace');
+  await press('Enter');
+  await type('to #to-dos:buy');
+  await expectTexts(options, 'Buy [oat] milkTo-do · open', 'Buy a planTo-do · done');
+  await press('ArrowDown');
+  await expectTexts(page.locator('.orvel-mention-preview-where'), 'done · Personal · 2 places');
+  await press('ArrowUp');
+  // The editor library makes a list box of all that stands at the caret, the preview included.
+  await inspect('picker', { allow: [...CHIP_FINDINGS, 'aria-required-children'] });
+  await options.first().click();
+  await type('now');
+  await press('Enter');
+  const markdown = `Ask ${ADA} to ${MILK} now`;
+  await expectTold(markdown);
+  await expectMarkdown(markdown);
+
+  await edit({ text: markdown });
+  await expectTexts(find('link'), '@Ada Lovelace', 'Buy [oat] milk');
+  await expectMarkdown(markdown);
+});
+
+test('a picker without results leaves the keys alone, and one low in the window opens upwards', async () => {
+  await edit({ text: 'above\n', top: 600 });
+  await type('@nobody');
+  await moveCaret('ArrowUp');
+  await type('!');
+  await expectMarkdown('above!\n@nobody');
+  await type(' <buy');
+  await expectEqual(() => options.count(), 2);
+  const [menu, editor] = [
+    await page.locator('.orvel-mention-menu').boundingBox(),
+    await text.boundingBox(),
+  ];
+  assert.ok(menu!.y + menu!.height < editor!.y + 10);
+  await press('Escape');
+  await expectTexts(options);
+});
+
+test('an id picks its record by itself, and after an undo is only offered', async () => {
+  await edit();
+  await page.keyboard.insertText(`<${ada.userId}`);
+  await expectMarkdown(`${ADA} `);
+  await press('Control+z');
+  await expectTexts(options, '@Ada Lovelace');
+  await expectMarkdown(`<${ada.userId}`);
+
+  const unknownId = newid();
+  await edit();
+  await page.keyboard.insertText(`<${unknownId}`);
+  await expectMarkdown(`[${unknownId}](orvel://ref/${unknownId}) `);
+  await expectTexts(page.getByTitle(/^Not found/), unknownId);
+});
+
+test('pasted chips and mention links become mentions, and a selection can be made one', async () => {
+  await edit();
+  await paste(`<span data-editor-mention data-kind="user" data-id="${ada.userId}">@Ada Lovelace</span>,
+    <a href="orvel://user/x">@X</a>, <a href="https://a.org/">a</a>, <span data-editor-mention>b</span>`);
+  await expectMarkdown(`${ADA}, [@X](orvel://user/x), [a](https://a.org/), b`);
+
+  await edit({ text: 'see her' });
+  const link = JSON.stringify({ kind: 'user', id: ada.userId, label: 'Ada Lovelace' });
+  const replace = () => page.evaluate(`probe.effects.replaceSelectionWithMention(${link})`);
+  assert.equal(await replace(), false);
+  await moveCaret('Control+Shift+ArrowLeft');
+  assert.equal(await page.evaluate('probe.effects.getSelectedText()'), 'her');
+  assert.equal(await replace(), true);
+  await expectMarkdown(`see ${ADA}`);
+});
+
+test('Alt with an arrow moves the selected blocks, and Meta with Shift selects to the edge', async () => {
+  await edit({ text: 'top\n- one\n- two\n- three' });
+  await press('Alt+ArrowDown', 'Alt+ArrowUp', 'Alt+ArrowUp');
+  await type('!');
+  await expectMarkdown('top\n- three!\n- one\n- two');
+
+  // The selection ends at the start of "two", which therefore stays.
+  await edit({ text: '- one\n- more\n- two' });
+  await moveCaret('Control+Home', 'Shift+ArrowDown', 'Shift+ArrowDown');
+  await press('Alt+ArrowDown');
+  await expectMarkdown('- two\n- one\n- more');
+  assert.equal(await page.evaluate('probe.effects.getSelectedText()'), 'one\nmore');
+
+  await edit({ text: 'above\nplain **bold** end' });
+  await press('Meta+Shift+ArrowLeft');
+  await expectEqual(() => page.evaluate('probe.effects.getSelectedText()'), 'plain bold end');
+  await press('Alt+ArrowUp');
+  await expectMarkdown('plain **bold** end\nabove');
+});
+
+test('the toolbar formats the selection, switches lists, and shows what is on', async () => {
+  await edit({ text: 'word' });
+  await moveCaret('Shift+Home');
+  for (const [name, markdown, pressedCount] of [
+    ['Format Bold', '**word**', 1],
+    ['Insert Ordered List', '1. **word**', 2],
+    ['Insert Check List', '- [ ] **word**', 2],
+    ['Insert Unordered List', '- **word**', 2],
+    ['Insert Unordered List', '**word**', 1],
+  ] as const) {
+    await find('button', name).click();
+    await expectMarkdown(markdown);
+    await expectEqual(() => page.getByRole('button', { pressed: true }).count(), pressedCount);
+  }
+  await find('button', 'Pin').click();
+  await expectTold('pinned');
+
+  await edit({
+    text: `Ask ${ADA} about **bold**, *italic*, \`code\` and www.example.org\n\n> A quote\n- [x] ${MILK}\n- [ ] Open\n    - [ ] Inner\n1. One\n    - Inner\n\`\`\`\nconst a = 1;\n\`\`\``,
+  });
+  // The editor library makes a check list's items checkboxes.
+  await inspect('editor', { allow: ['link-in-text-block', 'list', 'nested-interactive'] });
+});
+
+test('the view shows mentions as chips, and sends only web links to the host', async () => {
+  const opened: string[] = [];
+  async function openUrl(url: string): Promise<void> {
+    if (url.includes('broken')) throw new Error('no browser');
+    opened.push(url);
+  }
+  configureHostShell({ openUrl, openPath: openUrl } as HostShellHooks);
+  const content = `# Notes
+![old name](orvel://user/${ada.userId}), <$ref:Old_Name:${ada.userId}>, [*gone*](orvel://task/x) and [plan](orvel://task/${plan.taskId})
+
+[web](HTTPS://a.org) [broken](http://broken.org) [path](http/../../bin/prog) [script](javascript:alert(1))
+
+| Who | What |
+|-|-|
+| <@user:No_Id:> | ~~<@user:No_Id:>~~ |
+
+- [x] Done
+
+> Quoted \`code\``;
+  await show('View', { content });
+  await expectTexts(find('link'), '@Ada Lovelace', '@Ada Lovelace', 'Buy a plan', 'web', 'broken');
+  await expectTexts(find('cell'), 'No Id', '<@user:No_Id:>');
+  await expectTexts(page.getByTitle(/^Not found/), 'gone');
+  await inspect('view', { allow: CHIP_FINDINGS });
+
+  for (const name of ['path', 'script', 'web', 'broken']) await page.getByText(name).click();
+  await expectEqual(
+    () => dialogs.map((each) => /^Could not open http:\/\/broken.org: .*no browser/.test(each)),
+    [true],
+  );
+  assert.deepEqual(opened, ['HTTPS://a.org']);
+
+  const refused = ['file:///bin/sh', 'http/../prog'];
+  for (const url of [...refused, 'MAILTO:a@b.org']) await page.evaluate(`probe.openLink('${url}')`);
+  assert.deepEqual(opened.slice(1), ['MAILTO:a@b.org']);
+  assert.deepEqual(
+    dialogs.slice(1),
+    refused.map((url) => `Could not open ${url}: only http, https, and mailto links can be opened`),
+  );
+});
+
+test('a chip opens its record, and asks first when it is in several places', async () => {
+  const route = () => page.evaluate('mainContentPath()');
+  await edit({ text: `${ADA} [plan](orvel://task/${plan.taskId})` });
+  await find('link', '@Ada Lovelace').press('Enter');
+  await expectEqual(route, `identity/people/${ada.userId}`);
+
+  const places = find('dialog', 'Which one?').getByRole('button', { name: /Buy a plan/ });
+  await find('link', 'Buy a plan').click();
+  await expectTexts(places, 'Buy a planPersonal · Notes · done', 'Buy a planWork · Notes · done');
+  await expectFocus(places.first());
+  await inspect('chooser', { allow: CHIP_FINDINGS });
+  await press('Escape');
+  await expectTexts(places);
+  assert.equal(await route(), `identity/people/${ada.userId}`);
+
+  await find('link', 'Buy a plan').click();
+  await expectFocus(places.first());
+  await press('Enter');
+  await expectEqual(async () => String(await route()).endsWith(`task=${plan.taskId}`), true);
+  await expectMarkdown(`${ADA} [plan](orvel://task/${plan.taskId})`);
+});
+
+test('chips follow their records, also over a new link to the host', async () => {
+  await show('View', { content: MILK });
+  await tasks.save({ ...milk, title: 'Buy cream' });
+  await expectTexts(find('link'), 'Buy cream');
+  await host.restartServer();
+  await tasks.save({ ...milk, title: 'Buy butter' });
+  await expectTexts(find('link'), 'Buy butter');
+  await tasks.delete(milk.taskId);
+  await expectTexts(page.getByTitle(/^Not found/), 'Buy [oat] milk');
+});
+
+test('the schema editor writes only what the user changes, and follows a schema that is loaded again', async () => {
+  await show('Schema', { schema: {} });
+  assert.equal(await find('combobox').inputValue(), 'none');
+  const [first, second] = [
+    { name: 'a', type: 'id' },
+    { name: 'b', type: 'any' },
+  ] as const;
+  await show('Schema', { schema: { type: 'complex', fields: [first, second] } });
+  await find('combobox', 'Kind of schema').selectOption('Simple Value');
+  await find('combobox', 'Value Type:').selectOption('number');
+  await find('textbox', 'Value Description').click();
+  await type('x');
+  const simple = (field: object) => ({ type: 'simple', fields: [field, second] });
+  const value = { name: 'value', type: 'number' };
+  const reloaded = simple({ ...first, description: 'stored' });
+  await expectTexts(find('textbox'), 'x');
+  await page.evaluate(`probe.act(${JSON.stringify(reloaded)})`);
+  await expectTexts(find('textbox'), 'stored');
+  await expectTold(
+    simple(first),
+    simple({ ...value, description: '' }),
+    simple({ ...value, description: 'x' }),
+    reloaded,
+  );
+  await inspect('schema');
+});

@@ -1,0 +1,47 @@
+// A page that shows one control at a time, linked to a host as the window is. It is not shipped.
+import * as OrvelSDK from '../../sdk/index';
+import '../../ui/styles/window.css';
+import 'bootstrap';
+import type { ComponentType } from 'react';
+import { flushSync } from 'react-dom';
+import { createRoot } from 'react-dom/client';
+import { setDefaultClientUserContext } from '../../sdk/context/client-user-context';
+import { getUserContext } from '../../sdk/context/current';
+import { colorModeLoaded } from '../../ui/base/color-mode';
+import '../../ui/base/host-link';
+import { identityTools } from '../../ui/clients/identity';
+import { mainContentPath } from '../../ui/navigation/main-content-path';
+import { activeTabs } from '../../ui/navigation/tabs/tab-state';
+import * as controlScenes from './control-scenes';
+import { probe } from './probe';
+import * as textScenes from './text-scenes';
+
+const scenes = { ...controlScenes, ...textScenes };
+export type Scenes = typeof scenes;
+
+const root = createRoot(document.getElementById('appContainer')!);
+const started = start();
+let showCount = 0;
+
+async function start(): Promise<void> {
+  const { userId } = await (await identityTools()).getSession();
+  setDefaultClientUserContext(userId!);
+  await Promise.all([getUserContext(), activeTabs.loadingPromise, colorModeLoaded]);
+  document.getElementById('appLoadingDiv')?.remove();
+}
+
+async function show(name: keyof Scenes, props: object): Promise<void> {
+  await started;
+  const Scene = scenes[name] as ComponentType;
+  flushSync(() => root.render(null));
+  probe.told = [];
+  flushSync(() =>
+    root.render(
+      <main key={++showCount} className="p-3">
+        <Scene {...props} />
+      </main>,
+    ),
+  );
+}
+
+Object.assign(window, { OrvelSDK, show, probe, mainContentPath });
