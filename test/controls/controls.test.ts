@@ -14,6 +14,7 @@ import {
   find,
   inspect,
   page,
+  passTime,
   press,
   show,
   userContext,
@@ -27,9 +28,6 @@ const typeRow = (name: string): PeerType => ({
   schema: { type: 'none', fields: [] },
 });
 const expectValue = (input: Locator, value: string) => expectEqual(() => input.inputValue(), value);
-/** On the page's own clock, so that its earlier timers have run by then. */
-const passTime = (ms: number) =>
-  page.evaluate(`new Promise((resolve) => setTimeout(resolve, ${ms}))`);
 const scrollTo = (selector: string, top: number) =>
   page.locator(selector).evaluate((element, top) => element.scrollTo({ top }), top);
 

@@ -16,6 +16,7 @@ import {
   host,
   inspect,
   page,
+  passTime,
   press,
   show,
   userContext,
@@ -174,6 +175,20 @@ test('a picker without results leaves the keys alone, and one low in the window 
   await expectTexts(options);
 });
 
+test('no picker opens in code, in a link, or in an editor without one', async () => {
+  for (const props of [
+    { text: '`see @ad`' },
+    { text: '```\n@ad\n```' },
+    { text: '[see @ad](https://a.org)' },
+    { text: '@ad', mentions: false },
+  ]) {
+    await edit(props);
+    await moveCaret('ArrowLeft');
+    await passTime(400);
+    await expectTexts(options);
+  }
+});
+
 test('an id picks its record by itself, and after an undo is only offered', async () => {
   await edit();
   await page.keyboard.insertText(`<${ada.userId}`);
@@ -194,6 +209,12 @@ test('pasted chips and mention links become mentions, and a selection can be mad
   await paste(`<span data-editor-mention data-kind="user" data-id="${ada.userId}">@Ada Lovelace</span>,
     <a href="orvel://user/x">@X</a>, <a href="https://a.org/">a</a>, <span data-editor-mention>b</span>`);
   await expectMarkdown(`${ADA}, [@X](orvel://user/x), [a](https://a.org/), b`);
+
+  await edit({ text: `${ADA} ` });
+  await press('Control+a', 'Control+c');
+  await moveCaret('End');
+  await press('Control+v');
+  await expectMarkdown(`${ADA} ${ADA} `);
 
   await edit({ text: 'see her' });
   const link = JSON.stringify({ kind: 'user', id: ada.userId, label: 'Ada Lovelace' });

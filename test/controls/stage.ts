@@ -58,6 +58,10 @@ export async function press(...keys: string[]): Promise<void> {
   for (const key of keys) await page.keyboard.press(key);
 }
 
+/** On the page's own clock, so that its earlier timers have run by then. */
+export const passTime = (ms: number) =>
+  page.evaluate(`new Promise((resolve) => setTimeout(resolve, ${ms}))`);
+
 export function expectEqual(read: () => unknown, expected: unknown): Promise<void> {
   return eventually(async () => assert.deepEqual(await read(), expected));
 }
