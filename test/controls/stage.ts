@@ -40,7 +40,6 @@ afterEach(() => {
 after(async () => {
   await host.close();
   await getDeviceRuntime(userContext).dispose();
-  setTimeout(() => process.exit(), 100).unref();
 });
 
 export async function show<Name extends keyof Scenes>(

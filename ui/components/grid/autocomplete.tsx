@@ -19,7 +19,7 @@ export interface AutocompleteProps<Option> {
   getOptionKey(option: Option): string;
   getOptionLabel(option: Option): string;
   /** The control never changes `value` itself. */
-  onChange(option: Option | null): void;
+  onChange(option: NoInfer<Option> | null): void;
   /** Gives the choices in place of `options`. A new function loads them again, so keep it stable. */
   loadOptions?: LoadOptions<Option>;
   /** How many characters must be typed before choices are offered. */
