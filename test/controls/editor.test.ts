@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { configureHostShell, type HostShellHooks } from '../../orvel-device/contracts/host-shell';
+import { PeerTypes } from '../../sdk/data/peer-types';
 import { Users } from '../../sdk/data/users/users';
 import { newid } from '../../sdk/util/ids';
 import { installTasks } from '../support/mention-sources';
@@ -342,6 +343,18 @@ test('chips follow their records, also over a new link to the host', async () =>
   await expectTexts(find('link'), 'Buy butter');
   await tasks.delete(milk.taskId);
   await expectTexts(page.getByTitle(/^Not found/), 'Buy [oat] milk');
+});
+
+test('the search configs find people and value types by their words, and by id', async () => {
+  const peerTypeId = newid();
+  await PeerTypes().save({ peerTypeId, name: 'Love of Ada', schema: { type: 'none', fields: [] } });
+  await show('View');
+  const askAll = (call: string) =>
+    page.evaluate(`Promise.all(probe.mentionConfigs.map((config) => config.${call}))`);
+  const person = { kind: 'user', id: ada.userId, name: 'Ada Lovelace' };
+  const valueType = { kind: 'type', id: peerTypeId, name: 'Love of Ada' };
+  assert.deepEqual(await askAll(`query('love ada')`), [[], [person], [valueType]]);
+  assert.deepEqual(await askAll(`getById('${ada.userId}')`), [undefined, person, undefined]);
 });
 
 test('the schema editor writes only what the user changes, and follows a schema that is loaded again', async () => {

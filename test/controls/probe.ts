@@ -1,6 +1,7 @@
 import { observable } from '../../sdk/events/observable';
 import { openLink } from '../../ui/clients/host-shell';
 import type { MarkdownEditorEffects } from '../../ui/editor/editor-effects';
+import { mentionConfigs } from '../../ui/mentions/mention-configs';
 
 /** What a scene and the test that drives it share, as `window.probe`. */
 export const probe = {
@@ -9,6 +10,7 @@ export const probe = {
   markdown: observable(''),
   effects: {} as MarkdownEditorEffects,
   openLink,
+  mentionConfigs,
   /** Something that only the scene on show can do. */
   act: (_argument?: unknown): unknown => undefined,
 };
