@@ -84,7 +84,7 @@ function menuEntries<T extends Row>(props: SaveButtonProps<T>, isDirty: boolean)
   if (entries.length > 0) entries.push(<hr className="dropdown-divider" />);
   const label = props.deleteLabel || 'Delete';
   const onClick = () => deleteRecord(doc, label, onDelete);
-  return [...entries, { label, className: 'text-danger-emphasis', onClick }];
+  return [...entries, { label, className: 'text-danger', onClick }];
 }
 
 function entryToContent(entry: MenuEntry): ReactNode {
