@@ -19,6 +19,7 @@ export * from './orm';
 export * as orm from './orm';
 export * from './package-runtime';
 export * from './packages';
+export * from './pairing';
 export * from './system';
 export * from './util';
 export * from './write-checks';

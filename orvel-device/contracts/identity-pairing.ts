@@ -1,5 +1,5 @@
-import type { PairingState } from '../../sdk/contracts/system/identity-shape';
 import { observable } from '../../sdk/events/observable';
+import type { PairingState } from '../../sdk/pairing/state';
 
 /** The members of the Identity contract that run the pairing ceremony. */
 export function pairingMembers() {

@@ -1,6 +1,7 @@
 import type { AnchorDocument } from '../../identity/anchor-document';
 import type { AnchorRef } from '../../identity/anchors';
 import type { KeyRotationReason, PreviousPublicKey } from '../../identity/credential-record';
+import type { PairingState } from '../../pairing/state';
 
 /** The types of the Identity contract's members, for its consumers and its provider. */
 export interface IdentityContract {
@@ -38,26 +39,6 @@ export interface IdentityTools {
   passkeyRegisterFinish(input: { response: object }): Promise<{ status: 'registered' }>;
   passkeyAuthStart(input: { origin: string; userId?: string }): Promise<{ options: object }>;
   passkeyAuthFinish(input: { response: object; userId?: string }): Promise<{ expiresIn: number }>;
-}
-
-export interface PairingState {
-  sessionId?: string;
-  role?: 'source' | 'destination';
-  phase:
-    | 'idle'
-    | 'showing-code'
-    | 'connecting'
-    | 'authenticating'
-    | 'waiting-for-approval'
-    | 'transferring'
-    | 'complete'
-    | 'rejected'
-    | 'error';
-  expiresAt?: number;
-  remoteDevice?: { deviceName?: string; userName?: string; deviceType?: string };
-  code?: string;
-  notice?: string;
-  error?: string;
 }
 
 export interface KeyInfo {
