@@ -7,6 +7,7 @@ export * from './net';
 export * from './notifications';
 export * from './runtime';
 export * from './scheduler';
+export * from './sidecar';
 export * from './store';
 export * from './store/journal';
 export * from './sync';

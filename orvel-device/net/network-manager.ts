@@ -128,10 +128,12 @@ export class NetworkManager {
       this.#publishedStoreIds.clear();
       this.#forgetFailures();
     }
+    // Else every start would write this device's row twice in every store, to end where it began.
+    const isProvisional = this.protocolManagers.some((manager) => manager.isStarting);
     for (const store of directory.dataContexts()) {
       if (!this.#isRunning || this.#publishedStoreIds.has(store.dataContextId)) continue;
-      this.#publishedStoreIds.add(store.dataContextId);
-      await publishReachability(store, localDevice, reach).catch((error) => {
+      if (!isProvisional) this.#publishedStoreIds.add(store.dataContextId);
+      await publishReachability(store, localDevice, reach, { isProvisional }).catch((error) => {
         console.error(
           `Could not publish this device's addresses in ${store.dataContextId}:`,
           error,

@@ -6,6 +6,8 @@ export interface ProtocolManager {
   readonly protocolName: string;
   /** Absent counts as available. */
   readonly isAvailable?: boolean;
+  /** While true, it does not know yet whether it is available, or at which addresses. */
+  readonly isStarting?: boolean;
   /** Where other devices can dial this one with this protocol. */
   getAdvertisedAddresses?(): readonly string[];
   /**

@@ -26,12 +26,20 @@ export function reachOf(managers: readonly ProtocolManager[]): Reach {
   };
 }
 
-/** Claims this device in a store and says how to dial it. Writes nothing when that stands there. */
-export async function publishReachability(store: DataContext, device: Device, reach: Reach) {
+/**
+ * Claims this device in a store and says how to dial it. Writes nothing when that stands there,
+ * and a provisional reach only where the claim is missing.
+ */
+export async function publishReachability(
+  store: DataContext,
+  device: Device,
+  reach: Reach,
+  { isProvisional = false } = {},
+) {
   const { deviceId, userId, publicKey } = device;
   const stored = await Devices(store).get(deviceId);
-  if (stored && isDeviceOwnerSigned(stored, publicKey) && saysTheSame(stored, reach, publicKey))
-    return;
+  const isClaimed = stored && isDeviceOwnerSigned(stored, publicKey);
+  if (isClaimed && (isProvisional || saysTheSame(stored, reach, publicKey))) return;
 
   const now = new Date();
   // The newest wins everywhere, even when the clock has been set back since.

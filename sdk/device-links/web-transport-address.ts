@@ -51,6 +51,12 @@ export function webTransportSessionUrl(address: WebTransportAddress, clientId: s
   return `${address.url}?c=${clientId}`;
 }
 
+/** The listener's side of `webTransportSessionUrl`: nothing for any other path. */
+export function readWebTransportClientId(requestPath: string): string | undefined {
+  const [path, clientId = ''] = requestPath.split('?c=');
+  return path === WEBTRANSPORT_PATH && CLIENT_ID.test(clientId) ? clientId : undefined;
+}
+
 export function webTransportConnectionId(clientId: string): string {
   return WEBTRANSPORT_CONNECTION_PREFIX + clientId;
 }

@@ -29,10 +29,12 @@ export function getLanIPv4Addresses(interfaces?: NetworkInterfaces): string[] {
 }
 
 /** Only LAN addresses: loopback reaches no other machine, and the public one has no port mapping. */
+export function getAdvertisedHosts(interfaces?: NetworkInterfaces): string[] {
+  return !interfaces && isLoopbackOnly() ? [LOOPBACK_ADDRESS] : getLanIPv4Addresses(interfaces);
+}
+
 export function getAdvertisedPeerAddresses(interfaces?: NetworkInterfaces): string[] {
-  const hosts =
-    !interfaces && isLoopbackOnly() ? [LOOPBACK_ADDRESS] : getLanIPv4Addresses(interfaces);
-  return hosts.map((host) => `http://${host}:${getServerPort()}`);
+  return getAdvertisedHosts(interfaces).map((host) => `http://${host}:${getServerPort()}`);
 }
 
 export function isPrivateIPv4(address: string): boolean {

@@ -1,0 +1,3 @@
+export * from './find-sidecar';
+export * from './sidecar-channel';
+export * from './web-rtc-sidecar';

@@ -1,0 +1,139 @@
+import { z } from 'zod';
+import type { Connection } from '../../sdk/device-links/connection';
+import type { Device } from '../../sdk/device-links/device';
+import type { DescriptionType, WebRtcSignal } from '../../sdk/device-links/sidecar/sidecar-wire';
+import { getTrustLevelFn } from '../../sdk/device-links/trust';
+import { wrapWrtc } from '../../sdk/device-links/wire/wrap-binary-peer';
+import { newid } from '../../sdk/util/ids';
+import { withTimeout } from '../../sdk/util/timers';
+import { acceptConnection } from '../net/accept';
+import type { CarriedSender } from '../net/carried-messages';
+import type { ConnectionManager } from '../net/connection-manager';
+import { dial } from '../net/dial';
+import type { KnownDevice } from '../net/store-directory';
+import type { SidecarChannel } from './sidecar-channel';
+
+export interface ChannelSource {
+  isAvailable(): boolean;
+  openChannel(isInitiator: boolean, onSignal: (signal: WebRtcSignal) => void): SidecarChannel;
+}
+
+const AVAILABLE_TOPIC = 'wrtc.available';
+const OFFER_TOPIC = 'wrtc.offer';
+const PATH = 'webrtc';
+const MAX_CANDIDATES = 32;
+// A STUN server that is away must not hold up the others; a carried question waits five seconds.
+const GATHER_TIMEOUT_MS = 2000;
+// Behind some routers nothing gets through, and then the relay is waiting for its turn.
+const OPEN_TIMEOUT_MS = 8000;
+
+const descriptionSchema = z.object({
+  sdp: z.string().min(1).max(8192),
+  candidates: z
+    .array(z.object({ candidate: z.string().max(512), sdpMid: z.string().max(256).nullish() }))
+    .max(MAX_CANDIDATES),
+});
+const offerSchema = descriptionSchema.extend({
+  connectionId: z.string().regex(/^[a-z\d]{16,64}$/),
+});
+type Description = z.infer<typeof descriptionSchema>;
+
+/**
+ * Device links over data channels. The offer is one carried question and the answer is its answer,
+ * each with all its candidates, so whoever carries them keeps no state and can read neither.
+ */
+export class WebRtcLinks {
+  readonly #manager: ConnectionManager;
+  readonly #localDevice: Device;
+  readonly #source: ChannelSource;
+  readonly #stops: (() => void)[];
+
+  constructor(manager: ConnectionManager, localDevice: Device, source: ChannelSource) {
+    this.#manager = manager;
+    this.#localDevice = localDevice;
+    this.#source = source;
+    this.#stops = [
+      manager.carriedMessages.handle(AVAILABLE_TOPIC, () => source.isAvailable()),
+      manager.carriedMessages.handle(OFFER_TOPIC, (offer, sender) => this.#answer(offer, sender)),
+    ];
+  }
+
+  async connect(device: KnownDevice, reason: string): Promise<void> {
+    const isNeeded = () => !this.#manager.getLink(device.deviceId)?.hasPathAsGoodAs('wrtc');
+    if (!isNeeded()) return;
+    // Most devices that we dial are switched off, and an offer costs an allocation on a TURN server.
+    const isThere = (await this.#manager.carriedMessages.ask(device, AVAILABLE_TOPIC)) === true;
+    if (!isThere || !isNeeded()) return;
+
+    const connectionId = newid();
+    await dial(this.#manager, {
+      address: `wrtc://${connectionId}`,
+      path: PATH,
+      reason,
+      wanted: device,
+      open: () => this.#offer(device, connectionId),
+    }).catch(() => {}); // no way through is no error; the metrics keep the reason
+  }
+
+  dispose(): void {
+    for (const stop of this.#stops.splice(0)) stop();
+  }
+
+  async #offer(device: KnownDevice, connectionId: string): Promise<Connection> {
+    const { channel, describe } = this.#begin(true);
+    try {
+      const offer = { ...(await describe()), connectionId };
+      const answer = await this.#manager.carriedMessages.ask(device, OFFER_TOPIC, offer);
+      if (!answer) throw new Error('The offer got no answer');
+      signalDescription(channel, 'answer', descriptionSchema.parse(answer));
+      await withTimeout(channel.whenOpen(), OPEN_TIMEOUT_MS, 'The data channel did not open');
+      return this.#wrap(connectionId, channel, true);
+    } catch (error) {
+      channel.destroy();
+      throw error;
+    }
+  }
+
+  async #answer(body: unknown, sender: CarriedSender): Promise<Description> {
+    const offer = offerSchema.parse(body);
+    const { channel, describe } = this.#begin(false);
+    await acceptConnection(this.#manager, {
+      address: sender.deviceId,
+      path: PATH,
+      open: async () => this.#wrap(offer.connectionId, channel, false),
+    });
+    signalDescription(channel, 'offer', offer);
+    return describe();
+  }
+
+  #begin(isInitiator: boolean) {
+    let sdp: string | undefined;
+    const candidates: Description['candidates'] = [];
+    const channel = this.#source.openChannel(isInitiator, (signal) => {
+      if (signal.type === 'candidate') candidates.push(signal.candidate);
+      else sdp = signal.sdp.sdp;
+    });
+    const describe = async (): Promise<Description> => {
+      await withTimeout(channel.whenGathered(), GATHER_TIMEOUT_MS, 'Gathering').catch(() => {});
+      if (channel.closeReason || !sdp)
+        throw new Error(channel.closeReason ?? 'The sidecar is too slow');
+      // Those from STUN and TURN come last, and are the ones that get through.
+      return { sdp, candidates: candidates.slice(-MAX_CANDIDATES) };
+    };
+    return { channel, describe };
+  }
+
+  #wrap(connectionId: string, channel: SidecarChannel, isInitiator: boolean): Connection {
+    const getTrustLevel = getTrustLevelFn(this.#localDevice, undefined, this.#manager.userContext);
+    return wrapWrtc(connectionId, channel, this.#localDevice, isInitiator, getTrustLevel);
+  }
+}
+
+function signalDescription(
+  channel: SidecarChannel,
+  type: DescriptionType,
+  { sdp, candidates }: Description,
+): void {
+  channel.signal({ type, sdp: { type, sdp } });
+  for (const candidate of candidates) channel.signal({ type: 'candidate', candidate });
+}

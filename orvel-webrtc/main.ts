@@ -1,0 +1,107 @@
+// The sidecar: WebRTC and WebTransport in a process of their own, so that a fault in their native
+// code costs a few links and not the application. The frames of a device link pass it sealed.
+import { cleanup } from 'node-datachannel';
+import {
+  createFrameReader,
+  encodeControlFrame,
+  encodeDataFrame,
+  type SidecarCommand,
+  type SidecarReport,
+} from '../sdk/device-links/sidecar/sidecar-wire';
+import { errorMessage } from '../sdk/util/errors';
+import type { Channel, ChannelOwner } from './channel';
+import { WebRtcChannel } from './web-rtc-channel';
+import { listenForWebTransport } from './web-transport/listener';
+
+// A data channel cannot be paused, so a busy host would let a fast peer fill our memory.
+const MAX_UNREAD_BYTES = 128 * 1024 * 1024;
+// Time for the goodbyes to leave, so that the other devices need not wait for a missed ping.
+const FAREWELL_MS = 300;
+
+const channelsById = new Map<number, Channel>();
+let lastAcceptedId = 0;
+
+const reader = createFrameReader(obey, (id, message) => {
+  withChannel(id, (channel) => channel.send(message));
+});
+process.stdin.on('data', (chunk: Buffer) => reader.push(chunk));
+process.stdin.once('close', end);
+process.stdout.on('error', end);
+// A terminal interrupts the whole process group. The host decides when we end.
+process.on('SIGINT', () => {});
+report({ type: 'ready' });
+
+function obey(command: SidecarCommand): void {
+  if (command.type === 'listen') return void listen(command);
+  const { id } = command;
+  if (command.type === 'signal') withChannel(id, (channel) => channel.signal?.(command.signal));
+  else if (command.type === 'close') close(id);
+  else {
+    try {
+      channelsById.set(id, new WebRtcChannel(command, ownerOf(id)));
+    } catch (error) {
+      close(id, errorMessage(error));
+    }
+  }
+}
+
+async function listen(command: SidecarCommand & { type: 'listen' }): Promise<void> {
+  try {
+    await listenForWebTransport(command, {
+      onCertificates: (certificateHashes) => report({ type: 'listening', certificateHashes }),
+      accept(channel, clientId, address) {
+        lastAcceptedId += 2;
+        channelsById.set(lastAcceptedId, channel);
+        report({ type: 'accepted', id: lastAcceptedId, clientId, address });
+        return ownerOf(lastAcceptedId);
+      },
+    });
+  } catch (error) {
+    report({ type: 'not-listening', reason: errorMessage(error) });
+  }
+}
+
+function ownerOf(id: number): ChannelOwner {
+  return {
+    report(news) {
+      if (!channelsById.has(id)) return;
+      if (news.type === 'closed') close(id, news.reason);
+      else report({ ...news, id });
+    },
+    deliver(message) {
+      if (!channelsById.has(id)) return;
+      if (process.stdout.writableLength > MAX_UNREAD_BYTES) close(id, 'The host fell behind');
+      else process.stdout.write(encodeDataFrame(id, message));
+    },
+  };
+}
+
+/** The library throws at what a peer got wrong. That ends the peer's channel and no other. */
+function withChannel(id: number, work: (channel: Channel) => void): void {
+  try {
+    const channel = channelsById.get(id);
+    if (channel) work(channel);
+  } catch (error) {
+    close(id, errorMessage(error));
+  }
+}
+
+/** With a reason, the host does not know yet. */
+function close(id: number, reason?: string): void {
+  const channel = channelsById.get(id);
+  channelsById.delete(id);
+  channel?.close();
+  if (reason) report({ type: 'closed', id, reason });
+}
+
+function report(news: SidecarReport): void {
+  process.stdout.write(encodeControlFrame(news));
+}
+
+function end(): void {
+  for (const id of channelsById.keys()) close(id);
+  setTimeout(() => {
+    cleanup(); // or the library's threads crash the exit
+    process.exit();
+  }, FAREWELL_MS);
+}

@@ -1,0 +1,1 @@
+export function buildSidecar(outdir: string): Promise<string>;

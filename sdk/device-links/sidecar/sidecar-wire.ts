@@ -1,0 +1,73 @@
+// What the host and the sidecar program say to each other over its standard input and output.
+// A frame is its length, a channel id and a body. Under the id 0 the body is a command or a report
+// in JSON; under any other it is one message of that channel. The host numbers the channels that it
+// opens with odd ids, and the sidecar those that it accepts with even ones.
+import { LengthPrefixedReader, withLengthPrefix } from './length-prefixed';
+
+/** Pairing needs this much; the frames of a device link stay within 64 KiB. */
+export const MAX_CHANNEL_MESSAGE_BYTES = 96 * 1024;
+
+export type DescriptionType = 'offer' | 'answer';
+
+export type WebRtcSignal =
+  | { type: DescriptionType; sdp: { type: DescriptionType; sdp: string } }
+  | { type: 'candidate'; candidate: { candidate: string; sdpMid?: string | null } };
+
+/** A STUN server, or with credentials a TURN server. */
+export interface IceEndpoint {
+  hostname: string;
+  port: number;
+  username?: string;
+  password?: string;
+}
+
+export type SidecarCommand =
+  | { type: 'open'; id: number; isInitiator: boolean; ice: IceEndpoint[]; bindAddress?: string }
+  | { type: 'signal'; id: number; signal: WebRtcSignal }
+  | { type: 'close'; id: number }
+  | { type: 'listen'; port: number; keyFile: string; bindAddress?: string };
+
+export type ChannelReport =
+  | { type: 'signal'; signal: WebRtcSignal }
+  /** No more candidates will come. */
+  | { type: 'gathered' }
+  | { type: 'opened' }
+  /** So many more of the bytes that the host sent have left the sidecar's buffer. */
+  | { type: 'written'; byteCount: number }
+  | { type: 'closed'; reason: string };
+
+export type SidecarReport =
+  | (ChannelReport & { id: number })
+  | { type: 'ready' }
+  /** Again whenever the certificate has been renewed. */
+  | { type: 'listening'; certificateHashes: string[] }
+  | { type: 'not-listening'; reason: string }
+  | { type: 'accepted'; id: number; clientId: string; address: string };
+
+const CONTROL_ID = 0;
+const ID_BYTES = 4;
+const MAX_FRAME_BYTES = 1024 * 1024;
+
+export function encodeControlFrame(message: SidecarCommand | SidecarReport): Uint8Array {
+  return encodeDataFrame(CONTROL_ID, new TextEncoder().encode(JSON.stringify(message)));
+}
+
+export function encodeDataFrame(id: number, message: Uint8Array): Uint8Array {
+  const head = new Uint8Array(ID_BYTES);
+  new DataView(head.buffer).setUint32(0, id);
+  return withLengthPrefix(head, message);
+}
+
+/** Both ends are one build of ours, so a control frame is taken at its word. */
+export function createFrameReader<Control extends SidecarCommand | SidecarReport>(
+  onControl: (message: Control) => void,
+  onData: (id: number, message: Uint8Array) => void,
+): LengthPrefixedReader {
+  const decoder = new TextDecoder();
+  return new LengthPrefixedReader(MAX_FRAME_BYTES, (frame) => {
+    const id = new DataView(frame.buffer).getUint32(0);
+    const body = frame.subarray(ID_BYTES);
+    if (id === CONTROL_ID) onControl(JSON.parse(decoder.decode(body)));
+    else onData(id, body);
+  });
+}
