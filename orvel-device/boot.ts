@@ -102,6 +102,7 @@ function startServices(runtime: DeviceRuntime): void {
   rpcServerCalls.flushDatabases = waitForVariableWrites;
   files.install();
   void files.migrateIfNeeded();
+  runtime.invites.start();
   runtime.notifications.start().catch((error) => {
     if (!userContext.disposed) console.error('Could not start the notifications:', error);
   });

@@ -1,6 +1,7 @@
 export * from './boot';
 export * from './contracts';
 export * from './files';
+export * from './invites';
 export * from './mesh';
 export * from './native/codecs';
 export * from './net';

@@ -1,13 +1,38 @@
-import type { Command } from 'commander';
+import { type Command, Option } from 'commander';
+import type { InviteResult, IssuedInvite } from '../../sdk/contracts/system/invites-shape';
 import type { Group } from '../../sdk/data/groups/groups';
+import { invitesContractId } from '../../sdk/system/ids';
 import { addCommand, withSession } from '../command';
-import { printList } from '../output';
+import { printList, printRecord } from '../output';
 import type { Session } from '../session';
+
+interface InviteOptions {
+  role: keyof typeof ROLES_BY_NAME;
+  open?: boolean;
+  once?: boolean;
+}
+
+/** Written here, since importing the levels would bring the schema library and slow every start down. */
+const ROLES_BY_NAME = { reader: 20, writer: 40, admin: 60, owner: 80 } as const;
 
 export function addGroupsCommands(program: Command): void {
   const groups = addCommand(program, 'groups', 'work with your groups', 'orvel groups list');
   const description = 'list your groups, with the ids that -c takes';
   addCommand(groups, 'list', description, 'orvel groups list').action(withSession(list));
+  addCommand(
+    groups,
+    'invite <group-id> [user-id]',
+    "print an invite link; with a contact's user id, invite that contact",
+    'orvel groups invite <group-id> --role writer',
+  )
+    .addOption(
+      new Option('--role <role>', 'the role granted on joining')
+        .choices(Object.keys(ROLES_BY_NAME))
+        .default('reader'),
+    )
+    .option('--open', 'whoever has the link joins without your approval')
+    .option('--once', 'the link serves one person')
+    .action(withSession(invite));
 }
 
 async function list(session: Session): Promise<void> {
@@ -28,4 +53,31 @@ async function list(session: Session): Promise<void> {
     },
     `You have no groups. Make one: orvel tools run create-group '{"name":"Team"}'`,
   );
+}
+
+async function invite(
+  session: Session,
+  groupId: string,
+  userId: string | undefined,
+  { role, open, once }: InviteOptions,
+): Promise<void> {
+  session.assertThisDevice();
+  const run = <Result>(toolName: string, input: object) =>
+    session.inPersonalStore.runSystemTool<Result>(invitesContractId, toolName, {
+      groupId,
+      role: ROLES_BY_NAME[role],
+      ...input,
+    });
+  if (userId === undefined) {
+    const terms = { mode: open ? 'open' : 'approve', uses: once ? 1 : 'unlimited' };
+    const { invite } = await run<{ invite: IssuedInvite }>('createGroupInvite', terms);
+    return printRecord(session, invite, invite.url);
+  }
+  if (open || once) throw new Error('--open and --once are for a link: drop them or the user id.');
+  const { result } = await run<{ result: InviteResult }>('inviteContactToGroup', { userId });
+  const text =
+    result.deliveryState === 'queued'
+      ? 'Invited. Orvel delivers the invite as soon as they can be reached.'
+      : 'Invited. They join once they accept.';
+  printRecord(session, result, text);
 }

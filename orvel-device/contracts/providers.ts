@@ -7,6 +7,7 @@ import { provideGroupMembers } from './group-members';
 import { provideHostShell } from './host-shell';
 import { provideHostTools } from './host-tools';
 import { provideHttp } from './http';
+import { provideInvites } from './invites';
 import { provideLocalFolders } from './local-folders';
 import { provideMentions } from './mentions';
 import { provideNetworkControl } from './network-control';
@@ -28,6 +29,7 @@ export function installSystemProviders(): void {
   provideHostShell();
   provideHostTools();
   provideHttp();
+  provideInvites();
   provideLocalFolders();
   provideMentions();
   provideNetworkControl();

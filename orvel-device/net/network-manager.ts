@@ -95,6 +95,11 @@ export class NetworkManager {
     return [...inPhase('dialling'), ...due].map((device) => this.#dialOnRequest(device));
   }
 
+  /** Looks for devices on the own networks now, not at the next regular scan. */
+  async scanNeighbours(): Promise<void> {
+    await Promise.all(this.#availableManagers().map((manager) => manager.scanNeighbours?.()));
+  }
+
   /** Looks at addresses and stores again, and dials whoever is missing. Never fails. */
   review(): Promise<void> {
     if (this.#isReviewQueued) return this.#reviews;

@@ -15,5 +15,7 @@ export interface ProtocolManager {
    * called for a device that is connected by a worse path.
    */
   connect(device: KnownDevice, reason: string): Promise<void>;
+  /** Looks for devices that no store lists, and greets them. */
+  scanNeighbours?(): Promise<void>;
   dispose(): void;
 }

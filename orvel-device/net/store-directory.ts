@@ -81,12 +81,18 @@ export class StoreDirectory {
     return storeIds;
   }
 
-  async hasPendingInvite({ userId }: Identity): Promise<boolean> {
-    const pending = await Invites(this.#userContext.userDataContext).list({ status: 'pending' });
-    return pending.some(
-      ({ counterpart, recipientUserId, expiresAt }) =>
-        [counterpart?.userId, recipientUserId].includes(userId) && expiresAt.getTime() > Date.now(),
-    );
+  /** Anybody can found a group and invite us to it, so such an invite counts only from a contact. */
+  async hasPendingInvite({ userId, publicKey }: Identity): Promise<boolean> {
+    const personal = this.#userContext.userDataContext;
+    const pending = await Invites(personal).list({ status: 'pending' });
+    const theirs = pending.filter(({ counterpart, recipientUserId, expiresAt }) => {
+      const isNamed = counterpart
+        ? counterpart.userId === userId && counterpart.publicKey === publicKey
+        : recipientUserId === userId;
+      return isNamed && expiresAt.getTime() > Date.now();
+    });
+    if (theirs.some(({ direction, mode }) => direction === 'out' || mode !== 'direct')) return true;
+    return theirs.length > 0 && (await UserTrustLevels(personal).get(userId)) !== undefined;
   }
 
   /** Someone whose key is on record, and whom the user has taken as a contact or is inviting. */

@@ -48,7 +48,7 @@ export class WebSocketConnectionClient {
 
     const { lan } = this.#options;
     this.#discovery = lan && new LanDiscovery(lan, (address) => this.#greet(manager, address));
-    await this.#discovery?.scan();
+    await this.scan();
   }
 
   /** Answers the link to the device at the address, or fails with the reason. */
@@ -75,6 +75,10 @@ export class WebSocketConnectionClient {
         ),
       onIdentified: ({ deviceId }) => this.#discovery?.noteResident(address, deviceId),
     });
+  }
+
+  async scan(): Promise<void> {
+    await this.#discovery?.scan();
   }
 
   getDiscoveredAddresses(deviceId: string): string[] {

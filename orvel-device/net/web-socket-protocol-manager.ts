@@ -53,6 +53,10 @@ export class WebSocketProtocolManager implements ProtocolManager {
     }
   }
 
+  scanNeighbours(): Promise<void> {
+    return this.#client.scan();
+  }
+
   dispose(): void {
     this.#isDisposed = true;
     this.#stopAnswering();

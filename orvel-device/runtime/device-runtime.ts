@@ -7,6 +7,7 @@ import { StatusMonitor } from '../diagnostics/status-monitor';
 import { FileService } from '../files/file-service';
 import type { HostChunkStorage } from '../files/host-chunk-storage';
 import { LocalFolders } from '../folders/local-folders';
+import { InvitesService } from '../invites/invites-service';
 import { MentionWatch } from '../mentions/mention-watch';
 import { Mesh } from '../mesh/mesh';
 import type { ConnectionManager, PeerGroupDevice } from '../net/connection-manager';
@@ -57,6 +58,7 @@ export class DeviceRuntime {
   readonly networkManager: NetworkManager;
   readonly files: FileService;
   readonly folders: LocalFolders;
+  readonly invites: InvitesService;
   readonly mesh: Mesh;
   readonly mentionWatch: MentionWatch;
   readonly mailbox: Mailbox;
@@ -92,6 +94,7 @@ export class DeviceRuntime {
     this.mesh = new Mesh(connectionManager, this.files, rules);
     this.mentionWatch = new MentionWatch(userContext);
     this.mailbox = new Mailbox(connectionManager.cloudServer);
+    this.invites = new InvitesService(this, this.mailbox);
     this.notifications = new NotificationsService(this);
     this.#joinNotificationsToMailbox();
     this.#stopFollowingNames = followNames(userContext, localDevice);
@@ -123,6 +126,7 @@ export class DeviceRuntime {
     this.notifications.dispose();
     this.mentionWatch.dispose();
     try {
+      await this.invites.dispose();
       await disposeScheduler(this.userContext);
       await this.connectionManager.dispose();
       await this.mesh.dispose();

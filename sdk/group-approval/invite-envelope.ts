@@ -1,4 +1,5 @@
 import { boxDataWithKeys, openBoxWithSecretKey } from '../crypto/boxes';
+import type { TxDecodeOptions } from '../crypto/payload';
 import { openSignedObject, signObjectWithSecretKey } from '../crypto/signatures';
 import { signedObjectSchema } from '../crypto/signed-object-schema';
 import {
@@ -34,10 +35,11 @@ export function sealInviteEnvelope(
 export function openInviteEnvelope(
   envelope: unknown,
   me: { userId: string; secretKey: string },
+  options?: TxDecodeOptions,
 ): OpenedInviteEnvelope {
   const { to, box } = inviteEnvelopeSchema.parse(envelope);
   if (to !== me.userId) throw new Error('Invite envelope is addressed to a different user');
-  const signed = signedObjectSchema.parse(openBoxWithSecretKey(box, me.secretKey));
+  const signed = signedObjectSchema.parse(openBoxWithSecretKey(box, me.secretKey, options));
   return {
     message: inviteMessageSchema.parse(openSignedObject(signed)),
     senderPublicKey: signed.publicKey,

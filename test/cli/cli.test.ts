@@ -5,6 +5,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import type { ToolCatalogEntry } from '../../sdk/contracts/catalog/entry';
+import { parseInviteToken } from '../../sdk/invites/tokens';
 import type { ConsoleLog } from '../../sdk/logging/console-logs-table';
 import { logsContractId } from '../../sdk/system/ids';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
@@ -64,6 +65,20 @@ test('a group made by a tool is soon listed by the other device, and so is its r
   await untilListed(laptop, `${groupId}  Team \\(removed\\)`);
   await laptop.orvel.tool('restore-group', { groupId });
   await untilListed(desk, `${groupId}  Team`);
+});
+
+test('a group is shared by a link, and with a contact directly', async () => {
+  const groupId = await createGroup('Choir');
+  const link = await orvel.text('groups', 'invite', groupId, '--role', 'writer', '--once');
+  assert.match(link, /^orvel:\/\/i#[\w-]+\n$/);
+  const { uses, group } = parseInviteToken(link);
+  assert.deepEqual([uses, group?.role, group?.mode], [1, GroupMemberRole.Writer, 'approve']);
+
+  await bob.orvel.tool('acceptInvite', { token: link });
+  const ownGroup = await bob.orvel.tool<{ groupId: string }>('create-group', { name: 'Band' });
+  const direct = await bob.orvel.text('groups', 'invite', ownGroup.groupId, user.userId);
+  assert.match(direct, /^Invited\. .* as soon as they can be reached/);
+  assert.match(await orvel.error('groups', 'invite', groupId, newid()), /Contact not found/);
 });
 
 test('bad input gives one clear error, and changes nothing', async () => {

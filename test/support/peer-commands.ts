@@ -30,6 +30,7 @@ import { buildChunkStorage } from '../../server/database/chunk-storage';
 import { DBServer } from '../../server/database/db-server';
 import { userDatabaseFiles } from '../../server/database/user-files';
 import { TEST_DB_SECRET } from './database';
+import { inviteCommands } from './invite-commands';
 import { type Note, notesMetaData } from './notes-table';
 import { callWhoCalls } from './peer-contract';
 import { holdMinuteIntervals, passMinute, shiftClock } from './process-clock';
@@ -59,6 +60,7 @@ let keys: KeySet;
 /** Where a command takes a store id, none means the personal store. */
 export const peerCommands = {
   ...serviceCommands,
+  ...inviteCommands,
 
   /** Boots as the host does, and listens on `SOCKET_SERVER_PORT`. Answers the device id. */
   async start(setup: PeerSetup): Promise<string> {

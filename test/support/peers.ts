@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import type { TestContext } from 'node:test';
 import type { ContractShape } from '../../sdk/contracts/consumer/consumer';
+import { getInvitesContractDefinition } from '../../sdk/contracts/system/invites';
+import type { InvitesContract, InviteTools } from '../../sdk/contracts/system/invites-shape';
 import type { ContractDefinition } from '../../sdk/contracts/types';
 import { newKeys } from '../../sdk/crypto/keys';
 import type { GroupMemberRole } from '../../sdk/system/levels';
@@ -56,6 +58,11 @@ export async function admit(approver: Peer, groupId: string, joiner: Peer, role:
   const { publicKey, publicBoxKey } = joiner.keys;
   const identity = { userId: joiner.userId, publicKey, publicBoxKey };
   await joiner.call('join', await approver.call('approve', groupId, identity, role));
+}
+
+/** The Invites tools as that peer's window has them. */
+export function invitesOn(peer: Peer, caller?: Caller): InviteTools {
+  return contractOn<InvitesContract>(peer, getInvitesContractDefinition(), caller).tools;
 }
 
 /** A contract as the window of that peer sees it. Dates arrive as text. */

@@ -1,0 +1,108 @@
+import { z } from 'zod';
+import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
+import { getInvitesContractDefinition } from '../../sdk/contracts/system/invites';
+import type { InvitesContract } from '../../sdk/contracts/system/invites-shape';
+import { type Invite, inviteSchema } from '../../sdk/data/invites';
+import { groupInviteModeSchema } from '../../sdk/invites/shapes';
+import { parseInput } from '../../sdk/orm/schema/parse-input';
+import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import {
+  acceptLink,
+  acceptRow,
+  approveRequest,
+  declineRow,
+  denyRequest,
+  previewLink,
+} from '../invites/answering';
+import type { InviteContext } from '../invites/invite-context';
+import {
+  inviteDirectly,
+  issueContactLink,
+  issueGroupLink,
+  issueProfileLink,
+  revoke,
+  revokeAllLinks,
+} from '../invites/issuing';
+import { getDeviceRuntime } from '../runtime/device-runtime';
+
+const { Reader, Writer, Admin, Owner } = GroupMemberRole;
+
+// A declared field tells only a value's type.
+const choicesSchema = z.object({
+  role: z.nativeEnum({ Reader, Writer, Admin, Owner }).optional(),
+  mode: groupInviteModeSchema.default('approve'),
+  trustLevel: z
+    .nativeEnum(TrustLevel)
+    .refine((level) => level < TrustLevel.Self, 'An invite cannot give full trust')
+    .optional(),
+});
+const filterSchema = inviteSchema.pick({ status: true, direction: true }).partial();
+
+export function provideInvites(): void {
+  provideSystemContract<InvitesContract>(getInvitesContractDefinition, ({ userContext }) => {
+    const service = getDeviceRuntime(userContext).invites;
+    const onRow = async (
+      inviteId: string,
+      step: (context: InviteContext, row: Invite) => Promise<Invite>,
+    ) => ({
+      result: await service.act(async (context) =>
+        step(context, await context.rows.pending(inviteId)),
+      ),
+    });
+    return {
+      tools: {
+        createContactInvite: ownTool(async ({ profile, expiresInMs }) => {
+          const issue = profile ? issueProfileLink : issueContactLink;
+          return { invite: await service.inTurn((context) => issue(context, expiresInMs)) };
+        }),
+        createGroupInvite: ownTool(async (input) => {
+          const { role = Reader, mode } = parseChoices(input);
+          const terms = { uses: 'unlimited' as const, ...input, role, mode };
+          return { invite: await issueGroupLink(service.context, terms) };
+        }),
+        inviteContactToGroup: ownTool(async (input) => {
+          const { role = Reader } = parseChoices(input);
+          const terms = { ...input, role };
+          return { result: await service.act((context) => inviteDirectly(context, terms)) };
+        }),
+        previewInvite: ownTool(async ({ token }) => ({
+          preview: await previewLink(service.context, token),
+        })),
+        acceptInvite: ownTool(async ({ token, inviteId, ...choices }) => {
+          const { trustLevel } = parseChoices(choices);
+          if (inviteId)
+            return onRow(inviteId, (context, row) => acceptRow(context, row, trustLevel));
+          if (!token) throw new Error('acceptInvite needs a token or an inviteId');
+          return { result: await service.act((context) => acceptLink(context, token, trustLevel)) };
+        }),
+        declineInvite: ownTool(({ inviteId }) => onRow(inviteId, declineRow)),
+        approveJoinRequest: ownTool((input) => {
+          const { role } = parseChoices(input);
+          return onRow(input.inviteId, (context, row) => approveRequest(context, row, role));
+        }),
+        denyJoinRequest: ownTool(({ inviteId }) => onRow(inviteId, denyRequest)),
+        revokeInvite: ownTool(({ inviteId }) => onRow(inviteId, revoke)),
+        regenerateProfileInvite: ownTool(async () => {
+          await service.inTurn(revokeAllLinks);
+          return { invite: await service.inTurn(issueProfileLink) };
+        }),
+        syncMailbox: ownTool(() => service.syncMailbox()),
+        listInvites: ownTool(async (input) => {
+          const filter = parseInput(filterSchema, input, 'Invalid filter');
+          return {
+            invites: await service.context.rows.table.list(filter, { sortBy: ['-createdAt'] }),
+          };
+        }),
+      },
+    };
+  });
+}
+
+function parseChoices(input: object) {
+  return parseInput(choicesSchema, input, 'Invalid invite');
+}
+
+/** A package that could issue or read a link could let anybody into the user's groups. */
+function ownTool<Input, Output>(run: (input: Input) => Promise<Output>) {
+  return { accessLevel: AccessLevel.Self, refusesPackages: true, run };
+}

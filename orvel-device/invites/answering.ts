@@ -1,0 +1,166 @@
+// What the user decides: about somebody's link or direct invite, and about requests by their own links.
+import type { InvitePreview } from '../../sdk/contracts/system/invites-shape';
+import { Groups } from '../../sdk/data/groups/groups';
+import { restoreGroup } from '../../sdk/data/groups/lifecycle';
+import type { Invite } from '../../sdk/data/invites';
+import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
+import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
+import type { InviteMessage } from '../../sdk/group-approval/invite-message';
+import { isInviteExpired } from '../../sdk/invites/lifetimes';
+import { ORVEL_INVITE_VERSION, type OrvelInvite } from '../../sdk/invites/shapes';
+import { parseInviteToken } from '../../sdk/invites/tokens';
+import type { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { addContact, isContact } from './contacts';
+import {
+  acceptanceOf,
+  declineOf,
+  type InviteContext,
+  outgoing,
+  ownIdentity,
+  partiesOf,
+} from './invite-context';
+import { inviteIdOf } from './invite-rows';
+import { groupFields, REVOKED } from './issuing';
+import { admit, join, roleOf } from './membership';
+
+export async function previewLink(
+  { userContext, localDevice }: InviteContext,
+  text: string,
+): Promise<InvitePreview> {
+  const token = parseInviteToken(text, { allowExpired: true });
+  const { type, inviter, group, expiresAt } = token;
+  return {
+    type,
+    inviter: { userId: inviter.userId, displayName: inviter.displayName },
+    expiresAt,
+    expired: isInviteExpired(token),
+    knownContact: await isContact(userContext.userDataContext, inviter),
+    group: group && {
+      name: group.name,
+      role: group.role,
+      mode: group.mode,
+      alreadyMember: Boolean(await roleOf(userContext, group.groupId, localDevice)),
+    },
+  };
+}
+
+/** Makes the inviter a contact and asks them to confirm. A link is answered once. */
+export async function acceptLink(
+  context: InviteContext,
+  text: string,
+  trustLevel?: TrustLevel,
+): Promise<Invite> {
+  const { userContext, rows } = context;
+  const token = parseInviteToken(text);
+  const { type, inviter, nonce, epoch, uses, group } = token;
+  if (inviter.userId === userContext.userId) {
+    throw new Error('This is your own invite. Send it to the person you want to invite.');
+  }
+  const inviteId = inviteIdOf.received(nonce, inviter);
+  const earlier = await rows.table.get(inviteId);
+  if (earlier && earlier.status !== 'pending' && earlier.status !== 'accepted') {
+    throw new Error(earlier.note ?? `This invite was ${earlier.status}.`);
+  }
+  await addContact(userContext.userDataContext, inviter, trustLevel);
+  if (earlier) return acceptAgain(context, earlier);
+  return rows.add({
+    inviteId,
+    direction: 'in',
+    type,
+    mode: group?.mode ?? (uses === 1 ? 'contact' : 'profile'),
+    counterpart: inviter,
+    recipientUserId: inviter.userId,
+    nonce,
+    token,
+    epoch,
+    expiresAt: new Date(token.expiresAt),
+    ...groupFields(token),
+    ...outgoing(context, await replyTo(context, token), inviter),
+  });
+}
+
+/** Accepts a contact's request, or a direct invite to a group. */
+export async function acceptRow(
+  context: InviteContext,
+  row: Invite,
+  trustLevel?: TrustLevel,
+): Promise<Invite> {
+  assertIsOffer(row);
+  await assertLinkStands(context, row);
+  await addContact(context.userContext.userDataContext, partiesOf(row).counterpart, trustLevel);
+  if (row.type === 'group') await joinByHeldApproval(context, row);
+  return context.rows.resolve(row, 'accepted', await acceptanceOf(context, row));
+}
+
+export async function declineRow(context: InviteContext, row: Invite): Promise<Invite> {
+  assertIsOffer(row);
+  return context.rows.resolve(row, 'declined', await declineOf(context, row));
+}
+
+export async function approveRequest(
+  context: InviteContext,
+  row: Invite,
+  chosenRole?: GroupMemberRole,
+): Promise<Invite> {
+  const { groupId, role: requestedRole } = asJoinRequest(row);
+  await assertLinkStands(context, row);
+  const { counterpart: joiner, nonce: inviteNonce } = partiesOf(row);
+  const role = chosenRole ?? requestedRole;
+  const approval = await admit(context, { groupId, role, joiner, inviteNonce });
+  return context.rows.resolve(row, 'accepted', { role, ...approval });
+}
+
+export async function denyRequest(context: InviteContext, row: Invite): Promise<Invite> {
+  asJoinRequest(row);
+  return context.rows.resolve(row, 'declined', await declineOf(context, row));
+}
+
+async function replyTo(context: InviteContext, token: OrvelInvite): Promise<InviteMessage> {
+  const me = await ownIdentity(context);
+  const { deviceId } = context.localDevice;
+  if (token.group) {
+    return { kind: 'group-join-request', token, requester: me, requesterDeviceId: deviceId };
+  }
+  const about = { inviteNonce: token.nonce, inviteEpoch: token.epoch };
+  return { kind: 'contact-reply', ...about, responder: me, responderDeviceId: deviceId };
+}
+
+/** Takes up an approval that could not be imported, or brings back a group that the user removed. */
+async function acceptAgain(context: InviteContext, row: Invite): Promise<Invite> {
+  const { userContext } = context;
+  if (row.status === 'pending') return row.mode === 'direct' ? acceptRow(context, row) : row;
+  const group = row.groupId && (await Groups(userContext.userDataContext).get(row.groupId));
+  if (group) await restoreGroup(userContext, group.groupId);
+  return row;
+}
+
+/** The row holds the box as it came, so the group's secret key is stored only sealed. */
+async function joinByHeldApproval(context: InviteContext, { payload }: Invite): Promise<void> {
+  const { userId, keys } = context.localDevice;
+  const envelope = { v: ORVEL_INVITE_VERSION, to: userId, box: payload };
+  const { message } = openInviteEnvelope(envelope, { userId, secretKey: keys.secretKey });
+  if (message.kind !== 'group-approval') throw new Error('Invite holds no group approval');
+  await join(context, message);
+}
+
+/** Another of the user's devices may have revoked the link without knowing of this request. */
+async function assertLinkStands({ userContext, rows }: InviteContext, row: Invite): Promise<void> {
+  if (!row.parentInviteId) return;
+  const link = await rows.table.get(row.parentInviteId);
+  if (link?.status === 'revoked' || row.epoch < (await currentInviteEpoch(userContext))) {
+    throw new Error(REVOKED);
+  }
+}
+
+function assertIsOffer({ direction, recipientUserId, type, mode }: Invite): void {
+  if (direction !== 'in' || recipientUserId || (type !== 'contact' && mode !== 'direct')) {
+    throw new Error('This invite is not one to accept or decline');
+  }
+}
+
+function asJoinRequest({ parentInviteId, groupId, role }: Invite) {
+  if (!parentInviteId || !groupId || role === undefined) {
+    throw new Error('This invite is not a join request');
+  }
+  return { groupId, role };
+}

@@ -1,0 +1,75 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import { anchorFields, hasSignedUserAnchors } from '../../sdk/data/users/signing';
+import { setUserTrustLevel, UserTrustLevels } from '../../sdk/data/users/trust-levels';
+import { type User, Users } from '../../sdk/data/users/users';
+import type { InviteIdentity } from '../../sdk/invites/shapes';
+import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
+import { TrustLevel } from '../../sdk/system/levels';
+import { deepEqual } from '../../sdk/util/deep-equal';
+
+/** Every neighbour on the network gets a profile in the personal store; a contact has a trust level too. */
+export async function isContact(
+  personal: DataContext,
+  { userId, publicKey }: Pick<InviteIdentity, 'userId' | 'publicKey'>,
+): Promise<boolean> {
+  const user = await Users(personal).get(userId);
+  return user?.publicKey === publicKey && !!(await UserTrustLevels(personal).get(userId));
+}
+
+/** One who is a contact already keeps their trust level. */
+export async function addContact(
+  personal: DataContext,
+  identity: InviteIdentity,
+  trustLevel: TrustLevel = TrustLevel.NewUser,
+): Promise<void> {
+  await assertKeyOnRecord(personal, identity);
+  const isKnown = await isContact(personal, identity);
+  await noteProfile(personal, identity);
+  if (!isKnown) await setUserTrustLevel(identity.userId, trustLevel, personal);
+}
+
+/** Passes for somebody of whom there is no record. */
+export async function assertKeyOnRecord(
+  personal: DataContext,
+  identity: InviteIdentity,
+): Promise<void> {
+  const { accepted, state } = await evaluatePresentedKey(keyClaim(personal, identity));
+  if (accepted || state === 'no-record') return;
+  const name = (await Users(personal).get(identity.userId))?.name || identity.userId;
+  throw new Error(
+    `This invite comes with another key than the one on record for "${name}". If you trust it, delete that person under People and accept it again.`,
+  );
+}
+
+/** Whether the sender is the one whom a row names, perhaps under a key that has replaced that one. */
+export async function isSamePerson(
+  personal: DataContext,
+  named: InviteIdentity | undefined,
+  sender: InviteIdentity,
+): Promise<boolean> {
+  if (named?.userId !== sender.userId) return false;
+  const claim = { ...keyClaim(personal, sender), record: identityToUser(named), adopt: false };
+  return (await evaluatePresentedKey(claim)).accepted;
+}
+
+/** A signed profile says more than an invite does; what a handshake left says less. */
+async function noteProfile(personal: DataContext, identity: InviteIdentity): Promise<void> {
+  const users = Users(personal);
+  const invited = identityToUser(identity);
+  const known = await users.save(invited, { restoreIfDeleted: true, weakInsert: true });
+  if (known.signature) return;
+  const name = identity.displayName || known.name;
+  const better = { ...anchorFields(invited), ...known, name };
+  if (!deepEqual(better, known)) await users.save(better);
+}
+
+function identityToUser({ displayName, ...identity }: InviteIdentity): User {
+  const { userId, publicKey, publicBoxKey } = identity;
+  const user = { userId, name: displayName || userId, publicKey, publicBoxKey };
+  const withAnchors = { ...user, ...anchorFields(identity) };
+  return hasSignedUserAnchors(withAnchors) ? withAnchors : user;
+}
+
+function keyClaim(dataContext: DataContext, { userId, publicKey, publicBoxKey }: InviteIdentity) {
+  return { dataContext, userId, presentedKey: publicKey, presentedBoxKey: publicBoxKey };
+}

@@ -1,0 +1,72 @@
+import type { UserContext } from '../../sdk/context/user-context';
+import { derivedRowId } from '../../sdk/data/derived-row-id';
+import { type Invite, type InviteStatus, Invites } from '../../sdk/data/invites';
+import type { InviteIdentity } from '../../sdk/invites/shapes';
+import type { Table } from '../../sdk/orm/table/table';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
+
+export type NewInvite = Omit<Invite, 'status' | 'createdAt'>;
+
+/** Ids follow from the nonce, so two of the user's devices that handle one message write one row. */
+export const inviteIdOf = {
+  /** A link or a direct invite of ours. */
+  issued: (nonce: string) => derivedRowId('Invites', ['issued', nonce]),
+  /** Somebody's answer to a link of ours. By the key too: anybody can answer under any user id. */
+  request: (nonce: string, { userId, publicKey }: InviteIdentity) =>
+    derivedRowId('Invites', ['request', nonce, userId, publicKey]),
+  /** Somebody's link that we answered, or their direct invite. */
+  received: (nonce: string, { userId }: InviteIdentity) =>
+    derivedRowId('Invites', ['received', nonce, userId]),
+};
+
+/** The personal `Invites` table. */
+export class InviteRows {
+  readonly table: Table<Invite>;
+  readonly #turns = new KeyedQueue();
+
+  constructor(userContext: UserContext) {
+    this.table = Invites(userContext.userDataContext);
+  }
+
+  /** Whatever reads a row in order to change it takes turns, or a single-use link could serve two. */
+  inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    return this.#turns.run('rows', work);
+  }
+
+  /** The row, if the user can still act on it. */
+  async pending(inviteId: string): Promise<Invite> {
+    const row = await this.table.get(inviteId);
+    if (!row) throw new Error('Invite not found');
+    if (row.status === 'expired' || (row.status === 'pending' && isOverdue(row))) {
+      throw new Error('Invite has expired');
+    }
+    if (row.status !== 'pending') throw new Error(`Invite was already ${row.status}`);
+    return row;
+  }
+
+  /** Written weakly: another of the user's devices may have settled this invite already. */
+  add(row: NewInvite): Promise<Invite> {
+    return this.table.save(
+      { ...row, status: 'pending', createdAt: new Date() },
+      { restoreIfDeleted: true, weakInsert: true },
+    );
+  }
+
+  change(row: Invite, changes: Partial<Invite>): Promise<Invite> {
+    return this.table.save({ ...row, ...changes });
+  }
+
+  /** The row's message is dropped, unless `changes` brings the one that tells the other side. */
+  resolve(
+    row: Invite,
+    status: Exclude<InviteStatus, 'pending'>,
+    changes: Partial<Invite> = {},
+  ): Promise<Invite> {
+    const cleared = { payload: undefined, deliveryState: undefined, note: undefined };
+    return this.change(row, { ...cleared, status, resolvedAt: new Date(), ...changes });
+  }
+}
+
+export function isOverdue({ expiresAt }: Invite): boolean {
+  return expiresAt.getTime() <= Date.now();
+}

@@ -1,0 +1,128 @@
+/*
+ * An invite is a row in the personal store of each of its two sides, so all of a user's devices show
+ * it and any of them can carry it on. The two users exchange sealed messages: a row holds the one
+ * that it has to deliver, and `Outbox` and `Courier` take it there. `issuing` is the inviter's side,
+ * `answering` what a user decides, and `receiving` what a message does.
+ */
+import type { InviteResult } from '../../sdk/contracts/system/invites-shape';
+import type { Invite } from '../../sdk/data/invites';
+import { errorMessage } from '../../sdk/util/errors';
+import { cutOutsideText } from '../../sdk/util/outside-text';
+import { unrefTimer } from '../../sdk/util/timers';
+import type { Mailbox } from '../cloud-client/mailbox';
+import { answerInTurn } from '../mesh/answer-in-turn';
+import type { DeviceLink } from '../net/device-link';
+import type { Network } from '../net/managers';
+import { assertKeyOnRecord } from './contacts';
+import { Courier, INVITE_CALL } from './courier';
+import type { InviteContext } from './invite-context';
+import { InviteRows } from './invite-rows';
+import { Outbox } from './outbox';
+import { applyMessage, openMessage } from './receiving';
+import { tidyInvites } from './upkeep';
+
+const UPKEEP_INTERVAL_MS = 60_000;
+
+export class InvitesService {
+  readonly context: InviteContext;
+  readonly #mailbox: Mailbox;
+  readonly #courier: Courier;
+  readonly #outbox: Outbox;
+  readonly #stops: (() => void)[] = [];
+  #isDisposed = false;
+
+  constructor({ connectionManager, networkManager }: Network, mailbox: Mailbox) {
+    const { userContext, localDevice } = connectionManager;
+    const network = { connectionManager, networkManager };
+    const rows = new InviteRows(userContext);
+    this.context = { userContext, localDevice, network, rows };
+    this.#mailbox = mailbox;
+    this.#courier = new Courier(network, mailbox);
+    this.#outbox = new Outbox(rows, this.#courier);
+  }
+
+  /** Call it before the first link opens. */
+  start(): void {
+    const { network, rows } = this.context;
+    const upkeep = unrefTimer(setInterval(() => this.#keepUp(), UPKEEP_INTERVAL_MS));
+    const changes = rows.table.dataChanged.subscribe(({ op, dataObject: row }) => {
+      if (op !== 'delete') this.#inBackground(this.#outbox.send(row));
+    });
+    this.#stops.push(
+      () => clearInterval(upkeep),
+      () => changes.unsubscribe(),
+      network.connectionManager.onLinkOpened((link) => this.#serve(link)),
+      network.connectionManager.cloudServer.onConnected(() => {
+        this.#inBackground(this.#outbox.sendAll({ mayScan: false }));
+      }),
+    );
+    this.#mailbox.receive('invite', async (envelope) => {
+      if (!(await this.#receive(envelope))) throw new Error('The invite cannot be judged yet');
+    });
+    this.#keepUp();
+  }
+
+  /** Runs a step that reads and changes rows. */
+  inTurn<Result>(step: (context: InviteContext) => Promise<Result>): Promise<Result> {
+    return this.context.rows.inTurn(() => step(this.context));
+  }
+
+  /** Runs a step, tries to deliver its row's message, and tells how the invite stands then. */
+  async act(step: (context: InviteContext) => Promise<Invite>): Promise<InviteResult> {
+    const written = await this.inTurn(step);
+    await this.#outbox.send(written);
+    const row = (await this.context.rows.table.get(written.inviteId)) ?? written;
+    const { inviteId, status, deliveryState, groupId } = row;
+    return { inviteId, status, deliveryState, groupId };
+  }
+
+  async syncMailbox(): Promise<{ received: number; sent: number }> {
+    const received = await this.#mailbox.collect();
+    return { received, sent: await this.#outbox.sendAll({ mayScan: true }) };
+  }
+
+  /** Completes when no step writes any more. */
+  async dispose(): Promise<void> {
+    this.#isDisposed = true;
+    for (const stop of this.#stops.splice(0)) stop();
+    this.#outbox.dispose();
+    await this.inTurn(async () => {});
+  }
+
+  #serve({ connection, device }: DeviceLink): void {
+    answerInTurn(connection, INVITE_CALL, (envelope) => this.#receive(envelope));
+    this.#inBackground(this.#outbox.sendTo(device.userId));
+  }
+
+  /** Answers false when it should be offered again later. What is forged counts as dealt with. */
+  async #receive(envelope: unknown): Promise<boolean> {
+    const received = await openMessage(this.context, envelope).catch(logRefusal);
+    if (!received) return true;
+    const { sender } = received;
+    try {
+      // Their anchors may yet confirm a new key, or the user may delete a false record.
+      await assertKeyOnRecord(this.context.userContext.userDataContext, sender);
+    } catch {
+      return false;
+    }
+    if (this.#isDisposed) return false;
+    const { isDeferred, reply } = await this.inTurn((context) => applyMessage(context, received));
+    if (reply) this.#inBackground(this.#courier.deliver(reply, sender));
+    return !isDeferred;
+  }
+
+  #keepUp(): void {
+    const sendAll = () => this.#isDisposed || this.#outbox.sendAll({ mayScan: false });
+    this.#inBackground(tidyInvites(this.context).then<unknown>(sendAll));
+  }
+
+  #inBackground(work: Promise<unknown>): void {
+    work.catch((error) => {
+      if (!this.#isDisposed) console.error('[invites] background work failed', error);
+    });
+  }
+}
+
+function logRefusal(error: unknown): undefined {
+  console.debug(`[invites] refused a message: ${cutOutsideText(errorMessage(error))}`);
+}

@@ -1,0 +1,214 @@
+// The inviter's side: links, direct invites, and taking them back.
+import type { IssuedInvite } from '../../sdk/contracts/system/invites-shape';
+import type { Invite } from '../../sdk/data/invites';
+import { Users } from '../../sdk/data/users/users';
+import { bumpInviteEpoch, currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
+import { clampInviteExpiry, INVITE_EXPIRY } from '../../sdk/invites/lifetimes';
+import {
+  type GroupInviteMode,
+  INVITE_NAME_MAX_LENGTH,
+  type InviteGroup,
+  type InviteUses,
+  inviteGroupSchema,
+  type OrvelInvite,
+} from '../../sdk/invites/shapes';
+import {
+  createInviteToken,
+  encodeInviteToken,
+  inviteDeepLink,
+  inviteUrl,
+  newInviteNonce,
+} from '../../sdk/invites/tokens';
+import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
+import { type GroupMemberRole, getRoleLabel } from '../../sdk/system/levels';
+import { deepEqual } from '../../sdk/util/deep-equal';
+import { environmentSetting } from '../../sdk/util/environment';
+import { cutText } from '../../sdk/util/text';
+import { declineOf, type InviteContext, ownIdentity } from './invite-context';
+import { inviteIdOf, isOverdue } from './invite-rows';
+import { admit, groupToInviteTo, roleOf, withdrawGrant } from './membership';
+
+export const REVOKED = 'This invite was revoked.';
+export const DIRECT_INVITE_LIFETIME_MS = INVITE_EXPIRY.groupMaxMs;
+
+const GROUP_NAME_MAX_LENGTH = inviteGroupSchema.shape.name.maxLength ?? Number.POSITIVE_INFINITY;
+
+interface LinkTerms {
+  mode: Invite['mode'];
+  uses: InviteUses;
+  lifetimeMs: number;
+  group?: InviteGroup;
+}
+
+export function issueContactLink(context: InviteContext, expiresInMs?: number) {
+  const { contactDefaultMs: defaultMs, contactMaxMs: maxMs } = INVITE_EXPIRY;
+  const lifetimeMs = clampInviteExpiry(expiresInMs, { defaultMs, maxMs });
+  return issueLink(context, { mode: 'contact', uses: 1, lifetimeMs });
+}
+
+/** The profile QR is shown often, so the one that stands is shown again. */
+export async function issueProfileLink(context: InviteContext, expiresInMs?: number) {
+  const standing = expiresInMs === undefined ? await standingProfileToken(context) : undefined;
+  if (standing) return tokenToIssued(standing);
+  const { profileDefaultMs: defaultMs, contactMaxMs: maxMs } = INVITE_EXPIRY;
+  const lifetimeMs = clampInviteExpiry(expiresInMs, { defaultMs, maxMs });
+  return issueLink(context, { mode: 'profile', uses: 'unlimited', lifetimeMs });
+}
+
+export async function issueGroupLink(
+  context: InviteContext,
+  terms: {
+    groupId: string;
+    role: GroupMemberRole;
+    mode: GroupInviteMode;
+    uses: InviteUses;
+    expiresInMs?: number;
+  },
+): Promise<IssuedInvite> {
+  const { groupId, role, mode, uses, expiresInMs } = terms;
+  const { name, publicKey, publicBoxKey } = await groupToInviteTo(
+    context.userContext,
+    groupId,
+    role,
+  );
+  const { groupOpenDefaultMs, groupApproveDefaultMs, groupMaxMs: maxMs } = INVITE_EXPIRY;
+  const defaultMs = mode === 'open' ? groupOpenDefaultMs : groupApproveDefaultMs;
+  const lifetimeMs = clampInviteExpiry(expiresInMs, { defaultMs, maxMs });
+  const group = { groupId, name: cutGroupName(name), publicKey, publicBoxKey, role, mode };
+  return issueLink(context, { mode, uses, lifetimeMs, group });
+}
+
+/** The contact is a member from now on, and has only to accept. */
+export async function inviteDirectly(
+  context: InviteContext,
+  { groupId, userId, role }: { groupId: string; userId: string; role: GroupMemberRole },
+): Promise<Invite> {
+  const { userContext, rows } = context;
+  const group = await groupToInviteTo(userContext, groupId, role);
+  const contact = await Users(userContext.userDataContext).get(userId);
+  if (!contact?.publicKey) throw new Error('Contact not found');
+  const { name, publicKey, publicBoxKey } = contact;
+
+  const heldRole = await roleOf(userContext, groupId, contact);
+  if (heldRole) {
+    const pending = await rows.table.list({ groupId, direction: 'out', status: 'pending' });
+    const earlier = pending.find(({ counterpart }) => counterpart?.userId === userId);
+    if (earlier && heldRole === role) return earlier;
+    const standing = earlier ? 'invited to' : 'a member of';
+    throw new Error(`${name} is already ${standing} this group, as ${getRoleLabel(heldRole)}`);
+  }
+
+  const displayName = cutText(name, INVITE_NAME_MAX_LENGTH);
+  const joiner = { userId, publicKey, publicBoxKey, ...(displayName && { displayName }) };
+  const nonce = newInviteNonce();
+  return rows.add({
+    inviteId: inviteIdOf.issued(nonce),
+    direction: 'out',
+    type: 'group',
+    mode: 'direct',
+    counterpart: joiner,
+    nonce,
+    groupId,
+    groupName: group.name,
+    role,
+    epoch: await currentInviteEpoch(userContext),
+    expiresAt: new Date(Date.now() + DIRECT_INVITE_LIFETIME_MS),
+    ...(await admit(context, { groupId, role, joiner, inviteNonce: nonce })),
+  });
+}
+
+/** Requests that came by a link go with it. */
+export async function revoke(context: InviteContext, row: Invite): Promise<Invite> {
+  const { rows } = context;
+  if (row.direction !== 'out') throw new Error('Only an invite that you issued can be revoked');
+  if (row.mode === 'direct') {
+    await withdrawGrant(context, row);
+    const isKnownToThem = row.deliveryState === 'sent';
+    return rows.resolve(
+      row,
+      'revoked',
+      isKnownToThem ? await declineOf(context, row, REVOKED) : {},
+    );
+  }
+  const revoked = await rows.resolve(row, 'revoked');
+  for (const request of await rows.table.list({
+    parentInviteId: row.inviteId,
+    status: 'pending',
+  })) {
+    await rows.resolve(request, 'revoked', await declineOf(context, request, REVOKED));
+  }
+  return revoked;
+}
+
+/** The epoch comes first: it alone voids the links, also those that this device has not heard of. */
+export async function revokeAllLinks(context: InviteContext): Promise<void> {
+  await bumpInviteEpoch(context.userContext);
+  for (const row of await context.rows.table.list({ direction: 'out', status: 'pending' })) {
+    if (row.token) await revoke(context, row);
+  }
+}
+
+export function cutGroupName(name: string): string {
+  return cutText(name, GROUP_NAME_MAX_LENGTH);
+}
+
+async function issueLink(
+  context: InviteContext,
+  { mode, uses, lifetimeMs, group }: LinkTerms,
+): Promise<IssuedInvite> {
+  const type = group ? 'group' : 'contact';
+  const nonce = newInviteNonce();
+  const epoch = await currentInviteEpoch(context.userContext);
+  const expiresAt = new Date(Date.now() + lifetimeMs);
+  const inviter = await ownIdentity(context);
+  const offer = { type, inviter, expiresAt: expiresAt.toISOString(), nonce, epoch, uses } as const;
+  const token = createInviteToken(
+    { ...offer, ...(group && { group }) },
+    context.localDevice.keys.secretKey,
+  );
+  await context.rows.add({
+    inviteId: inviteIdOf.issued(nonce),
+    direction: 'out',
+    type,
+    mode,
+    nonce,
+    token,
+    epoch,
+    expiresAt,
+    ...groupFields(token),
+  });
+  return tokenToIssued(token);
+}
+
+export function groupFields({
+  group,
+}: OrvelInvite): Pick<Invite, 'groupId' | 'groupName' | 'role'> {
+  return group ? { groupId: group.groupId, groupName: group.name, role: group.role } : {};
+}
+
+/** Signed anew when the user's name, key or anchors have changed. Its nonce keeps older copies good. */
+async function standingProfileToken(context: InviteContext): Promise<OrvelInvite | undefined> {
+  const { userContext, localDevice, rows } = context;
+  const epoch = await currentInviteEpoch(userContext);
+  const links = await rows.table.list(
+    { direction: 'out', status: 'pending', mode: 'profile', epoch },
+    { sortBy: ['-expiresAt'] },
+  );
+  const link = links.find((row) => !isOverdue(row));
+  if (!link?.token) return undefined;
+  const inviter = await ownIdentity(context);
+  if (deepEqual(link.token.inviter, inviter)) return link.token;
+  const { signature: _outdated, ...offer } = link.token;
+  const token = createInviteToken({ ...offer, inviter }, localDevice.keys.secretKey);
+  await rows.change(link, { token });
+  return token;
+}
+
+/** A web link only where a page answers it. */
+function tokenToIssued(token: OrvelInvite): IssuedInvite {
+  const page =
+    environmentSetting('ORVEL_INVITE_URL_BASE') ??
+    (ORVEL_SERVICES_URL && `${ORVEL_SERVICES_URL}/i`);
+  const url = page ? inviteUrl(token, page) : inviteDeepLink(token);
+  return { token, url, encoded: encodeInviteToken(token) };
+}

@@ -1,0 +1,115 @@
+import type { UserContext } from '../../sdk/context/user-context';
+import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import { Devices } from '../../sdk/data/devices/devices';
+import { type Group, Groups } from '../../sdk/data/groups/groups';
+import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import type { Invite } from '../../sdk/data/invites';
+import type { GroupApproval } from '../../sdk/group-approval/approval-message';
+import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
+import { importGroupApproval } from '../../sdk/group-approval/import-approval';
+import type { InviteIdentity } from '../../sdk/invites/shapes';
+import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { type InviteContext, type OutgoingMessage, outgoing, ownIdentity } from './invite-context';
+
+export interface Admission {
+  groupId: string;
+  role: GroupMemberRole;
+  joiner: InviteIdentity;
+  inviteNonce: string;
+}
+
+/** One of the user's groups, unless they have removed it from their list. */
+export async function findOwnGroup(
+  { userDataContext }: UserContext,
+  groupId: string,
+): Promise<Group | undefined> {
+  const group = await Groups(userDataContext).get(groupId);
+  return group?.disabled ? undefined : group;
+}
+
+/** The group, if the user may give that role in it. */
+export async function groupToInviteTo(
+  userContext: UserContext,
+  groupId: string,
+  role: GroupMemberRole,
+): Promise<Group> {
+  const group = await findOwnGroup(userContext, groupId);
+  if (!group) throw new Error('Group not found');
+  const ownRole = (await getGroupAuthority(userContext, groupId)).roles.get(userContext.userId);
+  if (ownRole === undefined || ownRole < GroupMemberRole.Admin) {
+    throw new Error('Only Admin or higher members can invite to a group');
+  }
+  if (role > ownRole) throw new Error('Cannot grant a role higher than your own');
+  return group;
+}
+
+/** `None` for a blocked user, and nothing for one who is no member under this key. */
+export async function roleOf(
+  userContext: UserContext,
+  groupId: string,
+  { userId, publicKey }: Pick<InviteIdentity, 'userId' | 'publicKey'>,
+): Promise<GroupMemberRole | undefined> {
+  // Asking for the authority of a group that is not ours would open a store for it.
+  if (!(await findOwnGroup(userContext, groupId))) return undefined;
+  const { roles, keys } = await getGroupAuthority(userContext, groupId);
+  const role = roles.get(userId);
+  return role === GroupMemberRole.None || keys.get(userId) === publicKey ? role : undefined;
+}
+
+/** Writes the joiner's membership, and answers the approval. It neither unblocks nor lowers anybody. */
+export async function admit(
+  context: InviteContext,
+  { groupId, role, joiner, inviteNonce }: Admission,
+): Promise<OutgoingMessage> {
+  const { userContext, localDevice } = context;
+  await groupToInviteTo(userContext, groupId, role);
+  const held = await roleOf(userContext, groupId, joiner);
+  if (held === GroupMemberRole.None) throw new Error('This person is blocked in the group');
+  const approver = await ownIdentity(context);
+  const approval = await buildGroupApproval(userContext, {
+    groupId,
+    role: held && held > role ? held : role,
+    joiner,
+    inviteNonce,
+    approverKeys: localDevice.keys,
+    approverDeviceId: localDevice.deviceId,
+  });
+  return outgoing(context, { ...approval, approver }, joiner);
+}
+
+/** Takes back what a direct invite granted, unless the person has become a member in another way. */
+export async function withdrawGrant(
+  { userContext, rows }: InviteContext,
+  { groupId, counterpart, createdAt }: Invite,
+): Promise<void> {
+  if (!groupId || !counterpart || !(await findOwnGroup(userContext, groupId))) return;
+  const { userId } = counterpart;
+  const members = GroupMembers(userContext.getDataContext(groupId));
+  const member = await members.findOne(membershipFilter({ groupId, userId }));
+  if (!member || member.deleted || member.role === GroupMemberRole.None) return;
+  const accepted = await rows.table.list({ groupId, status: 'accepted' });
+  const hasJoinedSince = accepted.some(
+    (other) => other.counterpart?.userId === userId && (other.resolvedAt ?? 0) > createdAt,
+  );
+  if (!hasJoinedSince) await members.delete(member);
+}
+
+/** Joins the group, and dials the approver: the first synchronisation needs an Admin's device. */
+export async function join(context: InviteContext, approval: GroupApproval): Promise<void> {
+  const { userContext, localDevice, network } = context;
+  const { approverUserId: userId, approverDeviceId: deviceId } = await importGroupApproval(
+    userContext,
+    approval,
+    localDevice.keys,
+  );
+  if (!(await network.connectionManager.directory.findDevice(deviceId))) {
+    const now = new Date();
+    await Devices(userContext.userDataContext).save(
+      { deviceId, userId, firstSeen: now, lastSeen: now, trustLevel: TrustLevel.NewDevice },
+      { restoreIfDeleted: true, weakInsert: true, insertOnly: true },
+    );
+  }
+  network.networkManager.connectToDevice(deviceId).catch((error) => {
+    if (!userContext.disposed) console.error('[invites] dialling the approver failed', error);
+  });
+}

@@ -1,0 +1,75 @@
+import type { Invite } from '../../sdk/data/invites';
+import { groupBy } from '../../sdk/util/group-by';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import type { Courier } from './courier';
+import type { InviteRows } from './invite-rows';
+
+/** Delivers the messages that rows carry. They are synchronised, so any of the user's devices may. */
+export class Outbox {
+  readonly #rows: InviteRows;
+  readonly #courier: Courier;
+  readonly #sendsByInviteId = new KeyedQueue();
+  #isDisposed = false;
+
+  constructor(rows: InviteRows, courier: Courier) {
+    this.#rows = rows;
+    this.#courier = courier;
+  }
+
+  /** Tries a row's message, if it waits. Answers whether it went. */
+  async send(row: Invite, search = { mayScan: true }): Promise<boolean> {
+    if (row.deliveryState !== 'queued' || !row.counterpart) return false;
+    await this.#courier.reach(row.counterpart, search);
+    return this.#deliver(row);
+  }
+
+  /** Answers how many messages went. One who cannot be reached holds up nobody else. */
+  async sendAll(search: { mayScan: boolean }): Promise<number> {
+    const queued = await this.#rows.table.list({ deliveryState: 'queued' });
+    const byRecipient = groupBy(queued, ({ counterpart }) => counterpart?.userId);
+    let sentCount = 0;
+    await Promise.all(
+      [...byRecipient.values()].map(async (rows) => {
+        for (const row of rows) if (await this.send(row, search)) sentCount++;
+      }),
+    );
+    return sentCount;
+  }
+
+  /** For a device that has just connected. What is unanswered goes again: a mailbox may lose it. */
+  async sendTo(userId: string): Promise<void> {
+    const { table } = this.#rows;
+    const queued = await table.list({ deliveryState: 'queued' });
+    const unanswered = await table.list({ status: 'pending', deliveryState: 'sent' });
+    for (const row of [...queued, ...unanswered]) {
+      if (row.counterpart?.userId !== userId || !row.payload) continue;
+      if (row.deliveryState === 'queued') await this.#deliver(row);
+      else await this.#courier.handOver(row.payload, row.counterpart);
+    }
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+  }
+
+  #deliver({ inviteId }: Invite): Promise<boolean> {
+    return this.#sendsByInviteId.run(inviteId, async () => {
+      const { deliveryState, payload, counterpart } = (await this.#read(inviteId)) ?? {};
+      if (deliveryState !== 'queued' || !payload || !counterpart) return false;
+      if (!(await this.#courier.deliver(payload, counterpart))) return false;
+      await this.#rows.inTurn(async () => {
+        // The answer may have come meanwhile, and with it another message or none.
+        const row = await this.#read(inviteId);
+        if (row?.payload?.nonce === payload.nonce) {
+          await this.#rows.change(row, { deliveryState: 'sent' });
+        }
+      });
+      return true;
+    });
+  }
+
+  /** A read after the end would open the store again. */
+  async #read(inviteId: string): Promise<Invite | undefined> {
+    return this.#isDisposed ? undefined : this.#rows.table.get(inviteId);
+  }
+}

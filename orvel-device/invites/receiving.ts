@@ -1,0 +1,279 @@
+// What other people's messages do. Every one may come twice, and to two of the user's devices.
+import type { DataBox } from '../../sdk/crypto/boxes';
+import type { Invite } from '../../sdk/data/invites';
+import { Users } from '../../sdk/data/users/users';
+import type { GroupApproval } from '../../sdk/group-approval/approval-message';
+import { openInviteEnvelope, verifyInviteSender } from '../../sdk/group-approval/invite-envelope';
+import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
+import type { InviteMessage } from '../../sdk/group-approval/invite-message';
+import type {
+  ContactReply,
+  GroupJoinRequest,
+  InviteAccepted,
+  InviteDecline,
+} from '../../sdk/invites/replies';
+import { type InviteIdentity, inviteEnvelopeSchema } from '../../sdk/invites/shapes';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { deepEqual } from '../../sdk/util/deep-equal';
+import { errorMessage } from '../../sdk/util/errors';
+import { cutText } from '../../sdk/util/text';
+import { approveRequest } from './answering';
+import { addContact, isContact, isSamePerson } from './contacts';
+import { acceptanceOf, declineOf, type InviteContext } from './invite-context';
+import { inviteIdOf, isOverdue } from './invite-rows';
+import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from './issuing';
+import { join, roleOf, withdrawGrant } from './membership';
+
+export interface ReceivedMessage<Message = InviteMessage> {
+  readonly message: Message;
+  /** Proven to hold the keys it names. */
+  readonly sender: InviteIdentity;
+  readonly box: DataBox;
+}
+
+export interface Outcome {
+  /** This device cannot judge the message yet, so whoever has it should keep it. */
+  readonly isDeferred?: boolean;
+  /** For the sender, tried once. A refusal gets no row: strangers could fill the table with them. */
+  readonly reply?: DataBox;
+}
+
+const HANDLED: Outcome = {};
+const DEFERRED: Outcome = { isDeferred: true };
+
+// Whoever has a reusable link can make up identities without end, and so can any stranger.
+const MAX_REQUESTS_PER_LINK = 200;
+const MAX_INVITES_FROM_STRANGERS = 20;
+const NOTE_MAX_LENGTH = 500;
+
+/** Fails for an envelope that is malformed, not ours, or forged. */
+export async function openMessage(
+  context: InviteContext,
+  unparsed: unknown,
+): Promise<ReceivedMessage> {
+  const { userId, keys } = context.localDevice;
+  const envelope = inviteEnvelopeSchema.parse(unparsed);
+  const isFromStranger = !(await isContactsBoxKey(context, envelope.box.fromPublicKey));
+  const me = { userId, secretKey: keys.secretKey };
+  const opened = openInviteEnvelope(envelope, me, { isFromStranger });
+  const sender = verifyInviteSender(opened);
+  if (sender.userId === userId) throw new Error("Invite message comes under the user's own id");
+  return { message: opened.message, sender, box: envelope.box };
+}
+
+export function applyMessage(context: InviteContext, received: ReceivedMessage): Promise<Outcome> {
+  const { message, sender } = received;
+  switch (message.kind) {
+    case 'contact-reply':
+    case 'group-join-request':
+      return takeRequest(context, message, sender);
+    case 'group-approval':
+      return takeApproval(context, { ...received, message });
+    case 'invite-accepted':
+    case 'invite-decline':
+      return takeAnswer(context, message, sender);
+  }
+}
+
+async function isContactsBoxKey({ userContext }: InviteContext, publicBoxKey: string) {
+  const personal = userContext.userDataContext;
+  const user = await Users(personal).findOne({ publicBoxKey });
+  return user !== undefined && isContact(personal, user);
+}
+
+/** Somebody has used a link of ours. Its terms are read from our own row, never from the message. */
+async function takeRequest(
+  context: InviteContext,
+  message: ContactReply | GroupJoinRequest,
+  sender: InviteIdentity,
+): Promise<Outcome> {
+  const { userContext, rows } = context;
+  const isJoin = message.kind === 'group-join-request';
+  const nonce = isJoin ? message.token.nonce : message.inviteNonce;
+  const link = await rows.table.get(inviteIdOf.issued(nonce));
+  if (!link) return DEFERRED; // another of the user's devices may just have issued it
+  const { token } = link;
+  const isGenuine = isJoin
+    ? token?.group && deepEqual(message.token, token)
+    : token?.type === 'contact' && message.inviteEpoch === token.epoch;
+  if (!token || !isGenuine) return HANDLED;
+
+  const inviteId = inviteIdOf.request(nonce, sender);
+  const earlier =
+    link.counterpart?.publicKey === sender.publicKey ? link : await rows.table.get(inviteId);
+  if (earlier?.status === 'pending') return approveIfOpen(context, earlier);
+  if (earlier?.payload) return { reply: earlier.payload }; // our answer may have been lost
+  const refusal = await whyRefused(context, link, sender);
+  if (refusal || earlier) {
+    const { payload } = await declineOf(context, { counterpart: sender, nonce }, refusal);
+    return { reply: payload };
+  }
+
+  const counterpartDeviceId = isJoin ? message.requesterDeviceId : message.responderDeviceId;
+  const from = { counterpart: sender, counterpartDeviceId };
+  if (link.mode === 'contact') {
+    await addContact(userContext.userDataContext, sender);
+    const acceptance = await acceptanceOf(context, { ...link, ...from });
+    await rows.resolve(link, 'accepted', { ...from, ...acceptance });
+    return HANDLED;
+  }
+  const { inviteId: parentInviteId, type, mode, epoch, expiresAt } = link;
+  const waiting = await rows.table.count({ parentInviteId, status: 'pending' });
+  if (waiting >= MAX_REQUESTS_PER_LINK) return DEFERRED;
+  if (token.uses === 1) await rows.resolve(link, 'accepted');
+  const terms = { parentInviteId, type, mode, nonce, epoch, expiresAt, ...groupFields(token) };
+  return approveIfOpen(context, await rows.add({ inviteId, direction: 'in', ...from, ...terms }));
+}
+
+async function whyRefused(
+  { userContext }: InviteContext,
+  link: Invite,
+  sender: InviteIdentity,
+): Promise<string | undefined> {
+  if (link.status === 'revoked' || link.epoch < (await currentInviteEpoch(userContext))) {
+    return REVOKED;
+  }
+  if (link.status === 'expired' || isOverdue(link)) return 'This invite has expired.';
+  if (link.status !== 'pending') return 'This invite has already been used.';
+  const role = link.groupId && (await roleOf(userContext, link.groupId, sender));
+  return role === GroupMemberRole.None ? 'You cannot join this group.' : undefined;
+}
+
+/** What cannot be approved by itself is put to the user, with the reason. */
+async function approveIfOpen(context: InviteContext, request: Invite): Promise<Outcome> {
+  if (request.mode !== 'open' || isOverdue(request)) return HANDLED;
+  try {
+    await approveRequest(context, request);
+  } catch (error) {
+    await context.rows.change(request, { mode: 'approve', note: toNote(errorMessage(error)) });
+  }
+  return HANDLED;
+}
+
+/** An approval counts at once only for a request of ours. Any other waits for the user. */
+async function takeApproval(
+  context: InviteContext,
+  received: ReceivedMessage<GroupApproval>,
+): Promise<Outcome> {
+  const { userContext, rows } = context;
+  const { message: approval, sender, box } = received;
+  const { inviteNonce, group, membership } = approval;
+  if (!inviteNonce || membership.userId !== userContext.userId) return HANDLED;
+  const row = await rows.table.get(inviteIdOf.received(inviteNonce, sender));
+  if (!row) return holdDirectInvite(context, received, inviteNonce);
+  if (!(await isSamePerson(userContext.userDataContext, row.counterpart, sender))) return HANDLED;
+  if (row.mode === 'direct') return { reply: row.deliveryState && row.payload };
+
+  const asked = row.token?.group;
+  const isAskedFor =
+    asked?.groupId === group.groupId &&
+    asked.publicKey === group.publicKey &&
+    asked.publicBoxKey === group.publicBoxKey;
+  if (!isAskedFor || !isUnanswered(row)) return HANDLED;
+  try {
+    await join(context, approval);
+    await rows.resolve(row, 'accepted', { role: membership.role });
+  } catch (error) {
+    // It becomes a direct invite, which the user can accept once the obstacle is gone.
+    await rows.change(row, {
+      mode: 'direct',
+      status: 'pending',
+      recipientUserId: undefined,
+      resolvedAt: undefined,
+      deliveryState: undefined,
+      payload: box,
+      expiresAt: new Date(Date.now() + DIRECT_INVITE_LIFETIME_MS),
+      note: toNote(errorMessage(error)),
+    });
+  }
+  return HANDLED;
+}
+
+async function holdDirectInvite(
+  { userContext, rows }: InviteContext,
+  { message, sender, box }: ReceivedMessage<GroupApproval>,
+  nonce: string,
+): Promise<Outcome> {
+  const { group, membership, approverDeviceId } = message;
+  if (!(await isContact(userContext.userDataContext, sender))) {
+    const held = await rows.table.count({ direction: 'in', mode: 'direct', status: 'pending' });
+    if (held >= MAX_INVITES_FROM_STRANGERS) return DEFERRED;
+  }
+  const issuedAt = Math.min(membership.signedAt ?? Date.now(), Date.now());
+  if (issuedAt + DIRECT_INVITE_LIFETIME_MS <= Date.now()) return HANDLED;
+  await rows.add({
+    inviteId: inviteIdOf.received(nonce, sender),
+    direction: 'in',
+    type: 'group',
+    mode: 'direct',
+    counterpart: sender,
+    counterpartDeviceId: approverDeviceId,
+    nonce,
+    groupId: group.groupId,
+    groupName: cutGroupName(group.name),
+    role: membership.role,
+    payload: box,
+    epoch: await currentInviteEpoch(userContext),
+    expiresAt: new Date(issuedAt + DIRECT_INVITE_LIFETIME_MS),
+  });
+  return HANDLED;
+}
+
+/** The other side's word on a request of ours, or on a direct invite in either direction. */
+async function takeAnswer(
+  context: InviteContext,
+  answer: InviteAccepted | InviteDecline,
+  sender: InviteIdentity,
+): Promise<Outcome> {
+  const { userContext, rows } = context;
+  const row =
+    (await rows.table.get(inviteIdOf.received(answer.inviteNonce, sender))) ??
+    (await rows.table.get(inviteIdOf.issued(answer.inviteNonce)));
+  if (!row) return DEFERRED;
+  if (!(await isSamePerson(userContext.userDataContext, row.counterpart, sender))) return HANDLED;
+  return answer.kind === 'invite-accepted'
+    ? takeAcceptance(context, row, answer)
+    : takeDecline(context, row, answer);
+}
+
+async function takeAcceptance(
+  context: InviteContext,
+  row: Invite,
+  { byDeviceId }: InviteAccepted,
+): Promise<Outcome> {
+  const isOurDirectInvite = row.direction === 'out' && row.mode === 'direct';
+  if (isOurDirectInvite && row.status === 'revoked') {
+    return { reply: (await declineOf(context, row, REVOKED)).payload };
+  }
+  const isOurContactRequest = row.type === 'contact' && isUnanswered(row);
+  if (isOurContactRequest || (isOurDirectInvite && row.status === 'pending')) {
+    await context.rows.resolve(row, 'accepted', { counterpartDeviceId: byDeviceId });
+  }
+  return HANDLED;
+}
+
+async function takeDecline(
+  context: InviteContext,
+  row: Invite,
+  { reason }: InviteDecline,
+): Promise<Outcome> {
+  const note = reason ? toNote(reason) : undefined;
+  if (row.direction === 'in' && row.mode === 'direct') {
+    // Also after our acceptance, which may have crossed it: the membership is gone either way.
+    const hasStood = row.status === 'pending' || row.status === 'accepted';
+    if (hasStood) await context.rows.resolve(row, 'revoked', { note });
+  } else if (row.status === 'pending') {
+    if (row.mode === 'direct') await withdrawGrant(context, row);
+    await context.rows.resolve(row, 'declined', { note });
+  }
+  return HANDLED;
+}
+
+/** A request of ours that has expired meanwhile counts too: the answer was given in time. */
+function isUnanswered({ recipientUserId, status }: Invite): boolean {
+  return !!recipientUserId && (status === 'pending' || status === 'expired');
+}
+
+function toNote(text: string): string {
+  return cutText(text.replace(/[\p{Cc}\p{Cf}]+/gu, ' '), NOTE_MAX_LENGTH);
+}

@@ -1,0 +1,336 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { INVITE_CALL } from '../../orvel-device/invites/courier';
+import { newKeys } from '../../sdk/crypto/keys';
+import type { Invite } from '../../sdk/data/invites';
+import { sealInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
+import type { InviteMessage } from '../../sdk/group-approval/invite-message';
+import type { OrvelInvite } from '../../sdk/invites/shapes';
+import { newInviteNonce } from '../../sdk/invites/tokens';
+import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { startTestService } from '../support/cloud-service';
+import { eventually } from '../support/eventually';
+import type { PeerSetup } from '../support/peer-commands';
+import { admit, converged, invitesOn, newUser, type Peer, startPeer } from '../support/peers';
+
+const { Reader, Writer, Admin, Owner } = GroupMemberRole;
+const DAY_MS = 86_400_000;
+
+async function startPeople<const Names extends string[]>(
+  t: TestContext,
+  names: Names,
+  setup: Partial<PeerSetup> = {},
+) {
+  const starts = names.map(async (name) => {
+    const peer = await startPeer(t, { ...newUser(), ...setup });
+    await peer.call('rename', name);
+    if (setup.servicesUrl) await eventually(() => peer.call('register'));
+    return peer;
+  });
+  return (await Promise.all(starts)) as { [Index in keyof Names]: Peer };
+}
+
+/** Waits for the newest row with these values. `name` is the counterpart's. */
+function rowOn(peer: Peer, wanted: Partial<Invite> & { name?: string }): Promise<Invite> {
+  return eventually(async () => {
+    const { invites } = await invitesOn(peer).listInvites();
+    const rows = invites.map(({ payload, token, counterpart, ...row }) => {
+      return { ...row, name: counterpart?.displayName };
+    });
+    const found = rows.find((row) =>
+      Object.entries(wanted).every(
+        ([key, value]) => (Reflect.get(row, key) ?? undefined) === value,
+      ),
+    );
+    assert.ok(found, `No ${JSON.stringify(wanted)} among ${JSON.stringify(rows, null, 1)}`);
+    return found;
+  });
+}
+
+function identityOf({ userId, keys: { publicKey, publicBoxKey } }: PeerSetup) {
+  return { userId, publicKey, publicBoxKey };
+}
+
+/** Hands in a message that no honest device would make. Answers whether it was dealt with. */
+function handIn(carrier: Peer, to: Peer, message: InviteMessage, signer: PeerSetup = carrier) {
+  const envelope = sealInviteEnvelope(message, signer.keys, identityOf(to));
+  return carrier.call('ask', to.deviceId, INVITE_CALL, envelope);
+}
+
+function joinRequest(token: OrvelInvite, requester: PeerSetup): InviteMessage {
+  const from = { requester: identityOf(requester), requesterDeviceId: newid() };
+  return { kind: 'group-join-request', token, ...from };
+}
+
+async function foundWithNotes(founder: Peer, name: string): Promise<string> {
+  const groupId = await founder.call('createGroup', name);
+  await founder.call('saveMany', 3, groupId);
+  return groupId;
+}
+
+for (const route of ['a direct link', 'the service alone'] as const) {
+  test(`every kind of invite runs to its end over ${route}`, async (t) => {
+    const servicesUrl = route === 'a direct link' ? undefined : (await startTestService(t)).url;
+    const [ann, bob, cat] = await startPeople(t, ['Ann', 'Bob', 'Cat'], { servicesUrl });
+    const [anns, bobs, cats] = [invitesOn(ann), invitesOn(bob), invitesOn(cat)];
+    if (!servicesUrl) for (const peer of [bob, cat]) await peer.call('connect', ann.address);
+
+    await t.test('a contact link connects by itself, and serves one person', async () => {
+      const { url, token } = (await anns.createContactInvite()).invite;
+      assert.ok(url.startsWith(servicesUrl ? `${servicesUrl}/i#` : 'orvel://i#'), url);
+      assert.equal(token.uses, 1);
+      await rowOn(ann, { direction: 'out', mode: 'contact', name: undefined, status: 'pending' });
+      const { preview } = await bobs.previewInvite({ token: url });
+      assert.deepEqual([preview.inviter.displayName, preview.knownContact], ['Ann', false]);
+      await assert.rejects(anns.acceptInvite({ token: url }), /your own invite/);
+
+      await bobs.acceptInvite({ token: url, trustLevel: TrustLevel.Known });
+      await rowOn(bob, { direction: 'in', recipientUserId: ann.userId, status: 'accepted' });
+      await rowOn(ann, { mode: 'contact', name: 'Bob', status: 'accepted' });
+      await bobs.acceptInvite({ token: url, trustLevel: TrustLevel.Trusted });
+      assert.deepEqual(await bob.call('contact', ann.userId), { name: 'Ann', trustLevel: 30 });
+      assert.deepEqual(await ann.call('contact', bob.userId), { name: 'Bob', trustLevel: 10 });
+
+      await cats.acceptInvite({ token: url });
+      await rowOn(cat, { status: 'declined', note: 'This invite has already been used.' });
+      assert.equal((await ann.call('contact', cat.userId)).trustLevel, undefined);
+    });
+
+    await t.test('the profile QR is one row, and each request waits for the user', async () => {
+      const { invite } = await anns.createContactInvite({ profile: true });
+      assert.equal((await anns.createContactInvite({ profile: true })).invite.url, invite.url);
+      for (const tools of [bobs, cats]) await tools.acceptInvite({ token: invite.encoded });
+      const request = { direction: 'in', mode: 'profile', recipientUserId: undefined } as const;
+      await anns.declineInvite(await rowOn(ann, { ...request, name: 'Bob' }));
+      const { inviteId } = await rowOn(ann, { ...request, name: 'Cat', status: 'pending' });
+      await anns.acceptInvite({ inviteId });
+      await rowOn(bob, { mode: 'profile', status: 'declined' });
+      await rowOn(cat, { mode: 'profile', status: 'accepted' });
+      assert.equal((await ann.call('contact', cat.userId)).trustLevel, TrustLevel.NewUser);
+      await assert.rejects(anns.declineInvite({ inviteId }), /already accepted/);
+    });
+
+    await t.test('a picked contact is a member until they decline or it is revoked', async () => {
+      const groupId = await foundWithNotes(ann, 'Direct');
+      const invite = async () => {
+        const { result } = await anns.inviteContactToGroup({
+          groupId,
+          userId: bob.userId,
+          role: Writer,
+        });
+        assert.equal(await ann.call('roleOf', groupId, bob.userId), Writer);
+        await rowOn(ann, { inviteId: result.inviteId, deliveryState: 'sent' });
+        const held = { mode: 'direct', status: 'pending', recipientUserId: undefined } as const;
+        const theirs = await rowOn(bob, { ...held, groupName: 'Direct', role: Writer });
+        assert.ok(!(await bob.call('status')).groupIds.includes(groupId));
+        return { ours: { inviteId: result.inviteId }, theirs: { inviteId: theirs.inviteId } };
+      };
+      const declined = await invite();
+      await bobs.declineInvite(declined.theirs);
+      await rowOn(ann, { ...declined.ours, status: 'declined' });
+      assert.equal(await ann.call('roleOf', groupId, bob.userId), undefined);
+
+      const revoked = await invite();
+      await anns.revokeInvite(revoked.ours);
+      assert.equal(await ann.call('roleOf', groupId, bob.userId), undefined);
+      await rowOn(bob, { ...revoked.theirs, status: 'revoked' });
+
+      const accepted = await invite();
+      await bobs.acceptInvite(accepted.theirs);
+      await rowOn(ann, { ...accepted.ours, status: 'accepted' });
+      await converged([ann, bob], 3, groupId);
+      const again = anns.inviteContactToGroup({ groupId, userId: bob.userId });
+      await assert.rejects(again, /already a member of this group, as Writer/);
+      await assert.rejects(bobs.createGroupInvite({ groupId }), /Only Admin or higher/);
+    });
+
+    await t.test('a group link asks for approval, and an open one does not', async () => {
+      const groupId = await foundWithNotes(ann, 'Linked');
+      const token = (await anns.createGroupInvite({ groupId })).invite.url;
+      for (const tools of [bobs, cats]) await tools.acceptInvite({ token });
+      await rowOn(cat, { groupId, mode: 'approve', recipientUserId: ann.userId });
+      await anns.denyJoinRequest(await rowOn(ann, { groupId, name: 'Bob' }));
+      const { inviteId } = await rowOn(ann, { groupId, name: 'Cat', role: Reader });
+      assert.equal(await ann.call('roleOf', groupId, cat.userId), undefined);
+      await anns.approveJoinRequest({ inviteId, role: Admin });
+      await rowOn(bob, { groupId, status: 'declined' });
+      await rowOn(cat, { groupId, status: 'accepted', role: Admin });
+      await converged([ann, cat], 3, groupId);
+      assert.equal((await cats.previewInvite({ token })).preview.group?.alreadyMember, true);
+      await assert.rejects(
+        cats.createGroupInvite({ groupId, role: Owner }),
+        /higher than your own/,
+      );
+
+      const open = (await anns.createGroupInvite({ groupId, mode: 'open' })).invite.url;
+      for (const peer of [bob, cat]) {
+        await invitesOn(peer).acceptInvite({ token: open });
+        await rowOn(peer, { mode: 'open', status: 'accepted' });
+      }
+      await converged([ann, bob], 3, groupId);
+      assert.equal(await ann.call('roleOf', groupId, bob.userId), Reader);
+      assert.equal(await ann.call('roleOf', groupId, cat.userId), Admin);
+    });
+  });
+}
+
+test('forged, expired, revoked, used-up and replayed invites write no membership', async (t) => {
+  const [ann, bob, eve] = await startPeople(t, ['Ann', 'Bob', 'Eve']);
+  for (const peer of [bob, eve]) await peer.call('connect', ann.address);
+  const anns = invitesOn(ann);
+  const groupId = await ann.call('createGroup', 'Team');
+  const issue = async (terms = {}) =>
+    (await anns.createGroupInvite({ groupId, mode: 'open', ...terms })).invite;
+  const tryAndBeTold = async (
+    { url, token }: { url: string; token: OrvelInvite },
+    note: string,
+  ) => {
+    await invitesOn(eve).acceptInvite({ token: url });
+    await rowOn(eve, { nonce: token.nonce, status: 'declined', note });
+  };
+
+  const once = await issue({ uses: 1, role: Writer });
+  await invitesOn(bob).acceptInvite({ token: once.url });
+  await rowOn(bob, { status: 'accepted' });
+  await tryAndBeTold(once, 'This invite has already been used.');
+
+  const revoked = await issue();
+  await anns.revokeInvite(await rowOn(ann, { nonce: revoked.token.nonce }));
+  await tryAndBeTold(revoked, 'This invite was revoked.');
+
+  const [older, asked] = [await issue(), await issue({ mode: 'approve' })];
+  await invitesOn(eve).acceptInvite({ token: asked.url });
+  const { inviteId } = await rowOn(ann, { name: 'Eve' });
+  await anns.regenerateProfileInvite();
+  await tryAndBeTold(older, 'This invite was revoked.');
+  await assert.rejects(anns.approveJoinRequest({ inviteId }), /already revoked/);
+
+  const expired = await issue({ expiresInMs: 1 });
+  await assert.rejects(invitesOn(eve).acceptInvite({ token: expired.url }), /has expired/);
+  const { token } = await issue({ mode: 'approve' });
+  const asOpen = { ...token, group: { ...token.group!, mode: 'open' as const, role: Admin } };
+  const valid = (await issue()).token;
+  const asBob = { userId: bob.userId, keys: newKeys() };
+  const asAnn = { userId: ann.userId, keys: newKeys() };
+  const about = { inviteNonce: valid.nonce, inviteEpoch: valid.epoch };
+  const reply = { ...about, responder: identityOf(eve), responderDeviceId: eve.deviceId };
+  const { invites: before } = await anns.listInvites();
+  const forgeries: [message: InviteMessage, signer: PeerSetup, isDealtWith: boolean][] = [
+    [joinRequest(expired.token, eve), eve, true],
+    [joinRequest(asOpen, eve), eve, true],
+    [joinRequest({ ...valid, nonce: newInviteNonce() }, eve), eve, false],
+    [joinRequest(valid, newUser()), eve, true],
+    [joinRequest(valid, asBob), asBob, false],
+    [joinRequest(valid, asAnn), asAnn, true],
+    [{ kind: 'contact-reply', ...reply }, eve, true],
+    [{ kind: 'invite-decline', inviteNonce: valid.nonce, by: identityOf(eve) }, eve, true],
+  ];
+  for (const [index, [message, signer, isDealtWith]] of forgeries.entries()) {
+    assert.equal(await handIn(eve, ann, message, signer), isDealtWith, `forgery ${index}`);
+  }
+  assert.deepEqual((await anns.listInvites()).invites, before);
+  assert.equal(await ann.call('roleOf', groupId, eve.userId), undefined);
+
+  await ann.call('setRole', groupId, bob.userId);
+  await handIn(eve, ann, joinRequest(once.token, bob), bob);
+  assert.equal(await ann.call('roleOf', groupId, bob.userId), undefined);
+  await admit(ann, groupId, eve, Reader);
+  await ann.call('block', groupId, eve.userId);
+  await tryAndBeTold(await issue(), 'You cannot join this group.');
+  assert.equal(await ann.call('roleOf', groupId, eve.userId), GroupMemberRole.None);
+
+  const asPackage = invitesOn(ann, { packageId: newid() });
+  await assert.rejects(asPackage.createGroupInvite({ groupId }), /packages cannot call/);
+});
+
+test('an approval counts only for the group that was asked for, or once the user accepts it', async (t) => {
+  const [bob, eve] = await startPeople(t, ['Bob', 'Eve']);
+  await eve.call('connect', bob.address);
+  const [asked, other] = [await eve.call('createGroup', 'A'), await eve.call('createGroup', 'B')];
+  const { url, token } = (await invitesOn(eve).createGroupInvite({ groupId: asked })).invite;
+  const approval = await eve.call('approve', other, identityOf(bob), Reader);
+
+  const taken = [];
+  for (let count = 0; count < 21; count++) {
+    taken.push(await handIn(eve, bob, { ...approval, inviteNonce: newInviteNonce() }));
+  }
+  assert.equal(taken.indexOf(false), 20, 'a stranger can leave only so many');
+  await invitesOn(bob).acceptInvite({ token: url });
+  await handIn(eve, bob, { ...approval, inviteNonce: token.nonce });
+  await rowOn(bob, { nonce: token.nonce, status: 'pending' });
+  assert.deepEqual((await bob.call('status')).groupIds, []);
+});
+
+test("an invite waits for a route, over a kill, and any of the issuer's devices carries it on", async (t) => {
+  const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
+  const laptop = await startPeer(t, { userId: ann.userId, keys: ann.keys });
+  await laptop.call('connect', ann.address);
+  const groupId = await foundWithNotes(ann, 'Team');
+  const { url } = (await invitesOn(ann).createGroupInvite({ groupId, mode: 'open' })).invite;
+  const { result } = await invitesOn(bob).acceptInvite({ token: url });
+  assert.deepEqual([result.status, result.deliveryState], ['pending', 'queued']);
+  assert.deepEqual(await invitesOn(bob).syncMailbox(), { received: 0, sent: 0 });
+
+  await bob.program.stop('SIGKILL');
+  const restarted = await startPeer(t, bob);
+  await rowOn(laptop, { groupId });
+  await converged([ann, laptop], 3, groupId);
+  await Promise.all([ann, laptop].map(({ address }) => restarted.call('connect', address)));
+  await rowOn(restarted, { inviteId: result.inviteId, status: 'accepted' });
+  await converged([ann, laptop, restarted], 3, groupId);
+  await converged([ann, laptop], 0);
+  const { invites } = await invitesOn(laptop).listInvites({ direction: 'in' });
+  assert.deepEqual(
+    invites.map(({ status }) => status),
+    ['accepted'],
+  );
+});
+
+test('an unanswered invite expires with its membership, and history goes after 30 days', async (t) => {
+  const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
+  const anns = invitesOn(ann);
+  await anns.acceptInvite({ token: (await invitesOn(bob).createContactInvite()).invite.url });
+  const groupId = await ann.call('createGroup', 'Team');
+  const { inviteId } = (await anns.inviteContactToGroup({ groupId, userId: bob.userId })).result;
+  const pass = async (days: number) => {
+    await ann.call('shiftClock', days * DAY_MS);
+    await ann.call('passMinute');
+  };
+
+  await pass(8);
+  await rowOn(ann, { type: 'contact', status: 'expired', deliveryState: undefined });
+  assert.equal(await ann.call('roleOf', groupId, bob.userId), Reader);
+  await pass(23);
+  await rowOn(ann, { inviteId, status: 'expired' });
+  assert.equal(await ann.call('roleOf', groupId, bob.userId), undefined);
+  await pass(8);
+  await eventually(async () => assert.equal((await anns.listInvites()).invites.length, 1));
+  await rowOn(ann, { inviteId });
+});
+
+test("a stranger met under the founder's id stops the join until that person is deleted", async (t) => {
+  const [ann, admin, bob] = await startPeople(t, ['Ann', 'Admin', 'Bob']);
+  const impostor = await startPeer(t, { ...newUser(), userId: ann.userId });
+  await impostor.call('connect', bob.address);
+  await eventually(async () => assert.ok((await bob.call('contact', ann.userId)).name));
+  await impostor.program.stop();
+  const groupId = await foundWithNotes(ann, 'Team');
+  await admit(ann, groupId, admin, Admin);
+  await admin.call('connect', ann.address);
+  await converged([ann, admin], 3, groupId);
+  await bob.call('connect', admin.address);
+  const accept = async (inviter: Peer) => {
+    const { invite } = await invitesOn(inviter).createGroupInvite({ groupId, mode: 'open' });
+    await invitesOn(bob).acceptInvite({ token: invite.url });
+    return invite.url;
+  };
+
+  await assert.rejects(accept(ann), /delete that person under People/);
+  const token = await accept(admin);
+  const { note } = await rowOn(bob, { mode: 'direct', status: 'pending' });
+  assert.match(note ?? '', /delete that person under People/);
+  await bob.call('deletePerson', ann.userId);
+  assert.equal((await invitesOn(bob).acceptInvite({ token })).result.status, 'accepted');
+  await converged([admin, bob], 3, groupId);
+});

@@ -1,0 +1,29 @@
+// What tests of invites ask of a peer process.
+import { getUserContext } from '../../sdk/context/current';
+import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { UserTrustLevels } from '../../sdk/data/users/trust-levels';
+import { Users } from '../../sdk/data/users/users';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { shiftClock } from './process-clock';
+
+export const inviteCommands = {
+  shiftClock,
+  /** The role that counts in the group; nothing for one who is no member. */
+  async roleOf(groupId: string, userId: string) {
+    return (await getGroupAuthority(await getUserContext(), groupId)).roles.get(userId);
+  },
+  async block(groupId: string, userId: string): Promise<void> {
+    const members = GroupMembers((await getUserContext()).getDataContext(groupId));
+    const member = await members.findOne(membershipFilter({ groupId, userId }));
+    await members.signAndSave({ ...member!, role: GroupMemberRole.None });
+  },
+  async contact(userId: string) {
+    const personal = (await getUserContext()).userDataContext;
+    const name = (await Users(personal).get(userId))?.name;
+    return { name, trustLevel: (await UserTrustLevels(personal).get(userId))?.trustLevel };
+  },
+  async deletePerson(userId: string): Promise<void> {
+    await Users((await getUserContext()).userDataContext).delete(userId);
+  },
+};
