@@ -6,6 +6,7 @@ import { addDbCommands } from './commands/db';
 import { addDevicesCommand } from './commands/devices';
 import { addGroupsCommands } from './commands/groups';
 import { addLogsCommand } from './commands/logs';
+import { addPackagesCommands } from './commands/packages';
 import { addToolsCommands } from './commands/tools';
 import { addUiCommands } from './commands/ui';
 import { addGitRemoteHelperCommand } from './git/remote-helper';
@@ -23,6 +24,7 @@ export function createProgram(): Command {
     .configureHelp({ showGlobalOptions: true })
     .addHelpText('after', `\n${ABOUT_OUTPUT}\n\nExample:\n  orvel tools run app-version`);
 
+  addPackagesCommands(program);
   addToolsCommands(program);
   addLogsCommand(program);
   addUiCommands(program);

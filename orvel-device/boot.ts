@@ -1,6 +1,10 @@
 import { createRequire } from 'node:module';
 import { UserContext } from '../sdk/context/user-context';
 import { hydrateKeys, type KeySet } from '../sdk/crypto/keys';
+import {
+  setPackageAuthorVersionSigner,
+  trySignPackageAuthorVersion,
+} from '../sdk/data/packages/author-signing';
 import { waitForVariableWrites } from '../sdk/data/settings/pending-writes';
 import { rpcServerCalls } from '../sdk/events/rpc';
 import { setAnchorFetcher } from '../sdk/key-resolution/anchor-hooks';
@@ -10,6 +14,7 @@ import type { HostChunkStorage } from './files/host-chunk-storage';
 import type { ConnectionManager } from './net/connection-manager';
 import { announceNetwork } from './net/managers';
 import type { NetworkManager } from './net/network-manager';
+import { followPackageChanges } from './packages/follow-changes';
 import { fetchAnchor } from './runtime/anchor-fetcher';
 import { DeviceRuntime } from './runtime/device-runtime';
 import { openLocalDevice } from './runtime/local-device';
@@ -44,6 +49,7 @@ export async function initializePeerDevice(
   const lock = await databaseFiles.lock();
   // Signing cannot wait for the keychain. A rotation restarts the host, so this key stays the user's.
   installSigners(() => keys.secretKey);
+  setPackageAuthorVersionSigner((fields) => trySignPackageAuthorVersion(fields, getSecretKey));
   installEncryptData(getSecretKey);
   setAnchorFetcher(fetchAnchor);
   installSystemProviders();
@@ -109,6 +115,7 @@ function startServices(runtime: DeviceRuntime): void {
   for (const [storeId, load] of userContext.startPackageLoads().byContext) {
     load.catch((error) => console.error(`Could not load the packages of ${storeId}:`, error));
   }
+  followPackageChanges(userContext);
   // Opening a store tries its held changes again, which this version may be able to take.
   for (const storeId of syncEngine.storeIds()) {
     syncEngine.store(storeId).catch((error) => {

@@ -6,6 +6,7 @@ export * from './mesh';
 export * from './native/codecs';
 export * from './net';
 export * from './notifications';
+export * from './packages';
 export * from './runtime';
 export * from './scheduler';
 export * from './sidecar';

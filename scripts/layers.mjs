@@ -63,7 +63,7 @@ const SERVER_FLOORS = [
   ['base/'],
   ['database/'],
   ['desktop/', 'credentials/', 'connections/'],
-  ['cli-installer/', 'workspace/', 'migration/', 'lifecycle/'],
+  ['cli-installer/', 'workspace/', 'packages/', 'migration/', 'lifecycle/'],
   ['app-updates/', 'menu/'],
   ['window/'],
   ['data-explorer/', 'notifications/'],

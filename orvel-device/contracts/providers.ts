@@ -13,6 +13,7 @@ import { provideMentions } from './mentions';
 import { provideNetworkControl } from './network-control';
 import { provideNetworkDiagnostics } from './network-diagnostics';
 import { provideNotifications } from './notifications';
+import { providePackages } from './packages';
 import { provideScheduler } from './scheduler';
 import { provideStorage } from './storage';
 import { provideSyncCheck } from './sync-check';
@@ -35,6 +36,7 @@ export function installSystemProviders(): void {
   provideNetworkControl();
   provideNetworkDiagnostics();
   provideNotifications();
+  providePackages();
   provideScheduler();
   provideStorage();
   provideSyncCheck();

@@ -18,6 +18,8 @@ import { DBServer } from '../database/db-server';
 import { probePersonalDb } from '../database/probe';
 import { setAsideUserDatabases, userDatabaseFiles } from '../database/user-files';
 import { getDesktop } from '../desktop/current';
+import { configureDesktopPackagesHost } from '../packages/packages-host';
+import { startPackageServices } from '../packages/start-up';
 import { configureDesktopHostShell } from './host-shell';
 import { registerDesktopIsolatedPackageRuntime } from './isolated-runtime';
 import { onNetworkReady } from './network-ready';
@@ -38,6 +40,7 @@ export function startRuntimeHost(): void {
   setupConsoleLogsProxy('host');
   registerDesktopIsolatedPackageRuntime();
   configureDesktopHostShell({ decryptDataForGroup });
+  configureDesktopPackagesHost();
   registerLocalFoldersHost({ pickFolder: () => getDesktop().dialog.chooseFolder() });
   void bootStoredUser();
 }
@@ -105,5 +108,6 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
   presentNotifications(connectionManager).catch((error) => {
     logger.error('Notifications presenter not started:', error);
   });
+  startPackageServices(userContext);
   logger.log('Orvel initialization complete');
 }

@@ -13,6 +13,10 @@ import type { LogLevel } from '../../sdk/logging/console-logs-table';
 import type { TrustLevel } from '../../sdk/system/levels';
 import { connectToAddress } from '../../server/connections/device-client';
 import { setDbAccessEnabled } from '../../server/loopback/db-access';
+import { clearRemoteCheckCache } from '../../orvel-device/packages/feed/check-feed';
+import { requirePackage } from '../../orvel-device/packages/contexts';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
+import { scheduleRemoteCheck } from '../../server/packages/start-up';
 import { serveCommands } from './commands';
 
 type ApprovalRequest = Omit<Parameters<typeof buildGroupApproval>[1], 'approverDeviceId'>;
@@ -39,6 +43,17 @@ const commands = {
   },
   async trust(userId: string, level: TrustLevel): Promise<void> {
     await setUserTrustLevel(userId, level, (await getUserContext()).userDataContext);
+  },
+
+  /** As the package's settings screen does. */
+  async editPackage(packageId: string, changes: Partial<Package>, groupId?: string): Promise<void> {
+    const store = (await getUserContext()).getDataContext(groupId);
+    await Packages(store).signAndSave({ ...(await requirePackage(store, packageId)), ...changes });
+  },
+  /** What a new start would do after a minute. */
+  async checkFeeds(): Promise<void> {
+    clearRemoteCheckCache();
+    await scheduleRemoteCheck(await getUserContext());
   },
 };
 export type CliHostCommands = typeof commands;

@@ -1,3 +1,4 @@
+import type { DataContext } from '../../../sdk/context/data-context';
 import {
   provideSystemContract,
   type SystemTools,
@@ -5,18 +6,20 @@ import {
 import {
   type DesktopToolsContract,
   getDesktopToolsContractDefinition,
+  type PublishPackageInput,
 } from '../../../sdk/contracts/system/desktop-tools';
 import { AccessLevel } from '../../../sdk/system/levels';
 import { packagesRootDir } from '../../../sdk/system/packages-root';
 import { getOrvelAppDir, getUserHomeDirectory, resolvePath } from '../../../server/base/host-paths';
 import { getDesktop } from '../../../server/desktop/current';
+import { publishPackage } from '../../../server/packages/publish-package';
 import { describeDirectory } from './describe-directory';
 
-type ProvidedTools = Omit<DesktopToolsContract['tools'], 'publish-package'>;
+type DirectoryTools = Omit<DesktopToolsContract['tools'], 'app-version' | 'publish-package'>;
 
-const { Owner, Reader } = AccessLevel;
+const { Owner, Reader, Self } = AccessLevel;
 
-const directoryToolImplementations: SystemTools<Omit<ProvidedTools, 'app-version'>> = {
+const directoryToolImplementations: SystemTools<DirectoryTools> = {
   'get-user-home-directory': { accessLevel: Owner, run: getUserHomeDirectory },
   'get-orvel-data-directory': { accessLevel: Owner, run: getOrvelAppDir },
   'open-directory-in-os': { accessLevel: Owner, run: ({ dirPath }) => openDirectory(dirPath) },
@@ -30,14 +33,30 @@ const directoryToolImplementations: SystemTools<Omit<ProvidedTools, 'app-version
 const appVersionTool = { accessLevel: Reader, run: () => getDesktop().app.version };
 
 export function provideDesktopTools(): void {
-  provideSystemContract<{ tools: ProvidedTools }>(
+  provideSystemContract<DesktopToolsContract>(
     getDesktopToolsContractDefinition,
     resolveDesktopTools,
   );
 }
 
-function resolveDesktopTools() {
-  return { tools: { ...directoryToolImplementations, 'app-version': appVersionTool } };
+function resolveDesktopTools(dataContext: DataContext) {
+  const tools = {
+    ...directoryToolImplementations,
+    'app-version': appVersionTool,
+    'publish-package': publishPackageTool(dataContext),
+  };
+  for (const { name } of getDesktopToolsContractDefinition().tools) {
+    if (!(name in tools)) throw new Error(`Missing desktop tool implementation: ${name}`);
+  }
+  return { tools };
+}
+
+function publishPackageTool({ userContext }: DataContext) {
+  return {
+    accessLevel: Self,
+    refusesPackages: true, // it would sign, as the user, whatever lies in a folder
+    run: (input: PublishPackageInput) => publishPackage(userContext, input),
+  };
 }
 
 async function openDirectory(dirPath = '/'): Promise<string> {

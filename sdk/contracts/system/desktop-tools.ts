@@ -16,7 +16,7 @@ export interface DesktopToolsContract {
       recurseDepth?: number;
     }): Promise<string>;
     'app-version'(): Promise<string>;
-    'publish-package'(input: PublishPackageInput): Promise<unknown>;
+    'publish-package'(input: PublishPackageInput): Promise<string>;
   };
 }
 

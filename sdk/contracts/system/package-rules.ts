@@ -28,3 +28,8 @@ export function isPackageSourceUrl(text: string): boolean {
   if (!/^https?:\/\//.test(text) || text.includes('\\')) return false;
   return URL.canParse(text) && new URL(text).hostname !== '';
 }
+
+/** A source address is read by the whole group, so a login in it must not be stored. */
+export function withoutLogin(address: string): string {
+  return address.replace(/^(https?:\/\/)[^/]*@/i, '$1');
+}

@@ -1,5 +1,13 @@
-import type { Row } from '../../orm/types';
-import type { PackageRuntimeStates } from '../../packages/runtime-state';
+import type { Package } from '../../data/packages/packages';
+import type { PackageVersion } from '../../data/packages/versions';
+import type { MissingContract } from '../../packages/requirements';
+import type {
+  PackageRuntimeState,
+  PackageRuntimeStates,
+  PackageRuntimeStatus,
+  PackageVersionFields,
+} from '../../packages/runtime-state';
+import type { AppNav } from '../../system/app-nav';
 
 /** The types of the Packages contract's members, for its consumers and its provider. */
 export interface PackagesContract {
@@ -9,14 +17,16 @@ export interface PackagesContract {
 
 export interface PackagesTools {
   getCapabilities(): Promise<{ capabilities: PackageCapabilities }>;
-  listPackages(): Promise<{ packages: Row[] }>;
-  getPackage(input: { packageId: string }): Promise<{ package: Row }>;
+  listPackages(): Promise<{ packages: PackageSummary[] }>;
+  getPackage(input: { packageId: string }): Promise<{ package: PackageDetails }>;
 
   importPackage(input: { path: string; name?: string }): Promise<PackageResult>;
   createPackage(input: { name: string; location?: string }): Promise<PackageResult>;
   clonePackage(input: { url: string }): Promise<PackageResult>;
-  listPackagesToAdd(): Promise<{ packages: Row[] }>;
-  getPackageRequirements(input: PackageSource): Promise<{ requirements: Row }>;
+  listPackagesToAdd(): Promise<{ packages: PackageToAdd[] }>;
+  getPackageRequirements(
+    input: PackageSource,
+  ): Promise<{ requirements: PackageRequirementsReport }>;
   installPackage(input: PackageSource): Promise<PackageResult>;
 
   activatePackageVersion(input: {
@@ -25,7 +35,7 @@ export interface PackagesTools {
     scope?: 'device' | 'group';
   }): Promise<PackageResult>;
   reloadPackage(input: { packageId: string }): Promise<PackageResult>;
-  reloadAllPackages(): Promise<{ skipped?: string; results: Row[] }>;
+  reloadAllPackages(): Promise<{ skipped?: string; results: PackageReloadOutcome[] }>;
   linkRemoteRepo(input: { packageId: string; remoteRepo?: string }): Promise<PackageResult>;
   uninstallPackage(input: { packageId: string }): Promise<{ packageId: string; removed: boolean }>;
   promotePackageVersion(input: {
@@ -41,6 +51,71 @@ export interface PackageCapabilities {
   fileSystem: boolean;
 }
 
+export interface PackageSummary extends Pick<Package, 'packageId' | 'name' | 'description'> {
+  disabled: boolean;
+  /** What this device is set to run: its own choice, or else the group's. */
+  requested?: PackageVersionFields;
+  groupActivePackageVersionId?: string;
+  /** The group's selection is not among the versions on this device. */
+  groupVersionMissing: boolean;
+  /** Absent until this device has tried to load the package. */
+  state?: PackageRuntimeState;
+}
+
+export interface PackageDetails
+  extends PackageSummary,
+    Pick<
+      Package,
+      'remoteRepo' | 'updateUrl' | 'versionFollowRange' | 'followVersionTags' | 'publishPublicKey'
+    > {
+  /** Its source folder on this device. */
+  localPath?: string;
+  /** The newest first. */
+  versions: (PackageVersionFields & Pick<PackageVersion, 'createdAt'> & { signed: boolean })[];
+}
+
+/** A package of another of the user's data contexts. One that several have is listed for each. */
+export interface PackageToAdd {
+  packageId: string;
+  name: string;
+  description?: string;
+  version?: string;
+  appNavs: AppNav[];
+  sourceDataContextId: string;
+  /** "Personal", or the group's name. */
+  sourceName: string;
+  unsupportedHere?: boolean;
+  /** It requires the very package that waits for it. Only in a report of requirements. */
+  cycle?: boolean;
+  missing?: ContractNeed[];
+}
+
+export interface PackageRequirementsReport {
+  missing: ContractNeed[];
+}
+
+/** A required contract that nothing provides here, with the packages that could. */
+export interface ContractNeed extends MissingContract {
+  description?: string;
+  installed: InstalledProvider[];
+  toAdd: PackageToAdd[];
+}
+
+/** A package of this data context that provides a contract, but does not run. */
+export interface InstalledProvider
+  extends Pick<PackageToAdd, 'packageId' | 'name' | 'cycle' | 'missing'> {
+  status: PackageRuntimeStatus;
+  reason?: string;
+}
+
+export interface PackageReloadOutcome {
+  packageId: string;
+  name: string;
+  ok: boolean;
+  error?: string;
+  warning?: string;
+}
+
 interface PackageSource {
   packageId: string;
   fromDataContextId?: string;
@@ -51,7 +126,7 @@ export interface PackageResult {
   created?: boolean;
   /** A problem that did not stop the operation. */
   warning?: string;
-  package: Row;
+  package: PackageDetails;
 }
 
 export interface PackagePromotionResult extends PackageResult {

@@ -1,0 +1,201 @@
+import { resolve } from 'node:path';
+import type { Command } from 'commander';
+import type {
+  PackageDetails,
+  PackageResult,
+  PackageSummary,
+  PackagesTools,
+} from '../../sdk/contracts/system/packages-shape';
+import type { PackageVersionFields } from '../../sdk/packages/runtime-state';
+import { packagesContractId } from '../../sdk/system/ids';
+import { isPersonalStoreName } from '../../shared/loopback-wire';
+import { addCommand, withSession } from '../command';
+import { printList, printRecord, printRemark, printTable, printWarning } from '../output';
+import type { Session } from '../session';
+
+export function addPackagesCommands(program: Command): void {
+  const packages = addCommand(
+    program,
+    'packages',
+    'make, run and release packages',
+    'orvel packages create "My List"',
+  );
+  const add = (usage: string, description: string, example: string) =>
+    addCommand(packages, usage, description, `orvel packages ${example}`);
+
+  add('list', 'list the packages with their version and state', 'list').action(withSession(list));
+  add(
+    'create <name>',
+    'make a package from the template, build it and run it',
+    'create "My List"',
+  ).action(withSession(create));
+  add(
+    'import <folder>',
+    'register a built package folder and run it',
+    'import ~/orvel/packages/my-list',
+  ).action(withSession(importFolder));
+  add(
+    'get <packageId>',
+    "show a package's versions, folder, state and last error",
+    'get <packageId> --json',
+  ).action(withSession(get));
+  add('reload <packageId>', "run the folder's new build", 'reload <packageId>').action(
+    withSession(reload),
+  );
+  add(
+    'promote <packageVersionId> <tag>',
+    'release a version as beta or stable',
+    'promote <packageVersionId> beta',
+  ).action(withSession(promote));
+  add(
+    'activate <packageId> [packageVersionId]',
+    'run a version on this device; without one, follow the group again',
+    'activate <packageId> <packageVersionId> --group',
+  )
+    .option('--group', 'select it for the whole group')
+    .action(withSession(activate));
+  add(
+    'install <packageId>',
+    'copy a package here from another of your stores, or turn a disabled one on',
+    'install <packageId> --from personal -c <groupId>',
+  )
+    .option('--from <store>', '"personal" or a group id; searched when absent')
+    .action(withSession(install));
+  add(
+    'uninstall <packageId>',
+    'remove a package, for every member',
+    'uninstall <packageId>',
+  ).action(withSession(uninstall));
+}
+
+async function list(session: Session): Promise<void> {
+  const { packages } = await run(session, 'listPackages', undefined);
+  printList(
+    session,
+    packages,
+    {
+      ID: ({ packageId }) => packageId,
+      NAME: ({ name }) => name,
+      VERSION: ({ state, requested }) => versionLabel(state?.running ?? requested),
+      STATE: statusOf,
+    },
+    'There are no packages here. Make one: orvel packages create "My List"',
+  );
+}
+
+async function create(session: Session, name: string): Promise<void> {
+  if (process.stderr.isTTY) printRemark('Installing its dependencies and building it…');
+  const result = await run(session, 'createPackage', { name });
+  report(session, result.created ? 'Created' : 'Imported', result, result.package.localPath);
+}
+
+async function importFolder(session: Session, folder: string): Promise<void> {
+  // Our working folder means nothing to the host, and neither does it on another device.
+  const path = session.deviceId || folder.startsWith('~') ? folder : resolve(folder);
+  report(session, 'Imported', await run(session, 'importPackage', { path }));
+}
+
+async function get(session: Session, packageId: string): Promise<void> {
+  const { package: details } = await run(session, 'getPackage', { packageId });
+  if (session.json) return printRecord(session, details, '');
+  const { name, description, state, localPath, remoteRepo, updateUrl } = details;
+  const facts = [
+    ['Name', name],
+    ['Id', packageId],
+    ['Description', description],
+    ['State', statusOf(details)],
+    ['Runs', versionLabel(state?.running)],
+    ['Reason', state?.reason],
+    ['Last error', state?.lastError?.message ?? state?.worker?.lastWorkerError?.message],
+    ['Folder', localPath],
+    ['Source', remoteRepo],
+    ['Feed', updateUrl],
+  ];
+  printTable(facts.filter(([, value]) => value));
+  printTable([[], ['VERSION ID', 'VERSION', 'BUILT', 'SELECTED BY'], ...versionRows(details)]);
+}
+
+async function reload(session: Session, packageId: string): Promise<void> {
+  report(session, 'Reloaded', await run(session, 'reloadPackage', { packageId }));
+}
+
+async function promote(
+  session: Session,
+  packageVersionId: string,
+  versionTag: string,
+): Promise<void> {
+  const result = await run(session, 'promotePackageVersion', { packageVersionId, versionTag });
+  const headline = `Promoted ${result.package.name} v${result.version} to ${versionTag}.`;
+  printRecord(session, result, [headline, result.activationNote].filter(Boolean).join('\n'));
+  if (result.warning) printWarning(result.warning);
+}
+
+async function activate(
+  session: Session,
+  packageId: string,
+  packageVersionId: string | undefined,
+  { group }: { group?: boolean },
+): Promise<void> {
+  const scope = group ? 'group' : 'device';
+  report(
+    session,
+    'Activated',
+    await run(session, 'activatePackageVersion', { packageId, packageVersionId, scope }),
+  );
+}
+
+async function install(
+  session: Session,
+  packageId: string,
+  { from }: { from?: string },
+): Promise<void> {
+  const fromDataContextId = from && isPersonalStoreName(from) ? session.userId : from;
+  report(
+    session,
+    'Installed',
+    await run(session, 'installPackage', { packageId, fromDataContextId }),
+  );
+}
+
+async function uninstall(session: Session, packageId: string): Promise<void> {
+  const result = await run(session, 'uninstallPackage', { packageId });
+  if (!result.removed) throw new Error(`Package ${packageId} is not installed here.`);
+  printRecord(session, result, `Uninstalled ${packageId}.`);
+}
+
+function run<Name extends keyof PackagesTools>(
+  session: Session,
+  name: Name,
+  input: Parameters<PackagesTools[Name]>[0],
+) {
+  type Result = Awaited<ReturnType<PackagesTools[Name]>>;
+  return session.runSystemTool<Result>(packagesContractId, name, { ...input });
+}
+
+function report(session: Session, verb: string, result: PackageResult, folder?: string): void {
+  const { name, packageId, state, requested } = result.package;
+  const standing = [versionLabel(state?.running ?? requested), statusOf(result.package)];
+  const headline = `${verb} ${name} (${packageId}): ${standing.filter(Boolean).join(', ')}`;
+  printRecord(session, result, folder ? `${headline}\nIts source is in ${folder}` : headline);
+  if (result.warning) printWarning(result.warning);
+}
+
+function versionRows({ versions, requested, groupActivePackageVersionId }: PackageDetails) {
+  return versions.map((version) => {
+    const id = version.packageVersionId;
+    const choosers = [
+      id === groupActivePackageVersionId && 'group',
+      id === requested?.packageVersionId && 'this device',
+    ];
+    return [id, versionLabel(version), version.createdAt, choosers.filter(Boolean).join(', ')];
+  });
+}
+
+function versionLabel(fields?: PackageVersionFields): string | undefined {
+  return fields && `v${fields.version} ${fields.versionTag || 'stable'}`;
+}
+
+function statusOf({ disabled, state }: PackageSummary): string {
+  if (disabled) return 'disabled';
+  return state?.worker?.lastWorkerError ? 'failed' : (state?.status ?? 'not loaded');
+}

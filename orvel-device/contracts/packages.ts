@@ -1,0 +1,97 @@
+import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
+import {
+  provideSystemContract,
+  type SystemTool,
+} from '../../sdk/contracts/provider/system-provider';
+import { getPackagesContractDefinition } from '../../sdk/contracts/system/packages';
+import type { PackagesContract } from '../../sdk/contracts/system/packages-shape';
+import { getUserAccessLevel } from '../../sdk/data/authority/authority';
+import { Packages } from '../../sdk/data/packages/packages';
+import { AccessLevel } from '../../sdk/system/levels';
+import {
+  describePackage,
+  describePackageToAdd,
+  findPackagesToAdd,
+  summarizePackage,
+} from '../packages/descriptions';
+import { getPackagesHost, peekPackagesHost } from '../packages/host';
+import { PackageManager, requireDataContext } from '../packages/package-manager';
+import { reportRequirements } from '../packages/requirements-report';
+
+const { Reader, Writer, Admin } = AccessLevel;
+
+export function providePackages(): void {
+  provideSystemContract<PackagesContract>(getPackagesContractDefinition, (dataContext) => {
+    const manager = new PackageManager(dataContext);
+    const { dataContextId, userContext } = dataContext;
+    return {
+      observables: { runtimeStates: packageLoaderOf(dataContext).runtimeStates },
+      tools: {
+        getCapabilities: {
+          accessLevel: Reader,
+          run: () => ({ capabilities: { fileSystem: peekPackagesHost() !== undefined } }),
+        },
+        listPackages: {
+          accessLevel: Reader,
+          async run() {
+            const rows = await Packages(dataContext).list({}, { sortBy: ['name'] });
+            return {
+              packages: await Promise.all(rows.map((row) => summarizePackage(dataContext, row))),
+            };
+          },
+        },
+        getPackage: {
+          accessLevel: Reader,
+          run: async ({ packageId }) => ({
+            package: await describePackage(dataContext, packageId),
+          }),
+        },
+        listPackagesToAdd: {
+          accessLevel: Reader,
+          async run() {
+            const found = await findPackagesToAdd(dataContext);
+            return { packages: await Promise.all(found.map(describePackageToAdd)) };
+          },
+        },
+        getPackageRequirements: {
+          accessLevel: Reader,
+          async run({ packageId, fromDataContextId = dataContextId }) {
+            const source = requireDataContext(dataContext, fromDataContextId);
+            return { requirements: await reportRequirements(dataContext, packageId, source) };
+          },
+        },
+        uninstallPackage: {
+          accessLevel: Admin,
+          run: ({ packageId }) => manager.uninstall(packageId),
+        },
+
+        createPackage: choosingCode(Writer, (input) => manager.create(input)),
+        importPackage: choosingCode(Writer, (input) => manager.import(input)),
+        clonePackage: choosingCode(Writer, (input) => manager.clone(input)),
+        installPackage: choosingCode(Admin, (input) => manager.install(input)),
+        reloadPackage: choosingCode(Reader, ({ packageId }) => manager.reload(packageId)),
+        reloadAllPackages: choosingCode(Reader, () => manager.reloadAll()),
+        promotePackageVersion: choosingCode(Admin, (input) => manager.promote(input)),
+        linkRemoteRepo: choosingCode(Admin, (input) => manager.linkRemoteRepo(input)),
+        installDefaultPackages: choosingCode(Admin, async () => ({
+          installed: await getPackagesHost().installDefaultPackages(dataContextId),
+        })),
+        activatePackageVersion: choosingCode(Reader, async (input, { actorUserId }) => {
+          const level = await getUserAccessLevel(dataContext, actorUserId ?? userContext.userId);
+          if (input.scope === 'group' && level < Admin) {
+            throw new Error('Permission denied: only an Admin can select a version for the group');
+          }
+          return manager.activate(input);
+        }),
+      },
+    };
+  });
+}
+
+/** A tool that fetches, builds, installs or selects code, by which a package could leave its sandbox. */
+function choosingCode<Input, Output>(
+  accessLevel: AccessLevel,
+  run: SystemTool<Input, Output>['run'],
+): SystemTool<Input, Output> {
+  return { accessLevel, refusesPackages: true, run };
+}

@@ -1,0 +1,48 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import type { UserContext } from '../../sdk/context/user-context';
+import { getUserRole } from '../../sdk/data/authority/authority';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
+import type { GroupMemberRole } from '../../sdk/system/levels';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
+
+/** The order in which a package is looked for: the personal store, then the groups'. */
+export function packageDataContexts(userContext: UserContext): DataContext[] {
+  return [userContext.userDataContext, ...userContext.groupDataContexts.values()];
+}
+
+export function otherDataContexts(dataContext: DataContext): DataContext[] {
+  return packageDataContexts(dataContext.userContext).filter((other) => other !== dataContext);
+}
+
+/** In the personal store the user has every role. */
+export async function hasRole(
+  { groupId, userContext }: DataContext,
+  role: GroupMemberRole,
+): Promise<boolean> {
+  return !groupId || (await getUserRole(groupId, userContext.userId, userContext)) >= role;
+}
+
+export async function requirePackage(
+  dataContext: DataContext,
+  packageId: string,
+): Promise<Package> {
+  const row = await Packages(dataContext).get(packageId);
+  if (!row) throw new Error(`Package ${packageId} not found`);
+  return row;
+}
+
+const turnsByDataContext = new WeakMap<DataContext, KeyedQueue>();
+
+/**
+ * Changes to one package of one store take turns. Each reads rows, saves them whole and loads, so
+ * two at once would undo each other's writes and overtake each other's loads. Turns don't nest.
+ */
+export function inPackageTurn<Result>(
+  dataContext: DataContext,
+  packageId: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const turns = turnsByDataContext.get(dataContext) ?? new KeyedQueue();
+  turnsByDataContext.set(dataContext, turns);
+  return turns.run(packageId, work);
+}

@@ -1,0 +1,106 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
+import type {
+  PackageDetails,
+  PackageSummary,
+  PackageToAdd,
+} from '../../sdk/contracts/system/packages-shape';
+import { Groups } from '../../sdk/data/groups/groups';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
+import { getEffectivePackagePrefs, readPackagePrefs } from '../../sdk/data/packages/preferences';
+import { PackageVersions } from '../../sdk/data/packages/versions';
+import type { SelectedVersion } from '../../sdk/packages/bundles';
+import { readPackageVersion } from '../../sdk/packages/package-load';
+import { versionFieldsOf } from '../../sdk/packages/runtime-state';
+import { otherDataContexts, requirePackage } from './contexts';
+import { peekPackagesHost } from './host';
+import { findPackageFolder } from './source/package-folder';
+
+export async function summarizePackage(
+  dataContext: DataContext,
+  row: Package,
+): Promise<PackageSummary> {
+  const { packageId, name, description, activePackageVersionId: groupsChoice } = row;
+  const requested = await readRequestedVersion(dataContext, row);
+  return {
+    packageId,
+    name,
+    description,
+    disabled: row.disabled ?? false,
+    requested: requested && versionFieldsOf(requested),
+    groupActivePackageVersionId: groupsChoice,
+    groupVersionMissing: !!groupsChoice && !(await readPackageVersion(dataContext, groupsChoice)),
+    state: packageLoaderOf(dataContext).getPackageRuntimeState(packageId),
+  };
+}
+
+export async function describePackage(
+  dataContext: DataContext,
+  packageId: string,
+): Promise<PackageDetails> {
+  const row = await requirePackage(dataContext, packageId);
+  const { remoteRepo, updateUrl, versionFollowRange, followVersionTags, publishPublicKey } = row;
+  const versions = await PackageVersions(dataContext).list({ packageId });
+  const deps = peekPackagesHost()?.installerDeps;
+  return {
+    ...(await summarizePackage(dataContext, row)),
+    localPath: await (deps &&
+      findPackageFolder(packageId, dataContext, deps).catch(() => undefined)),
+    remoteRepo,
+    updateUrl,
+    versionFollowRange,
+    followVersionTags,
+    publishPublicKey,
+    versions: versions
+      .sort((first, second) => second.createdAt.localeCompare(first.createdAt))
+      .map((version) => ({
+        ...versionFieldsOf(version),
+        createdAt: version.createdAt,
+        signed: !!version.packageAuthorSignature,
+      })),
+  };
+}
+
+/** This device's own choice, or else the group's. */
+export async function readRequestedVersion(dataContext: DataContext, row: Package) {
+  const prefs = await readPackagePrefs(row.packageId, dataContext);
+  return readPackageVersion(
+    dataContext,
+    getEffectivePackagePrefs(row, prefs).activePackageVersionId,
+  );
+}
+
+/** The enabled packages of the user's other stores that this one lacks, each as a copy would take it. */
+export async function findPackagesToAdd(dataContext: DataContext): Promise<SelectedVersion[]> {
+  const presentIds = new Set(
+    (await Packages(dataContext).list()).map(({ packageId }) => packageId),
+  );
+  const found: SelectedVersion[] = [];
+  for (const source of otherDataContexts(dataContext)) {
+    for (const row of await Packages(source).list()) {
+      if (row.disabled || presentIds.has(row.packageId)) continue;
+      const version = await readPackageVersion(source, row.activePackageVersionId);
+      if (version) found.push({ dataContext: source, row, version });
+    }
+  }
+  return found;
+}
+
+export async function describePackageToAdd({
+  dataContext: source,
+  row: { packageId, name, description },
+  version: { version, appNavs = [] },
+}: SelectedVersion): Promise<PackageToAdd> {
+  const { groupId, dataContextId, userContext, packageLoader } = source;
+  const group = groupId ? await Groups(userContext.userDataContext).get(groupId) : undefined;
+  return {
+    packageId,
+    name,
+    description,
+    version,
+    appNavs,
+    sourceDataContextId: dataContextId,
+    sourceName: groupId ? (group?.name ?? groupId) : 'Personal',
+    unsupportedHere: packageLoader?.getPackageRuntimeState(packageId)?.status === 'unsupported',
+  };
+}

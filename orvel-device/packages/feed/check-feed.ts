@@ -1,0 +1,116 @@
+import { z } from 'zod';
+import { hashBytes } from '../../../sdk/crypto/hashes';
+import { verifyPackageAuthorSignature } from '../../../sdk/data/packages/author';
+import { BoundedMap } from '../../../sdk/util/bounded-map';
+import { cutOutsideText } from '../../../sdk/util/outside-text';
+import { hashBundles } from '../bundle-files';
+import type { PackageHttpClient } from './http-client';
+import { type PublishPointer, pointerFileName } from './publish';
+import { type OrvelTarball, unpackOrvelTarball } from './tarball';
+
+/** A release whose hashes and signature hold. Whether its key is the package's is still to be seen. */
+export interface RemoteCheckResult {
+  packageId: string;
+  pointer: Partial<PublishPointer>;
+  unpacked: OrvelTarball;
+}
+
+const text = z.string().optional();
+const pointerSchema = z.object({
+  packageVersionId: text,
+  version: text,
+  versionTag: text,
+  path: text,
+  sha256: text,
+  publishedAt: text,
+});
+
+/** Each holds a whole release. */
+const MAX_CACHED_CHECKS = 32;
+
+/** So that the stores which follow one feed share one download. */
+const checksByKey = new BoundedMap<string, Promise<RemoteCheckResult | undefined>>(MAX_CACHED_CHECKS);
+
+/** The feed's release under this tag, or nothing. Never fails: a bad feed is logged. */
+export function checkPackageRemoteForNewVersion(
+  packageId: string,
+  updateUrl: string,
+  tag: string,
+  http: PackageHttpClient,
+): Promise<RemoteCheckResult | undefined> {
+  const key = `${packageId}:${updateUrl}:${tag}`;
+  const known = checksByKey.get(key);
+  if (known !== undefined) return known;
+  const check: Promise<RemoteCheckResult | undefined> = fetchRelease(
+    packageId,
+    updateUrl,
+    tag,
+    http,
+  ).catch((error) => {
+    console.error(`[remote-checker] Error checking ${updateUrl} for ${tag}:`, error);
+    if (checksByKey.get(key) === check) checksByKey.delete(key);
+    return undefined;
+  });
+  checksByKey.set(key, check);
+  return check;
+}
+
+export function clearRemoteCheckCache(): void {
+  checksByKey.clear();
+}
+
+async function fetchRelease(
+  packageId: string,
+  updateUrl: string,
+  tag: string,
+  http: PackageHttpClient,
+): Promise<RemoteCheckResult | undefined> {
+  const pointer = pointerSchema.parse(await http.fetchJson(`${updateUrl}/${pointerFileName(tag)}`));
+  if (!pointer.packageVersionId || !pointer.path) return undefined;
+  const tarball = await http.fetchBinary(`${updateUrl}/${pointer.path}`);
+  const hash = hashBytes(tarball);
+  if (pointer.sha256 && pointer.sha256 !== hash) {
+    throw new Error(
+      `Tarball integrity check failed: expected ${cutOutsideText(pointer.sha256)}, got ${hash}`,
+    );
+  }
+  const release = { packageId, pointer, unpacked: await unpackOrvelTarball(tarball) };
+  assertMatchesPointer(release);
+  assertMatchesPayload(release.unpacked);
+  const { payload } = release.unpacked;
+  if (!verifyPackageAuthorSignature(payload, payload.publicKey).valid) {
+    throw new Error('Package author signature verification failed');
+  }
+  return release;
+}
+
+function assertMatchesPointer({
+  packageId,
+  pointer,
+  unpacked: { payload },
+}: RemoteCheckResult): void {
+  const expected = { ...pointer, packageId };
+  const differences = (['packageId', 'packageVersionId', 'version', 'versionTag'] as const)
+    .filter((field) => expected[field] !== payload[field])
+    .map((field) => cutOutsideText(`${field}: expected ${expected[field]}, got ${payload[field]}`));
+  if (differences.length > 0) {
+    throw new Error(`Payload does not match remote pointer: ${differences.join('; ')}`);
+  }
+}
+
+function assertMatchesPayload({ payload, ...bundles }: OrvelTarball): void {
+  const hashes = hashBundles(bundles);
+  if (hashes.packageBundleFileHash !== payload.packageBundleFileHash) {
+    throw new Error('Package bundle hash does not match payload');
+  }
+  for (const [kind, field] of [
+    ['Routes', 'routesBundleFileHash'],
+    ['UI', 'uiBundleFileHash'],
+  ] as const) {
+    const [found, signed] = [hashes[field], payload[field] || undefined];
+    if (found === signed) continue;
+    if (!signed) throw new Error(`${kind} bundle is present but not covered by payload hash`);
+    if (!found) throw new Error(`${kind} bundle hash is present but bundle is missing`);
+    throw new Error(`${kind} bundle hash does not match payload`);
+  }
+}

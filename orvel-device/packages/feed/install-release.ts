@@ -1,0 +1,90 @@
+import type { DataContext } from '../../../sdk/context/data-context';
+import { repinOrvelCoreIfRevoked } from '../../../sdk/data/packages/core-repin';
+import { type Package, Packages } from '../../../sdk/data/packages/packages';
+import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
+import { resolveDevicePackageVersion } from '../../../sdk/packages/version-resolver';
+import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
+import { saveBundles } from '../bundle-files';
+import { inPackageTurn, requirePackage } from '../contexts';
+import { activateBestEligibleVersion, readApprovedPackage } from '../follow-rules';
+import { checkPackageRemoteForNewVersion, type RemoteCheckResult } from './check-feed';
+import type { PackageHttpClient } from './http-client';
+
+export interface InstalledRelease {
+  /** The store's or this device's selection has moved. */
+  activated: boolean;
+  packageVersion: PackageVersion;
+}
+
+/** Nothing unless the package's feed has a version under this tag that the store lacks. */
+export async function checkAndInstallPackageRemoteVersion(
+  dataContext: DataContext,
+  { packageId }: Pick<Package, 'packageId'>,
+  tag: string,
+  http: PackageHttpClient,
+): Promise<InstalledRelease | undefined> {
+  const approved = await readApprovedPackage(dataContext, packageId);
+  if (!approved) return undefined;
+  const { updateUrl } = await repinOrvelCoreIfRevoked(dataContext, approved);
+  const release =
+    updateUrl && (await checkPackageRemoteForNewVersion(packageId, updateUrl, tag, http));
+  if (!release) return undefined;
+  const isStored = await PackageVersions(dataContext).get(
+    release.unpacked.payload.packageVersionId,
+  );
+  return isStored ? undefined : installRemotePackageVersion(dataContext, release);
+}
+
+export function installRemotePackageVersion(
+  dataContext: DataContext,
+  { packageId, unpacked }: RemoteCheckResult,
+): Promise<InstalledRelease> {
+  const { packageVersionId, version, versionTag, appNavs, publicKey, ...payload } =
+    unpacked.payload;
+  return inPackageTurn(dataContext, packageId, async () => {
+    const row = await readRowTrusting(dataContext, packageId, publicKey);
+    const packageVersion = await PackageVersions(dataContext).signAndSave(
+      {
+        ...(await saveBundles(dataContext, { packageId, version }, unpacked)),
+        packageVersionId,
+        versionTag,
+        appNavs,
+        packageAuthorSignature: payload.packageAuthorSignature,
+        createdBy: payload.createdBy || packageId,
+        createdAt: payload.createdAt || new Date().toISOString(),
+      },
+      { restoreIfDeleted: true },
+    );
+    // Trust on first use: from now on, only this key's releases are taken.
+    if (!row.publishPublicKey) {
+      await Packages(dataContext).signAndSave({ ...row, publishPublicKey: publicKey });
+    }
+    const { activated } = await activateBestEligibleVersion(dataContext, row);
+    const current = await requirePackage(dataContext, packageId);
+    const { upgraded } = await resolveDevicePackageVersion(current, dataContext, {
+      force: true,
+      onlyIfChanged: true,
+    });
+    return { activated: activated || upgraded, packageVersion };
+  });
+}
+
+/** The package's row, if a release under this key may be stored for it. */
+async function readRowTrusting(
+  dataContext: DataContext,
+  packageId: string,
+  publicKey: string,
+): Promise<Package> {
+  const refusal = (reason: string) => new Error(`Cannot install remote package version: ${reason}`);
+  const row = await Packages(dataContext).get(packageId);
+  if (!row) throw refusal(`package ${packageId} is not installed`);
+  if (!(await isPackageRowAdminSigned(row, dataContext)))
+    throw refusal('package settings need an Admin signature');
+  if (!publicKey) throw refusal('payload publicKey is missing');
+  if (row.publishPublicKey && row.publishPublicKey !== publicKey) {
+    throw new Error(
+      `Package publisher key mismatch for ${packageId}: expected ${row.publishPublicKey}, got ${publicKey}`,
+    );
+  }
+  return row;
+}

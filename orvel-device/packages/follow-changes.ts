@@ -1,0 +1,92 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import type { UserContext } from '../../sdk/context/user-context';
+import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
+import type { FileRow } from '../../sdk/data/files/file-row';
+import { Files } from '../../sdk/data/files/files-table';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
+import { getEffectivePackagePrefs, readPackagePrefs } from '../../sdk/data/packages/preferences';
+import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { readPackageVersion } from '../../sdk/packages/package-load';
+import { resolveDevicePackageVersion } from '../../sdk/packages/version-resolver';
+import { errorMessage } from '../../sdk/util/errors';
+import { hasIdForm } from '../../sdk/util/ids';
+import { BUNDLE_FILE_NAMES } from './bundle-files';
+import { inPackageTurn, packageDataContexts } from './contexts';
+
+/**
+ * Keeps what runs in step with the rows: a package that another member adds, updates, disables or
+ * removes starts or stops here too. It ends with the user context.
+ */
+export function followPackageChanges(userContext: UserContext): void {
+  const personal = userContext.userDataContext;
+  /** One synchronisation brings many rows of a package, and one look at them all is enough. */
+  const waitingKeys = new Set<string>();
+
+  function follow(dataContextId: string, packageId: string): void {
+    const key = `${dataContextId}:${packageId}`;
+    const dataContext = packageDataContexts(userContext).find(
+      (context) => context.dataContextId === dataContextId,
+    );
+    if (!dataContext?.packageLoader || waitingKeys.has(key)) return;
+    waitingKeys.add(key);
+    inPackageTurn(dataContext, packageId, () => {
+      waitingKeys.delete(key);
+      return runSelectedVersion(dataContext, packageId);
+    }).catch((error) => {
+      if (userContext.disposed) return;
+      console.warn(
+        `[PackageLoader] Couldn't follow a change of ${packageId}:`,
+        errorMessage(error),
+      );
+    });
+  }
+
+  userContext.subscribeToDataChangedAcrossAllGroups<Package>(
+    Packages(personal),
+    ({ dataContextId, data }) => follow(dataContextId, data.dataObject.packageId),
+  );
+  userContext.subscribeToDataChangedAcrossAllGroups<PackageVersion>(
+    PackageVersions(personal),
+    ({ dataContextId, data: { dataObject, source } }) => {
+      // Whoever stores a dev build here loads it too.
+      if (source === 'remote' || dataObject.versionTag !== 'dev') {
+        follow(dataContextId, dataObject.packageId);
+      }
+    },
+  );
+  userContext.subscribeToDataChangedAcrossAllGroups<FileRow>(
+    Files(personal),
+    ({ dataContextId, data: { dataObject, source, op } }) => {
+      const ending = `-${BUNDLE_FILE_NAMES.package}`;
+      if (source !== 'remote' || op === 'delete' || !dataObject.name?.endsWith(ending)) return;
+      const packageId = dataObject.name.slice(0, -ending.length);
+      if (hasIdForm(packageId)) follow(dataContextId, packageId);
+    },
+  );
+}
+
+/** Runs what the rows and this device's preferences ask for. Call it in the package's turn. */
+export async function runSelectedVersion(
+  dataContext: DataContext,
+  packageId: string,
+  { evenIfUnchanged = false } = {},
+): Promise<void> {
+  const loader = packageLoaderOf(dataContext);
+  await loader.catalogReady;
+  const row = await Packages(dataContext).get(packageId);
+  if (!row) {
+    if (loader.getPackageRuntimeState(packageId)) await loader.unloadPackage(packageId);
+    return;
+  }
+  if (row.disabled) return void (await loader.loadPackage(row)); // which stops it, and says why
+  const { activePackageVersionId } = getEffectivePackagePrefs(
+    row,
+    await readPackagePrefs(packageId, dataContext),
+  );
+  // A selection may arrive before its version, and the resolver would move the group to an older one.
+  if (!(await readPackageVersion(dataContext, activePackageVersionId))) return;
+  await resolveDevicePackageVersion(row, dataContext, {
+    force: true,
+    onlyIfChanged: !evenIfUnchanged,
+  });
+}

@@ -1,0 +1,54 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
+import {
+  doesTagMatch,
+  isNewerVersion,
+  isVersionInRange,
+} from '../../sdk/data/packages/version-rules';
+import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { readPackageVersion } from '../../sdk/packages/package-load';
+import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
+
+export interface Activation {
+  activated: boolean;
+  activePackageVersionId?: string;
+}
+
+/** Moves a store's selection to the newest release of the publisher's that its follow rules allow. */
+export async function activateBestEligibleVersion(
+  dataContext: DataContext,
+  { packageId }: Pick<Package, 'packageId'>,
+): Promise<Activation> {
+  const row = await readApprovedPackage(dataContext, packageId);
+  const range = row?.versionFollowRange ?? 'pinned';
+  if (!row || range === 'pinned') return { activated: false };
+
+  const active = await readPackageVersion(dataContext, row.activePackageVersionId);
+  const isEligible = (candidate: PackageVersion) =>
+    doesTagMatch(active?.versionTag, candidate.versionTag, row.followVersionTags) &&
+    (!active || isVersionInRange(active.version, candidate.version, range)) &&
+    verifyPackageAuthorSignature(candidate, row.publishPublicKey).valid;
+  const byId = { sortBy: ['packageVersionId' as const] };
+  let best = active;
+  for (const candidate of await PackageVersions(dataContext).list({ packageId }, byId)) {
+    const isNewer = !best || isNewerVersion(best.version, candidate.version);
+    if (isNewer && isEligible(candidate)) best = candidate;
+  }
+  if (!best || best === active) {
+    return { activated: false, activePackageVersionId: row.activePackageVersionId };
+  }
+  const activePackageVersionId = best.packageVersionId;
+  await Packages(dataContext).signAndSave({ ...row, activePackageVersionId });
+  return { activated: true, activePackageVersionId };
+}
+
+/** The row, unless it is disabled or no Admin has signed it: then nothing may update it unasked. */
+export async function readApprovedPackage(
+  dataContext: DataContext,
+  packageId: string,
+): Promise<Package | undefined> {
+  const row = await Packages(dataContext).get(packageId);
+  const isApproved = row && !row.disabled && (await isPackageRowAdminSigned(row, dataContext));
+  return isApproved ? row : undefined;
+}

@@ -1,0 +1,348 @@
+import { isAbsolute } from 'node:path';
+import type { DataContext } from '../../sdk/context/data-context';
+import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
+import {
+  isPackageSourceUrl,
+  packageGroupVersionWarning,
+  withoutLogin,
+} from '../../sdk/contracts/system/package-rules';
+import type {
+  PackagePromotionResult,
+  PackageResult,
+  PackagesTools,
+} from '../../sdk/contracts/system/packages-shape';
+import { decryptData } from '../../sdk/crypto/boxes';
+import { hydrateKeys } from '../../sdk/crypto/keys';
+import { copyPackageToAnotherDataContext } from '../../sdk/data/packages/copy';
+import { Packages } from '../../sdk/data/packages/packages';
+import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { readPackageVersion } from '../../sdk/packages/package-load';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { errorMessage } from '../../sdk/util/errors';
+import { withTimeout } from '../../sdk/util/timers';
+import { hasRole, inPackageTurn, packageDataContexts, requirePackage } from './contexts';
+import { describePackage, findPackagesToAdd, readRequestedVersion } from './descriptions';
+import { runSelectedVersion } from './follow-changes';
+import { getPackagesHost, peekPackagesHost } from './host';
+import { promoteVersion } from './promotion';
+import { followGroup, selectForDevice, selectForGroup } from './selection';
+import {
+  type AddedPackage,
+  clonePackage,
+  createPackage,
+  importExistingPackage,
+} from './source/add-package';
+import {
+  installAllPackageBundles,
+  installPackageFromBundles,
+  loadAndCapture,
+} from './source/install-bundles';
+import { findPackageFolder } from './source/package-folder';
+
+type InputOf<Name extends keyof PackagesTools> = Parameters<PackagesTools[Name]>[0];
+type Warning = string | undefined;
+
+const START_HOOKS_WAIT_MS = 5000;
+const STILL_STARTING = "The package's start hooks are still running.";
+
+/**
+ * What a user does with the packages of one store. Each operation ends with the package running
+ * as asked, or fails with the reason why not; one that only waits or is disabled gets a warning.
+ */
+export class PackageManager {
+  readonly #dataContext: DataContext;
+
+  constructor(dataContext: DataContext) {
+    this.#dataContext = dataContext;
+  }
+
+  async create({ name, location }: InputOf<'createPackage'>): Promise<PackageResult> {
+    if (!name.trim()) throw new Error('A package needs a name');
+    const { created, templateWarning, ...added } = await createPackage(
+      this.#dataContext,
+      getPackagesHost().installerDeps,
+      { name: name.trim(), location: location && checkedPath(location), ...this.#keyOptions() },
+    );
+    return { ...(await this.#runAdded(added, templateWarning)), created };
+  }
+
+  async import({ path, name }: InputOf<'importPackage'>): Promise<PackageResult> {
+    const options = { location: checkedPath(path), displayName: name, ...this.#keyOptions() };
+    const { installerDeps } = getPackagesHost();
+    return this.#runAdded(await importExistingPackage(this.#dataContext, installerDeps, options));
+  }
+
+  async clone({ url }: InputOf<'clonePackage'>): Promise<PackageResult> {
+    const options = { remoteRepo: url.trim(), ...this.#keyOptions() };
+    const { installerDeps } = getPackagesHost();
+    return this.#runAdded(await clonePackage(this.#dataContext, installerDeps, options));
+  }
+
+  install({ packageId, fromDataContextId }: InputOf<'installPackage'>): Promise<PackageResult> {
+    const dataContext = this.#dataContext;
+    return this.#change(packageId, async () => {
+      const existing = await Packages(dataContext).get(packageId);
+      let row =
+        existing ??
+        (await copyPackageToAnotherDataContext(
+          packageId,
+          await this.#findSource(packageId, fromDataContextId),
+          dataContext,
+        ));
+      // Also one that is enabled: an Admin's signature is what approves a Writer's row.
+      if (existing || row.disabled) {
+        row = await Packages(dataContext).signAndSave({ ...row, disabled: false });
+      }
+      const requested = await readRequestedVersion(dataContext, row);
+      // A clone arrives disabled, so nothing has loaded it and learnt its apps.
+      if (existing?.disabled && requested?.versionTag === 'dev' && !requested.appNavs) {
+        await loadAndCapture(dataContext, requested);
+      }
+      const selected = await readPackageVersion(dataContext, row.activePackageVersionId);
+      return !existing && selected?.versionTag === 'dev' ? devCopyWarning(selected) : undefined;
+    });
+  }
+
+  uninstall(packageId: string): Promise<{ packageId: string; removed: boolean }> {
+    return inPackageTurn(this.#dataContext, packageId, async () => {
+      const row = await Packages(this.#dataContext).get(packageId);
+      if (row) await Packages(this.#dataContext).delete(row);
+      await runSelectedVersion(this.#dataContext, packageId);
+      return { packageId, removed: row !== undefined };
+    });
+  }
+
+  activate({
+    packageId,
+    packageVersionId,
+    scope = 'device',
+  }: InputOf<'activatePackageVersion'>): Promise<PackageResult> {
+    const dataContext = this.#dataContext;
+    return this.#change(packageId, async () => {
+      if (scope !== 'device' && scope !== 'group')
+        throw new Error('The scope is "device" or "group"');
+      const row = await requirePackage(dataContext, packageId);
+      if (!packageVersionId) {
+        if (scope === 'group') throw new Error('Name the version that the group is to select');
+        return void (await followGroup(dataContext, packageId));
+      }
+      const version = await this.#requireVersion(packageVersionId);
+      if (version.packageId !== packageId)
+        throw new Error('Package version belongs to another package');
+      return (scope === 'group' ? selectForGroup : selectForDevice)(dataContext, row, version);
+    });
+  }
+
+  async reload(packageId: string): Promise<PackageResult> {
+    const dataContext = this.#dataContext;
+    const { disabled } = await requirePackage(dataContext, packageId);
+    const built = await this.#installFolder(packageId);
+    await inPackageTurn(dataContext, packageId, () =>
+      runSelectedVersion(dataContext, packageId, { evenIfUnchanged: !built?.loaded }),
+    );
+    const result = await this.#result(packageId, built?.warning);
+    const running = result.package.state?.running;
+    if (!running || disabled) return result;
+    const isPassedOver =
+      built?.unchanged === false &&
+      running.packageVersionId !== built.packageVersion.packageVersionId;
+    return this.#result(
+      packageId,
+      built?.warning,
+      isPassedOver
+        ? `The new build is stored, but this device stays on v${running.version}.`
+        : undefined,
+      await this.#awaitStartHooks(packageId),
+    );
+  }
+
+  async reloadAll(): ReturnType<PackagesTools['reloadAllPackages']> {
+    const { installerDeps, skipReloadAll } = getPackagesHost();
+    const skipped = skipReloadAll();
+    if (skipped) return { skipped, results: [] };
+    if (!(await hasRole(this.#dataContext, GroupMemberRole.Writer))) return { results: [] };
+    const outcomes = await installAllPackageBundles(this.#dataContext, installerDeps);
+    return {
+      results: outcomes.map((outcome) => {
+        const error = outcome.error ?? this.#failureOf(outcome.packageId);
+        return { ...outcome, ok: error === undefined, error };
+      }),
+    };
+  }
+
+  async promote(input: InputOf<'promotePackageVersion'>): Promise<PackagePromotionResult> {
+    const dataContext = this.#dataContext;
+    const { packageVersionId, versionTag, activateForGroup } = input;
+    const { packageId } = await this.#requireVersion(packageVersionId);
+    return inPackageTurn(dataContext, packageId, async () => {
+      const version = await this.#requireVersion(packageVersionId);
+      const { promoted, groupVersion, warnings, activated, activationNote } = await promoteVersion(
+        dataContext,
+        version,
+        versionTag,
+        activateForGroup,
+      );
+      // The promotion stands, whatever becomes of the load.
+      const failure = await runSelectedVersion(dataContext, packageId).then(
+        () => this.#failureOf(packageId),
+        errorMessage,
+      );
+      const result = await this.#describe(packageId, ...warnings, failure);
+      return {
+        ...result,
+        packageVersionId,
+        version: promoted.version,
+        versionTag,
+        signed: !!promoted.packageAuthorSignature,
+        groupActivePackageVersionId: result.package.groupActivePackageVersionId,
+        groupRunsPromotedVersion: groupVersion?.packageVersionId === packageVersionId,
+        activationNote,
+        activated,
+      };
+    });
+  }
+
+  async linkRemoteRepo({
+    packageId,
+    remoteRepo,
+  }: InputOf<'linkRemoteRepo'>): Promise<PackageResult> {
+    const dataContext = this.#dataContext;
+    const { remoteRepo: known } = await requirePackage(dataContext, packageId);
+    if (known) return this.#describe(packageId, `The package keeps its source, ${known}.`);
+    if (remoteRepo === undefined) {
+      await getPackagesHost().linkRemoteRepo(dataContext, packageId);
+    } else if (isPackageSourceUrl(remoteRepo)) {
+      await recordRemoteRepo(dataContext, packageId, remoteRepo);
+    } else {
+      throw new Error('A source is an "https://", a "git@host:" or an "orvel://" address');
+    }
+    return this.#describe(packageId);
+  }
+
+  /** Without this, a build that the store has already, from another device, would not run here. */
+  #runAdded(
+    { packageId, packageVersion, warning }: AddedPackage,
+    other?: string,
+  ): Promise<PackageResult> {
+    const dataContext = this.#dataContext;
+    return this.#change(packageId, async () => {
+      const row = await requirePackage(dataContext, packageId);
+      const isDev = packageVersion.versionTag === 'dev';
+      if (!isDev && row.activePackageVersionId) return joinWarnings(warning, other);
+      const isForGroup = !isDev && (await hasRole(dataContext, GroupMemberRole.Admin));
+      const pinned = await (isForGroup ? selectForGroup : selectForDevice)(
+        dataContext,
+        row,
+        packageVersion,
+      );
+      return joinWarnings(warning, other, pinned);
+    });
+  }
+
+  /** A Reader may store no build, and reloads what is stored. */
+  async #installFolder(packageId: string) {
+    const dataContext = this.#dataContext;
+    const deps = peekPackagesHost()?.installerDeps;
+    if (!deps || !(await hasRole(dataContext, GroupMemberRole.Writer))) return undefined;
+    const localPath = await findPackageFolder(packageId, dataContext, deps);
+    if (!localPath) return undefined;
+    return installPackageFromBundles(dataContext, deps, packageId, { localPath });
+  }
+
+  async #awaitStartHooks(packageId: string): Promise<Warning> {
+    const started = packageLoaderOf(this.#dataContext).isolatedRuntime?.whenStarted?.(packageId);
+    try {
+      if (started !== undefined) await withTimeout(started, START_HOOKS_WAIT_MS, STILL_STARTING);
+      return undefined;
+    } catch (error) {
+      if (errorMessage(error) !== STILL_STARTING) throw error;
+      return STILL_STARTING;
+    }
+  }
+
+  #change(packageId: string, change: () => Promise<Warning>): Promise<PackageResult> {
+    return inPackageTurn(this.#dataContext, packageId, async () => {
+      const warning = await change();
+      await runSelectedVersion(this.#dataContext, packageId);
+      return this.#result(packageId, warning);
+    });
+  }
+
+  async #result(packageId: string, ...warnings: Warning[]): Promise<PackageResult> {
+    const failure = this.#failureOf(packageId);
+    if (failure) throw new Error(failure);
+    return this.#describe(packageId, ...warnings);
+  }
+
+  async #describe(packageId: string, ...warnings: Warning[]): Promise<PackageResult> {
+    const details = await describePackage(this.#dataContext, packageId);
+    const { status, reason } = details.state ?? {};
+    const whyNotRunning = status === 'running' ? undefined : reason;
+    const warning = joinWarnings(
+      ...warnings,
+      whyNotRunning,
+      packageGroupVersionWarning(packageId, details),
+    );
+    return { packageId, package: details, ...(warning && { warning }) };
+  }
+
+  #failureOf(packageId: string): string | undefined {
+    const state = packageLoaderOf(this.#dataContext).getPackageRuntimeState(packageId);
+    if (state?.status !== 'failed') return undefined;
+    return state.lastError?.message ?? 'The package could not be loaded';
+  }
+
+  async #findSource(packageId: string, dataContextId?: string): Promise<DataContext> {
+    if (dataContextId) return requireDataContext(this.#dataContext, dataContextId);
+    const found = (await findPackagesToAdd(this.#dataContext)).find(
+      ({ row }) => row.packageId === packageId,
+    );
+    if (!found) throw new Error(`Package ${packageId} was not found in any of your groups`);
+    return found.dataContext;
+  }
+
+  async #requireVersion(packageVersionId: string): Promise<PackageVersion> {
+    const version = await PackageVersions(this.#dataContext).get(packageVersionId);
+    if (!version) throw new Error(`Package version ${packageVersionId} not found`);
+    return version;
+  }
+
+  #keyOptions() {
+    return {
+      personalContext: this.#dataContext.userContext.userDataContext,
+      async resolveSigningPublicKey(storedSecret: string) {
+        const userKey = await getPackagesHost().getSecretKey();
+        return hydrateKeys(decryptData<string>(storedSecret, userKey)).publicKey;
+      },
+    };
+  }
+}
+
+/** The row is read here, since a push may have taken minutes in which it changed. */
+export function recordRemoteRepo(dataContext: DataContext, packageId: string, address: string) {
+  return inPackageTurn(dataContext, packageId, async () => {
+    const row = await requirePackage(dataContext, packageId);
+    await Packages(dataContext).signAndSave({ ...row, remoteRepo: withoutLogin(address) });
+  });
+}
+
+/** One of the user's stores. Asking the user context for an unknown id would create one. */
+export function requireDataContext({ userContext }: DataContext, id: string): DataContext {
+  const found = packageDataContexts(userContext).find(({ dataContextId }) => dataContextId === id);
+  if (!found) throw new Error(`${id} is neither your personal store nor one of your groups`);
+  return found;
+}
+
+/** The host's working folder means nothing to a caller. */
+function checkedPath(path: string): string {
+  if (isAbsolute(path) || path.startsWith('~')) return path;
+  throw new Error(`The folder must be absolute or begin with "~": ${path}`);
+}
+
+function devCopyWarning({ version, packageVersionId }: PackageVersion): string {
+  return `v${version} is a dev version, which no other device runs. To release it, run: orvel packages promote ${packageVersionId} beta`;
+}
+
+function joinWarnings(...warnings: Warning[]): Warning {
+  return [...new Set(warnings.filter(Boolean))].join('\n') || undefined;
+}

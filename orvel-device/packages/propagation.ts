@@ -1,0 +1,214 @@
+// A release that its author has signed spreads from any of the user's stores into every group in
+// which the user is an Admin and which has approved that package. It never adds a package.
+import { setTimeout as delay } from 'node:timers/promises';
+import { getUserContext } from '../../sdk/context/current';
+import type { DataContext } from '../../sdk/context/data-context';
+import type { UserContext } from '../../sdk/context/user-context';
+import { packageVersionPromotionTargets } from '../../sdk/contracts/system/package-rules';
+import type { FileRow } from '../../sdk/data/files/file-row';
+import { Files } from '../../sdk/data/files/files-table';
+import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
+import { repinOrvelCoreIfRevoked } from '../../sdk/data/packages/core-repin';
+import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { BUNDLE_KINDS, hasSameBundles, versionHashOf } from './bundle-files';
+import { hasRole, inPackageTurn } from './contexts';
+import { activateBestEligibleVersion, readApprovedPackage } from './follow-rules';
+
+export interface PropagationResult {
+  groupId: string;
+  packageId: string;
+  packageVersionId: string;
+  version: string;
+  versionTag: string;
+  /** The group has moved its selection to this version. */
+  activated: boolean;
+}
+
+type CopyOutcome = 'copied' | 'present' | 'refused' | 'missing-files';
+
+/** A version's row may arrive by synchronisation before the rows of its files. */
+const RETRY_DELAYS_MS = [2000, 10_000, 30_000, 60_000, 120_000];
+
+/** Spreads each release when its row changes. It ends with the user context. */
+export async function propagatePvOnChanged(given?: UserContext): Promise<void> {
+  const userContext = given ?? (await getUserContext());
+  /** With the tag, since a promoted version keeps its id. Our own copies are events too. */
+  const handledKeys = new Set<string>();
+  userContext.subscribeToDataChangedAcrossAllGroups<PackageVersion>(
+    PackageVersions(userContext.userDataContext),
+    (change) => {
+      const { op, dataObject: version } = change.data;
+      const key = `${version.packageVersionId}:${version.versionTag}`;
+      if (op === 'delete' || !isPropagatable(version) || handledKeys.has(key)) return;
+      handledKeys.add(key);
+      propagateToAdminGroups(version, change.dataContext).catch((error) => {
+        console.error(`[propagation] Unhandled error for ${version.packageVersionId}:`, error);
+      });
+    },
+  );
+}
+
+/** Spreads the releases that are stored already. */
+export async function discoverAndPropagateVersions(
+  userContext: UserContext,
+): Promise<PropagationResult[]> {
+  const targets = await findAdminGroups(userContext);
+  const groups = [...userContext.groupDataContexts.values()].sort((first, second) =>
+    first.dataContextId.localeCompare(second.dataContextId),
+  );
+  const copies: { target: DataContext; version: PackageVersion }[] = [];
+  for (const source of targets.length > 0 ? [userContext.userDataContext, ...groups] : []) {
+    for (const version of (await PackageVersions(source).list()).filter(isPropagatable)) {
+      for (const target of targets.filter((group) => group !== source)) {
+        const outcome = await copyVersion(version, source, target).catch((error) => {
+          console.error(`[propagation] Error backfilling ${version.packageVersionId}:`, error);
+        });
+        if (outcome === 'copied') copies.push({ target, version });
+      }
+    }
+  }
+
+  const selectedIdsByKey = new Map<string, string | undefined>();
+  const results: PropagationResult[] = [];
+  for (const { target, version: copied } of copies) {
+    const { packageId, packageVersionId, version, versionTag } = copied;
+    const groupId = target.dataContextId;
+    const key = `${groupId}:${packageId}`;
+    if (!selectedIdsByKey.has(key)) selectedIdsByKey.set(key, await activate(target, packageId));
+    const activated = selectedIdsByKey.get(key) === packageVersionId;
+    results.push({
+      groupId,
+      packageId,
+      packageVersionId,
+      version,
+      versionTag: versionTag || 'stable',
+      activated,
+    });
+  }
+  return results;
+}
+
+async function propagateToAdminGroups(version: PackageVersion, source: DataContext): Promise<void> {
+  const targets = (await findAdminGroups(source.userContext)).filter((group) => group !== source);
+  await Promise.all(
+    targets.map((target) =>
+      propagate(version, source, target).catch((error) => {
+        if (source.userContext.disposed) return;
+        console.error(
+          `[propagation] Failed ${version.packageVersionId} -> ${target.dataContextId}:`,
+          error,
+        );
+      }),
+    ),
+  );
+}
+
+async function propagate(
+  version: PackageVersion,
+  source: DataContext,
+  target: DataContext,
+): Promise<void> {
+  const missing = `[propagation] missing files for ${version.packageVersionId}`;
+  let outcome = await copyVersion(version, source, target);
+  for (const delayMs of RETRY_DELAYS_MS) {
+    if (outcome !== 'missing-files') break;
+    console.warn(`${missing}, retrying...`);
+    await delay(delayMs, undefined, { ref: false });
+    outcome = await copyVersion(version, source, target);
+  }
+  if (outcome === 'missing-files') console.error(`${missing}, giving up`);
+  else if (outcome !== 'refused') await activate(target, version.packageId);
+}
+
+function copyVersion(
+  version: PackageVersion,
+  source: DataContext,
+  target: DataContext,
+): Promise<CopyOutcome> {
+  return inPackageTurn(target, version.packageId, async () => {
+    const approved = await readApprovedPackage(target, version.packageId);
+    if (!approved) return 'refused';
+    const present = await PackageVersions(target).get(version.packageVersionId);
+    if (present && !isPromotionOf(present, version)) return 'present';
+    const { publishPublicKey } = await repinOrvelCoreIfRevoked(target, approved);
+    if (!verifyPackageAuthorSignature(version, publishPublicKey).valid) return 'refused';
+
+    if (present) {
+      // All that the signature covers, or it would not hold for the target's row.
+      const { versionTag, packageAuthorSignature, appNavs, createdBy, createdAt } = version;
+      const signed = { versionTag, packageAuthorSignature, appNavs, createdBy, createdAt };
+      await PackageVersions(target).signAndSave({ ...present, ...signed });
+      return 'copied';
+    }
+    const files = await findBundleFiles(version, source);
+    if (!files) return 'missing-files';
+    for (const file of files) await Files(target).saveFileRecord(file);
+    const { history: _history, signedContextId: _context, signedAt: _at, ...copy } = version;
+    const packageVersionHash = versionHashOf(version.version, version);
+    await PackageVersions(target).signAndSave(
+      { ...copy, packageVersionHash },
+      { restoreIfDeleted: true },
+    );
+    return 'copied';
+  });
+}
+
+/** Answers the version that the group has moved to, if it has. */
+async function activate(target: DataContext, packageId: string): Promise<string | undefined> {
+  const { activated, activePackageVersionId } = await inPackageTurn(target, packageId, () =>
+    activateBestEligibleVersion(target, { packageId }),
+  );
+  return activated ? activePackageVersionId : undefined;
+}
+
+/** Nothing unless the source has the row of each bundle, with the hash that the version names. */
+async function findBundleFiles(
+  version: PackageVersion,
+  source: DataContext,
+): Promise<FileRow[] | undefined> {
+  const files: FileRow[] = [];
+  for (const kind of BUNDLE_KINDS) {
+    const field = `${kind}BundleFileId` as const;
+    const [fileId, hash] = [version[field], version[`${kind}BundleFileHash`]];
+    if (!fileId && !hash && kind !== 'package') continue;
+    if (!fileId || !hash) {
+      console.error(
+        `[propagation] Malformed ${field} on ${version.packageVersionId}: id=${fileId}, hash=${hash}`,
+      );
+      return undefined;
+    }
+    const file = await Files(source).get(fileId);
+    if (!file) return undefined;
+    if (file.fileHash !== hash) {
+      console.error(
+        `[propagation] Hash mismatch on ${field} for ${version.packageVersionId}: expected ${hash}, got ${file.fileHash}`,
+      );
+      return undefined;
+    }
+    files.push(file);
+  }
+  return files;
+}
+
+async function findAdminGroups(userContext: UserContext): Promise<DataContext[]> {
+  const groups = [...userContext.groupDataContexts.values()];
+  const answers = await Promise.all(
+    groups.map((group) => hasRole(group, GroupMemberRole.Admin).catch(() => false)),
+  );
+  return groups.filter((_, index) => answers[index]);
+}
+
+function isPropagatable({ packageAuthorSignature, versionTag }: PackageVersion): boolean {
+  return !!packageAuthorSignature && versionTag !== 'dev';
+}
+
+function isPromotionOf(present: PackageVersion, incoming: PackageVersion): boolean {
+  const higherTags: string[] = packageVersionPromotionTargets(present.versionTag || 'stable');
+  return (
+    higherTags.includes(incoming.versionTag || 'stable') &&
+    present.packageId === incoming.packageId &&
+    present.version === incoming.version &&
+    hasSameBundles(present, incoming)
+  );
+}

@@ -1,0 +1,180 @@
+// The three ways in which a folder becomes a package of a store. They end alike: a signing key,
+// a signed row, the folder recorded for this device, and its build installed as the dev version.
+import type { DataContext } from '../../../sdk/context/data-context';
+import { withoutLogin } from '../../../sdk/contracts/system/package-rules';
+import { type Package, Packages } from '../../../sdk/data/packages/packages';
+import { packageLocalPathVar } from '../../../sdk/data/packages/preferences';
+import {
+  ensurePackageSigningKey,
+  type PackageSigningKeyOptions,
+} from '../../../sdk/data/packages/signing-key';
+import type { PackageVersion } from '../../../sdk/data/packages/versions';
+import { updateVariable } from '../../../sdk/data/settings/update-variable';
+import { orvelRootUserId } from '../../../sdk/system/ids';
+import { environmentSetting } from '../../../sdk/util/environment';
+import { isid, newid } from '../../../sdk/util/ids';
+import { camelCaseToHyphens } from '../../../sdk/util/text';
+import { inPackageTurn, otherDataContexts } from '../contexts';
+import type { IPackageInstallerDeps } from '../installer-deps';
+import { assertPackageDevTools, installAndBuild, startRepository } from './dev-tools';
+import { deriveRepoSlug, nameToFolderSlug } from './folder-names';
+import { installPackageFromBundles } from './install-bundles';
+import { describeFolder, editPackageJson, getPackageInfo, readBundles } from './package-folder';
+import { copyTemplate, fillPlaceholders } from './template';
+
+type KeyOptions = Pick<PackageSigningKeyOptions, 'personalContext' | 'resolveSigningPublicKey'>;
+
+export interface AddedPackage {
+  packageId: string;
+  localPath: string;
+  packageVersion: PackageVersion;
+  warning?: string;
+}
+
+/** Clones from addresses that begin so, in lower case, arrive enabled. Unset, none does. */
+const TRUSTED_PACKAGE_REPO_PREFIX = environmentSetting('ORVEL_TRUSTED_PACKAGE_REPO_PREFIX');
+
+/** Makes a package from the template. A folder that exists is imported instead. */
+export async function createPackage(
+  dataContext: DataContext,
+  deps: IPackageInstallerDeps,
+  options: KeyOptions & { name: string; location?: string; author?: string; templateRepo?: string },
+): Promise<AddedPackage & { created: boolean; templateWarning?: string }> {
+  const { name, location, author, templateRepo } = options;
+  const localPath = location
+    ? deps.resolvePath(location)
+    : deps.resolvePath(deps.packagesRootDir, nameToFolderSlug(name));
+  if (await deps.fs.exists(localPath)) {
+    const importOptions = { ...options, location: localPath, displayName: name };
+    return { ...(await importExistingPackage(dataContext, deps, importOptions)), created: false };
+  }
+
+  await assertPackageDevTools(deps);
+  const [packageId, contractId, appScreenId] = [newid(), newid(), newid()];
+  const templateWarning = await copyTemplate(deps, localPath, templateRepo);
+  await editPackageJson(deps, localPath, packageId, {
+    name: camelCaseToHyphens(name),
+    ...(author && { author }),
+    repository: undefined,
+  });
+  await fillPlaceholders(deps, localPath, { name, packageId, contractId, appScreenId });
+  await installAndBuild(deps, localPath);
+  await startRepository(deps, localPath);
+  const folder = { packageId, name, localPath };
+  const added = await register(dataContext, deps, folder, options, () => ({}));
+  return { ...added, created: true, templateWarning };
+}
+
+export async function importExistingPackage(
+  dataContext: DataContext,
+  deps: IPackageInstallerDeps,
+  options: KeyOptions & { location: string; displayName?: string },
+): Promise<AddedPackage> {
+  const localPath = deps.resolvePath(options.location);
+  const { packageId, description, remoteRepo, ...info } = await getPackageInfo(deps, localPath);
+  if (!packageId || !isid(packageId)) throw new Error(notAPackage(localPath));
+  const name = options.displayName || info.name;
+  return register(dataContext, deps, { packageId, name, localPath }, options, () => ({
+    name,
+    ...(description && { description }),
+    ...(remoteRepo && { remoteRepo }),
+  }));
+}
+
+export async function clonePackage(
+  dataContext: DataContext,
+  deps: IPackageInstallerDeps,
+  options: Pick<KeyOptions, 'resolveSigningPublicKey'> & {
+    remoteRepo: string;
+    location?: string;
+    skipBuild?: boolean;
+    disabled?: boolean;
+  },
+): Promise<AddedPackage & { remoteRepo: string }> {
+  const { remoteRepo: address, location, skipBuild } = options;
+  await assertPackageDevTools(deps, { requireNode: !skipBuild });
+  const localPath = location
+    ? deps.resolvePath(location)
+    : deps.resolvePath(deps.packagesRootDir, folderNameOf(address));
+  const isThere = await deps.fs.exists(localPath);
+  if (!isThere) {
+    await deps.shell.exec('git', ['clone', '--', address, localPath]);
+    if (!skipBuild) await installAndBuild(deps, localPath);
+  }
+
+  const { packageId: ownId = '', name, description = '' } = await describeFolder(deps, localPath);
+  if (isThere && !isid(ownId))
+    throw new Error(`${notAPackage(localPath)} (missing orvel.packageId)`);
+  const packageId = isid(ownId) ? ownId : newid();
+  if (packageId !== ownId) await editPackageJson(deps, localPath, packageId);
+
+  const remoteRepo = withoutLogin(address);
+  const disabled = options.disabled ?? !isTrustedRepository(remoteRepo);
+  const added = await register(
+    dataContext,
+    deps,
+    { packageId, name, localPath },
+    { ...options, personalContext: dataContext.userContext.userDataContext },
+    (existing) => (existing ? {} : { description, disabled, remoteRepo }),
+  );
+  return { ...added, remoteRepo };
+}
+
+async function register(
+  dataContext: DataContext,
+  deps: IPackageInstallerDeps,
+  { packageId, name, localPath }: { packageId: string; name: string; localPath: string },
+  { personalContext, resolveSigningPublicKey }: KeyOptions,
+  changesOf: (existing?: Package) => Partial<Package>,
+): Promise<AddedPackage> {
+  await readBundles(deps, localPath); // a folder that was never built must leave no row behind
+  await inPackageTurn(dataContext, packageId, async () => {
+    const existing = await Packages(dataContext).get(packageId);
+    const publishPublicKey = await ensurePackageSigningKey({
+      personalContext,
+      packageId,
+      packageName: name,
+      existingPublishPublicKey: await findPinnedKey(dataContext, packageId),
+      resolveSigningPublicKey,
+    });
+    const fresh = { packageId, name, description: '', createdBy: orvelRootUserId, disabled: false };
+    await Packages(dataContext).signAndSave(
+      { ...(existing ?? fresh), ...changesOf(existing), publishPublicKey },
+      { restoreIfDeleted: true },
+    );
+    await updateVariable(packageLocalPathVar(packageId, dataContext), () => localPath);
+  });
+  const installed = await installPackageFromBundles(dataContext, deps, packageId, { localPath });
+  return {
+    packageId,
+    localPath,
+    packageVersion: installed.packageVersion,
+    warning: installed.warning,
+  };
+}
+
+async function findPinnedKey(dataContext: DataContext, packageId: string) {
+  for (const context of [dataContext, ...otherDataContexts(dataContext)]) {
+    const key = (await Packages(context).get(packageId))?.publishPublicKey.trim();
+    if (key) return key;
+  }
+  return undefined;
+}
+
+function folderNameOf(address: string): string {
+  const name = deriveRepoSlug(address);
+  if (/^\.{0,2}$|[/\\]/.test(name)) {
+    throw new Error(`The address ${withoutLogin(address)} does not end in a repository's name`);
+  }
+  return name;
+}
+
+/** Git follows ".." in an address, which would lead out of the trusted organisation. */
+function isTrustedRepository(address: string): boolean {
+  if (!TRUSTED_PACKAGE_REPO_PREFIX || /\.\.|%/.test(address)) return false;
+  return address.toLowerCase().startsWith(TRUSTED_PACKAGE_REPO_PREFIX);
+}
+
+function notAPackage(folder: string): string {
+  return `Directory already exists at ${folder} but does not contain a valid Orvel package`;
+}

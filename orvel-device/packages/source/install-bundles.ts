@@ -1,0 +1,229 @@
+import type { DataContext } from '../../../sdk/context/data-context';
+import { packageLoaderOf } from '../../../sdk/contracts/catalog/describe';
+import type { PackageReloadOutcome } from '../../../sdk/contracts/system/packages-shape';
+import { signPackageAuthorVersionOnHost } from '../../../sdk/data/packages/author-signing';
+import { Packages } from '../../../sdk/data/packages/packages';
+import { updatePackagePrefs } from '../../../sdk/data/packages/preferences';
+import { releasedVersionWithNumber } from '../../../sdk/data/packages/version-rules';
+import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
+import type { PackageInstance } from '../../../sdk/packages/running-packages';
+import { resolveDevicePackageVersion } from '../../../sdk/packages/version-resolver';
+import type { AppNav } from '../../../sdk/system/app-nav';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { deepEqual } from '../../../sdk/util/deep-equal';
+import { errorMessage } from '../../../sdk/util/errors';
+import { newid } from '../../../sdk/util/ids';
+import { SDK_VERSION } from '../../../sdk/util/sdk-version';
+import { hashBundles, hasSameBundles, saveBundles, versionHashOf } from '../bundle-files';
+import { hasRole, inPackageTurn } from '../contexts';
+import type { IPackageInstallerDeps } from '../installer-deps';
+import {
+  DEFAULT_PACKAGE_VERSION,
+  describeFolder,
+  findPackageFolder,
+  getPackageLocalPath,
+  readBundles,
+} from './package-folder';
+import { packageSdkVersionWarning } from './sdk-warning';
+
+export interface InstallBundlesOptions {
+  /** By default "dev". */
+  versionTag?: string;
+  /** By default the package's own folder. */
+  localPath?: string;
+  /** Leaves this device with the version that it has chosen. */
+  skipResolve?: boolean;
+  /** Loads only if the version's apps are not known yet. */
+  skipLoad?: boolean;
+}
+
+export interface InstalledBundles {
+  packageVersion: PackageVersion;
+  loaded?: PackageInstance;
+  /** No new build was stored. */
+  unchanged: boolean;
+  warning?: string;
+}
+
+/**
+ * Stores the folder's build as a version, and sets this device to run it. A package has one dev
+ * version in a store, which each build replaces in place.
+ */
+export async function installPackageFromBundles(
+  dataContext: DataContext,
+  deps: IPackageInstallerDeps,
+  packageId: string,
+  options: InstallBundlesOptions = {},
+): Promise<InstalledBundles> {
+  const folder = options.localPath ?? (await getPackageLocalPath(packageId, dataContext, deps));
+  if (!(await deps.fs.exists(folder)))
+    throw new Error(`Package directory does not exist: ${folder}`);
+  const installed = await inPackageTurn(dataContext, packageId, () =>
+    installBuild(dataContext, deps, packageId, { ...options, localPath: folder }),
+  );
+  return { ...installed, warning: await readSdkWarning(deps, folder) };
+}
+
+/** Installs the build of every enabled package that has a folder. One failure stops no other. */
+export async function installAllPackageBundles(
+  dataContext: DataContext,
+  deps: IPackageInstallerDeps,
+): Promise<PackageReloadOutcome[]> {
+  const outcomes: PackageReloadOutcome[] = [];
+  for (const { packageId, name, disabled } of await Packages(dataContext).list()) {
+    try {
+      const localPath = !disabled && (await findPackageFolder(packageId, dataContext, deps));
+      if (!localPath) continue;
+      const { warning } = await installPackageFromBundles(dataContext, deps, packageId, {
+        localPath,
+      });
+      outcomes.push({ packageId, name, ok: true, warning });
+    } catch (error) {
+      console.error(
+        `[package-installer] Failed to install bundles for ${name} (${packageId}):`,
+        error,
+      );
+      outcomes.push({ packageId, name, ok: false, error: errorMessage(error) });
+    }
+  }
+  return outcomes;
+}
+
+/** For a version that was stored without being loaded, whose apps would else never show. */
+export function ensurePackageVersionAppNavs(
+  dataContext: DataContext,
+  deps: IPackageInstallerDeps,
+  packageId: string,
+  packageVersionId: string,
+): Promise<PackageVersion | undefined> {
+  return inPackageTurn(dataContext, packageId, async () => {
+    const version = await PackageVersions(dataContext).get(packageVersionId);
+    if (!version || version.appNavs?.length) return version;
+    const folder = await findPackageFolder(packageId, dataContext, deps);
+    return (await loadAndCapture(dataContext, version, folder)).packageVersion;
+  });
+}
+
+/** Loads the version, and writes the apps that it declares onto its row, where launchers read them. */
+export async function loadAndCapture(
+  dataContext: DataContext,
+  packageVersion: PackageVersion,
+  localPath?: string,
+): Promise<Pick<InstalledBundles, 'packageVersion' | 'loaded'>> {
+  const { packageId, packageVersionId } = packageVersion;
+  const row = await Packages(dataContext).get(packageId);
+  if (!row) return { packageVersion };
+  const options = { force: true, localPath, packageVersionId };
+  const loaded = await packageLoaderOf(dataContext).loadPackage(row, options);
+  const appNavs = declaredAppNavs(dataContext, packageId, packageVersionId, loaded);
+  // Read anew: the load corrects a number that was raised without a build.
+  const current = (await PackageVersions(dataContext).get(packageVersionId)) ?? packageVersion;
+  if (!appNavs || deepEqual(appNavs, current.appNavs)) return { packageVersion: current, loaded };
+
+  const captured = { ...current, appNavs };
+  captured.packageAuthorSignature &&= await signPackageAuthorVersionOnHost(captured);
+  return { packageVersion: await PackageVersions(dataContext).signAndSave(captured), loaded };
+}
+
+/** A package that waits for a contract has declared its apps too. */
+export function declaredAppNavs(
+  dataContext: DataContext,
+  packageId: string,
+  packageVersionId: string,
+  loaded?: PackageInstance,
+): AppNav[] | undefined {
+  if (loaded?.appNavs) return loaded.appNavs;
+  const waiting = packageLoaderOf(dataContext).getPackageRuntimeState(packageId)?.waiting;
+  return waiting?.packageVersionId === packageVersionId ? waiting.appNavs : undefined;
+}
+
+async function installBuild(
+  dataContext: DataContext,
+  deps: IPackageInstallerDeps,
+  packageId: string,
+  options: InstallBundlesOptions & { localPath: string },
+): Promise<InstalledBundles> {
+  const { versionTag = 'dev', localPath, skipLoad, skipResolve } = options;
+  const info = await describeFolder(deps, localPath);
+  if (info.packageId && info.packageId !== packageId) {
+    throw new Error(`${localPath} holds another package (${info.packageId})`);
+  }
+  const { version = DEFAULT_PACKAGE_VERSION, description } = info;
+  const bundles = await readBundles(deps, localPath);
+  const hashes = hashBundles(bundles);
+  const versions = await PackageVersions(dataContext).list({ packageId });
+
+  const release = releasedVersionWithNumber(versions, { packageId, packageVersionId: '', version });
+  if (release && hasSameBundles(release, hashes))
+    return { packageVersion: release, unchanged: true };
+  if (release) throw alreadyReleased(release);
+
+  const isRelease = versionTag === 'beta' || versionTag === 'stable';
+  const replaced = isRelease ? undefined : versions.find((row) => row.versionTag === versionTag);
+  const isSameBuild = replaced?.packageVersionHash === versionHashOf(version, hashes);
+  const stored =
+    replaced && isSameBuild
+      ? replaced
+      : await PackageVersions(dataContext).signAndSave({
+          ...(await saveBundles(dataContext, { packageId, version }, bundles)),
+          packageVersionId: replaced?.packageVersionId ?? newid(),
+          versionTag,
+          appNavs: replaced?.appNavs,
+          history: replaced?.history,
+          createdBy: replaced?.createdBy ?? packageId,
+          createdAt: new Date().toISOString(),
+        });
+
+  const needsLoad = !stored.appNavs?.length || !(isSameBuild || skipLoad);
+  const { packageVersion, loaded } = needsLoad
+    ? await loadAndCapture(dataContext, stored, localPath)
+    : { packageVersion: stored, loaded: undefined };
+  const selection = { description, localPath, skipResolve, resolveOnlyWhenActivated: isSameBuild };
+  await select(dataContext, packageVersion, selection);
+  const unchanged = isSameBuild && deepEqual(packageVersion.appNavs, stored.appNavs);
+  return { packageVersion, loaded, unchanged };
+}
+
+export function alreadyReleased({ version, versionTag }: PackageVersion): Error {
+  return new Error(
+    `v${version} is already released as ${versionTag}; bump the version in package.json, rebuild, and reload`,
+  );
+}
+
+async function select(
+  dataContext: DataContext,
+  { packageId, packageVersionId }: PackageVersion,
+  options: InstallBundlesOptions & { description?: string; resolveOnlyWhenActivated: boolean },
+): Promise<void> {
+  const before = await Packages(dataContext).get(packageId);
+  if (!before) return;
+  const isFirst = !before.activePackageVersionId;
+  const selects = isFirst && (await hasRole(dataContext, GroupMemberRole.Admin));
+  const description = options.description || before.description;
+  const row =
+    selects || description !== before.description
+      ? await Packages(dataContext).signAndSave({
+          ...before,
+          description,
+          ...(selects && { activePackageVersionId: packageVersionId }),
+        })
+      : before;
+
+  if (options.skipResolve) return;
+  if (isFirst || !options.resolveOnlyWhenActivated) {
+    await updatePackagePrefs(packageId, { activePackageVersionId: packageVersionId }, dataContext);
+  }
+  // Also when the choice stays: loading a build to learn its apps has put it in the chosen one's place.
+  const { localPath } = options;
+  await resolveDevicePackageVersion(row, dataContext, {
+    force: true,
+    onlyIfChanged: true,
+    localPath,
+  });
+}
+
+async function readSdkWarning({ fs, resolvePath }: IPackageInstallerDeps, folder: string) {
+  const path = resolvePath(folder, 'node_modules', '@orvel-app', 'orvel-sdk', 'package.json');
+  const { version } = Object(await fs.readJson(path).catch(() => undefined));
+  return packageSdkVersionWarning(String(version), SDK_VERSION);
+}

@@ -1,0 +1,125 @@
+import { getUserContext } from '../../context/current';
+import type { DataContext } from '../../context/data-context';
+import { decryptData } from '../../crypto/boxes';
+import { derivePublicBoxKey, hydrateKeys, newKeys } from '../../crypto/keys';
+import { deterministicPvarId } from '../../util/ids';
+import { isFilledText } from '../../util/text';
+import { getPersistentVar, PersistentVars } from '../settings/persistent-vars-table';
+
+export const PACKAGE_SIGNING_KEY_PREFIX = 'packageSigningKey_';
+
+/** Begins the description's line that holds the public key, which is so known without decrypting. */
+const KEY_LINE_START = 'orvel-package-signing-key:';
+
+export type UserSecretKeySource = () => string | Promise<string>;
+
+export interface PackageSigningKeyOptions {
+  personalContext?: DataContext;
+  packageId: string;
+  packageName: string;
+  /** The key that a package row has pinned. */
+  existingPublishPublicKey?: string;
+  /** Turns the stored, encrypted secret into its public key. */
+  resolveSigningPublicKey?(storedSecret: string): Promise<string | undefined>;
+}
+
+/**
+ * Answers the package's public key, and makes a key pair only when there is no trace of one:
+ * every device that has pinned a key refuses releases signed with another.
+ */
+export async function ensurePackageSigningKey(options: PackageSigningKeyOptions): Promise<string> {
+  const { personalContext, packageId, packageName } = options;
+  const pinned = options.existingPublishPublicKey?.trim() ?? '';
+  if (!personalContext) return pinned;
+  const name = PACKAGE_SIGNING_KEY_PREFIX + packageId;
+  const variable = await getPersistentVar(name, personalContext);
+  const storedSecret = variable?.value.value;
+  const cached = readKeyLine(variable?.description, packageId);
+  const derived = isFilledText(storedSecret) && (await derivePublicKey(storedSecret, options));
+
+  const [established, other] = new Set([pinned, cached, derived].filter(isFilledText));
+  if (other) {
+    throw new Error(
+      `Package signing key mismatch for "${packageName}" (${packageId}): Packages.publishPublicKey, cached public key, and stored secret must agree. Refusing to rotate the established key.`,
+    );
+  }
+  if (established) {
+    const description = withKeyLine(variable?.description, packageId, established);
+    if (variable && isUsableKey(established) && description !== variable.description) {
+      await PersistentVars(personalContext).save({ ...variable, description });
+    }
+    return established;
+  }
+  if (storedSecret) {
+    throw new Error(
+      `Package "${packageName}" (${packageId}) has a signing secret pvar but no recoverable publishPublicKey, and the secret could not be hydrated. Restore publishPublicKey or unlock the signing secret before importing.`,
+    );
+  }
+
+  const { secretKey, publicKey } = newKeys();
+  await PersistentVars(personalContext).save({
+    persistentVarId: deterministicPvarId(name),
+    name,
+    scope: 'user',
+    isSecret: true,
+    value: { value: secretKey },
+    description: withKeyLine(`Signing key for package "${packageName}"`, packageId, publicKey),
+  });
+  return publicKey;
+}
+
+/** The package's secret key, if the signed-in user has it. Never fails. */
+export async function loadPackageSigningKey(
+  packageId: string,
+  getUserSecretKey: UserSecretKeySource,
+): Promise<string | undefined> {
+  try {
+    const { userDataContext } = await getUserContext();
+    const variable = await getPersistentVar(
+      PACKAGE_SIGNING_KEY_PREFIX + packageId,
+      userDataContext,
+    );
+    const stored = variable?.value.value;
+    if (!variable?.isSecret || !isFilledText(stored)) return undefined;
+    const secretKey = decryptData(stored, await getUserSecretKey());
+    return isFilledText(secretKey) ? secretKey : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+async function derivePublicKey(
+  storedSecret: string,
+  { resolveSigningPublicKey }: PackageSigningKeyOptions,
+): Promise<string | undefined> {
+  const readAsPlainKey = async () => hydrateKeys(storedSecret).publicKey;
+  for (const attempt of [readAsPlainKey, resolveSigningPublicKey]) {
+    const publicKey = await attempt?.(storedSecret).catch(() => undefined);
+    if (isUsableKey(publicKey)) return publicKey;
+  }
+  return undefined;
+}
+
+function readKeyLine(description: string | undefined, packageId: string): string | undefined {
+  const [line, second] = linesOf(description).filter((text) => text.startsWith(KEY_LINE_START));
+  const start = keyLine(packageId, '');
+  const publicKey = line?.startsWith(start) ? line.slice(start.length) : undefined;
+  return second === undefined && isUsableKey(publicKey) ? publicKey : undefined;
+}
+
+function withKeyLine(description: string | undefined, packageId: string, publicKey: string) {
+  const others = linesOf(description).filter((line) => !line.startsWith(KEY_LINE_START));
+  return [others.join('\n'), keyLine(packageId, publicKey)].filter(Boolean).join('\n');
+}
+
+function keyLine(packageId: string, publicKey: string): string {
+  return `${KEY_LINE_START}v1:${packageId}:${publicKey}`;
+}
+
+function linesOf(description = ''): string[] {
+  return description.split(/\r?\n/);
+}
+
+function isUsableKey(publicKey: string | undefined): publicKey is string {
+  return !!publicKey && derivePublicBoxKey(publicKey) !== null;
+}
