@@ -13,4 +13,6 @@ export const CLI_CONFIG_PATH = 'orvel/cli-config.json';
 export interface CliConfig {
   /** Where the application is, to tell a user who has not started it. */
   appPath: string;
+  /** Where the packages that come with the application lie. */
+  resourcesPath: string;
 }

@@ -1,6 +1,6 @@
 // Git runs `git-remote-orvel` for an address "orvel://<data context>/<repository>", and talks to it
 // in lines: a command or a batch of commands, then an answer that ends with an empty line.
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Command } from 'commander';
 import { errorMessage } from '../../sdk/util/errors';
@@ -103,9 +103,12 @@ function isUnprovided(error: unknown): boolean {
 }
 
 function notInstalled(dataContextId: string): Error {
-  const { appPath } = readHomeFile(CLI_CONFIG_PATH);
-  const resources = typeof appPath === 'string' ? dirname(dirname(appPath)) : "<Orvel's folder>";
-  return new Error(
-    `The Git package is not installed in ${dataContextId}. Import it with:\n  orvel packages import "${join(resources, 'packages', 'git')}" -c ${dataContextId}`,
-  );
+  const { resourcesPath } = readHomeFile(CLI_CONFIG_PATH);
+  const resources = typeof resourcesPath === 'string' ? resourcesPath : "<Orvel's folder>";
+  const lines = [
+    `The Git package is not installed in ${dataContextId}, or does not run on this device. Import it with:`,
+    `  orvel packages import "${join(resources, 'packages', 'git')}" -c ${dataContextId}`,
+    'For it to run on other devices too, an Admin then releases it with "orvel packages promote".',
+  ];
+  return new Error(lines.join('\n'));
 }

@@ -4,7 +4,11 @@ import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
 import type { FileRow } from '../../sdk/data/files/file-row';
 import { Files } from '../../sdk/data/files/files-table';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
-import { getEffectivePackagePrefs, readPackagePrefs } from '../../sdk/data/packages/preferences';
+import {
+  getEffectivePackagePrefs,
+  hasDeviceFollowOverride,
+  readPackagePrefs,
+} from '../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { readPackageVersion } from '../../sdk/packages/package-load';
 import { resolveDevicePackageVersion } from '../../sdk/packages/version-resolver';
@@ -12,6 +16,8 @@ import { errorMessage } from '../../sdk/util/errors';
 import { hasIdForm } from '../../sdk/util/ids';
 import { BUNDLE_FILE_NAMES } from './bundle-files';
 import { inPackageTurn, packageDataContexts } from './contexts';
+import { readApprovedPackage } from './follow-rules';
+import { followGroup } from './selection';
 
 /**
  * Keeps what runs in step with the rows: a package that another member adds, updates, disables or
@@ -29,9 +35,10 @@ export function followPackageChanges(userContext: UserContext): void {
     );
     if (!dataContext?.packageLoader || waitingKeys.has(key)) return;
     waitingKeys.add(key);
-    inPackageTurn(dataContext, packageId, () => {
+    inPackageTurn(dataContext, packageId, async () => {
       waitingKeys.delete(key);
-      return runSelectedVersion(dataContext, packageId);
+      await rejoinGroup(dataContext, packageId);
+      await runSelectedVersion(dataContext, packageId);
     }).catch((error) => {
       if (userContext.disposed) return;
       console.warn(
@@ -89,4 +96,16 @@ export async function runSelectedVersion(
     force: true,
     onlyIfChanged: !evenIfUnchanged,
   });
+}
+
+/**
+ * A member's device that takes a release before the group does notes it as its own choice. Once the
+ * group has caught up that note goes, or an Admin's return to an older version would pass it by.
+ */
+async function rejoinGroup(dataContext: DataContext, packageId: string): Promise<void> {
+  const prefs = await readPackagePrefs(packageId, dataContext);
+  const { activePackageVersionId: chosenId, activePackageVersionTag } = prefs;
+  if (!chosenId || activePackageVersionTag === 'dev' || hasDeviceFollowOverride(prefs)) return;
+  const row = await readApprovedPackage(dataContext, packageId);
+  if (row?.activePackageVersionId === chosenId) await followGroup(dataContext, packageId);
 }

@@ -15,14 +15,11 @@ import {
   signedMembership,
 } from '../../test/support/people';
 import { votesDefinition, votesTable } from '../../test/support/signed-table';
-import { decodeBase64, encodeBase64 } from '../crypto/base64url';
-import { signDetached } from '../crypto/curves';
 import { addSignatureToObject, signObjectWithSecretKey } from '../crypto/signatures';
-import { textToBytes } from '../crypto/utf8';
 import { deviceOwnerStatement, deviceReachabilityStatement } from '../data/devices/devices';
 import { Groups } from '../data/groups/groups';
 import { GroupMembers } from '../data/groups/members';
-import { buildAuthorSignedPayload } from '../data/packages/author';
+import { signPackageAuthor } from '../data/packages/author-signing';
 import { signedRowId } from '../data/signing/signed-row-id';
 import { TableDefinitions } from '../data/table-definitions';
 import { getTableWriteCheck } from '../data/write-check';
@@ -32,7 +29,6 @@ import { GroupMemberRole } from '../system/levels';
 import { errorMessage } from '../util/errors';
 import { getFullTableName } from '../util/full-table-name';
 import { newid } from '../util/ids';
-import { stableStringify } from '../util/stable-stringify';
 import { isPackageRowAdminSigned } from './packages';
 import { tableWriteCheckFor } from './signed-tables';
 
@@ -184,9 +180,11 @@ test('a release needs an Admin or the core publisher, a dev version a Writer', a
       versionTag,
       signedContextId: groupId,
     });
-    const text = stableStringify(buildAuthorSignedPayload(row, corePublisherKeys.publicKey));
-    const signature = signDetached(textToBytes(text), decodeBase64(corePublisherKeys.secretKey));
-    return { ...row, signature: '', packageAuthorSignature: encodeBase64(signature) };
+    return {
+      ...row,
+      signature: '',
+      packageAuthorSignature: signPackageAuthor(row, corePublisherKeys.secretKey),
+    };
   };
   await judge('PackageVersions', 'packageVersionId', [
     [undefined, release, OK],

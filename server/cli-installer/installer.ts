@@ -94,7 +94,10 @@ export function isNodeAvailable(): boolean {
 /** The tool runs from a copy, and could not tell by itself where the application is. */
 function writeMissingConfig(): void {
   const path = inHome(CLI_CONFIG_PATH);
-  const config: CliConfig = { appPath: resolve(process.argv[1] ?? process.execPath) };
+  const config: CliConfig = {
+    appPath: resolve(process.argv[1] ?? process.execPath),
+    resourcesPath: getDesktop().app.paths.resources,
+  };
   if (!existsSync(path)) writeFileSync(path, `${JSON.stringify(config, null, 2)}\n`);
 }
 

@@ -1,8 +1,11 @@
 // The whole application, with what a test cannot do through `orvel`. `startCliHost` runs it.
 import '../../server/main';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
+import { requirePackage } from '../../orvel-device/packages/contexts';
+import { clearRemoteCheckCache } from '../../orvel-device/packages/feed/check-feed';
 import { getUserContext } from '../../sdk/context/current';
 import type { KeySet } from '../../sdk/crypto/keys';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { subscribe } from '../../sdk/events/events';
 import { rpcClientCalls } from '../../sdk/events/rpc';
@@ -13,9 +16,6 @@ import type { LogLevel } from '../../sdk/logging/console-logs-table';
 import type { TrustLevel } from '../../sdk/system/levels';
 import { connectToAddress } from '../../server/connections/device-client';
 import { setDbAccessEnabled } from '../../server/loopback/db-access';
-import { clearRemoteCheckCache } from '../../orvel-device/packages/feed/check-feed';
-import { requirePackage } from '../../orvel-device/packages/contexts';
-import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { scheduleRemoteCheck } from '../../server/packages/start-up';
 import { serveCommands } from './commands';
 

@@ -29,7 +29,9 @@ const pointerSchema = z.object({
 const MAX_CACHED_CHECKS = 32;
 
 /** So that the stores which follow one feed share one download. */
-const checksByKey = new BoundedMap<string, Promise<RemoteCheckResult | undefined>>(MAX_CACHED_CHECKS);
+const checksByKey = new BoundedMap<string, Promise<RemoteCheckResult | undefined>>(
+  MAX_CACHED_CHECKS,
+);
 
 /** The feed's release under this tag, or nothing. Never fails: a bad feed is logged. */
 export function checkPackageRemoteForNewVersion(
