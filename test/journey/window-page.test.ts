@@ -127,7 +127,8 @@ test('the welcome dialog keeps the keyboard, stays open over a refused save, the
   assert.equal(await page.getByLabel('Display Name').inputValue(), 'Ada');
   for (let count = 0; count < 6; count++) {
     await page.keyboard.press('Tab');
-    assert.equal(await page.locator(':focus:not([role=dialog] *)').count(), 0);
+    const outside = page.locator(':focus:not([role=dialog] *)');
+    assert.deepEqual(await outside.evaluateAll((all) => all.map((each) => each.outerHTML)), []);
   }
   await page.getByLabel('Display Name').fill(' Ada Lovelace ');
   await page.getByLabel('Device Name').fill('Engine');

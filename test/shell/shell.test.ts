@@ -221,7 +221,7 @@ test('a person creates a group by keyboard and lands in it', async () => {
   await press('Enter', 'ArrowUp', 'Enter');
   await app.page.keyboard.type(' Engine Room ');
   await app.see('13/100 characters');
-  await reviewScreen(app.page, 'create-group', { widths: [1280] });
+  await reviewScreen(app.page, 'create-group');
   await press('Tab', 'Backspace');
   await app.reloadBy(() => press('Enter'));
   await app.button('Current group: Engine Room').click();
@@ -274,8 +274,9 @@ test('the full-screen layout shows one screen at a time, and switches groups too
   await untilTabs('Apps', 'Settings', 'Variables', 'Tools*');
 });
 
-test('without its host the shell stays usable and says so, and it heals without a reload', async () => {
+test('without its host the shell stays usable and says so, and it heals without a reload', async (context) => {
   const link = await app.takeLink();
+  context.after(link.restore);
   await app.page.evaluate('window.isSamePage = true');
   await link.cut();
   await app.button('Network status unavailable').click();

@@ -18,7 +18,7 @@ export const appCommands = {
   /** What the welcome dialog does. */
   async introduce(name: string): Promise<void> {
     await getUserContext();
-    await Users().save({ ...(await getMe()), name });
+    await Users().signAndSave({ ...(await getMe()), name });
     await updateVariable(hasShownWelcomeModal, () => true);
   },
 

@@ -55,7 +55,7 @@ export async function assertAccessible(
 ): Promise<void> {
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source);
   const { violations } = await page.evaluate<axe.AxeResults>(
-    `axe.run({ resultTypes: ['violations'] })`,
+    `axe.run({ preload: false, resultTypes: ['violations'] })`,
   );
   const findings = violations
     .filter(

@@ -10,6 +10,7 @@ import { captureInviteFromLocation, listenForOpenUrlInvites } from '../navigatio
 import { SetupUser } from '../screens/first-run/setup-user';
 import { WelcomeModal } from '../screens/first-run/welcome-modal';
 import { globalOverlays } from '../shell-state/global-overlays';
+import { CreateGroupDialog } from './groups/create-group-dialog';
 import { SwitchingCover } from './groups/switching-cover';
 import { ChosenLayout } from './layouts/root-layouts';
 import { CommandPaletteOverlay } from './palette/command-palette';
@@ -49,6 +50,7 @@ function StartedShell() {
       <div>
         <ChosenLayout />
       </div>
+      <CreateGroupDialog />
       {!isWelcoming && <CommandPaletteOverlay />}
       <GlobalOverlays />
       {isWelcoming && <WelcomeModal colorMode={mode} onClose={() => setIsWelcoming(false)} />}

@@ -25,7 +25,7 @@ export const LogMessage = memo(function LogMessage({ log, sectionMaxHeightPx }: 
     <>
       <div style={WRAPPING}>{log.message}</div>
       {log.context && section('Context', 'text-body-secondary', contextToText(log.context))}
-      {log.stackTrace && section('Stack Trace', 'text-danger', log.stackTrace)}
+      {log.stackTrace && section('Stack Trace', 'text-danger-emphasis', log.stackTrace)}
     </>
   );
 });

@@ -1,7 +1,7 @@
 import { type RefObject, type UIEvent, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { ColorMode } from '../../base/color-mode';
 import { useObservable } from '../../base/hooks/use-observable';
-import { isDesktop, windowWidth } from '../../base/window-size';
+import { isDesktop } from '../../base/window-size';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { DEFAULT_COLUMNS, fitColumns, SCROLL_BAR_ROOM_PX, totalWidth } from './log-columns';
 import type { LogFeedState } from './log-feed';
@@ -97,10 +97,12 @@ function NoLogs() {
 function useWidth(element: RefObject<Element | null>): number {
   const [width, setWidth] = useState(0);
   useLayoutEffect(() => {
-    const measure = () => setWidth(element.current?.clientWidth ?? 0);
+    // A hidden tab has no width, and keeps the one that it had.
+    const measure = () => setWidth((last) => element.current?.clientWidth || last);
     measure();
-    const resizes = windowWidth.subscribe(measure);
-    return () => resizes.dispose();
+    const resizes = new ResizeObserver(measure);
+    if (element.current) resizes.observe(element.current);
+    return () => resizes.disconnect();
   }, [element]);
   return width;
 }

@@ -1,24 +1,33 @@
 import { type KeyboardEvent, useId, useState } from 'react';
+import { getUserContext } from '../../../sdk/context/current';
 import { DEFAULT_GROUP_ICON } from '../../../sdk/data/groups/found-group';
 import { checkedGroupName, GROUP_NAME_MAX_LENGTH } from '../../../sdk/data/groups/lifecycle';
+import { observable } from '../../../sdk/events/observable';
+import { useObservable } from '../../base/hooks/use-observable';
 import { createGroupWithPackages } from '../../clients/create-group';
 import { BusyForm } from '../../components/busy-form';
 import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
 import { KeyCap } from '../../components/key-cap';
 import { ModalLayer } from '../../components/modal-layer';
+import { switchGroup } from '../../navigation/switch-group';
 
-export interface CreateGroupDialogProps {
-  onClose(): void;
-  /** Called also when the dialog was closed while the group was being made. */
-  onCreated(groupId: string): void;
-}
+/** Not the switcher's own state: that is built anew when the window's width changes its form. */
+export const isCreateGroupDialogOpen = observable(false);
 
 const TITLE = 'Create New Group';
 const DESCRIPTION_MAX_LENGTH = 500;
 const LABEL_CLASS = 'form-label small fw-semibold mb-1';
 
-export function CreateGroupDialog({ onClose, onCreated }: CreateGroupDialogProps) {
+export function CreateGroupDialog() {
+  return useObservable(isCreateGroupDialogOpen)[0] ? <Dialog /> : null;
+}
+
+function close(): void {
+  isCreateGroupDialogOpen(false);
+}
+
+function Dialog() {
   const [details, setDetails] = useState({
     name: '',
     iconClassName: DEFAULT_GROUP_ICON,
@@ -33,9 +42,13 @@ export function CreateGroupDialog({ onClose, onCreated }: CreateGroupDialogProps
     setIsCreating(true);
     setError('');
     try {
-      onCreated(
-        (await createGroupWithPackages({ ...details, name: checkedGroupName(name) })).groupId,
-      );
+      const { groupId } = await createGroupWithPackages({
+        ...details,
+        name: checkedGroupName(name),
+      });
+      // Also when the dialog was closed meanwhile.
+      switchGroup(await getUserContext(), groupId);
+      close();
     } catch (failure) {
       console.error('Failed to create group:', failure);
       setError(
@@ -47,7 +60,7 @@ export function CreateGroupDialog({ onClose, onCreated }: CreateGroupDialogProps
 
   function handleKey(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return; // both keys belong to the input method then
-    if (event.key === 'Escape') onClose();
+    if (event.key === 'Escape') close();
     if (event.key === 'Enter' && event.shiftKey) event.preventDefault();
   }
 
@@ -64,7 +77,7 @@ export function CreateGroupDialog({ onClose, onCreated }: CreateGroupDialogProps
   });
 
   return (
-    <ModalLayer label={TITLE} maxWidthPx={500} onClose={onClose}>
+    <ModalLayer label={TITLE} maxWidthPx={500} onClose={close}>
       <div className="d-flex align-items-center gap-2 px-4 py-3 border-bottom">
         <Icon name={DEFAULT_GROUP_ICON} className="text-body-secondary" />
         <h2 className="h6 fw-semibold m-0">{TITLE}</h2>
@@ -73,7 +86,7 @@ export function CreateGroupDialog({ onClose, onCreated }: CreateGroupDialogProps
           className="btn-close ms-auto"
           aria-label="Close"
           disabled={isCreating}
-          onClick={onClose}
+          onClick={close}
         />
       </div>
       <div className="px-4 py-3 overflow-y-auto">
@@ -131,7 +144,7 @@ export function CreateGroupDialog({ onClose, onCreated }: CreateGroupDialogProps
               type="button"
               className="btn orvel-apps-ghost"
               disabled={isCreating}
-              onClick={onClose}
+              onClick={close}
             >
               Cancel
             </button>

@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import { resolveDataContext } from '../../../sdk/context/current';
 import { DEFAULT_GROUP_ICON } from '../../../sdk/data/groups/found-group';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
@@ -8,7 +7,7 @@ import { useRows } from '../../base/hooks/use-rows';
 import { Icon } from '../../components/icon';
 import { switchGroup } from '../../navigation/switch-group';
 import { MenuItem, StripMenu } from '../strip-menu';
-import { CreateGroupDialog } from './create-group-dialog';
+import { isCreateGroupDialogOpen } from './create-group-dialog';
 
 type Choice = Pick<Group, 'groupId' | 'name' | 'iconClassName'>;
 
@@ -28,7 +27,6 @@ export function GroupSwitcher({ isMobile = false }: { isMobile?: boolean }) {
   });
   const [activeId] = useObservable(userContext.currentlyActiveGroupId);
   const { isOpen, close, rootProps, toggleProps } = useDropdown();
-  const [isCreating, setIsCreating] = useState(false);
   const active = groups.find(({ groupId }) => groupId === activeId) ?? PERSONAL;
   const label = `Current group: ${active.name}`;
 
@@ -70,22 +68,13 @@ export function GroupSwitcher({ isMobile = false }: { isMobile?: boolean }) {
           <MenuItem
             onClick={() => {
               close();
-              setIsCreating(true);
+              isCreateGroupDialogOpen(true);
             }}
           >
             <Icon name="bi-plus-lg" />
             Create Group
           </MenuItem>
         </StripMenu>
-      )}
-      {isCreating && (
-        <CreateGroupDialog
-          onClose={() => setIsCreating(false)}
-          onCreated={(groupId) => {
-            setIsCreating(false);
-            switchGroup(userContext, groupId);
-          }}
-        />
       )}
     </div>
   );

@@ -1,6 +1,8 @@
 import { useState } from 'react';
 import { APP_SHELL_HEIGHT } from '../../base/app-shell-height';
 import { classNames } from '../../base/class-names';
+import { useObservable } from '../../base/hooks/use-observable';
+import { isDesktop } from '../../base/window-size';
 import { Icon } from '../../components/icon';
 import {
   type ConsoleDock,
@@ -17,11 +19,13 @@ import { OperatorConsolePanel } from './operator-console-panel';
 export function TabsWithConsoleLayout() {
   const state = useConsolePanelState();
   const { expanded, dock, maximized } = state;
+  const [isWide] = useObservable(isDesktop);
   const [draggedSize, setDraggedSize] = useState<number>();
   const sizeName = dock === 'bottom' ? 'bottomHeight' : 'sideWidth';
   const size = draggedSize ?? state[sizeName];
   // A size that was chosen in a larger window must not push the tabs out of a smaller one.
-  const flex = maximized ? 1 : `0 0 min(${size}px, 100% - ${MIN_PANE_PX}px)`;
+  const limit = isWide || dock === 'bottom' ? `100% - ${MIN_PANE_PX}px` : '40%';
+  const flex = maximized ? 1 : `0 0 min(${size}px, ${limit})`;
 
   function storeSize(newSize: number): void {
     setConsoleSize({ [sizeName]: newSize });
