@@ -306,3 +306,19 @@ test('a failing overlay takes nothing else along, and spoilt stored tabs do not 
   await app.restart();
   await untilTabs('Apps', 'Settings', 'Variables*');
 });
+
+test("the indicator shows the user's second device for as long as it is connected", async (context) => {
+  const second = await startApp({ user: app.user });
+  context.after(() => second.stop());
+  await second.host.call('connect', await app.host.call('address'));
+  await app.button(/^Network synced; 1 active connection; 2 groups connected/).click();
+  await app.page.getByRole('dialog').getByRole('listitem').getByText('Ada Lovelace').waitFor();
+  await reviewScreen(app.page, 'network-connected', { widths: [1280] });
+  await second.button('Current group: Personal').click();
+  await second.button('Engine Room').waitFor();
+
+  await second.stop();
+  await app.see('No connected devices');
+  await app.button('Use Invite').click();
+  await untilRoute('identity/activity/accept');
+});

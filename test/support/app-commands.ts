@@ -5,6 +5,7 @@ import { type PackagePrefs, updatePackagePrefs } from '../../sdk/data/packages/p
 import { hasShownWelcomeModal } from '../../sdk/data/settings/app-settings';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { getMe, Users } from '../../sdk/data/users/users';
+import { connectToAddress } from '../../server/connections/device-client';
 import { handleOpenUrl } from '../../server/lifecycle/single-instance';
 import { storePackage, storeVersion, type TestBuild } from './stored-packages';
 import { windowCommands } from './window-commands';
@@ -24,6 +25,10 @@ export const appCommands = {
 
   /** As if the operating system had opened an `orvel://` link. */
   openUrl: handleOpenUrl,
+
+  /** Where another app's `connect` finds this one. */
+  address: () => `http://127.0.0.1:${process.env.SOCKET_SERVER_PORT}`,
+  connect: connectToAddress,
 
   async createGroup(name: string): Promise<string> {
     return (await createGroup(await getUserContext(), { name })).groupId;

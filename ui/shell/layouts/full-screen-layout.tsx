@@ -17,7 +17,6 @@ import { useTabs } from '../tabs/use-tabs';
 export function FullScreenLayout() {
   const [isWide] = useObservable(isDesktop);
   const { shown } = useTabs();
-  const searchLabel = `Search and navigate (${PALETTE_SHORTCUT_TEXT})`;
   useEffect(() => {
     setSingleTabMode(true);
     return () => setSingleTabMode(false);
@@ -43,11 +42,11 @@ export function FullScreenLayout() {
           <button
             type="button"
             className="orvel-strip-button"
-            title={searchLabel}
-            aria-label={searchLabel}
+            title={`Search and navigate (${PALETTE_SHORTCUT_TEXT})`}
             onClick={openCommandPalette}
           >
             <Icon name="bi-search" />
+            <span className="visually-hidden">Search and navigate</span>
             {isWide && PALETTE_SHORTCUT_TEXT}
           </button>
         </div>
