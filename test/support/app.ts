@@ -2,6 +2,7 @@
 // window, signed in. The test drives that very window, and finds controls by role and name.
 import assert from 'node:assert/strict';
 import { chromium, type Page, type WebSocketRoute } from 'playwright-core';
+import { deferred } from '../../sdk/util/deferred';
 import type { AppCommands } from './app-commands';
 import { hostEnvironment, windowEnvironment } from './application';
 import { openCommandLine } from './command-line';
@@ -113,20 +114,20 @@ export class App<Served extends AppCommands = AppCommands> {
 
   /** Reloads the window with its link to the host in the test's hands. */
   async takeLink(): Promise<{ cut(): Promise<void>; restore(): void }> {
-    let isCut = false;
+    let outage: ReturnType<typeof deferred<void>> | undefined;
     let ends: WebSocketRoute[] = [];
     await this.page.routeWebSocket(/127\.0\.0\.1/, async (socket) => {
-      if (isCut) await socket.close();
-      else ends = [socket, socket.connectToServer()];
+      await outage?.promise;
+      ends = [socket, socket.connectToServer()];
     });
     await this.reload();
     return {
       async cut() {
-        isCut = true;
+        outage = deferred();
         await Promise.all(ends.map((end) => end.close()));
       },
       restore() {
-        isCut = false;
+        outage?.resolve();
       },
     };
   }
