@@ -11,20 +11,25 @@ import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { importJWK, jwtVerify } from 'jose';
 import { io } from 'socket.io-client';
+import { z } from 'zod';
 import { registerOrAuthenticate } from '../orvel-device/cloud-client/registration';
-import { openWebSocket } from '../orvel-device/net/web-socket';
+import { openSocketIO, openWebSocket } from '../orvel-device/net/web-socket';
 import { Connection } from '../sdk/device-links/connection';
 import { Device } from '../sdk/device-links/device';
+import { wrapSocketIOAsBinaryPeer } from '../sdk/device-links/wire/socket-io-transport';
 import { toDeviceAddress } from '../sdk/services/addresses';
 import {
   DELIVER_SIGNAL_CALL,
   ICE_SERVERS_CALL,
   LATEST_VERSION_CALL,
+  nothingSchema,
   REGISTER_CALL,
   REGISTRATION_NONCE_CALL,
   registrationStatement,
   SEND_SIGNAL_CALL,
 } from '../sdk/services/calls';
+import { defineServiceCall } from '../sdk/services/service-call';
+import { createServiceSocket } from '../sdk/services/service-socket';
 import { errorMessage } from '../sdk/util/errors';
 import { newid } from '../sdk/util/ids';
 import {
@@ -32,6 +37,7 @@ import {
   keepToService,
   serviceEnvironment,
   startTestService,
+  untilConnected,
 } from '../test/support/cloud-service';
 import { captureConsole } from '../test/support/console';
 import { eventually } from '../test/support/eventually';
@@ -185,7 +191,7 @@ test('a signal reaches only the holder of the key, and a flood does not cut that
 });
 
 test('a stranger is bounded in sockets, frames and unpacked bytes', async (t) => {
-  const logged = captureConsole(t);
+  captureConsole(t);
   const service = await startTestService(t, { ORVEL_SERVICES_MAX_SOCKETS_PER_ADDRESS: '3' });
   const [flooder, honest] = [
     await connectToService(t, service),
@@ -195,9 +201,7 @@ test('a stranger is bounded in sockets, frames and unpacked bytes', async (t) =>
   await bomber.doHandshake(service.url);
   await once(connect(service.settings.port, '127.0.0.1').resume(), 'close');
 
-  bomber.emit(ICE_SERVERS_CALL.name, 'a'.repeat(50_000_000)).catch(() => {});
-  await eventually(() => assert.match(logged(), /Error parsing ws frame/));
-  bomber.closeLocal();
+  await assert.rejects(bomber.emit(ICE_SERVERS_CALL.name, 'a'.repeat(5_000_000)), /been closed/);
   // Frames that get no answer, so that it is the service who hangs up.
   const { socket } = flooder.connection;
   for (let count = 0; count < 2500; count++) await socket.sendRawBytes('x', new Uint8Array(1));
@@ -205,6 +209,24 @@ test('a stranger is bounded in sockets, frames and unpacked bytes', async (t) =>
 
   await honest.call(ICE_SERVERS_CALL, undefined);
   await eventually(() => connectToService(t, service));
+});
+
+test('a device that asks and never reads is hung up on', async (t) => {
+  const service = await startTestService(t);
+  const largeCall = defineServiceCall('large', nothingSchema, z.string());
+  let answerCount = 0;
+  service.links.answer(largeCall, () => `${answerCount++}`.padEnd(300_000));
+  const device = new Device();
+  const socket = await openSocketIO(service.url, { timeoutMs: 60_000 }, (opened) => opened);
+  t.after(() => socket.disconnect());
+  const peerSocket = createServiceSocket(socket.id!, wrapSocketIOAsBinaryPeer(socket));
+  await new Connection(peerSocket, device).doHandshake(service.url);
+  await untilConnected(service, device);
+
+  Object(socket.io.engine.transport).ws.pause();
+  for (let count = 0; count < 200; count++) peerSocket.emit(largeCall.name, [], () => {});
+  await eventually(() => assert.equal(service.links.find(device), undefined));
+  assert.ok(answerCount < 100, `${answerCount} answers were made`);
 });
 
 test('behind a proxy, limits count against the address that the proxy saw', async (t) => {

@@ -1,7 +1,8 @@
 // Runs one of our TypeScript scripts: `node scripts/run.mjs <file> [its arguments]`.
-import { spawnSync } from 'node:child_process';
+import { pathToFileURL } from 'node:url';
 import { bundlePrograms } from './bundle.mjs';
 
-const [file, ...args] = process.argv.slice(2);
-const [bundle] = await bundlePrograms([file]);
-process.exit(spawnSync(process.execPath, [bundle, ...args], { stdio: 'inherit' }).status ?? 1);
+const [bundle] = await bundlePrograms([process.argv[2]]);
+// In this process, so that a signal reaches a script that runs for long.
+process.argv.splice(1, 2, bundle);
+await import(pathToFileURL(bundle).href);

@@ -44,10 +44,8 @@ export class Mailbox {
 
   constructor(cloudServer: CloudServer) {
     this.#cloudServer = cloudServer;
-    this.#stopListening = cloudServer.onConnected((cloud) => {
-      cloud.answer(MAIL_ARRIVED_CALL, () => this.#collectInBackground());
-      this.#startOver();
-    });
+    this.#stopListening = cloudServer.onConnected((cloud) => this.#listenOn(cloud));
+    if (cloudServer.current) this.#listenOn(cloudServer.current);
   }
 
   /** Answers whether the service has taken the envelope. One that it has not is the caller's to keep. */
@@ -82,6 +80,11 @@ export class Mailbox {
     this.#stopListening();
   }
 
+  #listenOn(cloud: CloudConnection): void {
+    cloud.answer(MAIL_ARRIVED_CALL, () => this.#collectInBackground());
+    this.#startOver();
+  }
+
   #startOver(): void {
     this.#isStartingOver = true;
     this.#collectInBackground();
@@ -97,7 +100,7 @@ export class Mailbox {
   /** No more than a mailbox holds: a service that lies could else keep us reading for ever. */
   async #readNewLetters(): Promise<void> {
     const cloud = this.#cloudServer.current;
-    if (!cloud) return;
+    if (!cloud || this.#handlersByKind.size === 0) return;
     if (this.#isStartingOver) this.#lastLetterId = 0;
     this.#isStartingOver = false;
     for (let count = 0; count < MAX_LETTERS && !this.#isDisposed; ) {
@@ -130,8 +133,10 @@ export class Mailbox {
       this.#handledCount++;
       return true;
     } catch (error) {
-      const firstFailedAt = this.#firstFailuresByLetterId.getOrMake(letterId, () => Date.now());
-      if (Date.now() - firstFailedAt < GIVE_UP_MS) {
+      const firstFailedAt = this.#firstFailuresByLetterId.getOrMake(letterId, () =>
+        performance.now(),
+      );
+      if (performance.now() - firstFailedAt < GIVE_UP_MS) {
         this.#retryLater();
         return false;
       }

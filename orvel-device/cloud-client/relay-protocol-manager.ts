@@ -63,13 +63,19 @@ export class RelayProtocolManager implements ProtocolManager {
     const cloud = connections.cloudServer.current;
     if (!cloud) return false;
     const address = toRelayAddress(cloud.serverUrl);
-    const open = async () =>
-      new Connection(
-        await openRelaySocket(cloud.serverUrl, ticket),
-        connections.localDevice,
+    const { localDevice } = connections;
+    const open = async () => {
+      const socket = await openRelaySocket(cloud.serverUrl, ticket);
+      const connection = new Connection(
+        socket,
+        localDevice,
         [address],
         this.#trustOnly(sender, address),
       );
+      // The one answer that the service can read. The names follow in the boxed record.
+      connection.on('requestDeviceInfo', () => localDevice.withoutNames().getDeviceInfo());
+      return connection;
+    };
     await acceptConnection(connections, { address, path: 'relay', open });
     return true;
   }

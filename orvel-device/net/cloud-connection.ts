@@ -28,7 +28,7 @@ export class CloudConnection {
     const socket = await openSocketIO(address, { timeoutMs: OPEN_TIMEOUT_MS }, (opened) =>
       createServiceSocket(opened.id ?? '', wrapSocketIOAsBinaryPeer(opened)),
     );
-    const connection = new Connection(socket, localDevice);
+    const connection = new Connection(socket, localDevice.withoutNames());
     try {
       await withTimeout(connection.doHandshake(address), OPEN_TIMEOUT_MS, 'Handshake timed out');
     } catch (error) {

@@ -84,6 +84,11 @@ export class Device {
     this.#signedInfo = undefined;
   }
 
+  /** For those who must know which device this is, and have no business with what it is called. */
+  withoutNames(): Device {
+    return new Device(this.userId, this.deviceId, this.#keys);
+  }
+
   signMessageWithSecretKey(message: string): string {
     return signMessageWithSecretKey(message, this.#keys.secretKey);
   }

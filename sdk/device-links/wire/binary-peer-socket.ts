@@ -182,7 +182,8 @@ export class BinaryPeerSocket implements PeerSocket {
 
   /**
    * For both ends of a long link on which neither trusts the other: the limits stay, the allowance
-   * is renewed, and nothing is sent compressed.
+   * is renewed, and nothing is sent compressed. With no end to the allowance there would be none to
+   * the log, so an unknown call is refused quietly, and a frame that cannot be read ends the link.
    */
   keepAsStranger(renewalPeriodMs: number): void {
     this.#renewal = { periodMs: renewalPeriodMs, dueAt: 0 };
@@ -261,6 +262,7 @@ export class BinaryPeerSocket implements PeerSocket {
       read();
     } catch (error) {
       console.error(`Error parsing ${this.#protocol} frame:`, cutOutsideFailure(error));
+      if (this.#renewal) this.disconnect();
     }
   }
 
@@ -306,7 +308,7 @@ export class BinaryPeerSocket implements PeerSocket {
       const refusal = eventName
         ? `No handler registered for event: ${cutOutsideText(eventName)}`
         : 'RPC call did not include an event name';
-      console.warn(refusal);
+      if (!this.#renewal) console.warn(refusal);
       reply(refusal);
       return;
     }

@@ -1,0 +1,124 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+import { type TestContext, test } from 'node:test';
+import { z } from 'zod';
+import { Devices } from '../../sdk/data/devices/devices';
+import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
+import { Users } from '../../sdk/data/users/users';
+import { Connection } from '../../sdk/device-links/connection';
+import { Device } from '../../sdk/device-links/device';
+import { toDeviceAddress } from '../../sdk/services/addresses';
+import {
+  ICE_SERVERS_CALL,
+  REGISTER_CALL,
+  REGISTRATION_NONCE_CALL,
+  RELAY_TICKET_CALL,
+} from '../../sdk/services/calls';
+import { defineServiceCall } from '../../sdk/services/service-call';
+import { TrustLevel } from '../../sdk/system/levels';
+import { errorMessage } from '../../sdk/util/errors';
+import {
+  keepToService,
+  startTestService,
+  type TestService,
+  untilConnected,
+} from '../../test/support/cloud-service';
+import { captureConsole } from '../../test/support/console';
+import { eventually } from '../../test/support/eventually';
+import { freePort } from '../../test/support/free-port';
+import { openDevice, type TestDevice } from '../../test/support/network';
+import { CloudServer } from '../net/cloud-server';
+import { registerOrAuthenticate } from './registration';
+import { RelayProtocolManager } from './relay-protocol-manager';
+import { openRelaySocket } from './relay-socket';
+
+const anyCall = (name: string) => defineServiceCall(name, z.unknown(), z.unknown());
+
+async function openRelayedDevice(t: TestContext, service: TestService, name: string) {
+  const device = await openDevice(t, name, { cloudServerAddresses: [service.url] });
+  const relay = new RelayProtocolManager(device.connectionManager);
+  await device.client.setup(device.connectionManager);
+  const cloud = await device.connectionManager.cloudServer.reach();
+  await untilConnected(service, device.localDevice);
+  const known = { ...toDeviceAddress(device.localDevice), storeIds: [], addresses: [] };
+  return { ...device, relay, cloud, known };
+}
+
+async function addContact({ personal }: TestDevice, { user }: TestDevice): Promise<void> {
+  await Users(personal).save(user);
+  await setUserTrustLevel(user.userId, TrustLevel.Known, personal);
+}
+
+test('registration fails in words when there is no service, or it is down or silent', async (t) => {
+  captureConsole(t);
+  const silentPort = await freePort();
+  const silent = createServer((tcp) => t.after(() => tcp.destroy()));
+  await once(silent.listen(silentPort, '127.0.0.1'), 'listening');
+  t.after(() => silent.close());
+  for (const [url, failure] of [
+    [undefined, /ORVEL_SERVICES_URL/],
+    [`http://127.0.0.1:${await freePort()}`, /Could not reach the cloud service at http:/],
+    [`http://127.0.0.1:${silentPort}`, /Could not reach the cloud service .*: no answer/],
+  ] as const) {
+    const cloudServer = new CloudServer(new Device());
+    if (url) cloudServer.start(url);
+    await assert.rejects(registerOrAuthenticate(cloudServer), failure);
+    cloudServer.dispose();
+  }
+});
+
+test('a device signs nothing that the service has written, and takes no answer of any size', async (t) => {
+  const logged = captureConsole(t);
+  const service = await startTestService(t);
+  let nonce: unknown = { purpose: 'orvel-key-succession' };
+  let answer: unknown = { token: `a.b.${'c'.repeat(5000)}` };
+  const signed: unknown[] = [];
+  service.links.answer(anyCall(ICE_SERVERS_CALL.name), () => [{ urls: 'file:///etc/passwd' }]);
+  service.links.answer(anyCall(REGISTRATION_NONCE_CALL.name), () => nonce);
+  service.links.answer(anyCall(REGISTER_CALL.name), (request) => signed.push(request) && answer);
+  const cloudServer = await keepToService(t, service);
+  await eventually(() => assert.match(logged(), /ICE servers: .* invalid answer/));
+
+  await assert.rejects(registerOrAuthenticate(cloudServer), /invalid answer/);
+  assert.deepEqual(signed, []);
+  nonce = 'n'.repeat(43);
+  await assert.rejects(registerOrAuthenticate(cloudServer), /invalid answer/);
+  answer = 'a'.repeat(1_100_000);
+  await assert.rejects(registerOrAuthenticate(cloudServer), /connection has been closed/);
+  assert.match(logged(), /exceeds the message-size limit/);
+});
+
+test('a service that floods is dropped, leaves little in the log, and is dialled again', async (t) => {
+  const logged = captureConsole(t);
+  const service = await startTestService(t);
+  const device = new Device();
+  const cloudServer = await keepToService(t, service, device);
+  const { current } = cloudServer;
+  const caller = service.links.find(device)!;
+  await Promise.allSettled(Array.from({ length: 2500 }, () => caller.call(anyCall('junk'), 1)));
+  await eventually(() => assert.ok(cloudServer.current && cloudServer.current !== current));
+  assert.ok(logged().split('\n').length < 5, logged());
+});
+
+test('the relay joins contacts, but neither a stranger nor someone whom the service slips in', async (t) => {
+  captureConsole(t);
+  const service = await startTestService(t);
+  const ann = await openRelayedDevice(t, service, 'Ann');
+  const bob = await openRelayedDevice(t, service, 'Bob');
+  await ann.relay.connect(bob.known, 'test');
+  assert.equal(ann.linkTo(bob), undefined);
+
+  await addContact(bob, ann);
+  const ticket = (await ann.cloud.call(RELAY_TICKET_CALL, toDeviceAddress(bob.known)))!;
+  assert.ok(await ann.connectionManager.carriedMessages.ask(bob.known, 'relay.join', ticket));
+  const intruder = new Connection(await openRelaySocket(service.url, ticket), new Device());
+  assert.match(String(await intruder.doHandshake('x').catch(errorMessage)), /Untrusted|reset/);
+  assert.deepEqual(await Devices(bob.personal).list(), []);
+  const userIds = (await Users(bob.personal).list()).map(({ userId }) => userId);
+  assert.deepEqual(userIds.sort(), [ann.userId, bob.userId].sort());
+
+  await ann.relay.connect(bob.known, 'test');
+  assert.equal(ann.linkTo(bob)?.device.userName, 'Bob');
+  await eventually(() => assert.equal(bob.linkTo(ann)?.device.userName, 'Ann'));
+});
