@@ -67,7 +67,7 @@ const SERVER_FLOORS = [
   ['app-updates/', 'menu/'],
   ['window/'],
   ['data-explorer/', 'notifications/'],
-  ['loopback/', 'runtime-boot/'],
+  ['loopback/', 'troubleshooter/', 'runtime-boot/'],
   ['main.ts'],
 ];
 

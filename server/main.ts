@@ -29,6 +29,7 @@ import { migrateOrvelDirs } from './migration/migrate-folders';
 import { startRuntimeHost } from './runtime-boot/boot';
 import { resolveLocalContractVariable } from './runtime-boot/contract-variables';
 import { provideIdentity } from './runtime-boot/identity-session';
+import { initializeNetworkViewerHandlers } from './troubleshooter/troubleshooter';
 import { setupBluetoothHandlers } from './window/bluetooth';
 import { createWindow } from './window/main-window';
 import { ensureWorkspaceFiles } from './workspace/workspace-files';
@@ -73,6 +74,7 @@ async function runReadySequence(): Promise<void> {
   }
   startAppUpdates(); // before the client, so that it sees the first connection to the cloud service
   setupWebsocketConnectionsClient();
+  initializeNetworkViewerHandlers();
   initializeDataExplorerHandlers();
   const window = await createWindow(menuServices);
   if (window) setupBluetoothHandlers(window);

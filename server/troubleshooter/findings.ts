@@ -1,0 +1,26 @@
+import type { NetworkCheckResult } from '../../shared/network-checks';
+
+export type Finding = Pick<NetworkCheckResult, 'status' | 'detail' | 'suggestion'>;
+
+export const pass = findingOf('pass');
+export const warn = findingOf('warn');
+export const fail = findingOf('fail');
+export const skip = findingOf('skip');
+
+/** Devices on one network need no service, so its absence must not read as a fault. */
+export const NO_SERVICE = skip(
+  'No cloud service is set (ORVEL_SERVICES_URL). Devices on one network need none.',
+);
+
+/** Such as "1 device has" and "2 devices have". */
+export function counted(count: number, singular: string, plural = `${singular}s`): string {
+  return `${count} ${count === 1 ? singular : plural}`;
+}
+
+function findingOf(status: Finding['status']) {
+  return (detail: string, suggestion?: string): Finding => ({
+    status,
+    detail,
+    ...(suggestion && { suggestion }),
+  });
+}

@@ -1,0 +1,172 @@
+// Answers "why can this device not reach the others?" with twenty checks, from this machine outward.
+import type { ConnectionManager } from '../../orvel-device/net/connection-manager';
+import { connectionManagerPromise, networkManagerPromise } from '../../orvel-device/net/managers';
+import type { NetworkManager } from '../../orvel-device/net/network-manager';
+import { withTimeout } from '../../sdk/util/timers';
+import { BRIDGE_CHANNELS } from '../../shared/desktop-bridge';
+import {
+  NETWORK_CHECK_LAYERS,
+  type NetworkCheckLayer,
+  type NetworkCheckResult,
+} from '../../shared/network-checks';
+import { getServerIceServers } from '../connections/device-client';
+import { getLocalIPAddress } from '../connections/local-addresses';
+import { handleTrustedRequest } from '../window/registry';
+import {
+  checkConnectionCount,
+  checkConnectionHealth,
+  checkConnectionSlots,
+  checkLanDiscovery,
+  checkLocalServer,
+  checkProtocols,
+  checkRelayConnection,
+  checkRelayLatency,
+  checkWebRtcSidecar,
+  liveConnections,
+} from './connections';
+import { type Finding, skip } from './findings';
+import { checkIceServerConfig, checkStunReachability, checkTurnReachability } from './ice-servers';
+import {
+  checkDnsResolution,
+  checkInternetConnectivity,
+  checkLocalDeviceInit,
+  checkLocalIpDetection,
+} from './local-system';
+import {
+  checkAttemptHistory,
+  checkGroupMembership,
+  checkKnownDevices,
+  checkTrustLevels,
+  otherDevices,
+} from './peer-state';
+
+type Check = [id: string, label: string, finding: Finding];
+
+/** A runtime that never boots, as when nobody is signed in, counts as not available. */
+const RUNTIME_WAIT_MS = 10_000;
+
+export function initializeNetworkViewerHandlers(): void {
+  handleTrustedRequest(BRIDGE_CHANNELS.runDiagnostics, handleRunDiagnostics);
+}
+
+export async function handleRunDiagnostics(): Promise<NetworkCheckResult[]> {
+  const managers = Promise.all([connectionManagerPromise, networkManagerPromise]);
+  const [manager, network] = await withTimeout(managers, RUNTIME_WAIT_MS, 'Not booted').catch(
+    () => [],
+  );
+  return runChecks(manager, network);
+}
+
+export async function runChecks(
+  manager?: ConnectionManager,
+  network?: NetworkManager,
+): Promise<NetworkCheckResult[]> {
+  const withManager = (check: (manager: ConnectionManager) => Finding | Promise<Finding>) =>
+    manager ? check(manager) : skip('Skipped — ConnectionManager not available.');
+  const withNetwork = (check: (network: NetworkManager) => Finding) =>
+    network ? check(network) : skip('Skipped — NetworkManager not available.');
+
+  const dns = await checkDnsResolution();
+  const internet = await checkInternetConnectivity();
+  const localIp = await checkLocalIpDetection();
+  const iceServers = getServerIceServers();
+  const stun = await checkStunReachability(iceServers);
+  const turn = await checkTurnReachability(iceServers);
+  // After the probes, which take seconds: the report tells how things stand when it is shown.
+  const connections = manager ? await liveConnections(manager) : [];
+  const devices = manager ? await otherDevices(manager) : [];
+  const localAddress = getLocalIPAddress();
+
+  const checksByLayer: Record<NetworkCheckLayer, Check[]> = {
+    'Local System': [
+      ['local-device-init', 'Connection manager initialized', checkLocalDeviceInit(!!manager)],
+      ['dns-resolution', 'DNS resolution', dns],
+      ['internet-connectivity', 'Internet connectivity', internet],
+      ['local-ip-detection', 'Local IP address detected', localIp],
+    ],
+    'Cloud Relay': [
+      [
+        'cloud-relay-ws',
+        'Cloud relay connection',
+        await withManager(() => checkRelayConnection(connections, internet)),
+      ],
+      [
+        'cloud-relay-latency',
+        'Cloud relay latency',
+        await withManager(() => checkRelayLatency(connections)),
+      ],
+    ],
+    'Local Network': [
+      [
+        'local-server-running',
+        'Local WebSocket server',
+        await withManager(() => checkLocalServer(connections, localAddress)),
+      ],
+      [
+        'lan-discovery',
+        'LAN peer discovery',
+        await withManager(() => checkLanDiscovery(localAddress)),
+      ],
+    ],
+    'Protocol Support': [
+      [
+        'webrtc-sidecar',
+        'WebRTC sidecar',
+        withNetwork(({ protocolManagers }) => checkWebRtcSidecar(protocolManagers, connections)),
+      ],
+      [
+        'protocol-availability',
+        'Available protocols',
+        withNetwork(({ protocolManagers }) => checkProtocols(protocolManagers)),
+      ],
+    ],
+    'WebRTC / TURN': [
+      [
+        'ice-server-config',
+        'ICE server config',
+        checkIceServerConfig(iceServers, !!manager?.cloudServer.current),
+      ],
+      ['stun-reachability', 'STUN server reachability', stun],
+      ['turn-reachability', 'TURN relay reachability', turn],
+    ],
+    'Peer State': [
+      ['known-devices', 'Known devices', await withManager(() => checkKnownDevices(devices))],
+      [
+        'tracked-device-statuses',
+        'Connection attempt history',
+        await withManager((live) => checkAttemptHistory(live, network, connections.length)),
+      ],
+      ['trust-levels', 'Trust level check', await withManager(() => checkTrustLevels(devices))],
+      [
+        'group-membership',
+        'Group membership',
+        await withManager(({ userContext }) => checkGroupMembership(userContext)),
+      ],
+    ],
+    'Active Connections': [
+      [
+        'connection-count',
+        'Active connections',
+        await withManager(() => checkConnectionCount(connections)),
+      ],
+      [
+        'connection-health',
+        'Connection health',
+        await withManager(() => checkConnectionHealth(connections)),
+      ],
+      [
+        'connection-slots',
+        'Connection slots available',
+        await withManager((live) =>
+          checkConnectionSlots(
+            live.getNetworkInfo().connectionSlotsAvailable,
+            live.MAX_CONNECTIONS,
+          ),
+        ),
+      ],
+    ],
+  };
+  return NETWORK_CHECK_LAYERS.flatMap((layer) =>
+    checksByLayer[layer].map(([id, label, finding]) => ({ id, label, layer, ...finding })),
+  );
+}
