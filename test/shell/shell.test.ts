@@ -3,9 +3,8 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { startApp } from '../support/app';
 import { eventually } from '../support/eventually';
+import { contactInviteFrom } from '../support/invite-tokens';
 import { reviewScreen } from '../support/page-checks';
-
-const TOKEN = 'An-invite_token0123456789';
 
 const app = await startApp();
 after(() => app.stop());
@@ -131,21 +130,19 @@ test('the fragment navigates, back and forward work, and a bad route leaves a wa
 });
 
 test('an invite link lands on the accept route, and its token never stays in the address', async () => {
-  const pending = `sessionStorage.getItem('orvel.pendingInviteToken')`;
-  await app.host.call('openUrl', `orvel://i#${TOKEN}`);
+  await app.host.call('openUrl', `orvel://i#${contactInviteFrom('Ann')}`);
   await untilRoute('identity/activity/accept');
-  await app.until(pending, TOKEN);
+  await app.see('Connect with Ann');
 
-  await app.page.evaluate(`location.hash = 'invite=${TOKEN}2'`);
-  await app.until(pending, `${TOKEN}2`);
+  await app.page.evaluate(`location.hash = 'invite=${contactInviteFrom('Bob')}'`);
+  await app.see('Connect with Bob');
   await untilRoute('identity/activity/accept');
 
   await app.goTo('console-logs');
-  await app.page.evaluate(`history.replaceState(null, '', '#invite=${TOKEN}3')`);
+  await app.page.evaluate(`history.replaceState(null, '', '#invite=${contactInviteFrom('Cat')}')`);
   await app.reload();
   await untilRoute('identity/activity/accept');
-  await app.until(pending, `${TOKEN}3`);
-  await app.page.evaluate('sessionStorage.clear()');
+  await app.see('Connect with Cat');
 });
 
 test('at the width of a phone the tabs are in a menu, newest first', async () => {

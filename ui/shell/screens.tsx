@@ -4,6 +4,7 @@ import type { InternalOrvelUI } from '../navigation/routes/registry';
 import { ConsoleLogsList } from '../screens/console-logs/console-logs-list';
 import { DefaultListScreen } from '../screens/default-list/default-list-screen';
 import { MARKDOWN_FIELDS } from '../screens/fields/markdown-field';
+import { IdentityScreen } from '../screens/identity/identity-screen';
 import { AppearanceSettings } from '../screens/settings/appearance-settings';
 
 /** By whole path. These come before the registry, so no package can take their place. */
@@ -15,6 +16,17 @@ export const FIXED_SCREENS = new Map<string, ComponentType>([
 /** Registered as the window loads. A package's route with a higher priority wins over them. */
 export const ROUTED_SCREENS: InternalOrvelUI[] = [
   screenAt('console-logs', ConsoleLogsList),
+  {
+    orvelUIId: '00identity0screen00000001',
+    component: IdentityScreen,
+    routes: [
+      {
+        uiCategory: 'screen',
+        priority: 3,
+        isMatch: (_props, { path = '' }) => /^identity($|[/?])/.test(path),
+      },
+    ],
+  },
   ...MARKDOWN_FIELDS,
   {
     orvelUIId: '00m5fql0x5v48vyrk5bllzdrr',

@@ -1,0 +1,17 @@
+/** A round badge for a person. It is decoration: the name stands beside it. */
+export function Initials({ name }: { name: string | undefined }) {
+  return (
+    <span className="orvel-initials" aria-hidden>
+      {initialsOf(name)}
+    </span>
+  );
+}
+
+export function initialsOf(name = ''): string {
+  // By code point, or a name that begins with an emoji would show half of it.
+  const letters = name
+    .trim()
+    .split(/\s+/, 2)
+    .map((word) => [...word][0] ?? '');
+  return letters.join('').toLocaleUpperCase() || '?';
+}

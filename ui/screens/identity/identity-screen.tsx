@@ -1,0 +1,81 @@
+import { BackLink } from '../../components/back-link';
+import { ResponsiveSectionNav } from '../../components/responsive-section-nav';
+import { SectionHeading } from '../../components/section-heading';
+import { mainContentPath } from '../../navigation/main-content-path';
+import {
+  type ActivityFilterType,
+  IDENTITY_ACTIVITY_PATH,
+  IDENTITY_APP_PATH,
+  IDENTITY_PEOPLE_PATH,
+  type IdentityLocation,
+  parseIdentityLocation,
+} from '../../navigation/routes/identity-routes';
+import { useTabPath } from '../../navigation/tabs/tab-context';
+import { AcceptInvite } from '../invites/accept-invite';
+import { ActivityView } from '../invites/activity-view';
+import { classifyInvite, useInviteRows } from '../invites/invite-rows';
+import { ContactDetails } from '../people/contact-details';
+import { ContactList } from '../people/contact-list';
+import { IdentityToolbar } from './identity-toolbar';
+
+/** The frame of every `identity` route. It follows its own tab, which stays mounted while hidden. */
+export function IdentityScreen({ path }: { path?: string }) {
+  const tabPath = useTabPath();
+  const location =
+    parseIdentityLocation(path ?? tabPath) ?? parseIdentityLocation(IDENTITY_ACTIVITY_PATH)!;
+  const toDecide = useInviteRows()?.rows.filter((row) => classifyInvite(row) === 'attention');
+  const count = (type?: ActivityFilterType) =>
+    toDecide?.filter((row) => !type || row.type === type).length || undefined;
+  return (
+    <ResponsiveSectionNav
+      label="Identity"
+      sections={[
+        { id: 'activity', label: 'Activity', iconClassName: 'bi bi-inbox', badge: count() },
+        { id: 'people', label: 'People', iconClassName: 'bi bi-person', badge: count('contact') },
+        { id: 'groups', label: 'Groups', iconClassName: 'bi bi-people', badge: count('group') },
+        { id: 'devices', label: 'Devices', iconClassName: 'bi bi-laptop', badge: count('device') },
+        { id: 'account', label: 'Account', iconClassName: 'bi bi-person-gear' },
+      ]}
+      activeSectionId={location.section}
+      onSelect={(section) => mainContentPath(`${IDENTITY_APP_PATH}/${section}`)}
+      toolbar={<IdentityToolbar />}
+    >
+      <div className="mx-auto p-3" style={{ maxWidth: '56rem' }}>
+        <SectionBody location={location} />
+      </div>
+    </ResponsiveSectionNav>
+  );
+}
+
+function SectionBody({ location }: { location: IdentityLocation }) {
+  switch (location.section) {
+    case 'activity':
+      return location.accepting ? (
+        <AcceptPage />
+      ) : (
+        <ActivityView filter={location.activityFilter} />
+      );
+    case 'people':
+      if (!location.personId) return <ContactList action={location.peopleAction} />;
+      return (
+        <>
+          <BackLink route={IDENTITY_PEOPLE_PATH} label="Back to people" />
+          <ContactDetails userId={location.personId} />
+        </>
+      );
+    default:
+      return null;
+  }
+}
+
+function AcceptPage() {
+  return (
+    <>
+      <BackLink route={IDENTITY_ACTIVITY_PATH} label="Back to Activity" />
+      <SectionHeading title="Accept an invite" />
+      <div className="card card-body">
+        <AcceptInvite onDone={() => mainContentPath(IDENTITY_ACTIVITY_PATH)} />
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,213 @@
+import { useCallback, useEffect, useId, useState } from 'react';
+import type { InvitePreview, InviteResult } from '../../../sdk/contracts/system/invites-shape';
+import { TrustLevel } from '../../../sdk/system/levels';
+import { useTool } from '../../base/hooks/use-tool';
+import { inviteTools } from '../../clients/invites';
+import { BusyForm } from '../../components/busy-form';
+import { ErrorAlert } from '../../components/error-alert';
+import { Icon } from '../../components/icon';
+import { canScanQr, QrScanner } from '../../components/qr/qr-scanner';
+import { consumePendingInvite, inviteCaptured } from '../../navigation/invite-capture';
+import { InvitePreviewCard } from './invite-preview-card';
+import { InviteResultPanel } from './invite-result-panel';
+
+export interface AcceptInviteProps {
+  initialToken?: string;
+  /** Without it, "Done" leads back to the empty form. */
+  onDone?(): void;
+}
+
+/** An answer belongs to the token that it was asked for, whatever has been opened since. */
+type Previewed = { token: string; preview: InvitePreview };
+
+const TRUST_CHOICES = [
+  { level: TrustLevel.NewUser, label: 'New user (default)' },
+  { level: TrustLevel.Known, label: 'Known' },
+  { level: TrustLevel.Trusted, label: 'Trusted' },
+];
+
+/** From a pasted, scanned or opened invite, through its preview, to what became of accepting it. */
+export function AcceptInvite({ initialToken, onDone }: AcceptInviteProps) {
+  const [text, setText] = useState(initialToken ?? '');
+  const [previewed, setPreviewed] = useState<Previewed>();
+  const [trustLevel, setTrustLevel] = useState<TrustLevel>(TrustLevel.NewUser);
+  const check = useTool(previewToken);
+  const { run: showPreview, result: checked, error: checkError } = check;
+
+  useEffect(() => {
+    if (checked) setText(checked.token);
+    if (checked || checkError) setPreviewed(checked);
+  }, [checked, checkError]);
+
+  useEffect(() => {
+    const take = (token: string | undefined) => token && void showPreview(token);
+    take(initialToken || consumePendingInvite());
+    const captures = inviteCaptured.subscribe(() => take(consumePendingInvite()));
+    return () => captures.dispose();
+  }, [initialToken, showPreview]);
+
+  function reset(): void {
+    check.reset();
+    setText('');
+    setPreviewed(undefined);
+  }
+
+  if (!previewed) {
+    return (
+      <TokenForm
+        text={text}
+        isBusy={check.pending}
+        error={checkError ? checkError.message || 'That is not a valid invite.' : ''}
+        onText={setText}
+        onToken={showPreview}
+      />
+    );
+  }
+  return (
+    <Decision
+      key={previewed.token}
+      {...previewed}
+      isChecking={check.pending}
+      trustLevel={trustLevel}
+      onTrustLevel={setTrustLevel}
+      onBack={reset}
+      onDone={onDone ?? reset}
+    />
+  );
+}
+
+async function previewToken(token: string): Promise<Previewed> {
+  return { token, ...(await (await inviteTools()).previewInvite({ token })) };
+}
+
+interface TokenFormProps {
+  text: string;
+  isBusy: boolean;
+  error: string;
+  onText(text: string): void;
+  /** It must stay the same function, or the camera starts again. */
+  onToken(token: string): unknown;
+}
+
+function TokenForm({ text, isBusy, error, onText, onToken }: TokenFormProps) {
+  const id = useId();
+  const [isScanning, setIsScanning] = useState(false);
+  const [scanError, setScanError] = useState('');
+  const submit = useCallback(
+    (token: string) => {
+      setIsScanning(false);
+      setScanError('');
+      onToken(token);
+    },
+    [onToken],
+  );
+  const endScan = useCallback((message: string) => {
+    setIsScanning(false);
+    setScanError(message);
+  }, []);
+
+  if (isScanning) {
+    return (
+      <div className="d-flex flex-column align-items-center gap-3">
+        <QrScanner onScan={submit} onError={endScan} />
+        <button type="button" className="btn btn-outline-secondary" onClick={() => endScan('')}>
+          Cancel
+        </button>
+      </div>
+    );
+  }
+  return (
+    <BusyForm isBusy={isBusy} onSubmit={() => submit(text)}>
+      <label className="form-label small fw-semibold mb-1" htmlFor={id}>
+        Paste an invite link or code
+      </label>
+      <textarea
+        id={id}
+        className="form-control font-monospace mb-3"
+        rows={3}
+        spellCheck={false}
+        placeholder="https://orvel.example/i#…"
+        disabled={isBusy}
+        value={text}
+        onChange={({ target }) => onText(target.value)}
+      />
+      <ErrorAlert text={scanError || error} />
+      <div className="d-flex gap-2">
+        <button type="submit" className="btn btn-primary" disabled={isBusy || !text.trim()}>
+          {isBusy ? 'Checking…' : 'Continue'}
+        </button>
+        {canScanQr() && (
+          <button
+            type="button"
+            className="btn btn-outline-secondary"
+            disabled={isBusy}
+            onClick={() => setIsScanning(true)}
+          >
+            <Icon name="bi-qr-code-scan" className="me-2" />
+            Scan QR
+          </button>
+        )}
+      </div>
+    </BusyForm>
+  );
+}
+
+interface DecisionProps extends Previewed {
+  isChecking: boolean;
+  trustLevel: TrustLevel;
+  onTrustLevel(level: TrustLevel): void;
+  onBack(): void;
+  onDone(): void;
+}
+
+/** It lives as long as its token is on show, so no result can appear under another invite. */
+function Decision(props: DecisionProps) {
+  const { token, preview, isChecking, trustLevel, onTrustLevel, onBack, onDone } = props;
+  const id = useId();
+  const { run, result, error, pending } = useTool(
+    async (): Promise<InviteResult> =>
+      (await (await inviteTools()).acceptInvite({ token, trustLevel })).result,
+  );
+  if (result) return <InviteResultPanel preview={preview} result={result} onDone={onDone} />;
+
+  const isBusy = pending || isChecking;
+  const label = preview.type === 'group' ? 'Join' : 'Accept';
+  return (
+    <BusyForm isBusy={isBusy} onSubmit={() => void run()}>
+      <InvitePreviewCard preview={preview} />
+      {!preview.knownContact && (
+        <div className="mb-3">
+          <label className="form-label small fw-semibold mb-1 text-break" htmlFor={id}>
+            Trust level for {preview.inviter.displayName || 'this contact'}
+          </label>
+          <select
+            id={id}
+            className="form-select"
+            disabled={isBusy}
+            value={trustLevel}
+            onChange={({ target }) => onTrustLevel(TRUST_CHOICES[target.selectedIndex]!.level)}
+          >
+            {TRUST_CHOICES.map((choice) => (
+              <option key={choice.level} value={choice.level}>
+                {choice.label}
+              </option>
+            ))}
+          </select>
+        </div>
+      )}
+      <ErrorAlert text={error ? error.message || 'Could not accept the invite.' : ''} />
+      <div className="d-flex gap-2">
+        <button
+          type="submit"
+          className="btn btn-primary"
+          disabled={isBusy || preview.expired || preview.group?.alreadyMember}
+        >
+          {isBusy ? 'Working…' : label}
+        </button>
+        <button type="button" className="btn btn-outline-secondary" onClick={onBack}>
+          Back
+        </button>
+      </div>
+    </BusyForm>
+  );
+}

@@ -1,0 +1,108 @@
+import { useId } from 'react';
+import { getUserContext } from '../../../sdk/context/current';
+import type { DataContext } from '../../../sdk/context/data-context';
+import { UserTrustLevels } from '../../../sdk/data/users/trust-levels';
+import { type User, Users } from '../../../sdk/data/users/users';
+import type { Observable } from '../../../sdk/events/observable';
+import { type EditableDoc, initDoc } from '../../../sdk/orm/table/editable-doc';
+import { errorMessage } from '../../../sdk/util/errors';
+import { usePromise } from '../../base/hooks/use-promise';
+import { ErrorAlert } from '../../components/error-alert';
+import { Icon } from '../../components/icon';
+import { Input } from '../../components/input';
+import { LoadingIndicator } from '../../components/loading-indicator';
+import { SaveButton } from '../../components/save-button';
+import { Tabs } from '../../components/tabs';
+import { TrustLevelDropdown } from '../../components/trust-level';
+
+interface Contact {
+  doc: EditableDoc<User>;
+  personal: DataContext;
+}
+
+/** One contact's profile and trust level. The row is read once, so typed edits are never replaced. */
+export function ContactDetails({ userId }: { userId: string }) {
+  return <ContactPage key={userId} userId={userId} />;
+}
+
+function ContactPage({ userId }: { userId: string }) {
+  const contact = usePromise(() => readContact(userId).catch(errorMessage));
+  if (contact === undefined) return <LoadingIndicator />;
+  if (contact === null) return <p className="text-body-secondary">Contact not found</p>;
+  if (typeof contact === 'string') return <ErrorAlert text={contact} />;
+  const { doc } = contact;
+  return (
+    <>
+      <div className="d-flex align-items-center gap-2 mb-3">
+        <Icon name="bi-person-fill" className="fs-3" />
+        <Input
+          className="form-control form-control-lg border-0 bg-transparent px-1"
+          aria-label="Contact"
+          value={doc.qs.name}
+        />
+        <SaveButton doc={doc} onDelete={() => deleteContact(contact)} />
+      </div>
+      <Tabs
+        contentClassName="mt-3"
+        tabs={[{ name: 'Info', content: <ContactInfoTab {...contact} /> }]}
+      />
+    </>
+  );
+}
+
+async function readContact(userId: string): Promise<Contact | null> {
+  const personal = (await getUserContext()).userDataContext;
+  const user = await Users(personal).get(userId);
+  return user ? { doc: initDoc(user, Users(personal)), personal } : null;
+}
+
+/** The trust goes first: left behind, it would pass to whoever shows up next under this user id. */
+async function deleteContact({ doc, personal }: Contact): Promise<void> {
+  await UserTrustLevels(personal).delete(doc.userId);
+  await doc.delete();
+}
+
+function ContactInfoTab({ doc, personal }: Contact) {
+  return (
+    <div className="d-flex flex-column gap-3">
+      <Field label="Name" hint="Contact name" value={doc.qs.name} />
+      <div>
+        <div className="small fw-semibold mb-1">User ID</div>
+        <code className="text-body user-select-all">{doc.userId}</code>
+      </div>
+      <div>
+        <div className="small fw-semibold mb-1">Trust Level</div>
+        <TrustLevelDropdown userId={doc.userId} dataContext={personal} />
+        <div className="form-text">Self grants this user full remote contract access.</div>
+      </div>
+      <Field label="Public Key:" hint="Public key" value={doc.qs.publicKey} isKey />
+      <Field label="Public Box Key:" hint="Public box key" value={doc.qs.publicBoxKey} isKey />
+    </div>
+  );
+}
+
+interface FieldProps {
+  label: string;
+  hint: string;
+  value: Observable<string>;
+  isKey?: boolean;
+}
+
+function Field({ label, hint, value, isKey }: FieldProps) {
+  const id = useId();
+  return (
+    <div>
+      <label className="form-label small fw-semibold mb-1" htmlFor={id}>
+        {label}
+      </label>
+      <Input
+        id={id}
+        className={isKey ? 'form-control font-monospace' : 'form-control'}
+        placeholder={hint}
+        title={hint}
+        spellCheck={false}
+        value={value}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,43 @@
+import { TrustLevel } from '../../../sdk/system/levels';
+import { Initials } from '../../components/initials';
+import { TrustLevelBadge } from '../../components/trust-level';
+import { IDENTITY_PEOPLE_PATH } from '../../navigation/routes/identity-routes';
+import type { PersonEntry } from './people';
+
+export function PersonRow({ row, duplicateName }: { row: PersonEntry; duplicateName: boolean }) {
+  const { user, isContact, trustLevel = TrustLevel.Unknown } = row;
+  return (
+    <a
+      className="list-group-item list-group-item-action d-flex align-items-center gap-3"
+      href={`#${IDENTITY_PEOPLE_PATH}/${user.userId}`}
+    >
+      <Initials name={user.name} />
+      <div className="flex-grow-1 overflow-hidden">
+        <div className="d-flex align-items-baseline gap-2">
+          <span className="fw-semibold text-truncate">{user.name || 'Unnamed person'}</span>
+          {duplicateName && (
+            <span className="small font-monospace text-body-secondary">
+              …{user.userId.slice(-6)}
+            </span>
+          )}
+        </div>
+        <div className="small text-body-secondary text-truncate">{subtitleOf(row)}</div>
+      </div>
+      {isContact ? (
+        <TrustLevelBadge level={trustLevel} />
+      ) : (
+        <span className="badge bg-secondary-subtle text-secondary-emphasis">Shared group</span>
+      )}
+    </a>
+  );
+}
+
+function subtitleOf({ isContact, sharedGroups }: PersonEntry): string {
+  const [first] = sharedGroups;
+  if (!first) return isContact ? 'Contact' : 'Known through a shared group';
+  const summary =
+    sharedGroups.length === 1
+      ? `Shared group: ${first.name}`
+      : `${sharedGroups.length} shared groups`;
+  return isContact ? `Contact · ${summary}` : summary;
+}
