@@ -2,7 +2,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { getUserRole } from '../../sdk/data/authority/authority';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
-import type { GroupMemberRole } from '../../sdk/system/levels';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 
 /** The order in which a package is looked for: the personal store, then the groups'. */
@@ -20,6 +20,11 @@ export async function hasRole(
   role: GroupMemberRole,
 ): Promise<boolean> {
   return !groupId || (await getUserRole(groupId, userContext.userId, userContext)) >= role;
+}
+
+/** A selection runs only under an Admin's signature, which a Writer's save would replace for everybody. */
+export async function mayResign(dataContext: DataContext, row: Package): Promise<boolean> {
+  return !row.activePackageVersionId || hasRole(dataContext, GroupMemberRole.Admin);
 }
 
 export async function requirePackage(

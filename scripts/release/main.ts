@@ -1,10 +1,9 @@
 // `npm run release`: see docs/releasing.md.
 import { createPrivateKey, generateKeyPairSync, type KeyObject } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { readFileSync } from 'node:fs';
 import { environmentSetting } from '../../sdk/util/environment';
 import { errorMessage } from '../../sdk/util/errors';
+import { readKeyFile } from './key-file';
 import { makeRelease } from './make-release';
 
 /** Those of these that are set now are fixed in the release. None of them is a secret. */
@@ -13,6 +12,9 @@ const RELEASE_SETTINGS = [
   'ORVEL_SERVICES_URL',
   'ORVEL_INVITE_URL_BASE',
   'ORVEL_IP_ECHO_URL',
+  'ORVEL_PACKAGE_FEED_URL',
+  'ORVEL_TRUSTED_PACKAGE_REPO_PREFIX',
+  'ORVEL_PACKAGE_REPO_ORGANIZATION',
   'ORVEL_CORE_PACKAGE_REPO_URL',
   'ORVEL_CORE_PUBLISH_PUBLIC_KEY',
   'ORVEL_CORE_REVOKED_PUBLISH_PUBLIC_KEYS',
@@ -42,21 +44,12 @@ try {
 }
 
 function loadSigningKey(): KeyObject {
-  const path = resolve(
-    environmentSetting('ORVEL_RELEASE_KEY_FILE') ??
-      join(homedir(), '.config', 'orvel-release', 'update-key.pem'),
-  );
-  const fromCheckout = relative('.', path);
-  if (!fromCheckout.startsWith('..') && !isAbsolute(fromCheckout)) {
-    throw new Error(`The signing key must lie outside the repository, and ${path} does not.`);
-  }
-  if (!existsSync(path)) {
-    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-    const pem = generateKeyPairSync('ed25519').privateKey.export({ format: 'pem', type: 'pkcs8' });
-    writeFileSync(path, pem, { mode: 0o600 });
-    console.log(
-      `Made a new signing key. Keep ${path} safe: installations accept updates signed with it alone.`,
-    );
-  }
-  return createPrivateKey(readFileSync(path));
+  const pem = readKeyFile({
+    setting: 'ORVEL_RELEASE_KEY_FILE',
+    name: 'update-key.pem',
+    signs: 'updates',
+    make: () =>
+      String(generateKeyPairSync('ed25519').privateKey.export({ format: 'pem', type: 'pkcs8' })),
+  });
+  return createPrivateKey(pem);
 }

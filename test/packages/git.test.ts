@@ -41,7 +41,7 @@ test('without the Git package, git says how to get it, and that works', async ()
   const advice = await refusal(ann, 'git push -u origin main');
   const commands = advice.match(/(?<=^ +)orvel .*/gm) ?? [];
   assert.match(advice, /The Git package is not installed/);
-  assert.ok(commands[0]?.includes((await authorEnvironment()).ORVEL_RESOURCES_DIR ?? '?'), advice);
+  assert.ok(commands[0]?.includes((await authorEnvironment()).ORVEL_RESOURCES_DIR), advice);
 
   const [imported] = await Promise.all(commands.map((line) => run(ann, `${line} --json`)));
   const { requested }: PackageResult['package'] = JSON.parse(imported ?? '').package;

@@ -6,23 +6,23 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { delimiter, dirname, join } from 'node:path';
 import { buildAuthorKit } from '../../scripts/build-author-kit.mjs';
+import { buildCli } from '../../scripts/build-cli.mjs';
 import { buildWorker } from '../../scripts/build-worker.mjs';
 import type { PackageDetails } from '../../sdk/contracts/system/packages-shape';
-import {
-  type CliHost,
-  type CliHostOptions,
-  cliEnvironment,
-  type OrvelRun,
-  startCliHost,
-} from './orvel-cli';
+import { type CliHost, type CliHostOptions, type OrvelRun, startCliHost } from './orvel-cli';
 import { homeEnvironment, scratchFolder } from './scratch';
-
-let builtFolders: Promise<Record<string, string>> | undefined;
+import { sharedBuild } from './shared-build';
 
 /** Makes a host run packages, and find the template and the Git package. It has no window's files. */
-export function authorEnvironment(): Promise<Record<string, string>> {
-  builtFolders ??= buildFolders();
-  return builtFolders;
+export async function authorEnvironment() {
+  const folder = await sharedBuild('author-resources', (resources) =>
+    Promise.all([
+      buildCli(join(resources, 'cli')),
+      buildAuthorKit(resources),
+      buildWorker(resources),
+    ]),
+  );
+  return { ORVEL_RESOURCES_DIR: folder, ORVEL_PUBLIC_DIR: folder };
 }
 
 /** A host on which `orvel packages` works. To create one, add a `startNpmRegistry`'s environment. */
@@ -88,11 +88,4 @@ export async function startFeed() {
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return { folder, url, requestedPaths, close: () => void server.close().closeAllConnections() };
-}
-
-async function buildFolders(): Promise<Record<string, string>> {
-  const { ORVEL_RESOURCES_DIR = '' } = await cliEnvironment();
-  const ORVEL_PUBLIC_DIR = scratchFolder();
-  await Promise.all([buildAuthorKit(ORVEL_RESOURCES_DIR), buildWorker(ORVEL_PUBLIC_DIR)]);
-  return { ORVEL_RESOURCES_DIR, ORVEL_PUBLIC_DIR };
 }

@@ -14,7 +14,7 @@ import { orvelRootUserId } from '../../../sdk/system/ids';
 import { environmentSetting } from '../../../sdk/util/environment';
 import { isid, newid } from '../../../sdk/util/ids';
 import { camelCaseToHyphens } from '../../../sdk/util/text';
-import { inPackageTurn, otherDataContexts } from '../contexts';
+import { inPackageTurn, mayResign, otherDataContexts } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
 import { assertPackageDevTools, installAndBuild, startRepository } from './dev-tools';
 import { deriveRepoSlug, nameToFolderSlug } from './folder-names';
@@ -138,10 +138,12 @@ async function register(
       resolveSigningPublicKey,
     });
     const fresh = { packageId, name, description: '', createdBy: orvelRootUserId, disabled: false };
-    await Packages(dataContext).signAndSave(
-      { ...(existing ?? fresh), ...changesOf(existing), publishPublicKey },
-      { restoreIfDeleted: true },
-    );
+    if (!existing || (await mayResign(dataContext, existing))) {
+      await Packages(dataContext).signAndSave(
+        { ...(existing ?? fresh), ...changesOf(existing), publishPublicKey },
+        { restoreIfDeleted: true },
+      );
+    }
     await updateVariable(packageLocalPathVar(packageId, dataContext), () => localPath);
   });
   const installed = await installPackageFromBundles(dataContext, deps, packageId, { localPath });

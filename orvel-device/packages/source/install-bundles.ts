@@ -15,7 +15,7 @@ import { errorMessage } from '../../../sdk/util/errors';
 import { newid } from '../../../sdk/util/ids';
 import { SDK_VERSION } from '../../../sdk/util/sdk-version';
 import { hashBundles, hasSameBundles, saveBundles, versionHashOf } from '../bundle-files';
-import { hasRole, inPackageTurn } from '../contexts';
+import { hasRole, inPackageTurn, mayResign } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
 import {
   DEFAULT_PACKAGE_VERSION,
@@ -199,7 +199,8 @@ async function select(
   if (!before) return;
   const isFirst = !before.activePackageVersionId;
   const selects = isFirst && (await hasRole(dataContext, GroupMemberRole.Admin));
-  const description = options.description || before.description;
+  const description =
+    ((await mayResign(dataContext, before)) && options.description) || before.description;
   const row =
     selects || description !== before.description
       ? await Packages(dataContext).signAndSave({

@@ -1,0 +1,129 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { DataContext } from '../../sdk/context/data-context';
+import { getPackagesContractDefinition } from '../../sdk/contracts/system/packages';
+import type { ContractNeed, PackagesContract } from '../../sdk/contracts/system/packages-shape';
+import type { ContractCallContext } from '../../sdk/contracts/types';
+import { newid } from '../../sdk/util/ids';
+import { eventually } from '../../test/support/eventually';
+import { loadingIn, openLoadingPerson } from '../../test/support/loading';
+import { foundGroup } from '../../test/support/people';
+import {
+  consuming,
+  providedContract,
+  storePackage,
+  storeVersion,
+} from '../../test/support/stored-packages';
+import { toolsIn } from '../../test/support/system-tools';
+import { providePackages } from './packages';
+
+providePackages();
+
+const packagesIn = (store: DataContext, caller?: ContractCallContext) =>
+  toolsIn<PackagesContract>(store, getPackagesContractDefinition(), caller);
+
+/** Each provider with what it needs in turn, such as "Maps (Personal) [Tiles (disabled)]". */
+function outline(needs: ContractNeed[] = []): string {
+  const providers = needs.flatMap(({ installed, toAdd }) => [...installed, ...toAdd]);
+  return providers
+    .map((provider) => {
+      const where = 'status' in provider ? provider.status : provider.sourceName;
+      const rest = provider.missing?.length ? ` [${outline(provider.missing)}]` : '';
+      return `${provider.name} (${where}${provider.cycle ? ', cycle' : ''})${rest}`;
+    })
+    .join(', ');
+}
+
+test('a package that lacks a contract is added and waits, is told who could provide it, and starts', async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const group = await foundGroup(person);
+  const [trips, maps, tiles] = [
+    providedContract('Trips'),
+    providedContract('Maps'),
+    providedContract('Tiles'),
+  ];
+  const app = await storePackage(
+    store,
+    { provides: [trips], consumes: [consuming(maps)] },
+    { name: 'Trips' },
+  );
+  const map = await storePackage(
+    store,
+    { provides: [maps], consumes: [consuming(tiles)] },
+    { name: 'Maps' },
+  );
+  const tile = await storePackage(group, { provides: [tiles] }, { name: 'Tiles', disabled: true });
+  const { userDataContext } = person.userContext;
+  await storePackage(
+    userDataContext,
+    { provides: [maps], consumes: [consuming(trips)] },
+    { name: 'Loop' },
+  );
+  const tools = packagesIn(group);
+  const { packageId } = app;
+  const report = async (fromDataContextId?: string) =>
+    outline(
+      (await tools.getPackageRequirements({ packageId, fromDataContextId })).requirements.missing,
+    );
+
+  const expected = 'Maps (Personal) [Tiles (disabled)], Loop (Personal, cycle)';
+  assert.equal(await report(person.userId), expected);
+  assert.match((await tools.installPackage({ packageId })).warning ?? '', /^Waiting for/);
+  assert.equal(await report(), expected);
+  await tools.installPackage({ packageId: map.packageId });
+  await tools.installPackage({ packageId: tile.packageId });
+  await eventually(() => assert.equal(loadingIn(group).stateOf(app), 'running 1.0.0'));
+  assert.deepEqual(
+    (await tools.listPackagesToAdd()).packages.map(({ name }) => name),
+    ['Loop'],
+  );
+
+  const stranger = newid();
+  await assert.rejects(
+    tools.installPackage({ packageId: newid(), fromDataContextId: stranger }),
+    /nor one of your groups/,
+  );
+  assert.equal(person.userContext.groupDataContexts.has(stranger), false);
+});
+
+test('a device that chooses an older version stays on it until it follows the group again', async (t) => {
+  const { store, stateOf } = await openLoadingPerson(t);
+  const stored = await storePackage(store, { version: '2.0.0' });
+  const { packageId } = stored;
+  const tools = packagesIn(store);
+  for (const [version, versionTag] of [
+    ['1.0.0', 'stable'],
+    ['3.0.0', 'dev'],
+  ]) {
+    const { packageVersionId } = await storeVersion(store, packageId, { version, versionTag });
+    await tools.activatePackageVersion({ packageId, packageVersionId });
+    assert.equal(stateOf(stored), `running ${version}`);
+    if (versionTag !== 'dev') continue;
+    await assert.rejects(
+      tools.activatePackageVersion({ packageId, packageVersionId, scope: 'group' }),
+      /Release it first/,
+    );
+  }
+  await tools.activatePackageVersion({ packageId });
+  assert.equal(stateOf(stored), 'running 2.0.0');
+});
+
+test('no package can fetch, build, install or select code', async (t) => {
+  const { store } = await openLoadingPerson(t);
+  const tools = packagesIn(store, { callerPackageId: newid() });
+  const packageId = newid();
+  for (const call of [
+    () => tools.createPackage({ name: 'Mine' }),
+    () => tools.importPackage({ path: '~' }),
+    () => tools.clonePackage({ url: 'https://example.invalid/mine' }),
+    () => tools.installPackage({ packageId }),
+    () => tools.activatePackageVersion({ packageId }),
+    () => tools.reloadPackage({ packageId }),
+    () => tools.reloadAllPackages(),
+    () => tools.promotePackageVersion({ packageVersionId: newid(), versionTag: 'beta' }),
+    () => tools.linkRemoteRepo({ packageId }),
+    () => tools.installDefaultPackages(),
+  ]) {
+    await assert.rejects(call(), /packages cannot call/);
+  }
+});

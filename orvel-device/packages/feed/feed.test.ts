@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { gzipSync } from 'node:zlib';
+import { hashBytes } from '../../../sdk/crypto/hashes';
+import { type KeySet, newKeys } from '../../../sdk/crypto/keys';
+import { signPackageAuthor } from '../../../sdk/data/packages/author-signing';
+import { Packages } from '../../../sdk/data/packages/packages';
+import { PackageVersions } from '../../../sdk/data/packages/versions';
+import { orvelCorePackageId } from '../../../sdk/system/ids';
+import { newid } from '../../../sdk/util/ids';
+import { startFeed } from '../../../test/support/author-host';
+import { openLoadingPerson } from '../../../test/support/loading';
+import { artifactText, storePackage } from '../../../test/support/stored-packages';
+import { ensureOrvelCore } from '../core-package';
+import { checkPackageRemoteForNewVersion, clearRemoteCheckCache } from './check-feed';
+import { feedHttpClient as http } from './http-client';
+import { checkAndInstallPackageRemoteVersion } from './install-release';
+import { buildPublishArtifacts, writeFeedFiles } from './publish';
+import { writeTar } from './tar';
+import { type OrvelTarball, packOrvelTarball, unpackOrvelTarball } from './tarball';
+
+const feed = await startFeed();
+after(feed.close);
+
+async function publish(packageId: string, version: string, { secretKey, publicKey }: KeySet) {
+  const artifacts = await buildPublishArtifacts({
+    packageId,
+    version,
+    bundles: {
+      packageBundle: artifactText({ packageId, version }),
+      uiBundle: 'Grüße();',
+      routesBundle: '',
+    },
+    publicKey,
+    sign: async (payload) => signPackageAuthor(payload, secretKey),
+  });
+  await writeFeedFiles(feed.folder, artifacts);
+  clearRemoteCheckCache();
+  return artifacts;
+}
+
+test('a release that is not what its pointer and its signature say is refused, and leaves no row', async (t) => {
+  const { store, logged } = await openLoadingPerson(t);
+  const { packageId, row } = await storePackage(store, {}, { updateUrl: feed.url });
+  const { tarball, pointer } = await publish(packageId, '2.0.0', newKeys());
+  const contents = await unpackOrvelTarball(tarball);
+  const repacked = (changes: Partial<OrvelTarball>) =>
+    packOrvelTarball({ ...contents, ...changes });
+  const withPayload = (changes: object) =>
+    repacked({ payload: { ...contents.payload, ...changes } });
+  const payloadOnly = writeTar(new Map([['pv-payload.json', '{}']]));
+
+  const cases: [Uint8Array, RegExp, object?][] = [
+    [tarball, /Tarball integrity check failed: expected wrong, got/, { sha256: 'wrong' }],
+    [tarball, /versionTag: expected undefined, got stable/, { versionTag: undefined }],
+    [tarball, /status 404/, { path: 'gone' }],
+    [tarball, /longer than 65536 bytes/, { padding: ' '.repeat(70_000) }],
+    [await withPayload({ packageId: newid() }), /Payload does not match remote pointer: packageId/],
+    [await withPayload({ publicKey: newKeys().publicKey }), /signature verification failed/],
+    [await withPayload({ appNavs: [] }), /signature verification failed/],
+    [await repacked({ packageBundle: 'other' }), /Package bundle hash does not match payload/],
+    [await repacked({ routesBundle: 'more' }), /Routes bundle is present but not covered/],
+    [await repacked({ uiBundle: '' }), /UI bundle hash is present but bundle is missing/],
+    [gzipSync(payloadOnly), /Invalid orvel tarball: missing package.bundle.js/],
+    [gzipSync(payloadOnly.subarray(0, 513)), /a member is cut off/],
+    [gzipSync(''), /Invalid orvel tarball: missing pv-payload.json/],
+    [Buffer.concat(Array(129).fill(gzipSync(Buffer.alloc(2 ** 20, 1)))), /ERR_BUFFER_TOO_LARGE/],
+  ];
+  for (const [bytes, refusal, changes] of cases) {
+    writeFileSync(join(feed.folder, pointer.path), bytes);
+    const pointerText = JSON.stringify({ ...pointer, sha256: hashBytes(bytes), ...changes });
+    writeFileSync(join(feed.folder, 'latest-stable.json'), pointerText);
+    assert.equal(await checkAndInstallPackageRemoteVersion(store, row, 'stable', http), undefined);
+    assert.match(logged().split('[remote-checker]').at(-1) ?? '', refusal);
+  }
+  assert.equal(await PackageVersions(store).count({ packageId }), 1);
+});
+
+test("the first release pins its publisher's key, and no other key or package is served from then on", async (t) => {
+  const { store, stateOf } = await openLoadingPerson(t);
+  const { packageId, row } = await storePackage(store, {}, { updateUrl: feed.url });
+  const install = () => checkAndInstallPackageRemoteVersion(store, row, 'stable', http);
+  const keys = newKeys();
+  await publish(packageId, '2.0.0', keys);
+  assert.equal((await install())?.activated, true);
+  assert.equal(stateOf(row), 'running 2.0.0');
+  assert.equal((await Packages(store).get(packageId))?.publishPublicKey, keys.publicKey);
+
+  const requestCount = feed.requestedPaths.length;
+  assert.equal(await install(), undefined);
+  assert.equal(feed.requestedPaths.length, requestCount);
+  assert.equal(await checkPackageRemoteForNewVersion(newid(), feed.url, 'stable', http), undefined);
+
+  await publish(packageId, '3.0.0', newKeys());
+  await assert.rejects(install(), /Package publisher key mismatch/);
+  assert.equal(await PackageVersions(store).count({ packageId }), 2);
+});
+
+test('the core package falls back to a bundle when the feed is down, and is installed only once', async (t) => {
+  const { person, store, stateOf } = await openLoadingPerson(t);
+  assert.equal(await ensureOrvelCore(person.userContext, store, { http }), false);
+  assert.equal(await Packages(store).count(), 0);
+
+  const appNavs = [{ name: 'Home', iconClassName: 'bi bi-house', navigationPath: 'home' }];
+  const packageBundleCode = artifactText({ packageId: orvelCorePackageId, appNavs });
+  const bundle = { version: '1.0.0', versionTag: 'stable', packageBundleCode };
+  for (const expected of [true, false]) {
+    const options = { http, updateUrl: `${feed.url}/nothing`, bundle };
+    assert.equal(await ensureOrvelCore(person.userContext, store, options), expected);
+  }
+  assert.equal(stateOf({ packageId: orvelCorePackageId }), 'running 1.0.0');
+  assert.deepEqual(
+    (await PackageVersions(store).list()).map((version) => version.appNavs),
+    [appNavs],
+  );
+});

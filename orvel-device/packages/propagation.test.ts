@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { DataContext } from '../../sdk/context/data-context';
+import { newKeys } from '../../sdk/crypto/keys';
+import { Files } from '../../sdk/data/files/files-table';
+import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
+import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { eventually } from '../../test/support/eventually';
+import { openLoadingPerson } from '../../test/support/loading';
+import { packageRow } from '../../test/support/package-rows';
+import { foundGroup, joinGroup, openPerson } from '../../test/support/people';
+import { storePackage, storeVersion } from '../../test/support/stored-packages';
+import { activateBestEligibleVersion } from './follow-rules';
+import { discoverAndPropagateVersions, propagatePvOnChanged } from './propagation';
+
+const publisher = newKeys();
+const following = { publishPublicKey: publisher.publicKey, versionFollowRange: 'latest' } as const;
+
+function saveSigned(store: DataContext, version: PackageVersion, keys = publisher) {
+  const packageAuthorSignature = signPackageAuthor(version, keys.secretKey);
+  return PackageVersions(store).signAndSave({ ...version, packageAuthorSignature });
+}
+
+async function release(store: DataContext, packageId: string, label: string, keys = publisher) {
+  const [version, versionTag] = label.split(' ');
+  return saveSigned(store, await storeVersion(store, packageId, { version, versionTag }), keys);
+}
+
+test("a store moves to the newest of its publisher's releases that its rules allow", async (t) => {
+  const { store } = await openLoadingPerson(t);
+  const { packageId, row } = await storePackage(store, { version: '1.0.0' }, following);
+  for (const label of ['0.9.0', '1.0.1', '1.1.0', '2.0.0', '3.0.0 beta', '4.0.0 dev']) {
+    await release(store, packageId, label);
+  }
+  await release(store, packageId, '5.0.0', newKeys());
+  const cases: [Partial<Package>, string][] = [
+    [{ versionFollowRange: undefined }, '1.0.0'],
+    [{ versionFollowRange: 'patch' }, '1.0.1'],
+    [{ versionFollowRange: 'minor' }, '1.1.0'],
+    [{}, '2.0.0'],
+    [{ followVersionTags: '*' }, '3.0.0'],
+    [{ disabled: true }, '1.0.0'],
+  ];
+  for (const [rules, expected] of cases) {
+    await Packages(store).signAndSave({ ...row, ...rules });
+    await activateBestEligibleVersion(store, row);
+    const selectedId = (await Packages(store).get(packageId))?.activePackageVersionId ?? '';
+    assert.equal((await PackageVersions(store).get(selectedId))?.version, expected);
+  }
+});
+
+test('stored releases and their promotions reach only the groups that the user runs and that trust the key', async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const founder = await openPerson('Founder');
+  t.after(founder.close);
+  const packageId = newid();
+  async function groupWith(changes: Partial<Package>, given?: DataContext) {
+    const group = given ?? (await foundGroup(person));
+    await Packages(group).signAndSave(
+      packageRow({ packageId, ...following, followVersionTags: '*', ...changes }),
+    );
+    return group;
+  }
+  const trusting = await groupWith({});
+  const others = [
+    await foundGroup(person),
+    await groupWith({ disabled: true }),
+    await groupWith({ publishPublicKey: newKeys().publicKey }),
+    await groupWith({}, await joinGroup(await foundGroup(founder), person, GroupMemberRole.Writer)),
+  ];
+  await release(store, packageId, '2.0.0 dev');
+  const beta = await release(store, packageId, '1.0.0 beta');
+  const backfill = async () =>
+    (await discoverAndPropagateVersions(person.userContext)).map(
+      ({ groupId, versionTag, activated }) => [groupId, versionTag, activated],
+    );
+
+  assert.deepEqual(await backfill(), [[trusting.groupId, 'beta', true]]);
+  assert.ok(await Files(trusting).get(beta.packageBundleFileId));
+  await saveSigned(store, { ...beta, versionTag: 'stable' }, newKeys());
+  assert.deepEqual(await backfill(), []);
+  await saveSigned(store, { ...beta, versionTag: 'stable' });
+  assert.deepEqual(await backfill(), [[trusting.groupId, 'stable', false]]);
+  await saveSigned(store, beta);
+  assert.deepEqual(await backfill(), []); // a tag never goes down
+  for (const group of others) assert.equal(await PackageVersions(group).count(), 0);
+});
+
+test("a release whose file's row comes late is tried again", async (t) => {
+  const { person, store, logged } = await openLoadingPerson(t);
+  const [elsewhere, group] = [await foundGroup(person), await foundGroup(person)];
+  const { packageId } = await storePackage(group, {}, following);
+  const version = await storeVersion(elsewhere, packageId, { version: '2.0.0' });
+  await propagatePvOnChanged(person.userContext);
+  await saveSigned(store, version);
+  await eventually(() => assert.match(logged(), /missing files for \w+, retrying/));
+  await Files(store).saveFileRecord((await Files(elsewhere).get(version.packageBundleFileId))!);
+  await eventually(async () =>
+    assert.equal(
+      (await Packages(group).get(packageId))?.activePackageVersionId,
+      version.packageVersionId,
+    ),
+  );
+});

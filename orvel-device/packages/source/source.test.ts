@@ -1,0 +1,175 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { runInNewContext } from 'node:vm';
+import { Packages } from '../../../sdk/data/packages/packages';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { newid } from '../../../sdk/util/ids';
+import { linkRemoteRepo } from '../../../server/packages/link-remote-repo';
+import { loadingIn, openLoadingPerson } from '../../../test/support/loading';
+import { writeFiles } from '../../../test/support/package-folder';
+import { foundGroup, joinGroup, openPerson } from '../../../test/support/people';
+import { enterScratchHome, scratchFolder } from '../../../test/support/scratch';
+import { artifactText, storePackage } from '../../../test/support/stored-packages';
+import { buildPackageInstallerDeps } from '../installer-deps';
+import { createPackage, importExistingPackage } from './add-package';
+import { MISSING_GIT_MESSAGE, MISSING_NODE_MESSAGE, startRepository } from './dev-tools';
+import { nameToFolderSlug } from './folder-names';
+import { installAllPackageBundles } from './install-bundles';
+import { packageSdkVersionWarning } from './sdk-warning';
+import { ensureTemplateCache, toScriptLiteral } from './template';
+
+const home = enterScratchHome();
+const depsWith = (path = process.env.PATH ?? '') =>
+  buildPackageInstallerDeps({
+    shellPath: async () => path,
+    resolvePath: (given) => given.replace(/^~/, home),
+    defaultTemplateRepo: 'none',
+  });
+const deps = depsWith();
+const git = (cwd: string, ...args: string[]) => execFileSync('git', args, { cwd, stdio: 'pipe' });
+
+function writeBuild(folder: string, packageId: string, version: string): void {
+  writeFiles(folder, {
+    'package.json': JSON.stringify({ name: '--My Notes 2!', version, orvel: { packageId } }),
+    'README.md': '# Notes\n\nTwo\n lines\n\nMore',
+    'dist/package.bundle.js': artifactText({ packageId, version }),
+    'dist/routes.bundle.js': '',
+  });
+}
+
+test('any name gives a usable folder name and a literal that the sandbox takes', () => {
+  for (const [name, slug] of [
+    ['My Package', /^my-package$/],
+    ['../myList!', /^my-list$/],
+    ['Список дел', /^список-дел$/],
+    ['!!!', /^package-\w{25}$/],
+    ['a'.repeat(300), /^a{50}-\w+$/],
+  ] as const) {
+    assert.match(nameToFolderSlug(name), slug);
+  }
+  for (const name of [
+    'a "b"',
+    `it's "x"`,
+    'back\\"slash\\',
+    '\u2028',
+    'import("x")',
+    '<!-- eval //',
+  ]) {
+    assert.equal(runInNewContext(toScriptLiteral(name)), name);
+    assert.doesNotMatch(toScriptLiteral(name), /import\(|<!--|\/\/|\u2028/);
+  }
+  assert.equal(toScriptLiteral('a "b"'), `'a "b"'`);
+});
+
+test('only a library that is newer than the application is warned of', () => {
+  const ascending = [
+    '1.2.9',
+    '1.3.0-2',
+    '1.3.0-10',
+    '1.3.0-beta',
+    '1.3.0-beta.1',
+    '1.3.0+build',
+    '1.10.0',
+  ];
+  for (const [position, built] of ascending.entries()) {
+    const warned = ascending.filter((running) => packageSdkVersionWarning(built, running));
+    assert.deepEqual(warned, ascending.slice(0, position));
+  }
+  assert.equal(packageSdkVersionWarning('02.0.0', '1.0.0'), undefined);
+});
+
+test('a missing git or npm is told before anything is written', async (t) => {
+  const { store } = await openLoadingPerson(t);
+  const tools = scratchFolder();
+  const create = () => createPackage(store, depsWith(tools), { name: 'List' });
+  await assert.rejects(create(), { message: MISSING_GIT_MESSAGE });
+  symlinkSync(execFileSync('which', ['git']).toString().trim(), join(tools, 'git'));
+  await assert.rejects(create(), { message: MISSING_NODE_MESSAGE });
+  assert.equal(existsSync(join(home, 'orvel/packages/list')), false);
+});
+
+test("the template's cache follows a new release at a new place, and serves on when that is gone", async () => {
+  let bundle = '';
+  for (const text of ['first', 'second']) {
+    const source = scratchFolder();
+    writeFiles(source, { 'README.md': text });
+    await startRepository(deps, source);
+    bundle = join(source, 'template.bundle');
+    git(source, 'bundle', 'create', bundle, 'HEAD', 'main');
+    const { cachePath, warning } = await ensureTemplateCache(deps, bundle);
+    assert.deepEqual(
+      [warning, readFileSync(join(cachePath, 'README.md'), 'utf8')],
+      [undefined, text],
+    );
+  }
+  rmSync(bundle);
+  assert.match((await ensureTemplateCache(deps, bundle)).warning ?? '', /usual cause\. fatal: /);
+  assert.equal((await ensureTemplateCache(deps, 'http://127.0.0.1:1/x')).refreshFailure, 'offline');
+});
+
+test("an import stores no login, and reloading all takes only a package's own folder", async (t) => {
+  const { store, stateOf } = await openLoadingPerson(t);
+  const [location, packageId] = [join(home, 'orvel/packages/notes'), newid()];
+  writeBuild(location, packageId, '1.0.0');
+  await startRepository(deps, location);
+  git(location, 'remote', 'add', 'origin', 'https://ann:p@ss@example.invalid/a@b/notes.git');
+  const { packageVersion } = await importExistingPackage(store, deps, { location });
+  const row = await Packages(store).get(packageId);
+  assert.deepEqual(
+    [row?.remoteRepo, row?.description, packageVersion.routesBundleFileId],
+    ['https://example.invalid/a@b/notes.git', 'Two lines', undefined],
+  );
+
+  await storePackage(store, {}, { name: 'Notes' });
+  writeBuild(location, packageId, '1.0.1');
+  const outcomes = await installAllPackageBundles(store, deps);
+  assert.deepEqual(
+    outcomes.map((outcome) => [outcome.packageId, outcome.ok]),
+    [[packageId, true]],
+  );
+  assert.equal(stateOf({ packageId }), 'running 1.0.1');
+});
+
+test("a Writer who works on a group's package leaves the Admin's approval on it", async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const founder = await openPerson('Founder');
+  t.after(founder.close);
+  const original = await foundGroup(founder);
+  const group = await joinGroup(original, person, GroupMemberRole.Writer);
+  const { packageId, row } = await storePackage(original);
+  await Packages(group).save(row);
+  const location = scratchFolder();
+  writeBuild(location, packageId, '2.0.0');
+  await importExistingPackage(group, deps, { location });
+  assert.equal(loadingIn(group).stateOf(row), 'running 2.0.0');
+  assert.equal((await Packages(group).get(packageId))?.signature, row.signature);
+});
+
+test("linking pushes to the user's own account when the organisation refuses, and only from the package's folder", async (t) => {
+  const { store } = await openLoadingPerson(t);
+  const [location, hosting, packageId] = [scratchFolder(), scratchFolder(), newid()];
+  writeBuild(location, packageId, '1.0.0');
+  await startRepository(deps, location);
+  await importExistingPackage(store, deps, { location });
+  const gh = `#!/bin/sh
+    case "$3" in '') exit 0;; */*) touch ${hosting}/refused; exit 1;; esac
+    git init --bare ${hosting}/$3 && git remote add origin ${hosting}/$3`;
+  writeFiles(hosting, { gh });
+  execFileSync('chmod', ['+x', join(hosting, 'gh')]);
+  process.env.ORVEL_PACKAGE_REPO_ORGANIZATION = 'makers';
+  const link = (id: string) =>
+    linkRemoteRepo(store, id, depsWith(`${hosting}:${process.env.PATH}`));
+
+  await assert.rejects(link((await storePackage(store)).packageId), /has no source folder/);
+  writeFiles(location, { untracked: '' });
+  await assert.rejects(link(packageId), /^Error: Error linking remote repo: Error: Changes exist/);
+  rmSync(join(location, 'untracked'));
+  await link(packageId);
+  const remote = join(hosting, 'my-notes-2');
+  assert.equal((await Packages(store).get(packageId))?.remoteRepo, remote);
+  assert.ok(existsSync(join(hosting, 'refused')));
+  assert.deepEqual(git(remote, 'rev-parse', 'main'), git(location, 'rev-parse', 'main'));
+});
