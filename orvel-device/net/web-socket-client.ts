@@ -7,6 +7,7 @@ import type { CloudConnection } from './cloud-connection';
 import type { ConnectionManager } from './connection-manager';
 import type { DeviceLink } from './device-link';
 import { type DialOptions, dial } from './dial';
+import { orFallbackStun } from './fallback-stun';
 import { LanDiscovery, type LanDiscoveryOptions } from './lan-discovery';
 import { openWebSocket, toWebSocketAddress } from './web-socket';
 
@@ -29,7 +30,7 @@ export class WebSocketConnectionClient {
   readonly #cloudListeners = new Listeners<[CloudConnection]>('Error handling a cloud connection:');
   #discovery: LanDiscovery | undefined;
   #manager: ConnectionManager | undefined;
-  #iceServers: IceServer[] = [];
+  #iceServers = orFallbackStun([]);
 
   constructor(options: WebSocketClientOptions) {
     this.#options = options;
@@ -43,7 +44,7 @@ export class WebSocketConnectionClient {
     const { cloudServer } = manager;
     const [serverUrl] = this.#options.cloudServerAddresses;
     cloudServer.onConnected((current) => this.#cloudListeners.notify(current));
-    cloudServer.onIceServers((servers) => this.#takeIceServers(servers));
+    cloudServer.onIceServers((servers) => this.#takeIceServers(orFallbackStun(servers)));
     if (serverUrl) cloudServer.start(serverUrl);
 
     const { lan } = this.#options;

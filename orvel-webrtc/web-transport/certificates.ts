@@ -28,14 +28,17 @@ const OWNER_ONLY = 0o600;
 const TAG = {
   integer: 2,
   bits: 3,
+  octets: 4,
   oid: 6,
   text: 12,
   time: 23,
   sequence: 48,
   set: 49,
   version: 160,
+  extensions: 163,
 };
 const ECDSA_WITH_SHA256 = Buffer.from('2a8648ce3d040302', 'hex');
+const BASIC_CONSTRAINTS = Buffer.from('551d13', 'hex');
 const COMMON_NAME = Buffer.from('550403', 'hex');
 
 /** A key that is missing or damaged is replaced: that costs nothing but new hashes. */
@@ -70,6 +73,11 @@ export function certificateOfWeek(key: KeyObject, week: number): Certificate {
     der(TAG.text, Buffer.from('orvel')),
   );
   const name = der(TAG.sequence, der(TAG.set, commonName));
+  const noAuthority = der(
+    TAG.sequence,
+    der(TAG.oid, BASIC_CONSTRAINTS),
+    der(TAG.octets, der(TAG.sequence)),
+  );
   const validity = [week * WEEK_MS - MARGIN_MS, (week + 1) * WEEK_MS + MARGIN_MS].map(derTime);
   const contents = der(
     TAG.sequence,
@@ -80,6 +88,7 @@ export function certificateOfWeek(key: KeyObject, week: number): Certificate {
     der(TAG.sequence, ...validity),
     name,
     createPublicKey(key).export({ type: 'spki', format: 'der' }),
+    der(TAG.extensions, der(TAG.sequence, noAuthority)), // browsers refuse one without extensions
   );
   const secret = Buffer.from(key.export({ format: 'jwk' }).d ?? '', 'base64url');
   const signature = p256.sign(contents, secret, { format: 'der' });

@@ -1,6 +1,7 @@
 import { type KeyObject, randomBytes } from 'node:crypto';
-import { createSocket } from 'node:dgram';
+import { createSocket, type Socket } from 'node:dgram';
 import { once } from 'node:events';
+import { sleep } from '../../sdk/util/timers';
 import { certificateOfWeek, keyToPem, loadOrCreateKey, weekOf } from './certificates';
 import { loadQuic, type Quic, type QuicConfig, type UdpAddress } from './quic';
 import { type AcceptChannel, WebTransportSession } from './session';
@@ -13,6 +14,8 @@ export interface ListenerEvents {
 
 // The host bounds the sessions that it has been told of; this bounds those that never get so far.
 const MAX_UNACCEPTED = 64;
+const BIND_TRIES = 5;
+const BIND_RETRY_MS = 250;
 const RENEWAL_CHECK_MS = 60_000;
 // Three pings of a device link.
 const IDLE_TIMEOUT_MS = 90_000;
@@ -25,8 +28,7 @@ export async function listenForWebTransport(
 ): Promise<void> {
   const quic = loadQuic();
   const key = loadOrCreateKey(keyFile);
-  const socket = createSocket({ type: 'udp4', recvBufferSize: WINDOW_BYTES });
-  await once(socket.bind(port, bindAddress), 'listening');
+  const socket = await bindSocket(port, bindAddress);
   const local = { host: socket.address().address, port };
   const sessionsByConnectionId = new Map<string, WebTransportSession>();
   /** Oldest first. */
@@ -88,6 +90,21 @@ export async function listenForWebTransport(
       // Anybody can send anything to a UDP port.
     }
   });
+}
+
+/** After a restart of the application, the sidecar before us may still be saying its goodbyes. */
+async function bindSocket(port: number, address: string | undefined): Promise<Socket> {
+  for (let tries = 1; ; tries++) {
+    const socket = createSocket({ type: 'udp4', recvBufferSize: WINDOW_BYTES });
+    try {
+      await once(socket.bind(port, address), 'listening');
+      return socket;
+    } catch (error) {
+      socket.close();
+      if (tries === BIND_TRIES) throw error;
+      await sleep(BIND_RETRY_MS);
+    }
+  }
 }
 
 function createConfig(quic: Quic, key: KeyObject, certificatePem: string): QuicConfig {

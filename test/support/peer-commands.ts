@@ -8,6 +8,8 @@ import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { WebSocketConnectionClient } from '../../orvel-device/net/web-socket-client';
 import { WebSocketProtocolManager } from '../../orvel-device/net/web-socket-protocol-manager';
 import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
+import { SidecarChannel } from '../../orvel-device/sidecar/sidecar-channel';
+import { WebRTCSidecar } from '../../orvel-device/sidecar/web-rtc-sidecar';
 import { setUserContext } from '../../sdk/context/current';
 import type { UserContext } from '../../sdk/context/user-context';
 import type { KeySet } from '../../sdk/crypto/keys';
@@ -122,6 +124,22 @@ export const peerCommands = {
     });
     return link.deviceId;
   },
+  dial: (deviceId: string) => runtime().networkManager.connectToDevice(deviceId),
+
+  /** With `isTurnOnly` it tells others of no address but the one that the TURN server lends it. */
+  async attachSidecar(binaryPath: string, { isTurnOnly = false } = {}): Promise<void> {
+    const { connectionManager, networkManager } = runtime();
+    const sidecar = new WebRTCSidecar({
+      binaryPath,
+      getIceServers: () => client.getServerIceServers(),
+      onIceServersChanged: (callback) => client.onIceServersChanged(callback),
+    });
+    if (isTurnOnly) hideDirectCandidates();
+    sidecar.attachConnectionManager(connectionManager, connectionManager.localDevice);
+    await sidecar.whenReady();
+    networkManager.protocolManagers.splice(1, 0, sidecar);
+  },
+
   disconnect: (deviceId: string) => runtime().connectionManager.disconnectDevice(deviceId),
   /** Any call of the protocol between devices. */
   ask: (deviceId: string, name: string, request: unknown) =>
@@ -209,6 +227,13 @@ export function remoteNotes(count: number, storeId?: string): Promise<void> {
       resolve();
     });
   });
+}
+
+function hideDirectCandidates(): void {
+  const { takeReport } = SidecarChannel.prototype;
+  SidecarChannel.prototype.takeReport = function (report) {
+    if (!/ typ (host|srflx)/.test(JSON.stringify(report))) takeReport.call(this, report);
+  };
 }
 
 function runtime() {
