@@ -5,11 +5,7 @@ import {
   MAX_CHANNEL_MESSAGE_BYTES,
   type WebRtcSignal,
 } from '../../sdk/device-links/sidecar/sidecar-wire';
-import {
-  type BinaryPeerTransport,
-  type TransportEvents,
-  transportProfile,
-} from '../../sdk/device-links/transport';
+import type { BinaryPeerTransport, TransportEvents } from '../../sdk/device-links/transport';
 import { deferred } from '../../sdk/util/deferred';
 import { errorMessage } from '../../sdk/util/errors';
 import { Listeners } from '../../sdk/util/listeners';
@@ -22,7 +18,9 @@ export interface ChannelSeam {
 }
 
 const MAX_UNHEARD_MESSAGES = 64;
-const { highWaterMark } = transportProfile('wrtc');
+// Counts as written, like a socket's buffer: else the sender would wait out two process switches
+// for every other frame.
+const PIPE_WINDOW_BYTES = 512 * 1024;
 
 /**
  * The host's end of a data channel or a WebTransport stream in the sidecar. What is sent before it
@@ -86,7 +84,7 @@ export class SidecarChannel implements BinaryPeerTransport {
   }
 
   getBufferedAmount(): number {
-    return this.#bufferedBytes;
+    return Math.max(0, this.#bufferedBytes - PIPE_WINDOW_BYTES);
   }
 
   /** What was sent before still leaves. */
@@ -109,8 +107,7 @@ export class SidecarChannel implements BinaryPeerTransport {
     else if (report.type === 'signal') this.#passSignal(report.signal);
     else {
       this.#bufferedBytes -= report.byteCount;
-      // Not only at the low mark: the pipe would run dry while this report is on its way.
-      if (this.#bufferedBytes <= highWaterMark) this.#listeners.drain.notify();
+      if (this.getBufferedAmount() === 0) this.#listeners.drain.notify();
     }
   }
 

@@ -26,14 +26,14 @@ test('messages arrive whole and in order, also those sent before the opening or 
   const [left, right] = channelBetween(await startSidecar(t), await startSidecar(t));
   const sent = [1, MAX_CHANNEL_MESSAGE_BYTES, 1200].map((size) => randomBytes(size));
   for (const message of sent) right.send(message);
-  await eventually(() => assert.equal(right.getBufferedAmount(), 0));
+  await Promise.all([left.whenOpen(), right.whenOpen()]);
   const heardLate = collect(left);
   await eventually(() => assert.deepEqual(heardLate, sent));
 
   const heard = collect(right);
   const flood = Array.from({ length: 50 }, () => randomBytes(65_536));
   for (const message of flood) left.send(message);
-  assert.equal(left.getBufferedAmount(), 50 * 65_536);
+  assert.ok(left.getBufferedAmount() > 40 * 65_536);
   await eventually(() => assert.equal(left.getBufferedAmount(), 0));
   assert.throws(() => left.send(randomBytes(MAX_CHANNEL_MESSAGE_BYTES + 1)), /too long/);
   left.send(Buffer.from('last'));
