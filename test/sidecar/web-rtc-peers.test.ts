@@ -91,9 +91,8 @@ test('the whole application publishes its WebTransport address, writes it no mor
   const [host, peer] = await Promise.all([startCliHost({ user, env }), startPeer(t, user)]);
   t.after(() => host.program.stop('SIGKILL'));
   const deviceId = await eventually(() => peer.call('connect', host.address));
-  const readReach = async () => (await peer.call('noted', deviceId)).device?.reachability;
   const reach = await eventually(async () => {
-    const found = await readReach();
+    const found = (await peer.call('noted', deviceId)).device?.reachability;
     assert.deepEqual([found?.protocols, found?.addresses.length], [['ws', 'wrtc'], 2]);
     return found;
   });
@@ -113,7 +112,11 @@ test('the whole application publishes its WebTransport address, writes it no mor
   });
   t.after(() => again.program.stop('SIGKILL'));
   await eventually(() => assert.match(again.program.output, /WebRTC sidecar ready/));
-  await eventually(() => peer.call('connect', host.address));
-  await eventually(async () => assert.ok(await peer.call('ask', deviceId, 'ping', undefined)));
-  assert.deepEqual(await readReach(), reach);
+  const stored = await again.orvel.text(
+    'db',
+    'query',
+    'SELECT reachability FROM Devices',
+    '--json',
+  );
+  assert.match(stored, new RegExp(`updatedAt\\W+${reach?.updatedAt}`));
 });
