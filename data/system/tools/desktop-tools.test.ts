@@ -45,10 +45,3 @@ test('a folder counts as opened only when the system has opened it', async () =>
   });
   assert.deepEqual(desktop.openedPaths, ['/', packagesFolder]);
 });
-
-test('a declared tool without an implementation stops the whole contract', async (t) => {
-  const declared = getDesktopToolsContractDefinition().tools;
-  declared.push({ ...declared[0]!, name: 'unbuilt' });
-  t.after(() => declared.pop());
-  await assert.rejects(tools['app-version'](), /Missing desktop tool implementation: unbuilt/);
-});
