@@ -1,5 +1,4 @@
 import { onNextTurn } from '../util/timers';
-import { DEVICE_PAIRING_MAX_SIGNAL_BYTES, DEVICE_PAIRING_SIGNALING_PATH } from './constants';
 import type { PairingSignaller, SignallerVisitor } from './signaller';
 
 /** The server's end of a Socket.IO link. */
@@ -10,15 +9,6 @@ export interface SignallerSocket {
   disconnect(closeConnection: boolean): unknown;
   readonly conn: { close(): unknown };
 }
-
-/** For the Socket.IO server of a signaller. */
-export const PAIRING_SIGNALLER_SERVER_OPTIONS = {
-  path: DEVICE_PAIRING_SIGNALING_PATH,
-  transports: ['websocket' as const],
-  serveClient: false,
-  // With room to spare, so that a signal just over the limit is answered and not just cut off.
-  maxHttpBufferSize: 2 * DEVICE_PAIRING_MAX_SIGNAL_BYTES,
-};
 
 // A ceremony makes at most 71. Answers to more would pile up for a peer that does not read them.
 const MAX_REQUESTS = 128;

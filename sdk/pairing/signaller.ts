@@ -92,10 +92,6 @@ export class PairingSignaller {
     if (seat) this.#close(seat.room, seat);
   }
 
-  dispose(): void {
-    for (const room of this.#roomsByNameplate.values()) this.#close(room);
-  }
-
   #createRoom(visitor: SignallerVisitor, request: unknown): SignallerAnswer {
     if (!visitor.mayCreateRoom || this.#seatsByVisitor.has(visitor)) return refusal('forbidden');
     if (this.#roomsByNameplate.size >= MAX_ROOMS || !this.#countAttempt('create', visitor)) {

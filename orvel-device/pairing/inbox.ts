@@ -1,0 +1,31 @@
+import { deferred } from '../../sdk/util/deferred';
+
+// More than any ceremony sends: without a bound a stranger could fill our memory.
+const MAX_UNREAD = 128;
+
+/** Keeps what arrives until one reader asks for it, and tells of the end only after the last item. */
+export class Inbox<Item> {
+  readonly #unread: Item[] = [];
+  #change = deferred();
+  #end: Error | undefined;
+
+  put(item: Item): void {
+    if (this.#end) return;
+    if (this.#unread.push(item) > MAX_UNREAD) this.close(new Error('Too many pairing messages'));
+    this.#change.resolve();
+  }
+
+  close(reason: Error): void {
+    this.#end ??= reason;
+    this.#change.resolve();
+  }
+
+  async take(): Promise<Item> {
+    while (this.#unread.length === 0) {
+      if (this.#end) throw this.#end;
+      this.#change = deferred();
+      await this.#change.promise;
+    }
+    return this.#unread.shift()!;
+  }
+}

@@ -1,0 +1,3 @@
+export * from './controller';
+export type * from './types';
+export * from './web-socket';

@@ -1,0 +1,34 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import type { DeviceInfo } from '../../sdk/data/devices/device-records';
+import {
+  type DeviceReachability,
+  Devices,
+  isDeviceReachabilitySigned,
+} from '../../sdk/data/devices/devices';
+import { TrustLevel } from '../../sdk/system/levels';
+
+/**
+ * Gives a new device its first other device, which the network then dials like any other. The row
+ * is weak, so the source's own takes its place with the first synchronisation.
+ */
+export async function noteSourceDevice(
+  personal: DataContext,
+  { deviceId, userId, publicKey, deviceName }: DeviceInfo,
+  reachability?: DeviceReachability,
+): Promise<void> {
+  const devices = Devices(personal);
+  const now = new Date();
+  const row = (await devices.get(deviceId)) ?? {
+    deviceId,
+    userId,
+    firstSeen: now,
+    lastSeen: now,
+    reportedName: deviceName,
+    trustLevel: TrustLevel.NewDevice,
+  };
+  const isSigned = isDeviceReachabilitySigned({ deviceId, reachability }, publicKey);
+  await devices.save(isSigned ? { ...row, reachability } : row, {
+    weakInsert: true,
+    restoreIfDeleted: true,
+  });
+}

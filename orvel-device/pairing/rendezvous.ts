@@ -1,0 +1,125 @@
+import {
+  DEVICE_PAIRING_CLOCK_SKEW_MS,
+  DEVICE_PAIRING_TTL_MS,
+  DEVICE_PAIRING_SIGNALING_EVENTS as EVENTS,
+  DEVICE_PAIRING_PROTOCOL_VERSION as version,
+} from '../../sdk/pairing/constants';
+import { type PairingRendezvous, pairingRendezvousSchema } from '../../sdk/pairing/elements';
+import { PairingSignaller } from '../../sdk/pairing/signaller';
+import {
+  devicePairingRoomCreatedAckSchema,
+  devicePairingRoomReadyAckSchema,
+  type PairingSignalingErrorCode,
+} from '../../sdk/pairing/signaller-calls';
+import { errorMessage } from '../../sdk/util/errors';
+import { cutOutsideText } from '../../sdk/util/outside-text';
+import type { Ceremony } from './ceremony';
+import { Inbox } from './inbox';
+import { connectToSignaller, type SignallerLink, visitSignaller } from './signaller-link';
+import { TEXTS, TEXTS_BY_REFUSAL } from './texts';
+import type { Signallers } from './types';
+
+/** A room that this device sits in until the ceremony ends. */
+export interface Room extends PairingRendezvous {
+  readonly link: SignallerLink;
+}
+
+/** Stands for every device's own signaller: the two devices know it by different addresses. */
+const LOCAL_ORIGIN = 'http://localhost';
+
+/** At the cloud service if that works, else at a signaller of this device's own. */
+export async function openRoom(
+  ceremony: Ceremony,
+  { defaultServiceOrigin, serveLocalSignaller }: Signallers,
+): Promise<Room> {
+  if (defaultServiceOrigin) {
+    let link: SignallerLink | undefined;
+    try {
+      link = await ceremony.acquire(connectToSignaller(defaultServiceOrigin));
+      return await createRoom(ceremony, link, defaultServiceOrigin);
+    } catch (error) {
+      link?.dispose();
+      ceremony.assertRunning();
+      console.warn('Pairing without the cloud service:', cutOutsideText(errorMessage(error)));
+    }
+  }
+  const signaller = new PairingSignaller();
+  const room = await createRoom(ceremony, ceremony.hold(visitSignaller(signaller)), LOCAL_ORIGIN);
+  await ceremony.acquire(serveLocalSignaller(signaller));
+  return room;
+}
+
+export function isLocalRoom({ serviceOrigin }: Room): boolean {
+  return serviceOrigin === LOCAL_ORIGIN;
+}
+
+/**
+ * Asks the cloud service, then the devices nearby, and stops at the first room with that number:
+ * each room that we talked to would get a guess at the words.
+ */
+export async function findRoom(
+  ceremony: Ceremony,
+  signallers: Signallers,
+  nameplate: number,
+): Promise<Room> {
+  let refusal: PairingSignalingErrorCode = 'not-found';
+  for await (const { address, serviceOrigin } of whereToAsk(ceremony, signallers)) {
+    // Any program may listen there, or none.
+    const link = await ceremony.acquire(connectToSignaller(address)).catch(() => undefined);
+    ceremony.assertRunning();
+    if (!link) continue;
+    const joining = link.request(EVENTS.joinRoom, { version, nameplate }).catch(() => undefined);
+    const { data: answer } = devicePairingRoomReadyAckSchema.safeParse(await ceremony.wait(joining));
+    if (answer?.ok) {
+      return enter(ceremony, link, { serviceOrigin, nameplate, expiresAt: answer.expiresAt });
+    }
+    link.dispose();
+    if (answer && refusal === 'not-found') refusal = answer.code;
+  }
+  throw new Error(TEXTS_BY_REFUSAL[refusal]);
+}
+
+async function* whereToAsk(ceremony: Ceremony, signallers: Signallers) {
+  const { defaultServiceOrigin: service, findLocalSignallers } = signallers;
+  if (service) yield { address: service, serviceOrigin: service };
+
+  const found = new Inbox<string | undefined>();
+  const scan = new AbortController();
+  findLocalSignallers(scan.signal, (address) => found.put(address)).then(
+    () => found.put(undefined),
+    ceremony.fail,
+  );
+  try {
+    for (;;) {
+      const address = await ceremony.wait(found.take());
+      if (!address) return;
+      yield { address, serviceOrigin: LOCAL_ORIGIN };
+    }
+  } finally {
+    scan.abort();
+  }
+}
+
+async function createRoom(ceremony: Ceremony, link: SignallerLink, serviceOrigin: string) {
+  const request = { version, expiresAt: Date.now() + DEVICE_PAIRING_TTL_MS };
+  const answer = devicePairingRoomCreatedAckSchema.parse(
+    await ceremony.wait(link.request(EVENTS.createRoom, request)),
+  );
+  if (!answer.ok) throw new Error(TEXTS_BY_REFUSAL[answer.code]);
+  const { nameplate, expiresAt } = answer;
+  return enter(ceremony, link, { serviceOrigin, nameplate, expiresAt });
+}
+
+function enter(
+  ceremony: Ceremony,
+  link: SignallerLink,
+  given: Omit<PairingRendezvous, 'version'>,
+): Room {
+  const rendezvous = pairingRendezvousSchema.parse({ version, ...given });
+  const remainingMs = rendezvous.expiresAt - Date.now();
+  if (remainingMs <= 0 || remainingMs > DEVICE_PAIRING_TTL_MS + DEVICE_PAIRING_CLOCK_SKEW_MS) {
+    throw new Error(TEXTS.wrongClock);
+  }
+  ceremony.expireAt(rendezvous.expiresAt);
+  return { ...rendezvous, link };
+}

@@ -1,0 +1,78 @@
+import { hostname } from 'node:os';
+import { connectionManagerPromise } from '../../orvel-device/net/managers';
+import { DevicePairingController } from '../../orvel-device/pairing/controller';
+import { noteSourceDevice } from '../../orvel-device/pairing/meet-source';
+import type { DestinationDependencies, SourceDependencies } from '../../orvel-device/pairing/types';
+import { connectPairingWebSocket } from '../../orvel-device/pairing/web-socket';
+import { openSignedObject } from '../../sdk/crypto/signatures';
+import { Devices } from '../../sdk/data/devices/devices';
+import { cutDisplayName } from '../../sdk/data/users/users';
+import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
+import { onNextTurn } from '../../sdk/util/timers';
+import { credentialStore } from '../credentials/credential-store';
+import { quitApp } from '../lifecycle/exit-path';
+import { initializeDesktopRuntimeForPairing } from '../runtime-boot/boot';
+import { provideIdentity } from '../runtime-boot/identity-session';
+import { type InstallHost, installCredentials } from './install-credentials';
+import { findLocalSignallers, serveLocalSignaller } from './local-signaller';
+import { createScopedSidecarPairingSession } from './sidecar-session';
+
+const installHost: InstallHost = {
+  store: credentialStore,
+  async boot(record) {
+    await initializeDesktopRuntimeForPairing(record);
+    return openSignedObject((await connectionManagerPromise).localDevice.getDeviceInfo());
+  },
+  restart: () => onNextTurn(() => quitApp({ relaunch: true })),
+};
+
+/** Makes the one pairing controller of this process, and provides the Identity contract with it. */
+export function installPairingHost(): void {
+  const controller = new DevicePairingController({
+    defaultServiceOrigin: serviceOrigin(),
+    serveLocalSignaller,
+    findLocalSignallers,
+    getSourceDependencies,
+    getDestinationDependencies,
+  });
+  // After a sign-in by other means, a failed pairing would stand where "Add device" belongs.
+  void connectionManagerPromise.then(() => controller.clearResult());
+  provideIdentity(controller);
+}
+
+function serviceOrigin(): string | undefined {
+  if (!ORVEL_SERVICES_URL || !URL.canParse(ORVEL_SERVICES_URL)) return undefined;
+  return new URL(ORVEL_SERVICES_URL).origin;
+}
+
+async function getSourceDependencies(): Promise<SourceDependencies | undefined> {
+  const record = await credentialStore.getCredentialRecord();
+  if (!record) return undefined;
+  const { userId, secretKey } = record;
+  const { localDevice: device, userContext } = await connectionManagerPromise;
+  // After a sign-in as another user or a rotation, the stored identity is not the running one.
+  if (secretKey !== device.keys.secretKey) throw new Error('Restart Orvel to add a device');
+  const ownRow = await Devices(userContext.userDataContext).get(device.deviceId);
+  return {
+    device,
+    presentation: { deviceName: device.deviceName, userName: device.userName, deviceType: 'desktop' },
+    reachability: ownRow?.reachability,
+    createWebRtcSession: createScopedSidecarPairingSession,
+    connectWebSocket: connectPairingWebSocket,
+    getCredentials: () => ({ userId, secretKey }),
+  };
+}
+
+async function getDestinationDependencies(): Promise<DestinationDependencies | undefined> {
+  // A keychain that fails counts as signed out: the install asks it again, and shows its error.
+  if (await credentialStore.getUserId().catch(() => undefined)) return undefined;
+  return {
+    defaultDeviceName: cutDisplayName(hostname()),
+    createWebRtcSession: createScopedSidecarPairingSession,
+    installCredentials: (credentials, signal) => installCredentials(installHost, credentials, signal),
+    async meetSource(source, reachability) {
+      const { userContext } = await connectionManagerPromise;
+      await noteSourceDevice(userContext.userDataContext, source, reachability);
+    },
+  };
+}
