@@ -7,6 +7,7 @@ export * from './native/codecs';
 export * from './net';
 export * from './notifications';
 export * from './packages';
+export * from './pairing';
 export * from './runtime';
 export * from './scheduler';
 export * from './sidecar';

@@ -10,6 +10,7 @@ import { serveIceServers } from './duties/ice-servers';
 import { serveInvitePage } from './duties/invite-page';
 import { serveLatestVersion } from './duties/latest-version';
 import { serveMailbox } from './duties/mailbox';
+import { servePairing } from './duties/pairing';
 import { servePing } from './duties/ping';
 import { serveRegistration } from './duties/registration';
 import { serveRelay } from './duties/relay';
@@ -45,6 +46,7 @@ const DUTIES: readonly ((service: Service) => void)[] = [
   serveRegistration,
   serveSignals,
   serveRelay,
+  servePairing,
   serveMailbox,
   serveInvitePage,
   serveFeed,

@@ -68,6 +68,7 @@ const SERVER_FLOORS = [
   ['window/'],
   ['data-explorer/', 'notifications/'],
   ['loopback/', 'troubleshooter/', 'runtime-boot/'],
+  ['device-pairing/'],
   ['main.ts'],
 ];
 

@@ -13,6 +13,7 @@ import { Packages } from '../../sdk/data/packages/packages';
 import { logsContractId, queryDatabaseToolId, toolCatalogContractId } from '../../sdk/system/ids';
 import { newid } from '../../sdk/util/ids';
 import { definitionOf, toolOf } from '../../test/support/contracts';
+import { idlePairingController } from '../../test/support/idle-pairing';
 import { packageRow } from '../../test/support/package-rows';
 import { openPerson } from '../../test/support/people';
 import { loaderOf, publishProvider } from '../../test/support/providers';
@@ -60,7 +61,7 @@ test("a definition comes with the active provider's policy for tools and tables"
 test("a package reaches neither SQL nor the user's identity, directly or through a catalog", async () => {
   const refuse = () => assert.fail('A package changed the identity');
   const session = { getUserId: async () => userId, setUserIdAndSecretKey: refuse, logout: refuse };
-  registerIdentityContractResolver(() => ({ session }));
+  registerIdentityContractResolver(() => ({ controller: idlePairingController, session }));
   const asPackage = (definition: ContractDefinition) =>
     toolsIn(personal, definition, { callerPackageId: newid() });
   const identity = asPackage(getIdentityContractDefinition());

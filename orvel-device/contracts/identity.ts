@@ -13,6 +13,7 @@ import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { identityContractId } from '../../sdk/system/ids';
 import { AccessLevel } from '../../sdk/system/levels';
 import { registerOrAuthenticate } from '../cloud-client/registration';
+import type { DevicePairingController } from '../pairing/controller';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 import { accountStored } from './account-stored';
 import { pairingMembers } from './identity-pairing';
@@ -27,6 +28,7 @@ export interface IdentitySession {
 }
 
 export interface IdentityHost {
+  controller: DevicePairingController;
   session: IdentitySession;
 }
 
@@ -44,9 +46,12 @@ export function registerIdentityContractResolver(
   );
 }
 
-function identityResolution({ session }: IdentityHost, changeLevel: number): ContractResolution {
+function identityResolution(
+  { controller, session }: IdentityHost,
+  changeLevel: number,
+): ContractResolution {
   const change = { accessLevel: changeLevel, refusesPackages: true };
-  const pairing = pairingMembers();
+  const pairing = pairingMembers(controller, change);
   return systemResolution<{ tools: SessionTools }>(getIdentityContractDefinition(), {
     tools: {
       ...pairing.tools,

@@ -33,7 +33,7 @@ export function openWebSocket(address: string, timeoutMs: number): Promise<PeerS
 /** The address may end in a namespace. `wrap` gets the socket before its first message is read. */
 export async function openSocketIO<Wrapped>(
   address: string,
-  { timeoutMs, auth }: { timeoutMs: number; auth?: Record<string, string> },
+  { timeoutMs, ...options }: { timeoutMs: number; auth?: Record<string, string>; path?: string },
   wrap: (socket: Socket) => Wrapped,
 ): Promise<Wrapped> {
   if (!mayReachHost(new URL(address).hostname)) {
@@ -44,7 +44,7 @@ export async function openSocketIO<Wrapped>(
     forceNew: true,
     reconnection: false,
     timeout: timeoutMs,
-    auth,
+    ...options,
     perMessageDeflate: false,
     transportOptions: { websocket: { maxPayload: MAX_MESSAGE_BYTES } },
   });

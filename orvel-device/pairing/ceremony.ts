@@ -124,9 +124,9 @@ export class Ceremony {
 
   #showFailure(failure: unknown): void {
     if (isPairingOver(this.#state.phase)) return;
-    if (failure === CANCELED) return this.#setState({ phase: 'idle' });
     const text = this.#hasExpired(EXPIRY_MARGIN_MS) ? TEXTS.expired : errorMessage(failure);
-    this.show('error', { error: cutText(text, DEVICE_PAIRING_MAX_TEXT_LENGTH) });
+    if (failure === CANCELED) this.#setState({ phase: 'idle' });
+    else this.show('error', { error: cutText(text, DEVICE_PAIRING_MAX_TEXT_LENGTH) });
   }
 
   #hasExpired(marginMs: number): boolean {

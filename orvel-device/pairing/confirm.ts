@@ -1,6 +1,9 @@
 import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import type { Device } from '../../sdk/device-links/device';
-import { createPairingConfirmation, verifyPairingConfirmation } from '../../sdk/pairing/confirmation';
+import {
+  createPairingConfirmation,
+  verifyPairingConfirmation,
+} from '../../sdk/pairing/confirmation';
 import { otherPairingRole, type PairingDevicePresentation } from '../../sdk/pairing/elements';
 import { computeDevicePairingTranscriptHash } from '../../sdk/pairing/transcript';
 import type { Ceremony } from './ceremony';

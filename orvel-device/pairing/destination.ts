@@ -71,7 +71,11 @@ export async function runDestination(
   const install = await destination.installCredentials(credentials, ceremony.signal);
   try {
     const { transcriptHash } = confirmed;
-    const receipt = createSignedPairingInstallationReceipt(device, transcriptHash, install.initializedDevice);
+    const receipt = createSignedPairingInstallationReceipt(
+      device,
+      transcriptHash,
+      install.initializedDevice,
+    );
     channel.send({ type: 'receipt', receipt });
     await channel.receive('accepted');
     await install.commit(ceremony.signal);

@@ -69,7 +69,9 @@ export async function findRoom(
     ceremony.assertRunning();
     if (!link) continue;
     const joining = link.request(EVENTS.joinRoom, { version, nameplate }).catch(() => undefined);
-    const { data: answer } = devicePairingRoomReadyAckSchema.safeParse(await ceremony.wait(joining));
+    const { data: answer } = devicePairingRoomReadyAckSchema.safeParse(
+      await ceremony.wait(joining),
+    );
     if (answer?.ok) {
       return enter(ceremony, link, { serviceOrigin, nameplate, expiresAt: answer.expiresAt });
     }

@@ -23,7 +23,9 @@ import type { Ceremony } from './ceremony';
 import type { Room } from './rendezvous';
 import { TEXTS, TEXTS_BY_REFUSAL } from './texts';
 
-type KindAndPayload<Signal> = Signal extends PairingSignal ? Pick<Signal, 'kind' | 'payload'> : never;
+type KindAndPayload<Signal> = Signal extends UnsignedPairingSignal
+  ? Pick<Signal, 'kind' | 'payload'>
+  : never;
 type OfKind<Kind> = Extract<PairingSignal, { kind: Kind }>;
 
 /** The numbered signals between the two devices of a room. */

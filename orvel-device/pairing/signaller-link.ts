@@ -1,11 +1,11 @@
+import type { Socket } from 'socket.io-client';
 import {
-  DEVICE_PAIRING_MAX_SIGNAL_BYTES,
   DEVICE_PAIRING_SIGNALING_NAMESPACE,
   DEVICE_PAIRING_SIGNALING_PATH,
   DEVICE_PAIRING_SIGNALING_EVENTS as EVENTS,
 } from '../../sdk/pairing/constants';
 import type { PairingSignaller, SignallerVisitor } from '../../sdk/pairing/signaller';
-import { connectSocketIO } from '../net/web-socket';
+import { openSocketIO } from '../net/web-socket';
 import { Inbox } from './inbox';
 import { TEXTS } from './texts';
 import type { Resource } from './types';
@@ -24,12 +24,12 @@ export interface SignallerEvent {
 
 const ANSWER_TIMEOUT_MS = 5000;
 
-export async function connectToSignaller(origin: string): Promise<SignallerLink> {
-  const socket = await connectSocketIO(origin + DEVICE_PAIRING_SIGNALING_NAMESPACE, {
-    path: DEVICE_PAIRING_SIGNALING_PATH,
-    timeoutMs: ANSWER_TIMEOUT_MS,
-    maxMessageBytes: 2 * DEVICE_PAIRING_MAX_SIGNAL_BYTES,
-  });
+export function connectToSignaller(origin: string): Promise<SignallerLink> {
+  const options = { path: DEVICE_PAIRING_SIGNALING_PATH, timeoutMs: ANSWER_TIMEOUT_MS };
+  return openSocketIO(origin + DEVICE_PAIRING_SIGNALING_NAMESPACE, options, linkOver);
+}
+
+function linkOver(socket: Socket): SignallerLink {
   const events = new Inbox<SignallerEvent>();
   socket.onAny((name, signal) => deliver(events, { name, signal }));
   socket.on('disconnect', () => events.close(new Error(TEXTS.linkLost)));

@@ -82,7 +82,13 @@ async function handOver(
 ): Promise<void> {
   ceremony.assertRunning();
   const credentials = getCredentials();
-  const envelope = createPairingCredentialEnvelope(device, peer, credentials, transcriptHash, expiresAt);
+  const envelope = createPairingCredentialEnvelope(
+    device,
+    peer,
+    credentials,
+    transcriptHash,
+    expiresAt,
+  );
   channel.send({ type: 'credentials', envelope, reachability });
 
   const { receipt } = await channel.receive('receipt');

@@ -17,7 +17,8 @@ export const TEXTS = {
 };
 
 export const TEXTS_BY_REFUSAL: Record<PairingSignalingErrorCode, string> = {
-  invalid: "The pairing request was refused. Check this device's clock, and that Orvel is up to date.",
+  invalid:
+    "The pairing request was refused. Check this device's clock, and that Orvel is up to date.",
   'not-found': TEXTS.noRoom,
   occupied: 'Another device is using that code already',
   expired: TEXTS.wrongClock,

@@ -1,23 +1,14 @@
 import type { BinaryPeerTransport } from '../../sdk/device-links/transport';
 import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
-import {
-  DEVICE_PAIRING_MAX_TRANSPORT_BYTES,
-  DEVICE_PAIRING_WEBSOCKET_NAMESPACE,
-} from '../../sdk/pairing/constants';
-import { connectSocketIO } from '../net/web-socket';
+import { DEVICE_PAIRING_WEBSOCKET_NAMESPACE } from '../../sdk/pairing/constants';
+import { openSocketIO } from '../net/web-socket';
 
 // All eight addresses of a destination may be dead, and WebRTC must still have its turn.
 const OPEN_TIMEOUT_MS = 3000;
 
 /** Dials a destination that takes the pairing's WebSocket itself. */
-export async function connectPairingWebSocket(
-  url: string,
-  token: string,
-): Promise<BinaryPeerTransport> {
-  const socket = await connectSocketIO(new URL(url).origin + DEVICE_PAIRING_WEBSOCKET_NAMESPACE, {
-    auth: { token },
-    timeoutMs: OPEN_TIMEOUT_MS,
-    maxMessageBytes: DEVICE_PAIRING_MAX_TRANSPORT_BYTES,
-  });
-  return wrapSocketIOAsBinaryPeer(socket);
+export function connectPairingWebSocket(url: string, token: string): Promise<BinaryPeerTransport> {
+  const address = new URL(url).origin + DEVICE_PAIRING_WEBSOCKET_NAMESPACE;
+  const options = { auth: { token }, timeoutMs: OPEN_TIMEOUT_MS };
+  return openSocketIO(address, options, wrapSocketIOAsBinaryPeer);
 }

@@ -4,6 +4,7 @@ import { DevicePairingController } from '../../orvel-device/pairing/controller';
 import { noteSourceDevice } from '../../orvel-device/pairing/meet-source';
 import type { DestinationDependencies, SourceDependencies } from '../../orvel-device/pairing/types';
 import { connectPairingWebSocket } from '../../orvel-device/pairing/web-socket';
+import { hydrateKeys } from '../../sdk/crypto/keys';
 import { openSignedObject } from '../../sdk/crypto/signatures';
 import { Devices } from '../../sdk/data/devices/devices';
 import { cutDisplayName } from '../../sdk/data/users/users';
@@ -48,14 +49,19 @@ function serviceOrigin(): string | undefined {
 async function getSourceDependencies(): Promise<SourceDependencies | undefined> {
   const record = await credentialStore.getCredentialRecord();
   if (!record) return undefined;
-  const { userId, secretKey } = record;
+  const { userId } = record;
+  const { secretKey } = hydrateKeys(record.secretKey);
   const { localDevice: device, userContext } = await connectionManagerPromise;
   // After a sign-in as another user or a rotation, the stored identity is not the running one.
   if (secretKey !== device.keys.secretKey) throw new Error('Restart Orvel to add a device');
   const ownRow = await Devices(userContext.userDataContext).get(device.deviceId);
   return {
     device,
-    presentation: { deviceName: device.deviceName, userName: device.userName, deviceType: 'desktop' },
+    presentation: {
+      deviceName: device.deviceName,
+      userName: device.userName,
+      deviceType: 'desktop',
+    },
     reachability: ownRow?.reachability,
     createWebRtcSession: createScopedSidecarPairingSession,
     connectWebSocket: connectPairingWebSocket,
@@ -69,7 +75,8 @@ async function getDestinationDependencies(): Promise<DestinationDependencies | u
   return {
     defaultDeviceName: cutDisplayName(hostname()),
     createWebRtcSession: createScopedSidecarPairingSession,
-    installCredentials: (credentials, signal) => installCredentials(installHost, credentials, signal),
+    installCredentials: (credentials, signal) =>
+      installCredentials(installHost, credentials, signal),
     async meetSource(source, reachability) {
       const { userContext } = await connectionManagerPromise;
       await noteSourceDevice(userContext.userDataContext, source, reachability);

@@ -43,12 +43,19 @@ export async function serveLocalSignaller(
     const visit = guard.claim(socket.conn);
     if (!visit) return void socket.conn.close(true);
     const { address } = socket.handshake;
-    servePairingSocket(signaller, socket, { address, mayCreateRoom: false, onSeated: visit.releaseSlot });
+    servePairingSocket(signaller, socket, {
+      address,
+      mayCreateRoom: false,
+      onSeated: visit.releaseSlot,
+    });
   });
 
   try {
     // IPv4 alone, as the scan is: a neighbour with endless IPv6 addresses would pass every limit.
-    await once(httpServer.listen(port, isLoopbackOnly() ? LOOPBACK_ADDRESS : '0.0.0.0'), 'listening');
+    await once(
+      httpServer.listen(port, isLoopbackOnly() ? LOOPBACK_ADDRESS : '0.0.0.0'),
+      'listening',
+    );
   } catch (cause) {
     const advice = 'Set ORVEL_PAIRING_PORT to a free port on both devices.';
     throw new Error(`Could not wait for the other device (${errorMessage(cause)}). ${advice}`);

@@ -1,4 +1,5 @@
 import { registerIdentityContractResolver } from '../../orvel-device/contracts/identity';
+import type { DevicePairingController } from '../../orvel-device/pairing/controller';
 import { errorMessage } from '../../sdk/util/errors';
 import { onNextTurn } from '../../sdk/util/timers';
 import { credentialStore } from '../credentials/credential-store';
@@ -12,8 +13,9 @@ const ACCOUNT_WAS_HIDDEN =
 let mayHideAccount = false;
 
 /** Lets the window and the command-line tool ask who is signed in, sign in and sign out. */
-export function provideIdentity(): void {
+export function provideIdentity(controller: DevicePairingController): void {
   registerIdentityContractResolver(() => ({
+    controller,
     session: { getUserId, setUserIdAndSecretKey, logout },
   }));
 }

@@ -22,6 +22,7 @@ import { type FrontendServer, setupFrontendServer } from '../../server/loopback/
 import { socketIoContractTransport } from '../../shared/socket-contract-transport';
 import { serveCommands } from '../support/commands';
 import { gate } from '../support/gate';
+import { idlePairingController } from '../support/idle-pairing';
 import { type Note, notesMetaData } from '../support/notes-table';
 import { addMember, foundGroup, type Identity, type Person, signAs } from '../support/people';
 import { loaderOf, publishProvider } from '../support/providers';
@@ -38,6 +39,7 @@ let me: Person;
 let server: FrontendServer;
 
 registerIdentityContractResolver(() => ({
+  controller: idlePairingController,
   session: {
     getUserId: async () => storedUserId,
     async setUserIdAndSecretKey(userId, secretKey) {

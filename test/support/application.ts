@@ -10,6 +10,7 @@ export async function hostEnvironment() {
   return {
     ORVEL_LOOPBACK_ONLY: 'true',
     FRONTEND_PORT: String(await freePort()),
+    ORVEL_PAIRING_PORT: String(await freePort()),
     SOCKET_SERVER_PORT: String(await freePort()),
   };
 }

@@ -12,6 +12,7 @@ import { findBrowser } from '../../server/desktop/browser/command';
 import { getClientToken } from '../../server/loopback/client-token';
 import { setupFrontendServer } from '../../server/loopback/frontend-server';
 import { freePort } from './free-port';
+import { idlePairingController } from './idle-pairing';
 import { scratchFolder } from './scratch';
 
 export interface WindowHost {
@@ -30,6 +31,7 @@ export async function startWindowHost(
   await buildWindow(folder, entry);
   const refuse = () => Promise.reject(new Error('This host has no credential store'));
   registerIdentityContractResolver(() => ({
+    controller: idlePairingController,
     session: {
       getUserId: async () => peekUserContext()?.userId,
       setUserIdAndSecretKey: refuse,

@@ -1,0 +1,303 @@
+// Both controllers in one process, over real signallers and a real sidecar. Only the keychain and
+// the runtime are stood in for.
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { after, before, type TestContext, test } from 'node:test';
+import { Server } from 'socket.io';
+import { DevicePairingController } from '../../orvel-device/pairing/controller';
+import { connectToSignaller } from '../../orvel-device/pairing/signaller-link';
+import { TEXTS } from '../../orvel-device/pairing/texts';
+import type {
+  CreateWebRtcSession,
+  DestinationDependencies,
+  PairingDependencies,
+  SourceDependencies,
+} from '../../orvel-device/pairing/types';
+import { connectPairingWebSocket } from '../../orvel-device/pairing/web-socket';
+import { WebRTCSidecar } from '../../orvel-device/sidecar/web-rtc-sidecar';
+import { hydrateKeys, newKeys } from '../../sdk/crypto/keys';
+import { Device } from '../../sdk/device-links/device';
+import type { BinaryPeerTransport } from '../../sdk/device-links/transport';
+import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
+import {
+  DEVICE_PAIRING_WEBSOCKET_NAMESPACE,
+  DEVICE_PAIRING_SIGNALING_EVENTS as EVENTS,
+} from '../../sdk/pairing/constants';
+import type { PairingCredentials } from '../../sdk/pairing/credentials';
+import { devicePairingStateSchema, type PairingPhase } from '../../sdk/pairing/state';
+import { deferred } from '../../sdk/util/deferred';
+import {
+  findLocalSignallers,
+  serveLocalSignaller,
+} from '../../server/device-pairing/local-signaller';
+import { createScopedSidecarPairingSession } from '../../server/device-pairing/sidecar-session';
+import { startTestService } from '../support/cloud-service';
+import { eventually } from '../support/eventually';
+import { freePort } from '../support/free-port';
+import { sidecarBinary } from '../support/sidecar';
+import { startTurnServer } from '../support/turn-server';
+
+let sidecar: WebRTCSidecar;
+before(async () => {
+  sidecar = new WebRTCSidecar({ binaryPath: await sidecarBinary() });
+});
+after(() => sidecar.dispose());
+
+const createWebRtcSession: CreateWebRtcSession = (input) =>
+  createScopedSidecarPairingSession(input, sidecar);
+
+interface Setting {
+  signallers?: Partial<PairingDependencies>;
+  source?: Partial<SourceDependencies>;
+  destination?: Partial<DestinationDependencies>;
+  commit?(): Promise<void>;
+  becomes?: Device;
+}
+
+async function twoDevices(t: TestContext, setting: Setting = {}) {
+  const port = await freePort();
+  const device = new Device();
+  const credentials = { userId: device.userId, secretKey: device.keys.secretKey };
+  /** What has happened to the account's secret, in order. */
+  const steps: string[] = [];
+  let installed: PairingCredentials | undefined;
+  const dependencies: PairingDependencies = {
+    serveLocalSignaller: (signaller) => serveLocalSignaller(signaller, port),
+    findLocalSignallers: (signal, onFound) => findLocalSignallers(signal, onFound, port),
+    ...setting.signallers,
+    getSourceDependencies: async () => ({
+      device,
+      presentation: { deviceName: 'Desk' },
+      createWebRtcSession,
+      connectWebSocket: connectPairingWebSocket,
+      getCredentials() {
+        steps.push('sealed');
+        return credentials;
+      },
+      ...setting.source,
+    }),
+    getDestinationDependencies: async () => ({
+      createWebRtcSession,
+      async installCredentials(received) {
+        installed = received;
+        const become =
+          setting.becomes ??
+          new Device(received.userId, undefined, hydrateKeys(received.secretKey));
+        return {
+          initializedDevice: become.getDeviceInfo().contents,
+          commit: setting.commit ?? (async () => void steps.push('committed')),
+          rollback: async () => void steps.push('rolled back'),
+        };
+      },
+      meetSource: async () => {},
+      ...setting.destination,
+    }),
+  };
+  const [source, destination] = [side(t, dependencies), side(t, dependencies)];
+
+  async function showCode() {
+    const { code } = await destination.controller.startDestination({ deviceName: 'Lap' });
+    return code ?? assert.fail(destination.state().error);
+  }
+  async function meet() {
+    await source.controller.startSource(await showCode());
+    await Promise.all([source, destination].map((each) => each.reach('waiting-for-approval')));
+  }
+  async function pair() {
+    steps.length = 0;
+    await meet();
+    assert.deepEqual(steps, []);
+    source.controller.approve(source.sessionId());
+    assert.equal((await source.reach('complete')).notice, undefined);
+    await destination.reach('complete');
+    assert.deepEqual([installed, steps], [credentials, ['sealed', 'committed']]);
+  }
+  return { source, destination, steps, port, showCode, meet, pair };
+}
+
+function side(t: TestContext, dependencies: PairingDependencies) {
+  const controller = new DevicePairingController(dependencies);
+  const state = () => devicePairingStateSchema.parse(controller.state());
+  const sessionId = () => state().sessionId ?? '';
+  t.after(() => controller.cancel(sessionId()));
+  const reach = (phase: PairingPhase) =>
+    eventually(() => {
+      assert.equal(state().phase, phase, JSON.stringify(state()));
+      return state();
+    });
+  return { controller, state, sessionId, reach };
+}
+
+test('without a service two devices pair, and the port is open only meanwhile', async (t) => {
+  const { source, destination, port, pair } = await twoDevices(t);
+  await pair();
+  assert.deepEqual(source.state().remoteDevice, { deviceName: 'Lap' });
+  assert.deepEqual(await source.controller.cancel(source.sessionId()), source.state());
+  assert.equal(source.state().phase, 'complete');
+  assert.deepEqual(destination.state().remoteDevice, { deviceName: 'Desk' });
+  await eventually(() => assert.rejects(fetch(`http://127.0.0.1:${port}`)));
+});
+
+for (const way of ['on one network', 'through the service']) {
+  test(`${way}, no secret moves in a ceremony that fails, and the next one succeeds`, async (t) => {
+    const service = way === 'through the service' ? await startTestService(t) : undefined;
+    const devices = await twoDevices(t, { signallers: { defaultServiceOrigin: service?.url } });
+    const { source, destination, steps, showCode, meet, pair } = devices;
+
+    const code = await showCode();
+    assert.equal(destination.state().notice, undefined);
+    await source.controller.startSource(
+      code.replace(/\w+$/, (word) => (word === 'acme' ? 'adrift' : 'acme')),
+    );
+    for (const each of [source, destination]) {
+      assert.equal((await each.reach('error')).error, 'Pairing signaling authentication failed');
+    }
+    await source.controller.startSource(code); // one guess for each code
+    assert.equal((await source.reach('error')).error, TEXTS.noRoom);
+
+    await meet();
+    assert.throws(() => destination.controller.approve(destination.sessionId()), /not waiting/);
+    assert.throws(() => source.controller.approve(destination.sessionId()), /not waiting/);
+    source.controller.reject(source.sessionId());
+    assert.throws(() => source.controller.approve(source.sessionId()), /not waiting/);
+    await Promise.all([source.reach('rejected'), destination.reach('rejected')]);
+
+    for (const [leaver, other] of [
+      [source, destination],
+      [destination, source],
+    ] as const) {
+      await meet();
+      assert.deepEqual(await leaver.controller.cancel(leaver.sessionId()), { phase: 'idle' });
+      await other.reach('error');
+    }
+    assert.deepEqual(steps, []);
+    await pair();
+  });
+}
+
+test('with the service away the code carries a notice, and still works on one network', async (t) => {
+  const defaultServiceOrigin = `http://127.0.0.1:${await freePort()}`;
+  const { destination, showCode, pair } = await twoDevices(t, {
+    signallers: { defaultServiceOrigin },
+  });
+  await showCode();
+  assert.equal(destination.state().notice, TEXTS.serviceAway);
+  await pair(); // which takes over from the first ceremony, and its port
+});
+
+test("devices that can only use relayed candidates pair through the service's TURN server", async (t) => {
+  const turn = await startTurnServer(t);
+  const service = await startTestService(t, turn.environment);
+  let relayedCount = 0;
+  const relayedOnly: CreateWebRtcSession = (input) =>
+    createWebRtcSession({
+      ...input,
+      onLocalCandidate(found) {
+        if (!found.candidate.includes('typ relay')) return;
+        relayedCount++;
+        input.onLocalCandidate(found);
+      },
+    });
+  const { pair } = await twoDevices(t, {
+    signallers: { defaultServiceOrigin: service.url },
+    source: { createWebRtcSession: relayedOnly },
+    destination: { createWebRtcSession: relayedOnly },
+  });
+  await pair();
+  assert.ok(relayedCount > 0);
+});
+
+test('a destination with a WebSocket of its own is reached there, without the sidecar', async (t) => {
+  const [deadPort, port] = [await freePort(), await freePort()];
+  const { pair } = await twoDevices(t, {
+    source: { createWebRtcSession: () => assert.fail('No sidecar') },
+    destination: {
+      async hostWebSocket(token) {
+        const httpServer = createServer();
+        const server = new Server(httpServer, { serveClient: false });
+        const accepted = deferred<BinaryPeerTransport>();
+        server.of(DEVICE_PAIRING_WEBSOCKET_NAMESPACE).on('connection', (socket) => {
+          if (socket.handshake.auth.token === token)
+            accepted.resolve(wrapSocketIOAsBinaryPeer(socket));
+        });
+        await once(httpServer.listen(port, '127.0.0.1'), 'listening');
+        const urls = [deadPort, port].map((each) => `ws://127.0.0.1:${each}`);
+        return { urls, accepted: accepted.promise, dispose: () => void server.close() };
+      },
+    },
+  });
+  await pair();
+});
+
+test('an install that went wrong is rolled back, and never shown as a plain success', async (t) => {
+  const otherAccount = await twoDevices(t, { becomes: new Device() });
+  const lockedKeychain = await twoDevices(t, {
+    commit: () => Promise.reject(new Error('x'.repeat(999))),
+  });
+  for (const { source, destination, steps, meet } of [otherAccount, lockedKeychain]) {
+    await meet();
+    source.controller.approve(source.sessionId());
+    await destination.reach('error');
+    assert.deepEqual(steps, ['sealed', 'rolled back']);
+  }
+  assert.match((await otherAccount.source.reach('error')).error ?? '', /did not sign in/);
+  assert.equal((await lockedKeychain.source.reach('complete')).notice, TEXTS.unconfirmed);
+});
+
+test("credentials that are not the confirmed device's own are not installed", async (t) => {
+  const getCredentials = () => ({ userId: new Device().userId, secretKey: newKeys().secretKey });
+  const { source, destination, steps, meet } = await twoDevices(t, { source: { getCredentials } });
+  await meet();
+  source.controller.approve(source.sessionId());
+  assert.match((await destination.reach('error')).error ?? '', /not the other device's own/);
+  assert.deepEqual(steps, []);
+});
+
+test('an approval after the expiry sends nothing, though no timer has fired', async (t) => {
+  const { source, destination, steps, meet } = await twoDevices(t);
+  await meet();
+  t.mock.timers.enable({ apis: ['Date'], now: source.state().expiresAt });
+  source.controller.approve(source.sessionId());
+  for (const each of [source, destination])
+    assert.equal((await each.reach('error')).error, TEXTS.expired);
+  assert.deepEqual(steps, []);
+});
+
+test("a code expires; the source's result gives way after ten seconds, the destination's stays", async (t) => {
+  const { source, destination, showCode } = await twoDevices(t, {
+    signallers: { findLocalSignallers: async () => {} },
+  });
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
+  await source.controller.startSource(await showCode());
+  await new Promise(setImmediate);
+  assert.equal(source.state().error, TEXTS.noRoom);
+  t.mock.timers.tick(10_000);
+  assert.deepEqual([source.state().phase, destination.state().phase], ['idle', 'showing-code']);
+  t.mock.timers.tick(290_000);
+  await new Promise(setImmediate);
+  t.mock.timers.tick(10_000);
+  assert.equal(destination.state().error, TEXTS.expired);
+});
+
+test("a neighbour can make no room at a device's own signaller, and gets one try at its code", async (t) => {
+  const { destination, port, showCode } = await twoDevices(t);
+  const nameplate = Number.parseInt(await showCode(), 10);
+  const link = await connectToSignaller(`http://127.0.0.1:${port}`);
+  t.after(() => link.dispose());
+  const created = await link.request(EVENTS.createRoom, {
+    version: 3,
+    expiresAt: Date.now() + 9000,
+  });
+  assert.deepEqual(created, { ok: false, code: 'forbidden' });
+  await link.request(EVENTS.joinRoom, { version: 3, nameplate });
+  const pake = { kind: 'pake', payload: { share: 'A'.repeat(43) } };
+  await link.request(EVENTS.signal, {
+    version: 3,
+    nameplate,
+    senderRole: 'source',
+    sequence: 1,
+    ...pake,
+  });
+  assert.equal((await destination.reach('error')).error, 'CPace received a low-order point');
+});
