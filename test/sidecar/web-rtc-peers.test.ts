@@ -112,6 +112,7 @@ test('the whole application publishes its WebTransport address, writes it no mor
   });
   t.after(() => again.program.stop('SIGKILL'));
   await eventually(() => assert.match(again.program.output, /WebRTC sidecar ready/));
+  await again.program.call('setDbAccessEnabled', true);
   const stored = await again.orvel.text(
     'db',
     'query',

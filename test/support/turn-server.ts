@@ -20,7 +20,8 @@ export async function startTurnServer(t: Pick<TestContext, 'after'>) {
     'turnserver',
     [
       ...['-n', '--no-cli', '--no-tls', '--no-dtls', '--no-tcp-relay', '--relay-threads=1'],
-      ...['--listening-ip=127.0.0.1', '--relay-ip=127.0.0.1', '--allow-loopback-peers'],
+      // Not the devices' address: they could reach a relay unasked, and so find each other directly.
+      ...['--listening-ip=127.0.0.1', '--relay-ip=127.0.0.2', '--allow-loopback-peers'],
       ...[`--listening-port=${port}`, '--realm=orvel.test', '--log-file=stdout'],
       ...['--use-auth-secret', `--static-auth-secret=${secret}`],
       ...[`--pidfile=${join(folder, 'pid')}`, `--userdb=${join(folder, 'users')}`],
