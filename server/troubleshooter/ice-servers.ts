@@ -1,5 +1,7 @@
+import { orFallbackStun } from '../../orvel-device/net/fallback-stun';
 import type { IceServer } from '../../sdk/services/calls';
 import { CLOUD_RELAY_HOSTNAME } from '../../sdk/services/origin';
+import { deepEqual } from '../../sdk/util/deep-equal';
 import { counted, type Finding, fail, NO_SERVICE, pass, skip, warn } from './findings';
 import { probeStun, probeTarget, probeTurn } from './probes';
 
@@ -9,9 +11,10 @@ export function checkIceServerConfig(
   host = CLOUD_RELAY_HOSTNAME,
 ): Finding {
   if (!host) return NO_SERVICE;
-  if (servers.length === 0 && !isServiceConnected) {
+  const isFallback = deepEqual(servers, orFallbackStun([]));
+  if (isFallback && (servers.length > 0 || !isServiceConnected)) {
     return warn(
-      'Using fallback STUN servers (0 STUN, 0 TURN). No verified server connection was available to fetch config.',
+      `Using fallback STUN servers (${servers.length} STUN, 0 TURN). No verified server connection was available to fetch config.`,
       'Connect to the orvel-services cloud relay to receive dynamic ICE config including TURN credentials. TURN is required for connections behind symmetric NATs.',
     );
   }
