@@ -7,19 +7,20 @@ import {
 } from '../sdk/data/packages/author-signing';
 import { waitForVariableWrites } from '../sdk/data/settings/pending-writes';
 import { rpcServerCalls } from '../sdk/events/rpc';
-import { setAnchorFetcher } from '../sdk/key-resolution/anchor-hooks';
 import { setDefaultRequire } from '../sdk/packages/local-bundle';
 import { installSystemProviders } from './contracts/providers';
 import type { HostChunkStorage } from './files/host-chunk-storage';
+import { installAnchorHooks } from './identity/anchor-fetcher';
+import { watchOwnAnchors } from './identity/anchor-watch';
+import { finishInterruptedRotation } from './identity/finish-rotation';
+import { inheritFromRetiredKey } from './identity/retired-key';
 import type { ConnectionManager } from './net/connection-manager';
 import { announceNetwork } from './net/managers';
 import type { NetworkManager } from './net/network-manager';
 import { followPackageChanges } from './packages/follow-changes';
-import { fetchAnchor } from './runtime/anchor-fetcher';
 import { DeviceRuntime } from './runtime/device-runtime';
 import { openLocalDevice } from './runtime/local-device';
 import { OpenDatabases } from './runtime/open-databases';
-import { finishInterruptedRewrap } from './runtime/rewrap';
 import { installSigners } from './runtime/signers';
 import type { DatabaseFactory, DatabaseFiles, RuntimeCredentialStore } from './runtime/types';
 import { createDataSourceFactory } from './store/data-source-factory';
@@ -51,7 +52,7 @@ export async function initializePeerDevice(
   installSigners(() => keys.secretKey);
   setPackageAuthorVersionSigner((fields) => trySignPackageAuthorVersion(fields, getSecretKey));
   installEncryptData(getSecretKey);
-  setAnchorFetcher(fetchAnchor);
+  installAnchorHooks();
   installSystemProviders();
   setDefaultRequire(createRequire(import.meta.url));
 
@@ -60,9 +61,9 @@ export async function initializePeerDevice(
   let runtime: DeviceRuntime | undefined;
   try {
     await userContext.loadingPromise;
-    if (credentialStore)
-      await finishInterruptedRewrap(userContext.userDataContext, credentialStore);
+    if (credentialStore) await finishInterruptedRotation(userContext, credentialStore);
     await spreadOwnProfile(userContext, keys);
+    await inheritFromRetiredKey({ userContext, keys });
     const localDevice = await openLocalDevice(userContext, keys);
     runtime = new DeviceRuntime({
       userContext,
@@ -80,6 +81,8 @@ export async function initializePeerDevice(
     throw error;
   }
   startServices(runtime);
+  const stopWatching = watchOwnAnchors({ userContext, keys }, credentialStore?.getStagedKey);
+  runtime.connectionManager.onDisposed.subscribe(stopWatching);
   await startNetwork(runtime, onNetworkReady);
   return userContext;
 }

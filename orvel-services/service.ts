@@ -5,6 +5,7 @@ import type { Device } from '../sdk/device-links/device';
 import { Accounts } from './accounts';
 import { openDatabase, type ServiceDatabase } from './database';
 import { DeviceLinks } from './device-links';
+import { serveAnchorRegistry } from './duties/anchor-registry';
 import { serveFeed } from './duties/feed';
 import { serveIceServers } from './duties/ice-servers';
 import { serveInvitePage } from './duties/invite-page';
@@ -44,6 +45,7 @@ const DUTIES: readonly ((service: Service) => void)[] = [
   serveLatestVersion,
   serveIceServers,
   serveRegistration,
+  serveAnchorRegistry,
   serveSignals,
   serveRelay,
   servePairing,

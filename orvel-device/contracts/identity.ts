@@ -16,13 +16,11 @@ import { registerOrAuthenticate } from '../cloud-client/registration';
 import type { DevicePairingController } from '../pairing/controller';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 import { accountStored } from './account-stored';
+import { type KeySession, keyTools } from './identity-keys';
 import { pairingMembers } from './identity-pairing';
 
 /** What only the host can do with the signed-in identity. */
-export interface IdentitySession {
-  getUserId(): Promise<string | undefined>;
-  /** Stores the credentials and, unless a runtime is running, boots one for them. */
-  setUserIdAndSecretKey(userId: string, secretKey: string): Promise<void>;
+export interface IdentitySession extends KeySession {
   /** Clears the credentials, and restarts the application on a later turn. */
   logout(): Promise<void>;
 }
@@ -55,6 +53,7 @@ function identityResolution(
   return systemResolution<{ tools: SessionTools }>(getIdentityContractDefinition(), {
     tools: {
       ...pairing.tools,
+      ...keyTools(session, changeLevel),
       getSession: { accessLevel: AccessLevel.None, run: () => getSession(session) },
       signIn: { ...change, run: (credentials) => signIn(session, credentials) },
       signOut: { ...change, run: () => signOut(session) },

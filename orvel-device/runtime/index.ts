@@ -1,3 +1,2 @@
 export * from './device-runtime';
-export * from './rewrap';
 export * from './types';

@@ -1,4 +1,5 @@
 import type { CredentialRecord } from '../../sdk/identity/credential-record';
+import type { StagedKey } from '../../sdk/identity/staged-key';
 import type { TransactionalDatabase } from '../../sdk/orm/types';
 
 /** One store's file. It opens on first use. */
@@ -29,4 +30,5 @@ export interface RuntimeCredentialStore {
   /** Nothing while booting for a pairing, whose record is not stored yet. */
   getRecord(): Promise<CredentialRecord | null | undefined>;
   completeRewrap(): Promise<void>;
+  getStagedKey?(): Promise<StagedKey | undefined>;
 }

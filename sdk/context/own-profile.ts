@@ -1,8 +1,9 @@
 import type { KeySet } from '../crypto/keys';
-import { signUserObject, verifyUserSignature } from '../data/users/signing';
+import { isSelfSignedUser, signUserObject, verifyUserSignature } from '../data/users/signing';
 import { cutDisplayName, type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { clearRotatedAwayNotice, detectIdentityRotatedAway } from '../key-resolution/rotated-away';
+import { fetchSuccessionTo } from '../key-resolution/succession';
 import { deepEqual } from '../util/deep-equal';
 import type { DataContext } from './data-context';
 import type { UserContext } from './user-context';
@@ -21,25 +22,14 @@ export async function signOwnProfile(
   const profile = known ?? stored ?? emptyProfile(userId);
 
   const holdsOtherKey = profile.publicKey !== '' && profile.publicKey !== publicKey;
-  if (holdsOtherKey) {
-    const { accepted, state } = await evaluatePresentedKey({
-      dataContext,
-      userId,
-      presentedKey: publicKey,
-      presentedBoxKey: publicBoxKey,
-      adopt: false,
-    });
-    if (!accepted) {
-      console.warn(
-        `The profile row for ${userId} holds a key this device does not (${state}); leaving it alone`,
-      );
-      return;
-    }
-  }
+  const inherited = holdsOtherKey
+    ? await takeOver(dataContext, profile, keys)
+    : await withSuccessionFromGroups(userContext, profile);
+  if (!inherited) return;
   const settled = { userId, deviceKey: publicKey, anchorsConfirmed: holdsOtherKey };
   await clearRotatedAwayNotice(settled, userContext);
 
-  const { signature: _earlier, ...fields } = profile;
+  const { signature: _earlier, ...fields } = inherited;
   const name = cutDisplayName(profile.name);
   const signed = signUserObject({ ...fields, name, publicKey, publicBoxKey }, secretKey);
   verifyUserSignature(signed);
@@ -60,6 +50,46 @@ export async function copyOwnProfileTo(groupContext: DataContext): Promise<void>
   } catch (error) {
     console.error(`Error syncing my user row to group ${dataContextId}:`, error);
   }
+}
+
+/** The profile as this device's key inherits it; nothing while the anchors withhold it. */
+async function takeOver(
+  dataContext: DataContext,
+  profile: User,
+  { publicKey, publicBoxKey }: KeySet,
+): Promise<User | undefined> {
+  const { userId } = profile;
+  const { state } = await evaluatePresentedKey({
+    dataContext,
+    userId,
+    presentedKey: publicKey,
+    presentedBoxKey: publicBoxKey,
+    adopt: false,
+  });
+  if (state === 'current' || state === 'confirmed-recovery') return profile;
+  // Roles were granted to the old key. Signed without its hand-over, the row would lose them all.
+  const keySuccession =
+    state === 'confirmed-rotation' && (await fetchSuccessionTo(publicKey, profile));
+  if (keySuccession) return { ...profile, keySuccession };
+  console.warn(
+    `The profile row for ${userId} holds a key this device does not (${state}); leaving it alone`,
+  );
+  return undefined;
+}
+
+/** A key that was adopted from a group's row came without its hand-over, which that row has. */
+async function withSuccessionFromGroups(userContext: UserContext, profile: User): Promise<User> {
+  if (profile.signature || !profile.publicKey) return profile;
+  for (const group of userContext.groupDataContexts.values()) {
+    // A damaged store has no say.
+    const row = await Users(group)
+      .get(profile.userId)
+      .catch(() => undefined);
+    if (row?.keySuccession && row.publicKey === profile.publicKey && isSelfSignedUser(row)) {
+      return { ...profile, keySuccession: row.keySuccession };
+    }
+  }
+  return profile;
 }
 
 /** One of the two keys is outdated, and only the anchors can say which. */

@@ -22,6 +22,16 @@ export function signSuccession(
   return signObjectWithSecretKey(keySuccessionStatementSchema.parse(statement), oldSecretKey);
 }
 
+/** The entry by which an anchor shows that the old key handed over to `publicKey`. */
+export function handOverEntry(
+  { userId, publicKey, issuedAt }: Omit<KeySuccessionStatement, 'purpose'>,
+  oldSecretKey: string,
+): Required<Omit<AnchorKeyEntry, 'reason'>> {
+  const statement = { purpose: KEY_SUCCESSION_PURPOSE, userId, publicKey, issuedAt } as const;
+  const { contents: _statement, ...authorizedBy } = signSuccession(statement, oldSecretKey);
+  return { publicKey, issuedAt, authorizedBy };
+}
+
 /** Whether the key on record handed the user's identity over to the entry's key. */
 export function verifySuccession({
   userId,

@@ -40,6 +40,13 @@ export function setContestFetcher(fetcher: ContestFetcher | undefined): void {
   contestFetcher = fetcher;
 }
 
+/** A user's own anchors, or else the registry. */
+export function anchorsToAsk(record: { userId: string; anchors?: AnchorRef[] }): AnchorRef[] {
+  if (record.anchors?.length) return record.anchors;
+  const registry = registryAnchor?.(record.userId);
+  return registry ? [registry] : [];
+}
+
 /** Asks all at once. Without a fetcher, every one of them abstains. */
 export function askAnchors(
   anchors: readonly AnchorRef[],

@@ -1,9 +1,8 @@
 import { derivePublicBoxKey } from '../crypto/keys';
 import { type User, Users } from '../data/users/users';
-import type { AnchorRef } from '../identity/anchors';
 import { newid } from '../util/ids';
 import { adoptKey } from './adopt-key';
-import { askAnchors, fetchContests, getRegistryAnchor } from './anchor-hooks';
+import { anchorsToAsk, askAnchors, fetchContests } from './anchor-hooks';
 import { type AnchorKeyVerdict, resolvePresentedKey } from './anchor-verdicts';
 import { isContested, markContested } from './contests';
 import { removeRecoveryNotice, writeRecoveryNotice } from './recovery-notices';
@@ -101,18 +100,14 @@ async function anchorVerdict(
   { userId, presentedKey }: KeyClaim,
   record: User,
 ): Promise<AnchorKeyVerdict> {
-  const ask = async (anchors: readonly AnchorRef[]) =>
-    resolvePresentedKey({
-      userId,
-      recordPublicKey: record.publicKey,
-      presentedPublicKey: presentedKey,
-      outcomes: await askAnchors(anchors, userId),
-    });
-  if (record.anchors?.length) return ask(record.anchors);
-
+  const verdict = resolvePresentedKey({
+    userId,
+    recordPublicKey: record.publicKey,
+    presentedPublicKey: presentedKey,
+    outcomes: await askAnchors(anchorsToAsk(record), userId),
+  });
+  if (record.anchors?.length) return verdict;
   // The user never chose the registry, so it may only pass on what their own key has signed.
-  const registry = getRegistryAnchor()?.(userId);
-  const verdict = await ask(registry ? [registry] : []);
   return verdict.state === 'confirmed-rotation' ? verdict : { ...verdict, state: 'pending' };
 }
 

@@ -4,6 +4,7 @@ import {
   type KeyRotation,
   rotateCredentialRecord,
 } from '../../sdk/identity/credential-record';
+import type { StagedKey } from '../../sdk/identity/staged-key';
 import { newid } from '../../sdk/util/ids';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { type Keychain, systemKeychain } from './keychain';
@@ -74,6 +75,16 @@ export class CredentialStore {
   /** The record that signing in would store. It is not stored. */
   prepareCredentialRecord(credentials: Credentials): Promise<CredentialRecord> {
     return this.#serializeAuthMutation(() => this.#recordForSignIn(credentials));
+  }
+
+  getStagedKey(userId: string): Promise<StagedKey | undefined> {
+    return this.#serializeAuthMutation(async () =>
+      this.#stored.isMutable ? this.#stored.readStagedKey(userId) : undefined,
+    );
+  }
+
+  setStagedKey(userId: string, staged: StagedKey | undefined): Promise<void> {
+    return this.#changeUnlessReserved(() => this.#stored.writeStagedKey(userId, staged));
   }
 
   rotateStoredSecretKey(next: KeyRotation): Promise<CredentialRecord> {

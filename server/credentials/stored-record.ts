@@ -4,10 +4,12 @@ import {
   parseCredentialRecord,
   serializeCredentialRecord,
 } from '../../sdk/identity/credential-record';
+import { parseStagedKey, type StagedKey } from '../../sdk/identity/staged-key';
 import type { Keychain } from './keychain';
 
 const RECORD_ACCOUNT = 'Orvel Key';
 const dbSecretAccount = (userId: string) => `Orvel DB Secret ${userId}`;
+const stagedKeyAccount = (userId: string) => `Orvel Staged Key ${userId}`;
 
 /** Where the credential record rests: in the keychain, unless the environment brought one. */
 export class StoredRecord {
@@ -49,6 +51,17 @@ export class StoredRecord {
   async delete(): Promise<void> {
     await this.#keychain.delete(RECORD_ACCOUNT);
     this.#cached = undefined;
+  }
+
+  async readStagedKey(userId: string): Promise<StagedKey | undefined> {
+    return parseStagedKey(await this.#keychain.get(stagedKeyAccount(userId)));
+  }
+
+  async writeStagedKey(userId: string, staged: StagedKey | undefined): Promise<void> {
+    const account = stagedKeyAccount(userId);
+    await (staged
+      ? this.#keychain.set(account, JSON.stringify(staged))
+      : this.#keychain.delete(account));
   }
 
   #takeFromEnvironment(): CredentialRecord | undefined {

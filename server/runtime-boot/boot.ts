@@ -98,6 +98,7 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
         getRecord: async () =>
           inMemoryCredentials ? undefined : credentialStore.getCredentialRecord(),
         completeRewrap: () => credentialStore.completeStoredRewrap(),
+        getStagedKey: () => credentialStore.getStagedKey(userId),
       },
     },
   );

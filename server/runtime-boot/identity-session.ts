@@ -1,4 +1,5 @@
 import { registerIdentityContractResolver } from '../../orvel-device/contracts/identity';
+import type { KeyCustody } from '../../orvel-device/identity/account';
 import type { DevicePairingController } from '../../orvel-device/pairing/controller';
 import { errorMessage } from '../../sdk/util/errors';
 import { onNextTurn } from '../../sdk/util/timers';
@@ -12,11 +13,28 @@ const ACCOUNT_WAS_HIDDEN =
 /** We last said "nobody is signed in" only because the keychain gave no answer. */
 let mayHideAccount = false;
 
+const keyCustody: KeyCustody = {
+  getStagedKey: (userId) => credentialStore.getStagedKey(userId),
+  setStagedKey: (userId, staged) => credentialStore.setStagedKey(userId, staged),
+  persistRotatedKey: async (next) => void (await credentialStore.rotateStoredSecretKey(next)),
+  completeRewrap: () => credentialStore.completeStoredRewrap(),
+  restartAfterRotation: restart,
+};
+
 /** Lets the window and the command-line tool ask who is signed in, sign in and sign out. */
 export function provideIdentity(controller: DevicePairingController): void {
   registerIdentityContractResolver(() => ({
     controller,
-    session: { getUserId, setUserIdAndSecretKey, logout },
+    session: {
+      getUserId,
+      setUserIdAndSecretKey,
+      logout,
+      getSecretKey: () => credentialStore.getSecretKey(),
+      getPreviousPublicKeys: async () =>
+        (await credentialStore.getCredentialRecord())?.previousPublicKeys ?? [],
+      getKeyCustody: async () =>
+        (await credentialStore.isCredentialStoreMutable()) ? keyCustody : undefined,
+    },
   }));
 }
 
@@ -44,5 +62,9 @@ async function setUserIdAndSecretKey(userId: string, secretKey: string): Promise
 
 async function logout(): Promise<void> {
   await credentialStore.clearUserIdAndSecretKey();
+  restart();
+}
+
+function restart(): void {
   onNextTurn(() => quitApp({ relaunch: true })); // the caller has its answer first
 }

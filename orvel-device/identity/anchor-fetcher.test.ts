@@ -12,7 +12,11 @@ const text = JSON.stringify(document);
 test('an https anchor gives its document, and how long that may be reused', async (t) => {
   const headers = { 'cache-control': 'public, max-age=0' };
   t.mock.method(globalThis, 'fetch', async () => new Response(text, { headers }));
-  assert.deepEqual(await fetchAnchor(anchor), { outcome: 'document', document, maxAgeSeconds: 0 });
+  assert.deepEqual(await fetchAnchor(anchor, document.userId), {
+    outcome: 'document',
+    document,
+    maxAgeSeconds: 0,
+  });
 });
 
 test('an error page, an endless answer and another document confirm nothing', async (t) => {
@@ -22,7 +26,7 @@ test('an error page, an endless answer and another document confirm nothing', as
     new Response(JSON.stringify({ ...document, keys: 'all' })),
   ]) {
     t.mock.method(globalThis, 'fetch', async () => response);
-    await assert.rejects(fetchAnchor(anchor));
+    await assert.rejects(fetchAnchor(anchor, document.userId));
   }
 });
 
@@ -30,6 +34,8 @@ test('nothing is fetched in the clear, nor from afar by a host that is kept on l
   process.env.ORVEL_LOOPBACK_ONLY = 'true';
   t.mock.method(globalThis, 'fetch', async () => new Response(text));
   for (const url of ['http://localhost/identity.json', 'https://anchor.example/identity.json']) {
-    assert.deepEqual(await fetchAnchor({ type: 'https', url }), { outcome: 'abstain' });
+    assert.deepEqual(await fetchAnchor({ type: 'https', url }, document.userId), {
+      outcome: 'abstain',
+    });
   }
 });

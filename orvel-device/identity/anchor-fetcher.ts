@@ -1,0 +1,103 @@
+import { peekUserContext } from '../../sdk/context/current';
+import { Users } from '../../sdk/data/users/users';
+import { anchorDocumentSchema } from '../../sdk/identity/anchor-document';
+import type { AnchorRef } from '../../sdk/identity/anchors';
+import type { SignedKeyContest } from '../../sdk/identity/key-contest';
+import {
+  type AnchorOutcome,
+  setAnchorFetcher,
+  setContestFetcher,
+  setRegistryAnchor,
+} from '../../sdk/key-resolution/anchor-hooks';
+import { REGISTRY_PATH, type RegistryView, registryViewSchema } from '../../sdk/services/registry';
+import { readResponseTextCapped } from '../../sdk/util/response-text';
+import { mayReachHost } from '../net/loopback-only';
+import { registriesAmong, serviceAnchor } from './service-anchor';
+
+// A handshake is waiting, and has thirty seconds in all.
+const TIMEOUT_MS = 10_000;
+const MAX_DOCUMENT_BYTES = 64 * 1024;
+const MAX_REGISTRY_VIEW_BYTES = 256 * 1024;
+const ABSTAIN = { outcome: 'abstain' } as const;
+
+/** Gives key resolution its ways to the anchors. */
+export function installAnchorHooks(): void {
+  setAnchorFetcher(fetchAnchor);
+  setRegistryAnchor(serviceAnchor);
+  setContestFetcher(fetchContestsOf);
+}
+
+/** Reads what an anchor says of a user. To key resolution, a failure counts as abstaining. */
+export async function fetchAnchor(
+  { type, url }: AnchorRef,
+  userId: string,
+): Promise<AnchorOutcome> {
+  const { protocol, hostname } = new URL(url);
+  if (!mayReachHost(hostname)) return ABSTAIN;
+  if (type === 'orvel-services') {
+    const view = await readRegistry(url, userId);
+    return view ? { outcome: 'document', document: view.document } : ABSTAIN;
+  }
+  if (protocol !== 'https:') return ABSTAIN;
+  const response = await get(url);
+  const document = anchorDocumentSchema.safeParse(await readJSON(response, MAX_DOCUMENT_BYTES));
+  if (!document.success) throw new Error('The anchor holds no identity document');
+  const maxAge = /\bmax-age=(\d+)/i.exec(response.headers.get('cache-control') ?? '')?.[1];
+  return {
+    outcome: 'document',
+    document: document.data,
+    ...(maxAge && { maxAgeSeconds: Number(maxAge) }),
+  };
+}
+
+/** Nothing while the registry has no record of the user. */
+export async function readRegistry(url: string, userId: string): Promise<RegistryView | undefined> {
+  const address = new URL(REGISTRY_PATH + encodeURIComponent(userId), url);
+  if (!/^https?:$/.test(address.protocol) || !mayReachHost(address.hostname)) {
+    throw new Error('This address may not be asked');
+  }
+  const response = await get(address);
+  if (response.status === 404) return void (await response.body?.cancel());
+  const view = registryViewSchema.safeParse(await readJSON(response, MAX_REGISTRY_VIEW_BYTES));
+  if (!view.success) throw new Error('The registry gave an invalid answer');
+  return view.data;
+}
+
+/** From the registries that the user chose too: we may use another service, or none. */
+async function fetchContestsOf(userId: string): Promise<SignedKeyContest[]> {
+  const userContext = peekUserContext();
+  const stores = userContext
+    ? [userContext.userDataContext, ...userContext.groupDataContexts.values()]
+    : [];
+  const rows = await Promise.allSettled(stores.map((store) => Users(store).get(userId)));
+  const anchors = fulfilled(rows).find((row) => row?.anchors?.length)?.anchors ?? [];
+  const views = await Promise.allSettled(
+    registriesAmong(anchors).map((url) => readRegistry(url, userId)),
+  );
+  return fulfilled(views).flatMap((view) => view?.contests ?? []);
+}
+
+async function get(url: string | URL): Promise<Response> {
+  try {
+    // The address comes from a profile, and a redirect could lead off https or into our LAN.
+    return await fetch(url, { redirect: 'error', signal: AbortSignal.timeout(TIMEOUT_MS) });
+  } catch (error) {
+    // The reason, such as an expired certificate, lies behind a bare "fetch failed".
+    throw error instanceof Error && error.cause instanceof Error ? error.cause : error;
+  }
+}
+
+async function readJSON(response: Response, maxBytes: number): Promise<unknown> {
+  const text = await readResponseTextCapped(response, maxBytes);
+  if (!response.ok) throw new Error(`The anchor answered with status ${response.status}`);
+  if (text === undefined) throw new Error('The anchor document is too long');
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function fulfilled<Value>(results: PromiseSettledResult<Value>[]): Value[] {
+  return results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
+}

@@ -1,0 +1,96 @@
+import { signUserObject, withoutAnchors } from '../../sdk/data/users/signing';
+import { type User, Users } from '../../sdk/data/users/users';
+import { type AnchorDocument, buildAnchorDocument } from '../../sdk/identity/anchor-document';
+import {
+  type AnchorRef,
+  anchorListSchema,
+  normalizeAnchorList,
+  sameAnchorList,
+} from '../../sdk/identity/anchors';
+import { parseInput } from '../../sdk/orm/schema/parse-input';
+import { PUBLISH_ANCHORS_CALL } from '../../sdk/services/registry';
+import { type Account, readProfileOfKey } from './account';
+import { readRegistry } from './anchor-fetcher';
+import { type AnchorView, describeViews, viewAnchors } from './anchor-views';
+import {
+  callRegistry,
+  isServiceAnchor,
+  requireServiceAnchor,
+  sessionTokenOf,
+} from './service-anchor';
+
+/**
+ * Replaces the user's anchors. Contacts take a new list only from the anchors that they have on
+ * record, so those must show it first. A first list is just signed.
+ */
+export async function setAnchors(account: Account, given: AnchorRef[]): Promise<AnchorRef[]> {
+  const anchors = normalizeAnchorList(parseInput(anchorListSchema, given, 'Invalid anchors'));
+  const profile = await readProfileOfKey(account);
+  const { userId, anchors: onRecord = [] } = profile;
+  if (sameAnchorList(anchors, onRecord)) return anchors;
+
+  const byHand = onRecord.filter((anchor) => !isServiceAnchor(anchor));
+  const views = await viewAnchors(byHand, userId);
+  const behind = views.filter(({ document }) => document && !isListIn(document, anchors));
+  if (behind.length > 0) throw updateFirst(behind, profile, anchors);
+
+  const service = [...onRecord, ...anchors].find(isServiceAnchor);
+  const isConfirmed = onRecord.some(isServiceAnchor) || views.some(({ document }) => document);
+  // The last anchor may go unheard: an address that was mistyped could otherwise never be removed.
+  if (!isConfirmed && onRecord.length > 0 && anchors.length > 0) {
+    throw updateFirst(views, profile, anchors);
+  }
+  if (service) await publishAtService(profile, anchors);
+  await storeAnchors(account, anchors);
+  return anchors;
+}
+
+/** An email or a passkey recovers nothing unless the service is among the anchors on record. */
+export async function addServiceAnchor(account: Account, token?: string): Promise<void> {
+  const profile = await readProfileOfKey(account);
+  const { anchors: onRecord = [] } = profile;
+  if (onRecord.some(isServiceAnchor)) return;
+  const anchors = normalizeAnchorList([...onRecord, requireServiceAnchor()]);
+  await publishAtService(profile, anchors, token);
+  await setAnchors(account, anchors);
+}
+
+export async function storeAnchors(account: Account, anchors: AnchorRef[]): Promise<void> {
+  // Read anew: the name may have changed while the anchors were asked.
+  const profile = withoutAnchors(await readProfileOfKey(account));
+  const changed = anchors.length > 0 ? { ...profile, anchors } : profile;
+  const users = Users(account.userContext.userDataContext);
+  await users.save(signUserObject(changed, account.keys.secretKey));
+}
+
+async function publishAtService(profile: User, anchors: AnchorRef[], token?: string) {
+  const { userId, publicKey } = profile;
+  const view = await readRegistry(requireServiceAnchor().url, userId);
+  if (!view?.document.keys.some((entry) => entry.publicKey === publicKey)) {
+    throw new Error("The key registry does not hold this account's current key");
+  }
+  if (isListIn(view.document, anchors)) return;
+  token ??= sessionTokenOf(userId);
+  await callRegistry(PUBLISH_ANCHORS_CALL, { userId, token, anchors });
+}
+
+function isListIn(document: AnchorDocument, anchors: AnchorRef[]): boolean {
+  return sameAnchorList(document.anchors, anchors);
+}
+
+function updateFirst(views: AnchorView[], profile: User, anchors: AnchorRef[]): Error {
+  const document = JSON.stringify(documentOf(profile, anchors));
+  return new Error(`Place this document at ${describeViews(views)} first: ${document}`);
+}
+
+/** With the latest hand-over, which a contact who has been away still needs. */
+function documentOf(profile: User, anchors: AnchorRef[]): AnchorDocument {
+  const { userId, publicKey, keySuccession } = profile;
+  const link = keySuccession?.at(-1);
+  const currentKey = {
+    publicKey,
+    issuedAt: link?.issuedAt ?? new Date().toISOString(),
+    authorizedBy: link && { publicKey: link.publicKey, signature: link.signature },
+  };
+  return buildAnchorDocument({ userId, currentKey, anchors });
+}

@@ -1,0 +1,33 @@
+import type { AnchorDocument, AnchorKeyEntry } from '../../sdk/identity/anchor-document';
+import type { AnchorRef } from '../../sdk/identity/anchors';
+import { errorMessage } from '../../sdk/util/errors';
+import { fetchAnchor } from './anchor-fetcher';
+
+/** What one of the user's own anchors holds now, or why it could not be read. */
+export interface AnchorView extends AnchorRef {
+  document?: AnchorDocument;
+  error?: string;
+}
+
+export function viewAnchors(anchors: readonly AnchorRef[], userId: string): Promise<AnchorView[]> {
+  return Promise.all(anchors.map((anchor) => viewAnchor(anchor, userId)));
+}
+
+export function entryIn({ document }: AnchorView, publicKey: string): AnchorKeyEntry | undefined {
+  return document?.keys.find((entry) => entry.publicKey === publicKey);
+}
+
+export function describeViews(views: readonly AnchorView[]): string {
+  return views.map(({ url, error }) => (error ? `${url} (${error})` : url)).join(', ');
+}
+
+async function viewAnchor(anchor: AnchorRef, userId: string): Promise<AnchorView> {
+  try {
+    const answer = await fetchAnchor(anchor, userId);
+    if (answer.outcome !== 'document') return { ...anchor, error: 'No document for this account' };
+    if (answer.document.userId !== userId) return { ...anchor, error: "Another user's document" };
+    return { ...anchor, document: answer.document };
+  } catch (error) {
+    return { ...anchor, error: errorMessage(error) };
+  }
+}

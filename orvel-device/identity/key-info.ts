@@ -1,0 +1,39 @@
+import type { KeyInfo } from '../../sdk/contracts/system/identity-shape';
+import { errorMessage } from '../../sdk/util/errors';
+import { type Account, type KeyCustody, readOwnProfile } from './account';
+import { readRegistry } from './anchor-fetcher';
+import { checkOwnAnchors } from './anchor-watch';
+import { serviceAnchor } from './service-anchor';
+
+/** Since it reads the anchors anyway, it also raises the notices that they give cause for. */
+export async function getKeyInfo(
+  account: Account,
+  custody: KeyCustody | undefined,
+): Promise<Omit<KeyInfo, 'previousPublicKeys'>> {
+  const { userId } = account.userContext;
+  const { publicKey, publicBoxKey } = account.keys;
+  const [views, registry] = await Promise.all([
+    checkOwnAnchors(account, custody && (() => custody.getStagedKey(userId))),
+    viewRegistry(userId),
+  ]);
+  const { anchors: onRecord = [] } = await readOwnProfile(account.userContext);
+  return {
+    userId,
+    publicKey,
+    publicBoxKey,
+    canRotate: custody !== undefined,
+    anchors: { onRecord, views },
+    ...(registry && { registry }),
+  };
+}
+
+async function viewRegistry(userId: string): Promise<KeyInfo['registry']> {
+  const url = serviceAnchor()?.url;
+  if (!url) return undefined;
+  try {
+    const view = await readRegistry(url, userId);
+    return view ? { url, keys: view.keys } : { url };
+  } catch (error) {
+    return { url, error: errorMessage(error) };
+  }
+}

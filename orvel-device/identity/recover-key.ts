@@ -1,0 +1,57 @@
+import { getUserContext } from '../../sdk/context/current';
+import type { KeyPublication, KeyRecoveryResult } from '../../sdk/contracts/system/identity-shape';
+import { type AnchorKeyEntry, buildAnchorDocument } from '../../sdk/identity/anchor-document';
+import type { AnchorRef } from '../../sdk/identity/anchors';
+import { type KeyCustody, readOwnProfile } from './account';
+import { readRegistry } from './anchor-fetcher';
+import { storeAnchors } from './anchor-list';
+import { isAwaitingPlacement, publishKey, stageKey } from './publish-key';
+import { isServiceAnchor, requireServiceAnchor, serviceAnchor } from './service-anchor';
+
+export interface RecoveringHost extends KeyCustody {
+  /** Completes once the account runs on this device. */
+  signIn(userId: string, secretKey: string): Promise<unknown>;
+}
+
+const WARNINGS = [
+  'Secrets that were encrypted under the lost key stay unreadable.',
+  'Each group needs a new invite.',
+  'Other devices adopt the new key only after a waiting time, in which it can be contested.',
+];
+const UNCHECKED = "This account's anchors are not known here, so none of them could be checked.";
+
+/** Publishes a new key without the lost one's signature, and signs in with it. Safe to repeat. */
+export async function recoverKey(
+  host: RecoveringHost,
+  { userId, ...publication }: KeyPublication & { userId: string },
+): Promise<KeyRecoveryResult> {
+  const anchors = await findAnchors(userId, publication);
+  const { issuedAt, ...keys } = await stageKey(host, userId);
+  const { publicKey } = keys;
+  const entry: AnchorKeyEntry = { publicKey, issuedAt, reason: 'lost' };
+  const warnings = anchors.length > 0 ? [...WARNINGS] : [...WARNINGS, UNCHECKED];
+  if (isAwaitingPlacement(anchors, publication)) {
+    const manualDocument = buildAnchorDocument({ userId, currentKey: entry, anchors });
+    return { publicKey, committed: false, manualDocument, warnings };
+  }
+
+  await publishKey(anchors, userId, entry, publication);
+  await host.signIn(userId, keys.secretKey);
+  const userContext = await getUserContext();
+  const profile = await readOwnProfile(userContext);
+  // A fresh store knows no anchors. One that was kept holds the old key until the wait is over.
+  if (profile.publicKey === publicKey && anchors.length > 0) {
+    await storeAnchors({ userContext, keys }, anchors);
+  }
+  await host.setStagedKey(userId, undefined);
+  return { publicKey, committed: true, warnings };
+}
+
+/** A host that is signed out has no profile to read them from, so it takes the registry's word. */
+async function findAnchors(userId: string, { publish }: KeyPublication): Promise<AnchorRef[]> {
+  const service = publish === 'manual' ? serviceAnchor() : requireServiceAnchor();
+  const view = service && (await readRegistry(service.url, userId));
+  const anchors = view?.document.anchors ?? [];
+  if (publish === 'manual' || anchors.some(isServiceAnchor)) return anchors;
+  throw new Error('The cloud service is not an anchor of this account, so it cannot recover it');
+}

@@ -1,0 +1,89 @@
+// The recovery email and passkeys. The user's key binds them; either then opens, without that key,
+// a short session in which the cloud service publishes a new key or anchor list.
+import {
+  signEmailBind,
+  signEmailStatus,
+  signEmailUnbind,
+  signPasskeyRegister,
+} from '../../sdk/identity/account-statements';
+import {
+  type AnchorSession,
+  EMAIL_BIND_FINISH_CALL,
+  EMAIL_BIND_START_CALL,
+  EMAIL_SESSION_FINISH_CALL,
+  EMAIL_SESSION_START_CALL,
+  EMAIL_STATUS_CALL,
+  EMAIL_UNBIND_CALL,
+  PASSKEY_BIND_FINISH_CALL,
+  PASSKEY_BIND_START_CALL,
+  PASSKEY_SESSION_FINISH_CALL,
+  PASSKEY_SESSION_START_CALL,
+  recoveryEmailSchema,
+} from '../../sdk/services/registry';
+import { errorMessage } from '../../sdk/util/errors';
+import type { Account } from './account';
+import { addServiceAnchor } from './anchor-list';
+import { callRegistry, holdSession } from './service-anchor';
+
+export function getRecoveryEmail(account: Account): Promise<{ email?: string }> {
+  return callRegistry(EMAIL_STATUS_CALL, signedRequest(account, signEmailStatus));
+}
+
+export async function bindEmailStart(account: Account, email: string): Promise<void> {
+  await callRegistry(EMAIL_BIND_START_CALL, bindRequest(account, email));
+}
+
+export async function bindEmailVerify(account: Account, email: string, code: string) {
+  const request = { ...bindRequest(account, email), code };
+  await putServiceOnRecord(account, 'email', await callRegistry(EMAIL_BIND_FINISH_CALL, request));
+}
+
+export async function unbindEmail(account: Account): Promise<void> {
+  await callRegistry(EMAIL_UNBIND_CALL, signedRequest(account, signEmailUnbind));
+}
+
+export async function startAnchorSession(userId: string): Promise<void> {
+  await callRegistry(EMAIL_SESSION_START_CALL, { userId });
+}
+
+export async function confirmAnchorSession(userId: string, code: string) {
+  return holdSession(userId, await callRegistry(EMAIL_SESSION_FINISH_CALL, { userId, code }));
+}
+
+export function passkeyRegisterStart(account: Account, origin: string) {
+  const request = { ...signedRequest(account, signPasskeyRegister), origin };
+  return callRegistry(PASSKEY_BIND_START_CALL, request);
+}
+
+export async function passkeyRegisterFinish(account: Account, response: object): Promise<void> {
+  const request = { userId: account.userContext.userId, response: { ...response } };
+  const session = await callRegistry(PASSKEY_BIND_FINISH_CALL, request);
+  await putServiceOnRecord(account, 'passkey', session);
+}
+
+export function passkeyAuthStart(userId: string, origin: string) {
+  return callRegistry(PASSKEY_SESSION_START_CALL, { userId, origin });
+}
+
+export async function passkeyAuthFinish(userId: string, response: object) {
+  const request = { userId, response: { ...response } };
+  return holdSession(userId, await callRegistry(PASSKEY_SESSION_FINISH_CALL, request));
+}
+
+function bindRequest(account: Account, email: string) {
+  if (!recoveryEmailSchema.safeParse(email).success) throw new Error('That is no email address');
+  const sign: typeof signEmailStatus = (request, key) => signEmailBind({ ...request, email }, key);
+  return { ...signedRequest(account, sign), email };
+}
+
+function signedRequest({ userContext: { userId }, keys }: Account, sign: typeof signEmailStatus) {
+  return { userId, signed: sign({ userId, issuedAt: new Date().toISOString() }, keys.secretKey) };
+}
+
+async function putServiceOnRecord(account: Account, factor: string, { token }: AnchorSession) {
+  await addServiceAnchor(account, token).catch((error) => {
+    throw new Error(
+      `The ${factor} is saved, but cannot recover this account yet. ${errorMessage(error)}`,
+    );
+  });
+}

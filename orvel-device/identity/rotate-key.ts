@@ -1,0 +1,90 @@
+import type { IdentityTools, KeyRotationResult } from '../../sdk/contracts/system/identity-shape';
+import { type AnchorKeyEntry, buildAnchorDocument } from '../../sdk/identity/anchor-document';
+import { handOverEntry } from '../../sdk/identity/key-succession';
+import { rotatedAwayNoticeOf } from '../../sdk/key-resolution/rotated-away';
+import { errorMessage } from '../../sdk/util/errors';
+import { type Account, type KeyCustody, readProfileOfKey } from './account';
+import { readRegistry } from './anchor-fetcher';
+import { finishRotation } from './finish-rotation';
+import { isAwaitingPlacement, publishKey, publishKeyAtService, stageKey } from './publish-key';
+import { serviceAnchor } from './service-anchor';
+
+export interface RotatingHost extends KeyCustody {
+  /** Ends whatever still speaks or signs with the old key, for the rest of this run. */
+  switchToKey(secretKey: string): Promise<void>;
+}
+
+type RotationRequest = NonNullable<Parameters<IdentityTools['rotateKey']>[0]>;
+
+const NO_ANCHOR =
+  'Nobody could confirm a new key yet. Add an https anchor or a recovery email first.';
+
+/**
+ * Replaces the signing key: stage it, have every anchor list it, and only then store it. Up to
+ * that point a failure leaves the old key in force and the call can be repeated; after it, the
+ * next start finishes whatever this run does not.
+ */
+export async function rotateKey(
+  account: Account,
+  host: RotatingHost,
+  { reason = 'rotation', ...publication }: RotationRequest,
+): Promise<KeyRotationResult> {
+  const { userContext, keys } = account;
+  const { userId, anchors = [] } = await readProfileOfKey(account);
+  if (anchors.length === 0) throw new Error(NO_ANCHOR);
+  const rotatedAway = await rotatedAwayNoticeOf(userContext).loadingPromise;
+  if (rotatedAway()) throw new Error('This device holds an old key. Pair it again.');
+
+  const { secretKey, publicKey, issuedAt } = await stageKey(host, userId, keys.publicKey);
+  const entry = { ...handOverEntry({ userId, publicKey, issuedAt }, keys.secretKey), reason };
+  const result = { oldPublicKey: keys.publicKey, newPublicKey: publicKey, reason };
+  if (isAwaitingPlacement(anchors, publication)) {
+    return {
+      ...result,
+      committed: false,
+      restartRequired: false,
+      rewrappedSecrets: 0,
+      anchors: anchors.map((anchor) => ({ ...anchor, listed: false })),
+      manualDocument: buildAnchorDocument({ userId, currentKey: entry, anchors }),
+      warnings: [],
+    };
+  }
+
+  await publishKey(anchors, userId, entry, publication);
+  const warnings = publication.publish === 'manual' ? [] : await tellService(userId, entry);
+  await host.persistRotatedKey({ secretKey, oldPublicKey: keys.publicKey, reason });
+  let rewrappedSecrets = 0;
+  try {
+    await host.switchToKey(secretKey);
+    const change = { oldSecretKey: keys.secretKey, newSecretKey: secretKey };
+    const report = await finishRotation(userContext, change, issuedAt);
+    rewrappedSecrets = report.rewrappedSecrets;
+    warnings.push(...report.warnings);
+    if (report.isComplete) await host.completeRewrap();
+    await host.setStagedKey(userId, undefined);
+  } catch (error) {
+    warnings.push(`The rotation will be finished at the next start: ${errorMessage(error)}`);
+  }
+  host.restartAfterRotation();
+  return {
+    ...result,
+    committed: true,
+    restartRequired: true,
+    rewrappedSecrets,
+    anchors: anchors.map((anchor) => ({ ...anchor, listed: true })),
+    warnings,
+  };
+}
+
+/** The service keeps mail by key, so it should know the new one also when it is no anchor. */
+async function tellService(userId: string, entry: AnchorKeyEntry): Promise<string[]> {
+  const service = serviceAnchor();
+  if (!service) return [];
+  try {
+    if (!(await readRegistry(service.url, userId))) throw new Error('no recovery email is bound');
+    await publishKeyAtService(userId, entry);
+    return [];
+  } catch (error) {
+    return [`The cloud service has not taken the new key: ${errorMessage(error)}`];
+  }
+}

@@ -1,0 +1,68 @@
+import { type AnchorRef, normalizeAnchorList } from '../../sdk/identity/anchors';
+import {
+  CONTEST_CALL,
+  PUBLISH_ANCHORS_CALL,
+  PUBLISH_KEY_CALL,
+  REGISTRY_PATH,
+} from '../../sdk/services/registry';
+import { errorMessage } from '../../sdk/util/errors';
+import { rateLimit } from '../rate-limit';
+import { Refusal } from '../refusal';
+import { servePasskeys } from '../registry/passkeys';
+import { recordToView, withContest, withKey } from '../registry/record';
+import { serveRecoveryEmail } from '../registry/recovery-email';
+import { Registry } from '../registry/registry';
+import type { Service } from '../service';
+import { answerNotFound } from '../web-server';
+
+const MAX_URL_LENGTH = 2048;
+
+/** Tells anybody which key is a user's. Only an open session changes that; a key can only object. */
+export function serveAnchorRegistry(service: Service): void {
+  const { web, links, database, accounts } = service;
+  const registry = new Registry(database, accounts);
+  // Each is a write that waits for the disk.
+  const limitWrites = rateLimit(120, 'hour');
+  serveRecoveryEmail(service, registry);
+  servePasskeys(service, registry);
+
+  web.get(REGISTRY_PATH, (response, userId) => {
+    const record = registry.find(userId);
+    if (!record) return answerNotFound(response);
+    const headers = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' };
+    response.writeHead(200, headers).end(JSON.stringify(recordToView(record)));
+  });
+
+  links.answer(PUBLISH_KEY_CALL, async (request, { address }) => {
+    await limitWrites(address);
+    registry.save(withKey(registry.inSession(request), request.entry));
+    return {};
+  });
+
+  links.answer(PUBLISH_ANCHORS_CALL, async (request, { address }) => {
+    await limitWrites(address);
+    const anchors = checkedAnchors(request.anchors);
+    const updatedAt = new Date().toISOString();
+    registry.save({ ...registry.inSession(request), anchors, updatedAt });
+    return {};
+  });
+
+  links.answer(CONTEST_CALL, async (signed, { address }) => {
+    await limitWrites(address);
+    const record = registry.find(signed.contents.userId);
+    if (!record) throw new Refusal('The registry has no record of this account');
+    registry.save(withContest(record, signed));
+    return {};
+  });
+}
+
+function checkedAnchors(anchors: AnchorRef[]): AnchorRef[] {
+  if (anchors.some(({ url }) => url.length > MAX_URL_LENGTH)) {
+    throw new Refusal('An anchor URL is too long');
+  }
+  try {
+    return normalizeAnchorList(anchors);
+  } catch (error) {
+    throw new Refusal(errorMessage(error));
+  }
+}

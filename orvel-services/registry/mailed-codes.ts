@@ -1,0 +1,101 @@
+import { randomInt } from 'node:crypto';
+import { createTransport, type Transporter } from 'nodemailer';
+import { z } from 'zod';
+import { BoundedMap } from '../../sdk/util/bounded-map';
+import { errorMessage } from '../../sdk/util/errors';
+import { rateLimit } from '../rate-limit';
+import { Refusal } from '../refusal';
+import { type Environment, parseSettings } from '../settings';
+
+/** A code is good for one purpose, one user and the mailbox that it went to. */
+export interface CodeSubject {
+  purpose: 'bind' | 'session';
+  userId: string;
+  email: string;
+}
+
+const LIFETIME_MINUTES = 10;
+const MAX_TRIES = 5;
+/** The device that asked gives up after fifteen seconds. */
+const SMTP_TIMEOUTS = { connectionTimeout: 5000, greetingTimeout: 5000, socketTimeout: 10_000 };
+const USES = {
+  bind: 'make this address the recovery email of an Orvel account',
+  session: 'publish a new signing key, or new anchors, for your Orvel account',
+};
+
+const settingsSchema = z
+  .object({
+    SMTP_URL: z
+      .string()
+      .regex(/^smtps?:\/\//)
+      .url()
+      .optional(),
+    SMTP_FROM: z.string().optional(),
+  })
+  .refine((values) => !values.SMTP_URL || values.SMTP_FROM, 'SMTP_URL needs SMTP_FROM');
+
+/** Six digits that prove that somebody reads a mailbox. */
+export class MailedCodes {
+  readonly #transport: Transporter | undefined;
+  readonly #from: string | undefined;
+  readonly #codesBySubject = new BoundedMap<
+    string,
+    { code: string; endsAt: number; tries: number }
+  >(10_000);
+  // With five tries for each code, these also bound how often a stranger can guess.
+  readonly #limitForUser = rateLimit(10, 'day');
+  readonly #limitToMailbox = rateLimit(20, 'day');
+  readonly #limitFromAddress = rateLimit(60, 'hour');
+  readonly #limitInAll = rateLimit(5000, 'hour');
+
+  constructor(environment: Environment) {
+    const { SMTP_URL: url, SMTP_FROM } = parseSettings(environment, settingsSchema);
+    this.#transport = url ? createTransport({ url, ...SMTP_TIMEOUTS }) : undefined;
+    this.#from = SMTP_FROM;
+  }
+
+  async send(subject: CodeSubject, callerAddress: string): Promise<void> {
+    const { purpose, userId, email } = subject;
+    if (!this.#transport) throw new Refusal('This service sends no email: SMTP_URL is not set');
+    await this.#limitFromAddress(callerAddress);
+    // By purpose, so that a stranger who uses up one kind cannot keep the owner from the other.
+    await this.#limitForUser(`${purpose} ${userId}`);
+    if (purpose === 'bind') await this.#limitToMailbox(email.toLowerCase());
+    await this.#limitInAll('');
+
+    const code = String(randomInt(1_000_000)).padStart(6, '0');
+    const endsAt = Date.now() + LIFETIME_MINUTES * 60_000;
+    this.#codesBySubject.set(subjectToText(subject), { code, endsAt, tries: 0 });
+    const text = [
+      `Your code is ${code}. It is good for ${LIFETIME_MINUTES} minutes.`,
+      `Whoever has it can ${USES[purpose]}.`,
+      `User ID: ${userId}`,
+      'If you did not ask for it, give it to nobody.',
+    ].join('\n\n');
+    try {
+      await this.#transport.sendMail({
+        from: this.#from,
+        to: email,
+        subject: 'Your Orvel code',
+        text,
+      });
+    } catch (error) {
+      console.error(`Could not send an email: ${errorMessage(error)}`);
+      throw new Refusal('The email could not be sent');
+    }
+  }
+
+  redeem(subject: CodeSubject, code: string): void {
+    const key = subjectToText(subject);
+    const sent = this.#codesBySubject.get(key);
+    if (!sent || Date.now() > sent.endsAt || ++sent.tries > MAX_TRIES) {
+      throw new Refusal('No code is waiting, or it has expired. Ask for a new one.');
+    }
+    if (code !== sent.code) throw new Refusal('That code is not right');
+    this.#codesBySubject.delete(key);
+  }
+}
+
+function subjectToText({ purpose, userId, email }: CodeSubject): string {
+  return `${purpose} ${userId} ${email}`;
+}

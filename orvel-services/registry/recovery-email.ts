@@ -1,0 +1,66 @@
+import {
+  verifyEmailBind,
+  verifyEmailStatus,
+  verifyEmailUnbind,
+} from '../../sdk/identity/account-statements';
+import {
+  EMAIL_BIND_FINISH_CALL,
+  EMAIL_BIND_START_CALL,
+  EMAIL_SESSION_FINISH_CALL,
+  EMAIL_SESSION_START_CALL,
+  EMAIL_STATUS_CALL,
+  EMAIL_UNBIND_CALL,
+} from '../../sdk/services/registry';
+import { Refusal } from '../refusal';
+import type { Service } from '../service';
+import { MailedCodes } from './mailed-codes';
+import type { Registry, SignedRequest } from './registry';
+
+/** The user's key binds a mailbox. A code mailed there opens a session without that key. */
+export function serveRecoveryEmail({ links, environment }: Service, registry: Registry): void {
+  const codes = new MailedCodes(environment);
+  const recordToBind = ({ email, ...request }: SignedRequest & { email: string }) =>
+    registry.signedFor(request, (check) => verifyEmailBind({ ...check, email }));
+
+  function boundRecord(userId: string) {
+    const record = registry.find(userId);
+    if (!record?.email) throw new Refusal('No recovery email is bound to this account');
+    return { record, subject: { purpose: 'session', userId, email: record.email } as const };
+  }
+
+  links.answer(EMAIL_STATUS_CALL, (request) => {
+    const { email } = registry.signedFor(request, verifyEmailStatus, { isRead: true });
+    return email ? { email } : {};
+  });
+
+  links.answer(EMAIL_BIND_START_CALL, async (request, { address }) => {
+    const { userId } = recordToBind(request);
+    await codes.send({ purpose: 'bind', userId, email: request.email }, address);
+    return {};
+  });
+
+  links.answer(EMAIL_BIND_FINISH_CALL, (request) => {
+    const { userId, email, code } = request;
+    const record = { ...recordToBind(request), email };
+    codes.redeem({ purpose: 'bind', userId, email }, code);
+    registry.save(record);
+    return registry.openSession(record);
+  });
+
+  links.answer(EMAIL_UNBIND_CALL, (request) => {
+    const { email, ...record } = registry.signedFor(request, verifyEmailUnbind);
+    if (email) registry.save(record);
+    return {};
+  });
+
+  links.answer(EMAIL_SESSION_START_CALL, async ({ userId }, { address }) => {
+    await codes.send(boundRecord(userId).subject, address);
+    return {};
+  });
+
+  links.answer(EMAIL_SESSION_FINISH_CALL, ({ userId, code }) => {
+    const { record, subject } = boundRecord(userId);
+    codes.redeem(subject, code);
+    return registry.openSession(record);
+  });
+}

@@ -1,0 +1,22 @@
+import { z } from 'zod';
+
+const stagedKeySchema = z.object({
+  secretKey: z.string().min(1),
+  issuedAt: z.string().min(1),
+  /** The public key that it is to succeed. A recovery has none. */
+  replaces: z.string().optional(),
+});
+
+/**
+ * The next key of a rotation or a recovery. It is in the keychain before any anchor hears of it,
+ * and every retry takes it again: otherwise a crash would lose the only key that the anchors list.
+ */
+export type StagedKey = z.infer<typeof stagedKeySchema>;
+
+export function parseStagedKey(stored: string | undefined): StagedKey | undefined {
+  try {
+    return stagedKeySchema.parse(JSON.parse(stored ?? ''));
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,156 @@
+import { useState } from 'react';
+import type { AnchorDocument } from '../../../sdk/identity/anchor-document';
+import { useHostContract } from '../../base/hooks/use-host-contract';
+import { usePromise } from '../../base/hooks/use-promise';
+import { identityContract } from '../../clients/identity';
+import { AccountCard, ActionButton, Buttons, Muted, Outcome } from './card-parts';
+import { ManualPlacement } from './manual-placement';
+import { type CardWork, useCardAction } from './use-card-action';
+
+const HELP = `### Recovery email
+
+This mailbox is how Orvel Services agrees to publish a new key. The code proves you can read
+the mailbox. The signing key is still what other people verify.
+
+Without a recovery email, Orvel Services refuses a new key. **Prepare manual rotation** still
+works if another anchor is on your profile. If you lose the signing key and have no recovery
+email, there is no way back into this account.`;
+
+const FIELD = { className: 'form-control form-control-sm', style: { maxWidth: 320 } };
+
+export function RecoveryEmailCard() {
+  const [boundEmail, setBoundEmail] = useBoundEmail();
+  const [typedEmail, setTypedEmail] = useState('');
+  const [typedCode, setTypedCode] = useState('');
+  const [manualDocument, setManualDocument] = useState<AnchorDocument>();
+  const action = useCardAction();
+  const email = typedEmail.trim();
+  const code = typedCode.trim();
+
+  const bind: CardWork = async (tools) => {
+    await tools.bindEmailStart({ email });
+    return `A code was sent to ${email}.`;
+  };
+  const verify: CardWork = async (tools) => {
+    const saved = await tools.bindEmailVerify({ email, code });
+    setBoundEmail(saved.email);
+    setTypedCode('');
+    return `Recovery email saved: ${saved.email}`;
+  };
+  const sendCode: CardWork = async (tools) => {
+    await tools.startAnchorSession();
+    return 'A code was sent to the recovery email.';
+  };
+  const openSession: CardWork = async (tools) => {
+    const { expiresIn } = await tools.confirmAnchorSession({ code });
+    setTypedCode('');
+    const minutes = Math.max(1, Math.round(expiresIn / 60));
+    return `Session open for about ${minutes} minutes. You can rotate now.`;
+  };
+  const rotate: CardWork = async (tools) => {
+    const result = await tools.rotateKey({ publish: 'anchors' });
+    setManualDocument(result.manualDocument);
+    return result.committed && `Rotated to ${result.newPublicKey}. This host will restart.`;
+  };
+  const unbind: CardWork = async (tools) => {
+    await tools.unbindEmail();
+    setBoundEmail('');
+    return 'Recovery email removed.';
+  };
+
+  return (
+    <AccountCard title="Recovery email" help={HELP}>
+      {boundEmail ? (
+        <p className="small text-break mb-0">
+          Bound to <strong>{boundEmail}</strong>
+        </p>
+      ) : (
+        <>
+          <Muted>Optional. Bind one if you want Orvel Services to accept a new signing key.</Muted>
+          <input
+            {...FIELD}
+            type="email"
+            aria-label="Email address"
+            placeholder="you@example.com"
+            value={typedEmail}
+            disabled={!!action.step}
+            onChange={(event) => setTypedEmail(event.target.value)}
+          />
+        </>
+      )}
+      <input
+        {...FIELD}
+        inputMode="numeric"
+        autoComplete="one-time-code"
+        aria-label="Code from the email"
+        placeholder="Code from the email"
+        value={typedCode}
+        disabled={!!action.step}
+        onChange={(event) => setTypedCode(event.target.value)}
+      />
+      {boundEmail ? (
+        <Buttons>
+          <ActionButton
+            action={action}
+            step="session"
+            work={sendCode}
+            label="Send rotation code"
+            busyLabel="Sending..."
+          />
+          <ActionButton
+            action={action}
+            step="confirm"
+            work={openSession}
+            label="Open session"
+            busyLabel="Checking..."
+            isDisabled={!code}
+          />
+          <ActionButton
+            action={action}
+            step="rotate"
+            work={rotate}
+            label="Rotate signing key"
+            busyLabel="Rotating..."
+          />
+          <ActionButton
+            action={action}
+            step="unbind"
+            work={unbind}
+            label="Remove"
+            look="btn-sm btn-link"
+          />
+        </Buttons>
+      ) : (
+        <Buttons>
+          <ActionButton
+            action={action}
+            step="bind"
+            work={bind}
+            label="Send bind code"
+            busyLabel="Sending..."
+            isDisabled={!email}
+          />
+          <ActionButton
+            action={action}
+            step="verify"
+            work={verify}
+            label="Verify"
+            busyLabel="Checking..."
+            isDisabled={!code}
+          />
+        </Buttons>
+      )}
+      {manualDocument && <ManualPlacement document={manualDocument} action={action} />}
+      <Outcome action={action} />
+    </AccountCard>
+  );
+}
+
+/** The service's answer, until this card changes it. A read that fails counts as none bound. */
+function useBoundEmail(): [string, (email: string) => void] {
+  const { consumer } = useHostContract(identityContract);
+  const read = async () => consumer?.tools.getRecoveryEmail().catch(() => undefined);
+  const fetched = usePromise(read, undefined, [consumer]);
+  const [override, setOverride] = useState<string>();
+  return [override ?? fetched?.email ?? '', setOverride];
+}

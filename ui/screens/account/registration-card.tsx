@@ -1,0 +1,72 @@
+import { useObservable } from '../../base/hooks/use-observable';
+import { Icon } from '../../components/icon';
+import { AccountCard, ActionButton, Buttons, Muted } from './card-parts';
+import { persistOrvelServicesRegistration, registrationStatusPvar } from './services-registration';
+import type { CardAction, CardWork } from './use-card-action';
+
+const HELP = `### What does registering do?
+
+Registering your account links your **public key** with the Orvel cloud service. This enables cloud-powered features like:
+
+- **Cloud relay** - improved connectivity between your devices
+- **Future services** - new cloud features as they become available
+
+### Is it safe?
+
+Registration uses a **cryptographic challenge-response** to prove you own your secret key.\x20\x20
+Your **secret key never leaves your device**. Only your public key is shared with the server.
+
+### Do I have to register?
+
+No. Orvel works fully in local/peer-to-peer mode without registration. Cloud features simply won't be available until you register.`;
+
+const LONG_DATE = { year: 'numeric', month: 'long', day: 'numeric' } as const;
+
+const register: CardWork = async (tools) => {
+  const { token } = await tools.registerWithOrvelServices();
+  await persistOrvelServicesRegistration(token);
+  return 'Account registered successfully.';
+};
+
+/** The screen owns the action, since it shows the outcome at its top. */
+export function RegistrationCard({ action }: { action: CardAction }) {
+  const [registeredAt] = useObservable(registrationStatusPvar);
+  const button = { action, step: 'register', work: register };
+  return (
+    <AccountCard title="Orvel Services Registration" help={HELP}>
+      {registeredAt ? (
+        <div>
+          <div className="text-success-emphasis">
+            <Icon name="bi-check-circle-fill" className="me-2" />
+            Registered
+          </div>
+          <Muted>
+            Registered on {new Date(registeredAt).toLocaleDateString(undefined, LONG_DATE)}
+          </Muted>
+        </div>
+      ) : (
+        <Muted>
+          Register your account to use Orvel Services, such as delivery to devices that are offline.
+        </Muted>
+      )}
+      <Buttons>
+        {registeredAt ? (
+          <ActionButton
+            {...button}
+            label="Refresh Token"
+            busyLabel="Refreshing..."
+            icon="bi-arrow-clockwise"
+          />
+        ) : (
+          <ActionButton
+            {...button}
+            label="Register Account"
+            busyLabel="Registering..."
+            icon="bi-cloud-upload"
+            look="btn-sm btn-primary"
+          />
+        )}
+      </Buttons>
+    </AccountCard>
+  );
+}

@@ -1,0 +1,5 @@
+export {
+  persistOrvelServicesRegistration,
+  registrationStatusPvar,
+  servicesTokenPvar,
+} from '../../../sdk/data/settings/app-settings';

@@ -1,0 +1,79 @@
+import { useState } from 'react';
+import type { AnchorDocument } from '../../../sdk/identity/anchor-document';
+import { identityRotatedAwayVar } from '../../../sdk/key-resolution/rotated-away';
+import { useObservable } from '../../base/hooks/use-observable';
+import { LoadingIndicator } from '../../components/loading-indicator';
+import { AccountCard, ActionButton, Buttons, Code, Notice, Outcome } from './card-parts';
+import { KeyInfoView } from './key-info-view';
+import { ManualPlacement } from './manual-placement';
+import { type CardAction, type CardWork, useCardAction } from './use-card-action';
+import { useKeyInfo } from './use-key-info';
+
+const HELP = `### Rotating your signing key
+
+Your signing key is how other people and your own devices verify that something came from you.
+Replacing it needs an **anchor** already on your profile. A recovery email lets this device
+publish the new key to Orvel Services. An https anchor cannot be written to from here, so
+**Rotate signing key** shows a document for you to place there. The key on this device changes
+only after every anchor on your profile lists the new key.
+
+The database key is stored separately, so a rotation does not re-encrypt the database.`;
+
+const SIGN_OUT_QUESTION =
+  'Sign out on this device? Its data stays here. To get back in, you need a device that holds the new key.';
+
+export function SigningKeyCard() {
+  const info = useKeyInfo();
+  const [rotatedAway] = useObservable(identityRotatedAwayVar);
+  const [manualDocument, setManualDocument] = useState<AnchorDocument>();
+  const action = useCardAction();
+
+  const prepare: CardWork = async (tools) => {
+    const result = await tools.rotateKey({ publish: 'anchors', confirm: false });
+    if (!result.committed) setManualDocument(result.manualDocument);
+  };
+
+  return (
+    <AccountCard title="Signing key" help={HELP}>
+      {rotatedAway && <RotatedAway newPublicKey={rotatedAway.newPublicKey} action={action} />}
+      {info ? <KeyInfoView info={info} /> : <LoadingIndicator />}
+      {info && !info.canRotate && (
+        <Notice tone="secondary">
+          This host's identity is fixed at startup and cannot be rotated here.
+        </Notice>
+      )}
+      {info?.canRotate && (
+        <Buttons>
+          <ActionButton
+            action={action}
+            step="prepare"
+            work={prepare}
+            label="Rotate signing key"
+            busyLabel="Rotating..."
+          />
+        </Buttons>
+      )}
+      {manualDocument && <ManualPlacement document={manualDocument} action={action} />}
+      <Outcome action={action} />
+    </AccountCard>
+  );
+}
+
+function RotatedAway({ newPublicKey, action }: { newPublicKey: string; action: CardAction }) {
+  const signOut: CardWork = async (tools) => window.confirm(SIGN_OUT_QUESTION) && tools.signOut();
+  return (
+    <Notice tone="warning">
+      <p className="mb-2">
+        This device holds an old key. Pair it again. The anchors confirmed{' '}
+        <Code>{newPublicKey}</Code>.
+      </p>
+      <ActionButton
+        action={action}
+        step="sign-out"
+        work={signOut}
+        label="Sign out and pair again"
+        look="btn-sm btn-warning"
+      />
+    </Notice>
+  );
+}

@@ -1,0 +1,36 @@
+import { useState } from 'react';
+import type { IdentityTools } from '../../../sdk/contracts/system/identity-shape';
+import { errorMessage } from '../../../sdk/util/errors';
+import { identityTools } from '../../clients/identity';
+
+/** Answers the text that tells of its success, if there is one. */
+export type CardWork = (tools: IdentityTools) => Promise<unknown>;
+
+export interface CardAction {
+  /** The name of the action that is running. */
+  step?: string;
+  error: string;
+  success: string;
+  /** With `isLast`, the card stays busy after a success: the host is about to restart. */
+  run(step: string, work: CardWork, options?: { isLast?: boolean }): void;
+  clear(): void;
+}
+
+const IDLE = { error: '', success: '' };
+
+/** A card runs one action at a time, and shows how the latest one ended. */
+export function useCardAction(describe: (failure: unknown) => string = errorMessage): CardAction {
+  const [state, setState] = useState<Omit<CardAction, 'run' | 'clear'>>(IDLE);
+
+  async function run(step: string, work: CardWork, { isLast = false } = {}): Promise<void> {
+    setState({ ...IDLE, step });
+    try {
+      const outcome = await work(await identityTools());
+      if (!isLast) setState({ ...IDLE, success: typeof outcome === 'string' ? outcome : '' });
+    } catch (failure) {
+      setState({ ...IDLE, error: describe(failure) });
+    }
+  }
+
+  return { ...state, run, clear: () => setState(IDLE) };
+}
