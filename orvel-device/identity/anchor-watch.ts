@@ -33,7 +33,7 @@ export function watchOwnAnchors(account: Account, getStagedKey?: StagedKeySource
     if (views.some(({ document }) => document)) answeredAt = Date.now();
   }
 
-  const subscription = identityRotatedAwayEvent.subscribe((notice) =>
+  const subscription = identityRotatedAwayEvent.event.subscribe((notice) =>
     leaveRetiredKey(account, notice).catch(report),
   );
   const timer = setInterval(() => checkIfDue().catch(report), HOUR_MS).unref();

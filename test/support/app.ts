@@ -136,6 +136,12 @@ export class App<Served extends AppCommands = AppCommands> {
   async restart(): Promise<void> {
     await this.page.evaluate('OrvelSDK.waitForVariableWrites()');
     await this.stop();
+    await this.startAgain();
+  }
+
+  /** For a host that has ended, or is about to. */
+  async startAgain(): Promise<void> {
+    await this.host.exited;
     this.#running = await this.#launch();
     await this.#waitForShell();
   }

@@ -70,7 +70,7 @@ export async function startWindowHost(
   };
 }
 
-function installBridge({
+export function installBridge({
   platform,
   port,
   token,

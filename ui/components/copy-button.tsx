@@ -1,5 +1,4 @@
-import { useState } from 'react';
-import { copyToClipboard } from '../../sdk/util/copy-to-clipboard';
+import { useCopied } from '../base/hooks/use-copied';
 
 export interface CopyButtonProps {
   text: string;
@@ -7,24 +6,15 @@ export interface CopyButtonProps {
   className?: string;
 }
 
-const COPIED_MS = 1500;
-
 /** Puts the text on the clipboard, and reads "Copied" for a moment. */
 export function CopyButton({
   text,
   label = 'Copy',
   className = 'btn btn-outline-secondary',
 }: CopyButtonProps) {
-  const [isCopied, setIsCopied] = useState(false);
-
-  async function copy(): Promise<void> {
-    await copyToClipboard(text);
-    setIsCopied(true);
-    setTimeout(() => setIsCopied(false), COPIED_MS);
-  }
-
+  const [isCopied, copy] = useCopied();
   return (
-    <button type="button" className={className} aria-live="polite" onClick={() => void copy()}>
+    <button type="button" className={className} aria-live="polite" onClick={() => copy(text)}>
       {isCopied ? 'Copied' : label}
     </button>
   );

@@ -1,7 +1,8 @@
 /** A round badge for a person. It is decoration: the name stands beside it. */
-export function Initials({ name }: { name: string | undefined }) {
+export function Initials({ name, sizePx }: { name: string | undefined; sizePx?: number }) {
+  const style = sizePx ? { width: sizePx, height: sizePx, fontSize: sizePx * 0.38 } : undefined;
   return (
-    <span className="orvel-initials" aria-hidden>
+    <span className="orvel-initials" style={style} aria-hidden>
       {initialsOf(name)}
     </span>
   );

@@ -5,7 +5,7 @@ import { useCopied } from '../../base/hooks/use-copied';
 import { useObservable } from '../../base/hooks/use-observable';
 import { usePromise } from '../../base/hooks/use-promise';
 import { Icon } from '../../components/icon';
-import { InitialsBadge } from '../../components/initials';
+import { Initials } from '../../components/initials';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { Tooltip } from '../../mentions/tooltip';
 import { AnchorsCard } from './anchors-card';
@@ -54,7 +54,7 @@ function ProfileCard({ name }: { name: string }) {
   return (
     <section className="card card-body gap-3" aria-label="Profile">
       <div className="d-flex align-items-center gap-3">
-        <InitialsBadge name={name} sizePx={58} />
+        <Initials name={name} sizePx={58} />
         <div>
           <h3 className="h5 mb-0 text-break">{name || 'Unnamed user'}</h3>
           <Muted>Orvel identity</Muted>

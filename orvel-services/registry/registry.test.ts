@@ -1,0 +1,199 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { readRegistry } from '../../orvel-device/identity/anchor-fetcher';
+import { callRegistry } from '../../orvel-device/identity/service-anchor';
+import { type KeySet, newKeys } from '../../sdk/crypto/keys';
+import {
+  signEmailBind,
+  signEmailStatus,
+  signEmailUnbind,
+} from '../../sdk/identity/account-statements';
+import { KEY_CONTEST_PURPOSE, signKeyContest } from '../../sdk/identity/key-contest';
+import { handOverEntry } from '../../sdk/identity/key-succession';
+import { DEFAULT_RECOVERY_DELAY_MS } from '../../sdk/key-resolution/recovery-wait';
+import * as calls from '../../sdk/services/registry';
+import { newid } from '../../sdk/util/ids';
+import { startTestService } from '../../test/support/cloud-service';
+import { captureConsole } from '../../test/support/console';
+import { startMailServer } from '../../test/support/mail-server';
+import { keyOnRecord, newRecord, withContest, withKey } from './record';
+
+const userId = newid();
+const email = 'ada@mail.example';
+const owner = newKeys();
+let lastIssuedAt = 0;
+
+/** Never twice the same, or the service would take it for a replay. */
+function dated(offsetMs = 0) {
+  lastIssuedAt = Math.max(lastIssuedAt + 1, Date.now());
+  return { userId, issuedAt: new Date(lastIssuedAt + offsetMs).toISOString() };
+}
+const bindRequest = (keys = owner) => ({
+  userId,
+  email,
+  signed: signEmailBind({ ...dated(), email }, keys.secretKey),
+});
+const recovered = ({ publicKey }: KeySet) => ({ publicKey, issuedAt: 'today' });
+const handedOver = (from: KeySet, to: KeySet) =>
+  handOverEntry({ userId, ...recovered(to) }, from.secretKey);
+const contest = ({ publicKey, secretKey }: KeySet, { publicKey: pendingKey }: KeySet) =>
+  signKeyContest(
+    { purpose: KEY_CONTEST_PURPOSE, userId, publicKey, pendingKey, at: 'now' },
+    secretKey,
+  );
+
+function clientOf({ url }: { url: string }): { call: typeof callRegistry } {
+  return { call: (call, request) => callRegistry(call, request, url) };
+}
+
+async function withBoundEmail(t: TestContext) {
+  const mail = await startMailServer(t);
+  const service = await startTestService(t, mail.environment);
+  const cloud = clientOf(service);
+  await cloud.call(calls.EMAIL_BIND_START_CALL, bindRequest());
+  await cloud.call(calls.EMAIL_BIND_FINISH_CALL, { ...bindRequest(), code: mail.codeFor(email) });
+  async function askForCode(): Promise<string> {
+    await cloud.call(calls.EMAIL_SESSION_START_CALL, { userId });
+    return mail.codeFor(email);
+  }
+  const redeem = (code: string) => cloud.call(calls.EMAIL_SESSION_FINISH_CALL, { userId, code });
+  return { service, cloud, askForCode, redeem };
+}
+
+test('only a fresh statement of the right purpose, by the key on record, changes the email', async (t) => {
+  const { cloud, service } = await withBoundEmail(t);
+  for (const [signed, refusal] of [
+    [signEmailUnbind(dated(), newKeys().secretKey), /under another key/],
+    [signEmailStatus(dated(), owner.secretKey), /not signed for this purpose/],
+    [signEmailUnbind(dated(-6 * 60_000), owner.secretKey), /out of date/],
+    [signEmailUnbind(dated(6 * 60_000), owner.secretKey), /out of date/],
+  ] as const) {
+    await assert.rejects(cloud.call(calls.EMAIL_UNBIND_CALL, { userId, signed }), refusal);
+  }
+  const diverted = { ...bindRequest(), email: 'thief@mail.example' };
+  await assert.rejects(cloud.call(calls.EMAIL_BIND_START_CALL, diverted), /not signed/);
+  const status = () =>
+    cloud.call(calls.EMAIL_STATUS_CALL, {
+      userId,
+      signed: signEmailStatus(dated(), owner.secretKey),
+    });
+  assert.deepEqual(await status(), { email });
+  assert.ok(!(await (await fetch(`${service.url}/registry/${userId}`)).text()).includes(email));
+
+  const unbind = { userId, signed: signEmailUnbind(dated(), owner.secretKey) };
+  await cloud.call(calls.EMAIL_UNBIND_CALL, unbind);
+  assert.deepEqual(await status(), {});
+  await assert.rejects(cloud.call(calls.EMAIL_UNBIND_CALL, unbind), /made before/);
+});
+
+test('a code has five tries, one use and ten minutes, and a stranger gets only so many', async (t) => {
+  const { askForCode, redeem } = await withBoundEmail(t);
+  const guessed = await askForCode();
+  for (let tries = 0; tries < 5; tries++) await assert.rejects(redeem('guess'), /not right/);
+  await assert.rejects(redeem(guessed), /No code is waiting/);
+
+  const used = await askForCode();
+  await redeem(used);
+  await assert.rejects(redeem(used), /No code is waiting/);
+
+  const late = await askForCode();
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 11 * 60_000 });
+  await assert.rejects(redeem(late), /No code is waiting/);
+  for (let count = 3; count < 10; count++) await askForCode();
+  await assert.rejects(askForCode(), /Too many requests/);
+});
+
+test("a session is its user's alone, and ends with its time or with the email", async (t) => {
+  const { service, cloud, askForCode, redeem } = await withBoundEmail(t);
+  const entry = handedOver(owner, newKeys());
+  const publish = (token: string, id = userId) =>
+    cloud.call(calls.PUBLISH_KEY_CALL, { userId: id, token, entry });
+  const { token } = await redeem(await askForCode());
+  await assert.rejects(publish('none'), /Open a session/);
+  await assert.rejects(publish(token, newid()), /Open a session/);
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 11 * 60_000 });
+  await assert.rejects(publish(token), /Open a session/);
+  t.mock.timers.reset();
+
+  const next = newKeys();
+  await cloud.call(calls.PUBLISH_KEY_CALL, { userId, token, entry: recovered(next) });
+  assert.equal(service.accounts.keyOf(userId), next.publicKey);
+  await cloud.call(calls.CONTEST_CALL, contest(owner, next));
+  assert.equal(service.accounts.keyOf(userId), owner.publicKey);
+  await cloud.call(calls.EMAIL_UNBIND_CALL, {
+    userId,
+    signed: signEmailUnbind(dated(), owner.secretKey),
+  });
+  await assert.rejects(publish(token), /Open a session/);
+  const view = await readRegistry(service.url, userId);
+  assert.deepEqual(
+    [view?.document.keys, view?.contests],
+    [[recovered(next)], [contest(owner, next)]],
+  );
+});
+
+test('without a mail server that takes it, asking for a code fails', async (t) => {
+  const logged = captureConsole(t);
+  const { environment } = await startMailServer(t);
+  const wrongLogin = {
+    ...environment,
+    SMTP_URL: environment.SMTP_URL.replace('secret', 'hunter2'),
+  };
+  for (const [settings, refusal] of [
+    [{}, /SMTP_URL is not set/],
+    [wrongLogin, /could not be sent/],
+  ] as const) {
+    const cloud = clientOf(await startTestService(t, settings));
+    await assert.rejects(cloud.call(calls.EMAIL_BIND_START_CALL, bindRequest()), refusal);
+  }
+  assert.ok(!logged().includes('hunter2'));
+});
+
+test('a recovered key is on record only after a wait that nobody contested', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const [thief, second, next] = [newKeys(), newKeys(), newKeys()];
+  const first = newRecord(userId, owner.publicKey);
+  const waiting = withKey(first, recovered(thief));
+  // A hand-over between his own keys does not make it a rotation.
+  const laundered = withKey(waiting, handedOver(thief, second));
+  const contested = withContest(waiting, contest(owner, thief));
+  const takenBack = withKey(laundered, handedOver(owner, next));
+  const keysOnRecord = () => [waiting, laundered, contested, takenBack].map(keyOnRecord);
+  assert.deepEqual(
+    keysOnRecord(),
+    [owner, owner, owner, next].map((keys) => keys.publicKey),
+  );
+  t.mock.timers.tick(DEFAULT_RECOVERY_DELAY_MS);
+  assert.deepEqual(
+    keysOnRecord(),
+    [thief, second, owner, next].map((keys) => keys.publicKey),
+  );
+
+  const tooLate = withContest(waiting, contest(owner, thief));
+  assert.deepEqual([keyOnRecord(tooLate), tooLate.contests.length], [thief.publicKey, 1]);
+  assert.throws(() => withKey(waiting, handedOver(owner, next)), /hand-over is not signed/);
+  assert.throws(() => withKey(takenBack, recovered(owner)), /replaced before/);
+  assert.throws(
+    () => withKey(first, { publicKey: 'none', issuedAt: 'today' }),
+    /not a signing key/,
+  );
+  for (const signer of [owner, newKeys()]) {
+    assert.throws(() => withContest(takenBack, contest(signer, next)), /not signed by/);
+  }
+});
+
+test("a thief cannot push the owner's key or contest out of the record", () => {
+  let thief = newKeys();
+  const objection = contest(owner, thief);
+  let record = withContest(
+    withKey(newRecord(userId, owner.publicKey), recovered(thief)),
+    objection,
+  );
+  for (let round = 0; round < 20; round++) {
+    thief = newKeys();
+    record = withContest(withKey(record, recovered(thief)), contest(thief, newKeys()));
+  }
+  for (let round = 0; round < 20; round++) record = withContest(record, contest(thief, newKeys()));
+  assert.deepEqual([keyOnRecord(record), record.contests[0]], [owner.publicKey, objection]);
+  assert.deepEqual([record.formerKeys.length, record.contests.length], [17, 1 + 16 + 8]);
+});

@@ -1,0 +1,77 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { eventually } from '../support/eventually';
+import { newUser } from '../support/peers';
+import { admit, Host, startWorld } from './world';
+
+test("a thief's recovery is contested and never adopted; a lost key is recovered by email", async (t) => {
+  const world = await startWorld(t);
+  const [ada, bob] = [newUser(), newUser()];
+  const { userId } = ada;
+  const [owner, thief, friend] = await Promise.all([
+    Host.start(t, world.env, ada),
+    Host.start(t, world.env),
+    // He waits no time, and uses no service: her contest must reach him through her anchor.
+    Host.start(t, { ...world.env, ORVEL_SERVICES_URL: '', ORVEL_RECOVERY_DELAY_MS: '0' }, bob),
+  ]);
+  const keyAtFriend = async () => (await friend.call('profile', userId))?.publicKey;
+  await assert.rejects(thief.identity.startAnchorSession({ userId }), /No recovery email/);
+  await world.bindEmail(owner.identity, userId);
+  const groupId = await friend.call('createGroup', 'His');
+  await admit(friend, groupId, owner, ada, GroupMemberRole.Admin);
+  await owner.connectTo(friend);
+  await eventually(async () => assert.ok((await friend.call('profile', userId))?.anchors));
+  await friend.program.stop('SIGKILL');
+
+  await assert.rejects(owner.identity.recoverKey({ userId }), /Sign out before/);
+  await assert.rejects(thief.identity.recoverKey({ userId }), /Open a session first/);
+  await world.openSession(thief.identity, userId);
+  const { publicKey: pendingKey } = await thief.identity.recoverKey({ userId });
+  await assert.rejects(thief.identity.unbindEmail(), /only after the waiting time/);
+
+  await owner.restart(); // nobody presents the key to her
+  await eventually(async () => {
+    const [notice] = await owner.call('notices');
+    assert.deepEqual(
+      [notice?.pendingPublicKey, notice?.own, notice?.contested],
+      [pendingKey, true, false],
+    );
+  });
+  await owner.identity.contestRecovery({ pendingKey });
+  await owner.program.stop('SIGKILL');
+  await friend.restart();
+  await eventually(() => assert.rejects(thief.call('connect', friend.address), /Untrusted/));
+  assert.equal((await friend.call('notices'))[0]?.contested, true);
+  assert.equal(await keyAtFriend(), ada.keys.publicKey);
+
+  // She takes the account back, and then loses that key with her device.
+  await owner.restart();
+  await world.openSession(owner.identity, userId);
+  const { newPublicKey } = await owner.restartBy(() => owner.identity.rotateKey());
+  await owner.connectTo(friend);
+  await eventually(async () => assert.equal(await keyAtFriend(), newPublicKey));
+  await eventually(async () =>
+    assert.equal(await friend.call('role', groupId, userId, newPublicKey), GroupMemberRole.Admin),
+  );
+  await Promise.all([owner, thief].map(({ program }) => program.stop('SIGKILL')));
+
+  const fresh = await Host.start(t, world.env);
+  await fresh.restart('sign-in');
+  await world.openSession(fresh.identity, userId);
+  fresh.identity.recoverKey({ userId }).catch(() => {});
+  assert.equal(await fresh.program.exited, 'SIGKILL');
+  await fresh.restart();
+  const { committed, publicKey, warnings } = await fresh.identity.recoverKey({ userId });
+  assert.equal(committed, true);
+  assert.match(warnings.join(' '), /stay unreadable.*new invite/);
+  const { anchors, registry } = await fresh.identity.getKeyInfo();
+  assert.deepEqual(anchors?.onRecord, [{ type: 'orvel-services', url: world.service.url }]);
+  assert.deepEqual(registry?.keys?.slice(2), [
+    { publicKey: newPublicKey, status: 'revoked' },
+    { publicKey, status: 'active' },
+  ]);
+  await fresh.connectTo(friend);
+  assert.equal(await keyAtFriend(), publicKey);
+  assert.equal(await friend.call('role', groupId, userId, publicKey), GroupMemberRole.None);
+});

@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { startTestService } from '../support/cloud-service';
+import { eventually } from '../support/eventually';
+import { newUser } from '../support/peers';
+import { admit, Host, startWorld } from './world';
+
+const { Admin, Founder, Writer } = GroupMemberRole;
+
+test('a rotation that is killed at every step loses no secret and no role, on any device', async (t) => {
+  const world = await startWorld(t);
+  const [ada, bob] = [newUser(), newUser()];
+  const { userId } = ada;
+  const [desk, laptop, friend] = await Promise.all([
+    Host.start(t, world.env, ada),
+    Host.start(t, world.env, ada),
+    // He uses no service, and knows of hers only from her profile.
+    Host.start(t, { ...world.env, ORVEL_SERVICES_URL: '' }, bob),
+  ]);
+  await assert.rejects(desk.identity.rotateKey(), /Add an https anchor or a recovery email/);
+  await assert.rejects(friend.identity.getRecoveryEmail(), /ORVEL_SERVICES_URL/);
+  await world.bindEmail(desk.identity, userId);
+  const hers = await desk.call('createGroup', 'Hers');
+  const removed = await desk.call('createGroup', 'Removed');
+  const his = await friend.call('createGroup', 'His');
+  await admit(desk, hers, friend, bob, Writer);
+  await admit(desk, removed, friend, bob, Writer);
+  await admit(friend, his, desk, ada, Admin);
+  await desk.call('saveSecret', 'personal', 'user');
+  await desk.call('saveSecret', 'shared', 'group', hers);
+  await laptop.call('saveSecret', 'of the laptop', 'device');
+  await desk.connectTo(friend);
+  await laptop.connectTo(desk);
+
+  const assertRoles = (host: Host, publicKey: string) =>
+    eventually(async () => {
+      for (const groupId of [hers, his]) {
+        const profile = await host.call('profile', userId, groupId);
+        assert.deepEqual([profile?.publicKey, profile?.anchors?.length], [publicKey, 1]);
+      }
+      const roles = [
+        host.call('role', hers, userId),
+        host.call('role', hers, bob.userId),
+        host.call('role', his, userId),
+      ];
+      assert.deepEqual(await Promise.all(roles), [Founder, Writer, Admin]);
+    });
+  for (const host of [desk, laptop, friend]) await assertRoles(host, ada.keys.publicKey);
+  await laptop.program.stop('SIGKILL');
+  await desk.call('removeGroup', removed);
+  await assert.rejects(desk.identity.rotateKey(), /Open a session first/);
+  const { newPublicKey } = await desk.identity.rotateKey({ publish: 'manual' });
+
+  // Only publishing needs a session, and a restart has ended it.
+  for (const death of ['published', 'persisted'] as const) {
+    await desk.restart(death);
+    await desk.identity.getKeyInfo();
+    assert.equal(await desk.call('rotatedAway'), null);
+    if (death === 'published') await world.openSession(desk.identity, userId);
+    desk.identity.rotateKey().catch(() => {});
+    assert.equal(await desk.program.exited, 'SIGKILL');
+  }
+  await world.service.dispose(); // the rest needs nobody
+  for (const death of [
+    'first secret',
+    'profile',
+    'first group row',
+    'all but the keychain',
+  ] as const) {
+    await desk.launch(death);
+    assert.equal(await desk.program.exited, 'SIGKILL', death);
+  }
+  await startTestService(t, world.service.environment);
+  await desk.restart();
+  const info = await desk.identity.getKeyInfo();
+  assert.equal(info.publicKey, newPublicKey);
+  assert.deepEqual(info.registry?.keys, [
+    { publicKey: ada.keys.publicKey, status: 'retired' },
+    { publicKey: newPublicKey, status: 'active' },
+  ]);
+  const record = (await desk.call('record'))!;
+  assert.equal(record.rewrapFrom, undefined);
+  assert.equal((await desk.call('profile', userId))?.keySuccession?.length, 1);
+  await eventually(() => desk.identity.registerWithOrvelServices());
+  await desk.call('restoreGroup', removed);
+  assert.equal(await desk.call('role', removed, bob.userId), Writer);
+  await desk.connectTo(friend);
+  for (const host of [desk, friend]) await assertRoles(host, newPublicKey);
+
+  // The laptop hears of it from the anchor alone, and takes the new key with nobody else around.
+  await Promise.all([desk, friend].map(({ program }) => program.stop('SIGKILL')));
+  await laptop.restart();
+  await eventually(async () =>
+    assert.equal((await laptop.call('rotatedAway'))?.newPublicKey, newPublicKey),
+  );
+  await assert.rejects(laptop.identity.rotateKey(), /holds an old key/);
+  await laptop.restartBy(() => laptop.identity.signOut());
+  await laptop.identity.signIn({ userId, secretKey: record.secretKey });
+  assert.equal(await laptop.call('rotatedAway'), null);
+  assert.equal(await laptop.call('role', his, userId), Admin);
+  assert.equal(await laptop.call('readSecret', 'of the laptop'), 'of the laptop');
+
+  await Promise.all([desk.restart(), friend.restart()]);
+  await laptop.connectTo(desk);
+  await laptop.connectTo(friend);
+  for (const host of [laptop, desk, friend]) await assertRoles(host, newPublicKey);
+  for (const host of [desk, laptop]) {
+    await eventually(async () =>
+      assert.equal(await host.call('readSecret', 'personal'), 'personal'),
+    );
+    assert.equal(await host.call('readSecret', 'shared', hers), 'shared');
+  }
+});
+
+test('with an https anchor, nothing changes until the user has placed each document', async (t) => {
+  const world = await startWorld(t);
+  const { site, service } = world;
+  const ada = newUser();
+  const host = await Host.start(t, world.env, ada);
+  const onRecord = async () => (await host.identity.getKeyInfo()).anchors?.onRecord;
+  const documentIn = (error: Error) =>
+    /first: (\{.*\})/.exec(error.message)?.[1] ?? assert.fail(error);
+  await host.call('saveSecret', 'personal', 'user');
+  const inTheClear = { type: 'https', url: 'http://127.0.0.1/' } as const;
+  await assert.rejects(host.identity.setAnchors({ anchors: [inTheClear] }), /must use https/);
+
+  // A first list is just signed, and a last anchor that never answered can go again.
+  for (const anchors of [[site.anchor], [], [site.anchor]]) {
+    assert.deepEqual(await host.identity.setAnchors({ anchors }), { anchors });
+  }
+  site.place(await world.bindEmail(host.identity, ada.userId).catch(documentIn));
+  assert.deepEqual(await onRecord(), [site.anchor, { type: 'orvel-services', url: service.url }]);
+  await assert.rejects(host.identity.setAnchors({ anchors: [site.anchor] }), /Place this document/);
+
+  await host.restart('staged');
+  host.identity.rotateKey().catch(() => {});
+  assert.equal(await host.program.exited, 'SIGKILL');
+  await host.restart();
+  await world.openSession(host.identity, ada.userId);
+  const { committed, manualDocument, newPublicKey } = await host.identity.rotateKey();
+  assert.equal(committed, false);
+  const confirm = () => host.identity.rotateKey({ confirm: true, reason: 'compromised' });
+  await assert.rejects(confirm(), /not listed yet at https:/);
+  site.place({ ...manualDocument, keys: [{ publicKey: newPublicKey, issuedAt: 'today' }] });
+  await assert.rejects(confirm(), /not listed yet at https:/);
+  const before = await host.identity.getKeyInfo();
+  assert.deepEqual(before.registry?.keys, [{ publicKey: ada.keys.publicKey, status: 'active' }]);
+
+  site.place(manualDocument);
+  const result = await host.restartBy(confirm);
+  assert.deepEqual(
+    [result.committed, result.newPublicKey, result.rewrappedSecrets, result.warnings],
+    [true, newPublicKey, 1, []],
+  );
+  const after = await host.identity.getKeyInfo();
+  assert.equal(after.publicKey, newPublicKey);
+  assert.equal(after.previousPublicKeys[0]?.reason, 'compromised');
+  assert.equal(after.registry?.keys?.[0]?.status, 'revoked');
+  assert.equal(await host.call('readSecret', 'personal'), 'personal');
+});

@@ -1,0 +1,150 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { createServer } from 'node:https';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import type { IdentityTools } from '../../sdk/contracts/system/identity-shape';
+import type { GroupMemberRole } from '../../sdk/system/levels';
+import { hostEnvironment, NO_DISPLAY } from '../support/application';
+import { startTestService } from '../support/cloud-service';
+import { openCommandLine } from '../support/command-line';
+import { eventually } from '../support/eventually';
+import { freePort } from '../support/free-port';
+import { startKeyring } from '../support/keyring';
+import { startMailServer } from '../support/mail-server';
+import type { PeerSetup } from '../support/peer-commands';
+import { type Program, startProgram } from '../support/program';
+import { scratchFolder } from '../support/scratch';
+import type { Death, IdentityCommands } from './host';
+
+type Owner = Pick<TestContext, 'after'>;
+export type World = Awaited<ReturnType<typeof startWorld>>;
+
+export const HOST_ENTRY = 'test/identity/host.ts';
+
+/** The service, its mail server and an https site, all real, and what leads a host to them. */
+export async function startWorld(t: Owner, settings: Record<string, string> = {}) {
+  const [mail, site] = await Promise.all([startMailServer(t), startSite(t)]);
+  const service = await startTestService(t, { ...mail.environment, ...settings });
+  const env = {
+    ORVEL_SERVICES_URL: service.url,
+    NODE_EXTRA_CA_CERTS: site.certificate,
+    ORVEL_ANCHOR_WAIT_MS: '0',
+  };
+  const emailOf = (userId: string) => `${userId}@mail.example`;
+  return {
+    mail,
+    site,
+    service,
+    env,
+    emailOf,
+    async bindEmail(identity: IdentityTools, userId: string): Promise<void> {
+      const email = emailOf(userId);
+      await identity.bindEmailStart({ email });
+      await identity.bindEmailVerify({ email, code: mail.codeFor(email) });
+    },
+    async openSession(identity: IdentityTools, userId: string): Promise<void> {
+      await identity.startAnchorSession({ userId });
+      await identity.confirmAnchorSession({ userId, code: mail.codeFor(emailOf(userId)) });
+    },
+  };
+}
+
+/** A host without a window, with a home and a keychain that outlast its runs. */
+export class Host {
+  program!: Program<IdentityCommands>;
+  identity!: IdentityTools;
+  readonly #home = scratchFolder();
+  readonly #env: Record<string, string>;
+
+  /** Signed out, unless a user is given. */
+  static async start(t: Owner, env: Record<string, string>, user?: PeerSetup): Promise<Host> {
+    const host = new Host({
+      ...NO_DISPLAY,
+      ...(await hostEnvironment()),
+      ...(await startKeyring()),
+      ...env,
+    });
+    t.after(() => host.program.stop('SIGKILL'));
+    await host.restart();
+    if (user) await host.identity.signIn({ userId: user.userId, secretKey: user.keys.secretKey });
+    return host;
+  }
+
+  private constructor(env: Record<string, string>) {
+    this.#env = env;
+  }
+
+  get call(): Program<IdentityCommands>['call'] {
+    return this.program.call.bind(this.program);
+  }
+
+  get address(): string {
+    return `http://127.0.0.1:${this.#env.SOCKET_SERVER_PORT}`;
+  }
+
+  async launch(death?: Death): Promise<void> {
+    await this.program?.stop('SIGKILL');
+    const env = { ...this.#env, DIE_AT: death };
+    this.program = await startProgram(HOST_ENTRY, { home: this.#home, env, isShippedBuild: true });
+  }
+
+  async restart(death?: Death): Promise<void> {
+    await this.launch(death);
+    ({ identity: this.identity } = await openCommandLine(this.#home));
+  }
+
+  async connectTo(other: { address: string }): Promise<void> {
+    await eventually(() => this.call('connect', other.address));
+  }
+
+  /** Does what makes the host ask for its restart, and grants it. */
+  async restartBy<Result>(action: () => Promise<Result>): Promise<Result> {
+    const result = await action();
+    await this.program.exited;
+    assert.match(this.program.output, /Asked for a restart/);
+    await this.restart();
+    return result;
+  }
+}
+
+type Callable = Pick<Program<IdentityCommands>, 'call'>;
+
+export async function admit(
+  approver: Callable,
+  groupId: string,
+  joiner: Callable,
+  { userId, keys }: PeerSetup,
+  role: GroupMemberRole,
+) {
+  const identity = { userId, publicKey: keys.publicKey, publicBoxKey: keys.publicBoxKey };
+  await joiner.call('join', await approver.call('approve', groupId, identity, role));
+}
+
+/** A user's own site, where they place their anchor document. */
+async function startSite(t: Owner) {
+  const folder = scratchFolder();
+  const [key, certificate] = [join(folder, 'key.pem'), join(folder, 'cert.pem')];
+  const request =
+    'req -x509 -newkey ed25519 -nodes -subj /CN=site -addext subjectAltName=IP:127.0.0.1';
+  execFileSync('openssl', [...request.split(' '), '-keyout', key, '-out', certificate], {
+    stdio: 'pipe',
+  });
+  let placed: string | undefined;
+  const tls = { key: readFileSync(key), cert: readFileSync(certificate) };
+  const server = createServer(tls, (_request, response) =>
+    response.writeHead(placed ? 200 : 404).end(placed),
+  );
+  const port = await freePort();
+  await once(server.listen(port, '127.0.0.1'), 'listening');
+  t.after(() => server.close().closeAllConnections());
+  return {
+    certificate,
+    anchor: { type: 'https', url: `https://127.0.0.1:${port}/identity.json` } as const,
+    place(document: unknown): void {
+      placed = typeof document === 'string' ? document : JSON.stringify(document);
+    },
+  };
+}
