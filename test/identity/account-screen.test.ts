@@ -209,7 +209,7 @@ test('the owner contests a recovery, and a contact may still accept the new key'
 test('a device whose key was rotated elsewhere offers to sign out, and asks first', async (t) => {
   const keys = hydrateKeys((await ada.host.call('record'))!.secretKey);
   const other = await Host.start(t, world.env, { userId, keys });
-  await ada.host.call('connect', other.address);
+  await eventually(() => ada.host.call('connect', other.address));
   await eventually(async () => assert.ok((await other.call('profile', userId))?.anchors));
   await world.openSession(other.identity, userId);
   const { newPublicKey } = await other.identity.rotateKey();

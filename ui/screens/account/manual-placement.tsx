@@ -12,7 +12,7 @@ export function ManualPlacement({ document, action }: ManualPlacementProps) {
   return (
     <>
       <pre
-        className="small text-break user-select-all bg-body-tertiary border rounded p-2 mb-0"
+        className="small text-break user-select-all bg-body-tertiary border rounded overflow-visible p-2 mb-0"
         style={{ whiteSpace: 'pre-wrap' }}
       >
         {JSON.stringify(document, null, 2)}
