@@ -10,6 +10,7 @@ import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
 import { processSlot } from '../../util/process-slot';
 import { followerOf } from '../authority/followers';
+import { roleInGroupAuthority } from '../authority/queries';
 import { groupMembersTableName } from '../authority/tables';
 import {
   checkOwnSave,
@@ -64,6 +65,13 @@ export class GroupMembersTable extends Table<GroupMember> {
     const publicKey = await this.#keyToGrant(member, stored);
     const grant = { signature: '', ...member, ...(publicKey && { publicKey }) };
     return stampSignAndSave(this, signer, grant, { restoreIfDeleted: true, ...options }, stored);
+  }
+
+  /** The role that counts. The window asks the host, which has checked every signature already. */
+  @ProxyClientTableMethodCalls()
+  async roleOf(userId: string): Promise<GroupMemberRole> {
+    if (!this.groupId) return GroupMemberRole.None;
+    return roleInGroupAuthority(await followerOf(await dataContextOfTable(this)).current(), userId);
   }
 
   /** A delete carries no signature, so a removal is a signed row that says so. */

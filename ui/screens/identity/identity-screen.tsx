@@ -6,11 +6,14 @@ import {
   type ActivityFilterType,
   IDENTITY_ACTIVITY_PATH,
   IDENTITY_APP_PATH,
+  IDENTITY_GROUPS_PATH,
   IDENTITY_PEOPLE_PATH,
   type IdentityLocation,
   parseIdentityLocation,
 } from '../../navigation/routes/identity-routes';
 import { useTabPath } from '../../navigation/tabs/tab-context';
+import { GroupDetails } from '../groups/group-details';
+import { GroupList } from '../groups/group-list';
 import { AcceptInvite } from '../invites/accept-invite';
 import { ActivityView } from '../invites/activity-view';
 import { classifyInvite, useInviteRows } from '../invites/invite-rows';
@@ -54,6 +57,14 @@ function SectionBody({ location }: { location: IdentityLocation }) {
         <AcceptPage />
       ) : (
         <ActivityView filter={location.activityFilter} />
+      );
+    case 'groups':
+      if (!location.groupId) return <GroupList creating={location.creatingGroup} />;
+      return (
+        <>
+          <BackLink route={IDENTITY_GROUPS_PATH} label="Back to groups" />
+          <GroupDetails groupId={location.groupId} />
+        </>
       );
     case 'people':
       if (!location.personId) return <ContactList action={location.peopleAction} />;

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
+import { EmptyState } from '../../components/empty-state';
 import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
 import { GrowingList } from '../../components/lists/growing-list';
@@ -74,13 +75,7 @@ function People({ entries, searchText }: { entries: PersonEntry[]; searchText: s
     const [heading, advice] = searchText.trim()
       ? ['No matching people', 'Try another name or group.']
       : ['No people yet', 'Invite someone or join a group to start building your network.'];
-    return (
-      <div className="border rounded text-center px-3 py-5">
-        <Icon name="bi-people" className="fs-2 text-body-secondary" />
-        <h3 className="h6 mt-2 mb-1">{heading}</h3>
-        <div className="text-body-secondary">{advice}</div>
-      </div>
-    );
+    return <EmptyState icon="bi-people" heading={heading} advice={advice} />;
   }
   return (
     <GrowingList key={searchText} className="list-group" items={shown}>

@@ -1,0 +1,37 @@
+import { useId } from 'react';
+
+export interface Choice<Value> {
+  value: Value;
+  label: string;
+}
+
+export interface SelectFieldProps<Value> {
+  label: string;
+  choices: readonly Choice<Value>[];
+  value: Value;
+  onChoose(value: NoInfer<Value>): void;
+}
+
+export function SelectField<Value extends string | number>(props: SelectFieldProps<Value>) {
+  const { label, choices, value, onChoose } = props;
+  const id = useId();
+  return (
+    <div>
+      <label className="form-label small fw-semibold mb-1" htmlFor={id}>
+        {label}
+      </label>
+      <select
+        id={id}
+        className="form-select"
+        value={value}
+        onChange={({ target }) => onChoose(choices[target.selectedIndex]!.value)}
+      >
+        {choices.map((choice) => (
+          <option key={choice.value} value={choice.value}>
+            {choice.label}
+          </option>
+        ))}
+      </select>
+    </div>
+  );
+}

@@ -1,0 +1,90 @@
+import type { ListedFile } from '../../../sdk/contracts/system/file-storage-shape';
+import { describeFileState, formatBytes, formatCount } from './file-texts';
+import type { FilesView } from './files-load';
+
+export interface FilePagesProps {
+  view: FilesView;
+  onMove(cursors: readonly string[]): void;
+}
+
+const LABELS_BY_CHUNKS = { all: 'All', some: 'Some', none: 'None' };
+
+export function FilePages({ view: { listing, cursors, busy }, onMove }: FilePagesProps) {
+  if (!listing) return null;
+  const { files, nextCursor, summary } = listing;
+  if (summary.files === 0) return <p className="text-body-secondary">No files here yet.</p>;
+  return (
+    <>
+      <p className="small text-body-secondary mb-2">
+        Contents and deadlines below are on this device. Shared or recently saved contents may stay
+        longer.
+      </p>
+      {(cursors.length > 0 || nextCursor) && (
+        <nav className="d-flex align-items-center gap-3 mb-2" aria-label="File pages">
+          <button
+            type="button"
+            className="btn btn-sm btn-outline-secondary"
+            disabled={busy || cursors.length === 0}
+            onClick={() => onMove(cursors.slice(0, -1))}
+          >
+            Previous
+          </button>
+          <span className="small">Page {(cursors.length + 1).toLocaleString()}</span>
+          <button
+            type="button"
+            className="btn btn-sm btn-outline-secondary"
+            disabled={busy || !nextCursor}
+            onClick={() => nextCursor && onMove([...cursors, nextCursor])}
+          >
+            Next
+          </button>
+        </nav>
+      )}
+      {files.length === 0 && <p>No files on this page. Use Previous or Refresh to see files.</p>}
+      <ul className="list-group">
+        {files.map((file) => (
+          <FileRow key={file.fileId} file={file} />
+        ))}
+      </ul>
+    </>
+  );
+}
+
+function FileRow({ file }: { file: ListedFile }) {
+  const { referenceTables } = file;
+  return (
+    <li className="list-group-item text-break">
+      <div className="fw-semibold">{file.name || 'Unnamed file'}</div>
+      <FileBadges file={file} />
+      <div className="small">
+        <div>
+          {formatBytes(file.fileSize)} · {file.mimeType || 'Unknown file type'}
+        </div>
+        <div>
+          {formatCount(file.referenceCount, 'reference')}
+          {referenceTables.length > 0 && ` in ${referenceTables.join(', ')}`}
+        </div>
+        <div>Contents on this device: {LABELS_BY_CHUNKS[file.chunks]}</div>
+        <div>{describeFileState(file)}</div>
+        <div className="text-body-secondary">{file.fileId}</div>
+      </div>
+    </li>
+  );
+}
+
+function FileBadges({ file }: { file: ListedFile }) {
+  const badge = (tone: string, text: string) => (
+    <span className={`badge text-wrap text-start me-1 bg-${tone}-subtle text-${tone}-emphasis`}>
+      {text}
+    </span>
+  );
+  if (file.runtimeBundle) {
+    return badge('secondary', 'Package bundle: freed 7 days after no package version uses it');
+  }
+  return (
+    <>
+      {file.legacy && badge('warning', 'Legacy: stays until explicit delete is available')}
+      {file.kept && badge('warning', 'Kept: never freed automatically')}
+    </>
+  );
+}

@@ -1,0 +1,35 @@
+import { DEFAULT_GROUP_ICON } from '../../../sdk/data/groups/found-group';
+import type { Group } from '../../../sdk/data/groups/groups';
+import { Icon } from '../../components/icon';
+
+export const REMOVED_TEXT =
+  'This group is removed. Restore it from the Removed groups list on Groups.';
+
+export function GroupTile({ iconClassName }: { iconClassName?: string }) {
+  return (
+    <span className="orvel-initials rounded-3 fs-6">
+      <Icon name={iconClassName || DEFAULT_GROUP_ICON} />
+    </span>
+  );
+}
+
+export function GroupName({ group }: { group: Group }) {
+  return <div className="fw-semibold text-truncate">{group.name || 'Unnamed group'}</div>;
+}
+
+export function QuietBadge({ children }: { children: string }) {
+  return <span className="badge bg-secondary-subtle text-secondary-emphasis">{children}</span>;
+}
+
+export function RemovedNotice() {
+  return (
+    <div className="alert alert-secondary d-flex gap-2 py-2 small">
+      <Icon name="bi-archive" />
+      {REMOVED_TEXT}
+    </div>
+  );
+}
+
+export function sortedByName(groups: readonly Group[]): Group[] {
+  return groups.toSorted((a, b) => a.name.localeCompare(b.name));
+}

@@ -1,0 +1,120 @@
+import type { DataContext } from '../../../sdk/context/data-context';
+import { type GroupMember, GroupMembers } from '../../../sdk/data/groups/members';
+import type { UserSource } from '../../../sdk/data/users/lookup';
+import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/levels';
+import { Icon } from '../../components/icon';
+import { Initials } from '../../components/initials';
+import { TrustLevelBadge } from '../../components/trust-level';
+import { IDENTITY_PEOPLE_PATH } from '../../navigation/routes/identity-routes';
+import { QuietBadge } from './group-parts';
+import { GRANTABLE_ROLES } from './roles';
+import type { MemberEntry } from './roster';
+
+export interface MemberRowProps extends MemberEntry {
+  store: DataContext;
+  canEdit: boolean;
+}
+
+const ROLE_CHOICES: GroupMemberRole[] = [
+  GroupMemberRole.None,
+  ...GRANTABLE_ROLES.map(({ value }) => value),
+];
+const LABELS_BY_SOURCE: Partial<Record<UserSource, string>> = {
+  userDataContext: 'Personal',
+  otherDataContexts: 'Other Groups',
+};
+
+export function MemberRow({ member, user, store, canEdit }: MemberRowProps) {
+  const { userId, role } = member;
+  const name = user?.name || userId;
+  const sourceLabel = user && LABELS_BY_SOURCE[user.source];
+  return (
+    <fieldset
+      className="list-group-item d-flex flex-wrap align-items-center gap-2 column-gap-3"
+      aria-label={name}
+    >
+      <Initials name={user?.name} />
+      <div className="overflow-hidden" style={{ flex: '1 1 14rem' }}>
+        <div className="d-flex align-items-center gap-2">
+          <span className="fw-semibold text-truncate">
+            {name}
+            {userId === store.userContext.userId && ' (You)'}
+          </span>
+          {sourceLabel && <QuietBadge>{sourceLabel}</QuietBadge>}
+        </div>
+        {name !== userId && <div className="small text-body-secondary text-truncate">{userId}</div>}
+      </div>
+      <div className="d-flex align-items-center gap-2 ms-auto">
+        <TrustLevelBadge level={user?.trustLevel ?? TrustLevel.Unknown} />
+        <a className="btn btn-sm btn-outline-secondary" href={`#${IDENTITY_PEOPLE_PATH}/${userId}`}>
+          View
+        </a>
+        {canEdit ? (
+          <MemberControls member={member} store={store} />
+        ) : (
+          <QuietBadge>{getRoleLabel(role)}</QuietBadge>
+        )}
+      </div>
+    </fieldset>
+  );
+}
+
+function MemberControls({ member, store }: { member: GroupMember; store: DataContext }) {
+  const { groupMemberId, role } = member;
+  const members = GroupMembers(store);
+
+  async function changeRole(newRole: GroupMemberRole): Promise<void> {
+    try {
+      const stored = await members.get(groupMemberId);
+      if (!stored) return;
+      // Without its key, the row is signed for the one that the member has now.
+      const { publicKey: _publicKey, ...grant } = stored;
+      await members.signAndSave({ ...grant, role: newRole });
+    } catch (error) {
+      console.error('Failed to update role:', error);
+      window.alert('Failed to update member role.');
+    }
+  }
+
+  async function remove(): Promise<void> {
+    if (!window.confirm('Remove this member from the group?')) return;
+    try {
+      await members.delete(groupMemberId);
+    } catch (error) {
+      console.error('Failed to remove member:', error);
+      window.alert('Failed to remove member.');
+    }
+  }
+
+  return (
+    <>
+      <select
+        className="form-select form-select-sm"
+        style={{ width: '6.5rem' }}
+        aria-label="Member role"
+        value={role}
+        onChange={({ target }) => void changeRole(ROLE_CHOICES[target.selectedIndex]!)}
+      >
+        {ROLE_CHOICES.map((choice) => (
+          <option key={choice} value={choice}>
+            {getRoleLabel(choice)}
+          </option>
+        ))}
+        {/* A founder's row would otherwise read "None". */}
+        {!ROLE_CHOICES.includes(role) && (
+          <option value={role} disabled>
+            {getRoleLabel(role)}
+          </option>
+        )}
+      </select>
+      <button
+        type="button"
+        className="btn btn-sm btn-outline-danger"
+        title="Remove member"
+        onClick={() => void remove()}
+      >
+        <Icon name="bi-person-dash" />
+      </button>
+    </>
+  );
+}

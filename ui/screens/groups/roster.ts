@@ -1,0 +1,94 @@
+import type { DataContext } from '../../../sdk/context/data-context';
+import { Groups } from '../../../sdk/data/groups/groups';
+import { type GroupMember, GroupMembers } from '../../../sdk/data/groups/members';
+import { getUserById, type UserLookupResult, usersCursor } from '../../../sdk/data/users/lookup';
+import { readTrustLevels, setUserTrustLevel } from '../../../sdk/data/users/trust-levels';
+import { Users } from '../../../sdk/data/users/users';
+import { TrustLevel } from '../../../sdk/system/levels';
+
+export interface MemberEntry {
+  member: GroupMember;
+  /** Absent when no store of this device knows the person. */
+  user?: UserLookupResult;
+}
+
+export interface Roster {
+  entries: MemberEntry[];
+  founder?: { userId: string; name?: string };
+}
+
+/** A group's members with their profiles and trust. It reads whole tables, not person by person. */
+export async function readRoster(store: DataContext): Promise<Roster> {
+  const [members, profiles, trustLevelOf, founder] = await Promise.all([
+    GroupMembers(store).list({ deleted: { $ne: true } }),
+    Users(store).list(),
+    readTrustLevels(store),
+    readFounder(store),
+  ]);
+  const usersById = new Map<string, UserLookupResult>(
+    profiles.map((user) => [
+      user.userId,
+      { ...user, source: 'currentDataContext', trustLevel: trustLevelOf(user.userId) },
+    ]),
+  );
+  const strangerIds = members.map(({ userId }) => userId).filter((id) => !usersById.has(id));
+  for (const user of await bringIntoGroup(store, strangerIds)) usersById.set(user.userId, user);
+
+  const entries = members.map((member) => ({ member, user: usersById.get(member.userId) }));
+  await fillInTrust(
+    store,
+    entries.flatMap(({ user }) => (user?.trustLevel === TrustLevel.Unknown ? [user] : [])),
+  );
+  return { entries, founder };
+}
+
+async function readFounder(store: DataContext): Promise<Roster['founder']> {
+  const { dataContextId, userContext } = store;
+  const group =
+    (await Groups(store).get(dataContextId)) ??
+    (await Groups(userContext.userDataContext).get(dataContextId));
+  if (!group) return undefined;
+  const options = { currentDataContext: store, includeTrustLevel: false };
+  const userId = group.founderUserId;
+  return { userId, name: (await getUserById(userId, options))?.name };
+}
+
+/** Copies the profiles that only the user's other stores have, so that every member sees them. */
+async function bringIntoGroup(store: DataContext, userIds: string[]): Promise<UserLookupResult[]> {
+  if (userIds.length === 0) return [];
+  const options = { currentDataContext: store, includeCurrentDataContext: false };
+  const found: UserLookupResult[] = [];
+  for await (const user of usersCursor({ userId: { $in: userIds } }, options)) found.push(user);
+  return Promise.all(
+    found.map(async (user): Promise<UserLookupResult> => {
+      const { source: _source, trustLevel: _trustLevel, ...profile } = user;
+      try {
+        await Users(store).save(profile);
+        await setUserTrustLevel(user.userId, TrustLevel.NewUser, store);
+        return { ...profile, source: 'currentDataContext', trustLevel: TrustLevel.NewUser };
+      } catch (error) {
+        console.error('Failed to save user to group context:', error);
+        return user;
+      }
+    }),
+  );
+}
+
+/** Where the group has no opinion of somebody, the user's own counts, and then another group's. */
+async function fillInTrust({ userContext }: DataContext, users: UserLookupResult[]): Promise<void> {
+  if (users.length === 0) return;
+  const [ownLevelOf, ...groupLevelsOf] = await Promise.all([
+    readTrustLevels(userContext.userDataContext),
+    ...[...userContext.groupDataContexts.values()].map(readTrustLevels),
+  ]);
+  const undecidedById = new Map<string, UserLookupResult>();
+  for (const user of users) {
+    user.trustLevel = ownLevelOf(user.userId);
+    const isRated = groupLevelsOf.some((levelOf) => levelOf(user.userId) !== TrustLevel.Unknown);
+    if (user.trustLevel === TrustLevel.Unknown && isRated) undecidedById.set(user.userId, user);
+  }
+  if (undecidedById.size === 0) return;
+  const answers = usersCursor({ userId: { $in: [...undecidedById.keys()] } });
+  for await (const { userId, trustLevel } of answers)
+    undecidedById.get(userId)!.trustLevel = trustLevel;
+}
