@@ -1,6 +1,12 @@
 import { getUserContext } from '../../sdk/context/current';
 import { getUserRole } from '../../sdk/data/authority/authority';
-import { hasDeviceFollowOverride, readPackagePrefs } from '../../sdk/data/packages/preferences';
+import type { Package } from '../../sdk/data/packages/packages';
+import {
+  getEffectivePackagePrefs,
+  hasDeviceFollowOverride,
+  packagePrefsVar,
+  readPackagePrefs,
+} from '../../sdk/data/packages/preferences';
 import { doesTagMatch } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -45,6 +51,24 @@ export async function checkVersionStatus(
     if (!newestPv || levelOfUpdate(newestPv, candidate)) status.newestPv = candidate;
   }
   return status;
+}
+
+/** Of the version that this device is set to run. */
+export async function readVersionStatus(row: Package): Promise<VersionStatus | undefined> {
+  const prefs = await readPackagePrefs(row.packageId);
+  const { activePackageVersionId: activeId, followTags } = getEffectivePackagePrefs(row, prefs);
+  return activeId ? checkVersionStatus(row.packageId, activeId, followTags) : undefined;
+}
+
+/** For a live query: the package's versions, and this device's choices among them. */
+export function watchVersions(packageId: string, onChange: () => void) {
+  const choices = packagePrefsVar(packageId).subscribe(onChange);
+  return [
+    { unsubscribe: () => choices.dispose() },
+    PackageVersions().dataChanged.subscribe(({ dataObject }) => {
+      if (dataObject.packageId === packageId) onChange();
+    }),
+  ];
 }
 
 /** In the personal store the user is the founder. False when it cannot be told. */

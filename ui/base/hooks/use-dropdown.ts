@@ -1,5 +1,7 @@
 import { type FocusEvent, useCallback, useEffect, useRef, useState } from 'react';
+import { stepFocus } from '../step-focus';
 
+const MENU_BUTTONS = '.dropdown-menu button:enabled';
 const STEPS_BY_KEY: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
 
 /**
@@ -25,7 +27,7 @@ export function useDropdown() {
       'keydown',
       (event) => {
         const step = STEPS_BY_KEY[event.key];
-        if (step) moveFocus(root.current, step);
+        if (step) stepFocus(root.current?.querySelectorAll<HTMLElement>(MENU_BUTTONS), step);
         else if (event.key === 'Escape') close();
         else return;
         event.preventDefault();
@@ -51,11 +53,4 @@ export function useDropdown() {
     rootProps: { ref: root, onBlur },
     toggleProps: { ref: toggle, 'aria-expanded': isOpen, onClick: () => setIsOpen(!isOpen) },
   };
-}
-
-function moveFocus(root: Element | null, step: number): void {
-  const buttons = [...(root?.querySelectorAll<HTMLElement>('.dropdown-menu button:enabled') ?? [])];
-  const index = buttons.findIndex((button) => button.matches(':focus'));
-  const next = index < 0 ? Math.min(step, 0) : index + step;
-  buttons.at(next % buttons.length)?.focus();
 }

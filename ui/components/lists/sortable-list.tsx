@@ -121,7 +121,7 @@ export function SortableList<Item extends SortableItem>(props: SortableListProps
 }
 
 /** Undoes what dragging did to the page: React must find its elements where it left them. */
-function putBack({ item, from, oldIndex = 0 }: SortableEvent): void {
+export function putBack({ item, from, oldIndex = 0 }: SortableEvent): void {
   item.remove();
   from.insertBefore(item, from.children[oldIndex] ?? null);
 }

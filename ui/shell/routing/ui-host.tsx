@@ -1,11 +1,13 @@
-import { missingContractsLabel } from '../../../sdk/packages/requirements';
 import { useObservable } from '../../base/hooks/use-observable';
 import { usePackageScreenGate } from '../../clients/package-states';
-import { Icon } from '../../components/icon';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { allPackages } from '../../navigation/apps/all-packages';
 import type { UIProps } from '../../navigation/routes/match-route';
 import { orvelUIRoutes, orvelUIsById, packageReloaded } from '../../navigation/routes/registry';
+import {
+  PackageWaitingNotice,
+  PackageWaitingScreen,
+} from '../../screens/apps/waiting/package-waiting';
 import { BundleErrorCard, PropsErrorCard, UIErrorBoundary } from './error-cards';
 import { useUIBundle } from './use-ui-bundle';
 
@@ -25,12 +27,8 @@ export function UIHost({ orvelUIId, props, screen }: UIHostProps) {
   const { content: Content, propsSchema } = orvelUIsById.get(orvelUIId) ?? {};
 
   if (owner && gate.missing) {
-    return (
-      <p className={screen ? 'p-3' : 'orvel-waiting-notice'} role="status">
-        <Icon name="bi-hourglass-split" className="me-2" />
-        {owner.name} is waiting for {missingContractsLabel(gate.missing)}.
-      </p>
-    );
+    const Waiting = screen ? PackageWaitingScreen : PackageWaitingNotice;
+    return <Waiting packageId={owner.packageId} missing={gate.missing} />;
   }
   if (!Content) {
     if (!owner)

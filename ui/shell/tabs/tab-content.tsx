@@ -8,10 +8,10 @@ import { orvelUIRoutes } from '../../navigation/routes/registry';
 import { isLauncher, type Tab } from '../../navigation/tabs/tab';
 import { TabIsActiveContext, TabPathContext } from '../../navigation/tabs/tab-context';
 import { initializedTabs } from '../../navigation/tabs/tab-state';
+import { AppsHome } from '../../screens/apps/apps-home';
 import { FailureCard, RetryButton } from '../routing/error-cards';
 import { Router } from '../routing/system-router';
 import { UIRouter } from '../routing/ui-router';
-import { Launcher } from './launcher';
 
 export interface TabContentProps {
   tab: Tab;
@@ -47,7 +47,7 @@ export function TabContent({ tab, isMobile, isActive }: TabContentProps) {
     <TabIsActiveContext value={isActive}>
       <TabPathContext value={tab.path}>
         {isLauncher(tab) ? (
-          <Launcher />
+          <AppsHome isMobile={isMobile} />
         ) : (
           <AppScreen packageId={tab.packageId} path={tab.path} isMobile={isMobile} />
         )}

@@ -1,0 +1,13 @@
+import { Icon } from '../../components/icon';
+import type { AppCatalogEntry } from '../../navigation/apps/app-catalog';
+
+export type AppLook = Pick<AppCatalogEntry, 'iconClassName' | 'color'>;
+
+/** An app's glyph on its coloured square. What holds it gives it its size. */
+export function AppIcon({ look }: { look: AppLook }) {
+  return (
+    <span className={`orvel-app-icon orvel-app-color-${look.color}`}>
+      <Icon name={look.iconClassName} />
+    </span>
+  );
+}

@@ -1,0 +1,72 @@
+import { useId, useRef } from 'react';
+import { useTool } from '../../base/hooks/use-tool';
+import { ErrorAlert } from '../../components/error-alert';
+import type { AppCatalogEntry } from '../../navigation/apps/app-catalog';
+import { AppIcon } from './app-icon';
+import { AppsDialog } from './apps-dialog';
+
+export interface RemoveAppDialogProps {
+  entry: AppCatalogEntry;
+  /** The apps of the same package, which go with it. */
+  otherApps: readonly AppCatalogEntry[];
+  groupName: string;
+  onConfirm(): Promise<void>;
+  onCancel(): void;
+}
+
+export function RemoveAppDialog(props: RemoveAppDialogProps) {
+  const { entry, otherApps, groupName, onCancel } = props;
+  const id = useId();
+  const cancelButton = useRef<HTMLButtonElement>(null);
+  const { pending, error, run } = useTool(props.onConfirm);
+  const name = otherApps.length > 0 ? entry.packageName : entry.displayName;
+
+  return (
+    <AppsDialog
+      backdropClassName="orvel-apps-dialog-backdrop"
+      className="orvel-apps-dialog text-break"
+      aria-labelledby={`${id}-title`}
+      aria-describedby={`${id}-text`}
+      onDismiss={() => pending || onCancel()}
+      initialFocusRef={cancelButton}
+    >
+      <div className="orvel-apps-dialog-head">
+        <AppIcon look={entry} />
+        <h2 id={`${id}-title`} className="h5 mb-0">
+          Remove {name} from {groupName}?
+        </h2>
+      </div>
+      <p id={`${id}-text`}>
+        {name} is removed for every device in {groupName}.{otherAppsSentence(otherApps)} You can
+        install it again from Get apps.
+      </p>
+      <ErrorAlert text={error?.message ?? ''} />
+      <div className="orvel-apps-dialog-actions">
+        <button
+          ref={cancelButton}
+          type="button"
+          className="btn orvel-apps-ghost"
+          disabled={pending}
+          onClick={onCancel}
+        >
+          Cancel
+        </button>
+        <button
+          type="button"
+          className="btn btn-danger"
+          disabled={pending}
+          onClick={() => void run()}
+        >
+          {pending ? 'Removing…' : 'Remove'}
+        </button>
+      </div>
+    </AppsDialog>
+  );
+}
+
+function otherAppsSentence(apps: readonly AppCatalogEntry[]): string {
+  if (apps.length === 0) return '';
+  const [noun, verb] = apps.length === 1 ? ['app', 'goes'] : ['apps', 'go'];
+  const names = apps.map(({ displayName }) => displayName).join(', ');
+  return ` Its other ${noun}, ${names}, ${verb} with it.`;
+}

@@ -1,0 +1,118 @@
+// What stands in place of a package's views while a contract that it requires has no provider.
+import { useEffect, useState } from 'react';
+import type { ContractNeed } from '../../../../sdk/contracts/system/packages-shape';
+import { type MissingContract, missingContractsLabel } from '../../../../sdk/packages/requirements';
+import { errorMessage } from '../../../../sdk/util/errors';
+import { usePromise } from '../../../base/hooks/use-promise';
+import { usePackageRuntimeStates } from '../../../clients/package-states';
+import { isGroupAdmin } from '../../../clients/package-versions';
+import { packagesTools } from '../../../clients/packages';
+import { ErrorAlert } from '../../../components/error-alert';
+import { Icon } from '../../../components/icon';
+import { LoadingIndicator } from '../../../components/loading-indicator';
+import { goToTabPath, navigateTo } from '../../../navigation/navigate';
+import { AppIcon } from '../app-icon';
+import { useCurrentGroupName } from '../use-current-group-name';
+import { NeedSections } from './need-section';
+import { useAppDisplay } from './use-app-display';
+
+export interface PackageWaitingProps {
+  packageId: string;
+  missing: MissingContract[];
+}
+
+export function PackageWaitingScreen({ packageId, missing }: PackageWaitingProps) {
+  const display = useAppDisplay(packageId);
+  const groupLabel = useCurrentGroupName() || 'this group';
+  const isAdmin = usePromise(isGroupAdmin);
+  const { needs, error, reload } = useNeeds(packageId);
+  const names = missingContractsLabel(needs?.length ? needs : missing);
+  const pronoun = missing.length > 1 ? 'them' : 'it';
+
+  return (
+    <div className="orvel-waiting">
+      <div className="orvel-waiting-head">
+        <AppIcon look={display} />
+        <span className="orvel-waiting-badge">
+          <Icon name="bi-hourglass-split" />
+        </span>
+        <div className="text-break">
+          <h1 className="h4 mb-1">{display.title} is waiting to start</h1>
+          <p className="orvel-waiting-lead">
+            It needs {names}, and no package in {groupLabel} provides {pronoun} yet.
+          </p>
+        </div>
+      </div>
+      <p className="orvel-waiting-explain">
+        {display.title} is installed, and its data keeps syncing. It starts by itself as soon as a
+        package that provides {pronoun} is running here.
+      </p>
+      {isAdmin === false && (
+        <p className="orvel-waiting-explain">
+          Only an admin of {groupLabel} can add packages here.
+        </p>
+      )}
+      <ErrorAlert text={error ?? ''} />
+      {!error && !needs && <LoadingIndicator />}
+      {!error && needs && (
+        <NeedSections
+          needs={needs}
+          appName={display.title}
+          groupLabel={groupLabel}
+          canAdd={isAdmin === true}
+          onAttempt={reload}
+        />
+      )}
+      <div className="orvel-waiting-foot">
+        <button
+          type="button"
+          className="btn btn-link btn-sm p-0"
+          onClick={() => navigateTo(`packages/${packageId}`)}
+        >
+          Details and versions
+        </button>
+      </div>
+    </div>
+  );
+}
+
+/** For a view that is only a part of a screen. */
+export function PackageWaitingNotice({ packageId, missing }: PackageWaitingProps) {
+  const { title, path } = useAppDisplay(packageId);
+  return (
+    <div className="orvel-waiting-notice" role="status">
+      <Icon name="bi-hourglass-split" className="me-2" />
+      {title} is waiting for {missingContractsLabel(missing)}.{' '}
+      <button
+        type="button"
+        className="btn btn-link p-0 align-baseline"
+        onClick={() => (path ? goToTabPath(path) : navigateTo(`packages/${packageId}`))}
+      >
+        See why
+      </button>
+    </div>
+  );
+}
+
+function useNeeds(packageId: string) {
+  const states = usePackageRuntimeStates();
+  const [reloadCount, setReloadCount] = useState(0);
+  const [report, setReport] = useState<{ needs?: ContractNeed[]; error?: string }>({});
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: any package's state can change the report
+  useEffect(() => {
+    let hasEnded = false;
+    packagesTools()
+      .then((tools) => tools.getPackageRequirements({ packageId }))
+      .then(
+        ({ requirements }) => hasEnded || setReport({ needs: requirements.missing }),
+        (failure) =>
+          hasEnded || setReport(({ needs }) => ({ needs, error: errorMessage(failure) })),
+      );
+    return () => {
+      hasEnded = true;
+    };
+  }, [packageId, states, reloadCount]);
+
+  return { ...report, reload: () => setReloadCount((count) => count + 1) };
+}
