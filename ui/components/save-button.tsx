@@ -1,8 +1,8 @@
 import { Children, type ReactNode } from 'react';
 import type { DocMembers } from '../../sdk/orm/table/editable-doc';
 import type { Row } from '../../sdk/orm/types';
-import { errorMessage } from '../../sdk/util/errors';
 import { sleep } from '../../sdk/util/timers';
+import { alertingFailure } from '../base/alerting-failure';
 import { classNames } from '../base/class-names';
 import { useObservable } from '../base/hooks/use-observable';
 import { isDesktop } from '../base/window-size';
@@ -45,7 +45,7 @@ export function SaveButton<T extends Row>(props: SaveButtonProps<T>) {
       type="button"
       className={`${look} text-nowrap`}
       disabled={!isDirty}
-      onClick={() => void alertingFailure('Save', onClick)}
+      onClick={() => void alertingFailure('Save failed', onClick)}
     >
       {isWide ? 'Save Changes' : 'Save'}
     </button>
@@ -106,7 +106,7 @@ function isMenuAction(entry: MenuEntry): entry is MenuAction {
 
 async function discardChanges<T extends Row>(doc: DocMembers<T>): Promise<void> {
   if (!window.confirm('Are you sure you want to discard your changes?')) return;
-  await alertingFailure('Discard', async () => {
+  await alertingFailure('Discard failed', async () => {
     // A document that was made from a stored row also calls itself new.
     const id = doc.primaryKey();
     if (!doc.isNew || (id && (await doc.table.get(id)))) await doc.load();
@@ -122,20 +122,9 @@ async function deleteRecord<T extends Row>(
 ): Promise<void> {
   if (!window.confirm(`Are you sure you want to ${label.toLowerCase()} this?`)) return;
   const changeCount = doc.q();
-  if (await alertingFailure(label, remove)) {
+  if (await alertingFailure(`${label} failed`, remove)) {
     mainContentPath(mainContentPath().split('/').slice(0, -1).join('/'));
   } else {
     doc.q(changeCount); // a delete clears it first, and the changes could no longer be saved
-  }
-}
-
-/** Answers whether the work succeeded. */
-async function alertingFailure(actionName: string, work: () => unknown): Promise<boolean> {
-  try {
-    await work();
-    return true;
-  } catch (error) {
-    window.alert(`${actionName} failed: ${errorMessage(error)}`);
-    return false;
   }
 }

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import type { AppUpdateStatus } from '../../../sdk/contracts/system/app-updates';
 import type { ConnectionSummary, NetworkStatus } from '../../../sdk/contracts/system/network-shape';
 import { countOf } from '../../../sdk/util/text';
 import { classNames } from '../../base/class-names';
@@ -16,15 +17,18 @@ import {
   IDENTITY_ACCEPT_PATH,
   IDENTITY_ACCOUNT_PATH,
 } from '../../navigation/routes/identity-routes';
+import { AppUpdatePopoverSection } from '../../screens/app-updates/app-update-popover-section';
 import { StripSurface } from '../strip-menu';
 import { connectionIdentityLabel, formatRelativeSyncTime } from './labels';
 import { attentionTexts } from './presentation';
 
 export function NetworkPopover({
   network,
+  update,
   onClose,
 }: {
   network: NetworkStatusState;
+  update?: AppUpdateStatus;
   onClose(): void;
 }) {
   const { status } = network;
@@ -54,6 +58,7 @@ export function NetworkPopover({
           onClick={() => open(IDENTITY_ACCOUNT_PATH)}
         />
       </div>
+      <AppUpdatePopoverSection status={update} />
       <h2>Network status</h2>
       {status ? (
         <>

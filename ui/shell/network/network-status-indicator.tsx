@@ -23,7 +23,8 @@ export function TabsStripIndicators({ compact = false }: { compact?: boolean }) 
 export function NetworkStatusIndicator({ compact = false }: { compact?: boolean }) {
   const network = useNetworkStatus();
   const look = useSyncingLook(network.status?.state);
-  const shown = withAppUpdate(getNetworkStatusPresentation(network, look), useAppUpdateStatus());
+  const update = useAppUpdateStatus();
+  const shown = withAppUpdate(getNetworkStatusPresentation(network, look), update);
   const { isOpen, close, rootProps, toggleProps } = useDropdown();
 
   return (
@@ -44,7 +45,7 @@ export function NetworkStatusIndicator({ compact = false }: { compact?: boolean 
           </span>
         )}
       </button>
-      {isOpen && <NetworkPopover network={network} onClose={close} />}
+      {isOpen && <NetworkPopover network={network} update={update} onClose={close} />}
     </div>
   );
 }

@@ -1,0 +1,20 @@
+import { errorMessage } from '../../sdk/util/errors';
+
+/**
+ * Runs the work, and answers whether it succeeded. A failure is shown in an alert as
+ * "<heading>: <message>", and is logged too if `logText` is given.
+ */
+export async function alertingFailure(
+  heading: string,
+  work: () => unknown,
+  logText?: string,
+): Promise<boolean> {
+  try {
+    await work();
+    return true;
+  } catch (error) {
+    if (logText) console.error(logText, error);
+    window.alert(`${heading}: ${errorMessage(error)}`);
+    return false;
+  }
+}

@@ -1,0 +1,58 @@
+import type { AppUpdateStatus } from '../../../sdk/contracts/system/app-updates';
+import { useAction } from '../../base/hooks/use-action';
+import {
+  APP_UPDATE_ICON_CLASS,
+  describeAppUpdateStatus,
+  getAppUpdatesConsumer,
+  hasAppUpdate,
+  isAppRestarting,
+} from '../../clients/app-updates';
+import { Icon } from '../../components/icon';
+
+export interface UpdateAndRestartButtonProps {
+  status: AppUpdateStatus;
+  className?: string;
+}
+
+/** Restarts this device, with the update if there is one. */
+export function UpdateAndRestartButton({
+  status,
+  className = 'btn btn-sm btn-warning',
+}: UpdateAndRestartButtonProps) {
+  const { error, run } = useAction();
+  const isRestarting = isAppRestarting(status);
+  return (
+    <div>
+      <button
+        type="button"
+        className={className}
+        disabled={isRestarting || !status.canRestart}
+        onClick={() =>
+          run(async () => (await getAppUpdatesConsumer()).tools.installUpdateAndRestart())
+        }
+      >
+        <Icon name={APP_UPDATE_ICON_CLASS} className="me-2" />
+        {isRestarting ? describeAppUpdateStatus(status) : restartLabel(status)}
+      </button>
+      <FailureText text={error} />
+    </div>
+  );
+}
+
+export function restartLabel(status: AppUpdateStatus): string {
+  return hasAppUpdate(status) ? 'Update & restart' : 'Restart';
+}
+
+/** The warning colour is kept for a restart that brings an update. */
+export function restartButtonClassName(status: AppUpdateStatus): string {
+  return `btn btn-sm ${hasAppUpdate(status) ? 'btn-warning' : 'orvel-apps-ghost'}`;
+}
+
+export function FailureText({ text }: { text: string }) {
+  if (!text) return null;
+  return (
+    <div className="small text-danger text-break mt-1" role="alert">
+      {text}
+    </div>
+  );
+}
