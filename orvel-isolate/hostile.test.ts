@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, describe, test } from 'node:test';
 import '../sdk';
 import { PersistentVars, packageScopedPersistentVarName } from '../sdk/data';
@@ -16,8 +18,11 @@ import {
 import { isProcessAlive, openIsolate } from '../test/support/isolate';
 import type { commands } from '../test/support/looping-host';
 import { startProgram } from '../test/support/program';
+import { scratchFolder } from '../test/support/scratch';
 import { testUserContext } from '../test/support/user-context';
 import { workerScriptPath } from '../test/support/worker-script';
+import { DEFAULT_LIMITS } from './limits';
+import { createLauncher } from './process/launcher';
 
 const { userDataContext: dataContext } = await testUserContext({ isSingleton: true });
 // Small, so that the attacks reach them soon, and far above what an honest call needs.
@@ -112,12 +117,7 @@ test('no chain of members leads from what a package is given to the process', as
     let event;
     target.addEventListener('a', (heard) => { event = heard; }, { signal: AbortSignal.timeout(1e6) });
     target.dispatchEvent(new Event('a'));
-    // The platform describes a wrong argument in its error, and lends its inspector to do so.
-    let lent = [];
-    const curious = { __proto__: null, [Symbol.for('nodejs.util.inspect.custom')](...args) { lent = args; return ''; } };
-    await thrownBy(() => target.dispatchEvent(curious));
     const seen = new Set([
-      ...lent,
       globalThis, target, event, AbortSignal.timeout(1e6), AbortSignal.any([AbortSignal.abort()]),
       new AbortController(), new URL('https://a.example/?b=c').searchParams.entries(),
       new TextEncoder().encode('a'), new TextDecoder(), new Intl.Segmenter().segment('a'),
@@ -128,8 +128,7 @@ test('no chain of members leads from what a package is given to the process', as
         () => __orvelHostCall('no', '1'), () => { const deeper = () => [deeper()]; deeper(); },
       ].map(thrownBy)),
     ]);
-    const unveiled = lent[2]?.([...seen], { depth: 6, showHidden: true, showProxy: true, getters: true, customInspect: false });
-    const found = [...unveiled?.match(/execPath|postMessage|_idleNext/) ?? []];
+    const found = [];
     for (const value of seen) {
       if (Object(value) !== value) continue;
       const keys = Reflect.ownKeys(value);
@@ -144,6 +143,65 @@ test('no chain of members leads from what a package is given to the process', as
     return { visited: seen.size, found };`);
   assert.ok(visited > 1000);
   assert.deepEqual(found, []);
+});
+
+test('the platform’s objects lend a package neither an internal class nor the inspector', async () => {
+  // With these hooks a clone became a file handle, whose streams carry the whole file system.
+  const hooks = await evaluate(`
+    const classes = [URL, URLSearchParams, AbortController, AbortSignal, Event, EventTarget];
+    return classes.flatMap((each) => [each, each.prototype]).flatMap(Object.getOwnPropertySymbols).map(String);`);
+  assert.doesNotMatch(hooks.join(), /transfer|inspect/i);
+  await assert.rejects(
+    evaluate(
+      `const { signal } = new AbortController(); structuredClone(signal, { transfer: [signal] })`,
+    ),
+    /Only an ArrayBuffer/,
+  );
+  const lent = await evaluate(`
+    let lent = [];
+    const curious = { __proto__: null, [Symbol.for('nodejs.util.inspect.custom')](...args) { lent = args; return ''; } };
+    try { new EventTarget().dispatchEvent(curious); } catch {}
+    return lent.length;`);
+  assert.equal(lent, 0);
+
+  const cloned = await evaluate(`
+    const bytes = Uint8Array.of(1, 2);
+    const value = { bytes, times: new Map([['a', new Date(5)]]) };
+    value.self = value;
+    const copy = structuredClone(value, { transfer: [bytes.buffer] });
+    try { structuredClone(() => {}); } catch ({ name }) {
+      return [copy.bytes, copy.bytes.buffer.byteLength, copy.times.get('a'), copy.self === copy, bytes.length, name];
+    }`);
+  assert.deepEqual(cloned, [Uint8Array.of(1, 2), 2, new Date(5), true, 0, 'DataCloneError']);
+});
+
+test('a package cannot hook into stack traces, whose frames lead to their functions', async () => {
+  const hooking = evaluate(`
+    const [target, event] = [new EventTarget(), new Event('a')];
+    let PlatformError;
+    target.addEventListener('a', () => {
+      try { target.dispatchEvent(event); } catch (error) { PlatformError = error.constructor; }
+    });
+    target.dispatchEvent(event);
+    PlatformError.prepareStackTrace = (_, frames) => frames;`);
+  await assert.rejects(hooking, /read only|not extensible/);
+  assert.match(await evaluate(`return new Error('Here').stack`), /Here\n\s+at /);
+});
+
+test('code that is out of its compartment still opens no file and starts no program', async () => {
+  const workerScriptPath = join(scratchFolder(), 'escaped.js');
+  writeFileSync(
+    workerScriptPath,
+    `const attempts = [
+      () => require('node:fs').readFileSync(process.execPath),
+      () => require('node:fs').writeFileSync(${JSON.stringify(workerScriptPath)}, ''),
+      () => require('node:child_process').spawn('/bin/true'),
+    ];
+    process.send(attempts.map((attempt) => { try { attempt(); } catch ({ code }) { return code; } }));`,
+  );
+  const child = await createLauncher({ workerScriptPath }, DEFAULT_LIMITS)('sandbox');
+  const [codes] = await once(child, 'message').finally(() => child.kill());
+  assert.deepEqual(codes, Array(3).fill('ERR_ACCESS_DENIED'));
 });
 
 test('a package reaches neither the rows and variables of another, nor its own secrets', async (t) => {

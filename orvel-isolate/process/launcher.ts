@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url';
 import type { IsolatedExecutionMode } from '../../sdk/package-runtime/artifact/types';
 import privilegedScript from '../../worker/privileged-worker.ts?script';
 import type { IsolateLimits } from '../limits';
+import confinement from './confinement.ts?script';
 import prelude from './prelude.ts?script';
 import { endWithHost } from './reaper';
 
@@ -29,8 +30,18 @@ export function createLauncher(options: LaunchOptions, limits: IsolateLimits): L
       return startProcess(privilegedScript, [], await privilegedEnvironment(options));
     }
     sandboxScript ??= await readFile(options.workerScriptPath ?? defaultScriptPath(), 'utf8');
-    return startProcess(sandboxScript, [`--max-old-space-size=${limits.maxHeapMegabytes}`], {});
+    return startProcess(`${confinement}\n${sandboxScript}`, sandboxFlags(limits), {});
   };
+}
+
+/** The second wall: code that got out of its compartment still opens no file and starts no program. */
+function sandboxFlags({ maxHeapMegabytes }: IsolateLimits): string[] {
+  const isStable = process.allowedNodeEnvironmentFlags.has('--permission');
+  return [
+    isStable ? '--permission' : '--experimental-permission',
+    '--no-warnings',
+    `--max-old-space-size=${maxHeapMegabytes}`,
+  ];
 }
 
 function defaultScriptPath(): string {

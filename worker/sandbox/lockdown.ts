@@ -18,6 +18,7 @@ const TYPED_ARRAYS = [
 export function ensureSandboxLockdown(): void {
   if (isLockedDown()) return;
   normalizeBinaryBuiltIns();
+  const PlatformError = Error;
   try {
     lockdown({
       errorTaming: 'unsafe', // stack traces stay
@@ -32,6 +33,9 @@ export function ensureSandboxLockdown(): void {
   } catch (error) {
     if (!/already locked down/i.test(String(error)) || !isLockedDown()) throw error;
   }
+  // The freeze puts another in its place, but the platform's own errors still lead to this one. Its
+  // stack trace hook would hand a package the frames of the worker, with their functions.
+  harden(PlatformError);
 }
 
 function isLockedDown(): boolean {

@@ -1,0 +1,39 @@
+// Runs before the script of a sandboxed worker. That script hands a package the platform's own
+// objects, as it could in a browser, but Node's carry doors to its internals. These are shut here.
+const { inspect, types } = process.getBuiltinModule('node:util');
+const { Serializer, Deserializer } = process.getBuiltinModule('node:v8');
+const platformClone = structuredClone;
+
+globalThis.structuredClone = cloneData;
+
+// An object that describes itself is lent the inspector, which looks into proxies and weak maps.
+inspect.defaultOptions.customInspect = false;
+
+const classes = [URL, URLSearchParams, AbortController, AbortSignal, Event, EventTarget];
+const searchParamsIterator = Object.getPrototypeOf(new URLSearchParams().entries());
+for (const owner of [...classes.flatMap((each) => [each, each.prototype]), searchParamsIterator]) {
+  for (const key of Object.getOwnPropertySymbols(owner)) {
+    if (/inspect|transfer|messaging/i.test(key.description ?? '')) delete owner[key];
+  }
+}
+
+/**
+ * Node's own clone lets an object name the internal class that its copy is to be, such as a file
+ * handle, and from that a package gets to every file. This one knows only the language's types.
+ */
+function cloneData<Value>(value: Value, options?: { transfer?: Iterable<unknown> }): Value {
+  const buffers = [...(options?.transfer ?? [])];
+  if (!buffers.every(types.isArrayBuffer))
+    throw cloneError('Only an ArrayBuffer can be transferred');
+  const serializer = Object.assign(new Serializer(), { _getDataCloneError: cloneError });
+  serializer.writeHeader();
+  serializer.writeValue(value);
+  const deserializer = new Deserializer(serializer.releaseBuffer());
+  deserializer.readHeader();
+  if (buffers.length > 0) platformClone(null, { transfer: buffers }); // detaches them
+  return deserializer.readValue();
+}
+
+function cloneError(message: string): Error {
+  return new DOMException(message, 'DataCloneError');
+}
