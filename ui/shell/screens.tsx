@@ -6,6 +6,9 @@ import { ConsoleLogsList } from '../screens/console-logs/console-logs-list';
 import { DefaultListScreen } from '../screens/default-list/default-list-screen';
 import { MARKDOWN_FIELDS } from '../screens/fields/markdown-field';
 import { IdentityScreen } from '../screens/identity/identity-screen';
+import { PackageDetails } from '../screens/packages/details/package-details';
+import { PackageList } from '../screens/packages/package-list';
+import { PackageNewLocal } from '../screens/packages/package-new-local';
 import { AppearanceSettings } from '../screens/settings/appearance-settings';
 
 /** By whole path. These come before the registry, so no package can take their place. */
@@ -29,6 +32,7 @@ export const ROUTED_SCREENS: InternalOrvelUI[] = [
       },
     ],
   },
+  screenAt('packages', PackageList, { orvelUIId: '00m5fre6r5m2p2wd1m4x6nx0b', priority: 1 }),
   ...MARKDOWN_FIELDS,
   {
     orvelUIId: '00m5fql0x5v48vyrk5bllzdrr',
@@ -46,7 +50,12 @@ export const ROUTED_SCREENS: InternalOrvelUI[] = [
 ];
 
 /** By first segment, for a longer path that no route claims. Each is given the second segment. */
-export const DETAIL_SCREENS = new Map<string, (id: string) => ReactNode>([]);
+export const DETAIL_SCREENS = new Map<string, (id: string) => ReactNode>([
+  [
+    'packages',
+    (id) => (id === 'newlocal' ? <PackageNewLocal /> : <PackageDetails packageId={id} />),
+  ],
+]);
 
 function screenAt(
   path: string,

@@ -15,9 +15,12 @@ const PAGE_SIZE = 10;
 const SEARCH_PAGE_SIZE = 6;
 
 /** Reads the rows that a search finds, page by page from one cursor. */
-export function tablePages<T extends Row>(search: TableSearch<T>): LoadMore<T> {
+export function tablePages<T extends Row>(
+  search: TableSearch<T>,
+  plainPageSize = PAGE_SIZE,
+): LoadMore<T> {
   const { table, searchText, getFilter } = search;
-  const pageSize = searchText ? SEARCH_PAGE_SIZE : PAGE_SIZE;
+  const pageSize = searchText ? SEARCH_PAGE_SIZE : plainPageSize;
   const hasNames = table.metaData.fields.some(({ name }) => name === 'name');
   let cursor: Cursor<T> | undefined;
 

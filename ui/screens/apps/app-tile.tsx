@@ -96,5 +96,5 @@ function cornerBadge({ failure, waiting }: AppTileProps, { updatePv }: AppVersio
   if (failure) return badge('failed', failure, '!');
   if (waiting) return badge('waiting', 'Waiting to start', <Icon name="bi-hourglass-split" />);
   if (!updatePv) return null;
-  return badge('update', `v${updatePv.version} is ready`, <Icon name="bi-arrow-up-circle-fill" />);
+  return badge('update', `v${updatePv.version} is ready`, <Icon name="bi-arrow-up" />);
 }

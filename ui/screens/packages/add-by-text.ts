@@ -1,0 +1,50 @@
+import { isPackageRepositoryUrl } from '../../../sdk/contracts/system/package-rules';
+import type { PackageResult, PackagesTools } from '../../../sdk/contracts/system/packages-shape';
+import { Packages } from '../../../sdk/data/packages/packages';
+import { errorMessage } from '../../../sdk/util/errors';
+import { isid } from '../../../sdk/util/ids';
+import { packagesTools } from '../../clients/packages';
+import { mainContentPath } from '../../navigation/main-content-path';
+
+/** One way for a package to come into the active store. */
+export interface Addition {
+  call(tools: PackagesTools): Promise<Pick<PackageResult, 'packageId' | 'warning'>>;
+  failureText(message: string): string;
+}
+
+/** A typed text is a repository's address, a package's id, or else the name of a local package. */
+export function textToAddition(text: string): Addition & { question: string } {
+  if (isPackageRepositoryUrl(text)) {
+    return {
+      question: `Add remote package: ${text}`,
+      call: async (tools) => ({ packageId: (await tools.clonePackage({ url: text })).packageId }),
+      failureText: (message) => `Error adding remote package: ${message.replace(/\s+/g, ' ')}`,
+    };
+  }
+  if (isid(text)) {
+    return {
+      question: `Install package ${text} into this context`,
+      call: (tools) => tools.installPackage({ packageId: text }),
+      failureText: (message) => `Error installing package: ${message}`,
+    };
+  }
+  return {
+    question: `Create or import local package: ${text}`,
+    call: (tools) => tools.createPackage({ name: text }),
+    failureText: (message) => `Error creating package: ${message}`,
+  };
+}
+
+/** Adds the package, shows its screen and answers its id. It never fails: the user is told instead. */
+export async function addAndShow({ call, failureText }: Addition): Promise<string | undefined> {
+  try {
+    const { packageId, warning } = await call(await packagesTools());
+    if (!(await Packages().get(packageId))) return undefined;
+    if (warning) window.alert(warning);
+    mainContentPath(`packages/${packageId}`);
+    return packageId;
+  } catch (error) {
+    window.alert(failureText(errorMessage(error)));
+    return undefined;
+  }
+}

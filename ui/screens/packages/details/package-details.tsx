@@ -1,0 +1,115 @@
+import { type Package, Packages } from '../../../../sdk/data/packages/packages';
+import { alertingFailure } from '../../../base/alerting-failure';
+import { useLiveQuery } from '../../../base/hooks/use-live-query';
+import { packagesTools } from '../../../clients/packages';
+import { BackLink } from '../../../components/back-link';
+import { ErrorAlert } from '../../../components/error-alert';
+import { Icon } from '../../../components/icon';
+import { Input } from '../../../components/input';
+import { LoadingIndicator } from '../../../components/loading-indicator';
+import { PackageRuntimeStatus } from '../../../components/package-runtime-status';
+import { SaveButton } from '../../../components/save-button';
+import { Tabs } from '../../../components/tabs';
+import { useTabTitle } from '../../../navigation/tabs/use-tab-title';
+import { LocalFolderGrantsPanel } from '../local-folder-grants-panel';
+import { PackageInfo } from './package-info';
+import { PackageVersionsList } from './package-versions-list';
+import { usePackageDraft } from './use-package-draft';
+
+/** One package of the active store: its record, its state on this device and its versions. */
+export function PackageDetails({ packageId }: { packageId: string }) {
+  const { value, error } = useLiveQuery(
+    {
+      read: async () => ({ pkg: await Packages().get(packageId) }),
+      watch: (_userContext, reload) => [
+        Packages().dataChanged.subscribe(({ dataObject }) => {
+          if (dataObject.packageId === packageId) reload();
+        }),
+      ],
+    },
+    [packageId],
+  );
+  return (
+    <div className="container-lg py-2">
+      <BackLink route="packages" label="Packages" />
+      <ErrorAlert text={error?.message ?? ''} />
+      {!value && !error && (
+        <div>
+          <LoadingIndicator />
+        </div>
+      )}
+      {value && !value.pkg && <p>Package not found</p>}
+      {value?.pkg && <PackagePage key={value.pkg.packageId} pkg={value.pkg} />}
+    </div>
+  );
+}
+
+function PackagePage({ pkg }: { pkg: Package }) {
+  const { packageId } = pkg;
+  const { doc, save } = usePackageDraft(pkg);
+  useTabTitle(pkg.name || 'Package');
+
+  return (
+    <>
+      <div className="d-flex align-items-center gap-2 mb-2">
+        <Icon name="bi-box-fill" className="fs-4 text-body-secondary" />
+        <Input
+          value={doc.qs.name}
+          className="form-control border-0 bg-transparent fs-4 px-2 py-0"
+          aria-label="Name"
+        />
+        <SaveButton
+          doc={doc}
+          onClick={save}
+          addActions={[
+            { label: 'Reload Package', onClick: () => reloadPackage(packageId) },
+            ...(pkg.remoteRepo ? [] : [{ label: 'Make Remote ', onClick: () => makeRemote(pkg) }]),
+          ]}
+          deleteLabel="Uninstall"
+          onDelete={async () => (await packagesTools()).uninstallPackage({ packageId })}
+        />
+      </div>
+      <PackageRuntimeStatus packageId={packageId} />
+      <div className="orvel-package-tabs mt-3">
+        <Tabs
+          contentClassName="mt-3"
+          tabs={[
+            { name: 'Info', content: <PackageInfo pkg={pkg} doc={doc} /> },
+            { name: 'Versions', content: <PackageVersionsList pkg={pkg} />, lazy: true },
+            { name: 'Components', content: notListed('Components') },
+            { name: 'Dependencies', content: notListed('Dependencies') },
+            {
+              name: 'Folders',
+              content: <LocalFolderGrantsPanel packageId={packageId} />,
+              lazy: true,
+            },
+          ]}
+        />
+      </div>
+    </>
+  );
+}
+
+function notListed(things: string) {
+  return <p className="text-body-secondary">{things} are not listed here yet.</p>;
+}
+
+/** Ends with a new page, so that nothing of the old bundles is left. */
+function reloadPackage(packageId: string): Promise<boolean> {
+  return alertingFailure('Reload failed', async () => {
+    const { warning } = await (await packagesTools()).reloadPackage({ packageId });
+    if (warning) window.alert(warning);
+    window.location.reload();
+  });
+}
+
+async function makeRemote({ packageId, name }: Package): Promise<void> {
+  if (!window.confirm(`Create a remote repository from this local one: ${name}`)) return;
+  const isLinked = await alertingFailure('Error linking remote repo', async () =>
+    (await packagesTools()).linkRemoteRepo({ packageId }),
+  );
+  if (!isLinked) return;
+  await alertingFailure('Linked the remote repo, but reloading failed', async () =>
+    (await packagesTools()).reloadPackage({ packageId }),
+  );
+}

@@ -1,0 +1,159 @@
+import { packageVersionPromotionTargets } from '../../../../sdk/contracts/system/package-rules';
+import {
+  hasDeviceFollowOverride,
+  readPackagePrefs,
+  updatePackagePrefs,
+} from '../../../../sdk/data/packages/preferences';
+import { type PackageVersion, PackageVersions } from '../../../../sdk/data/packages/versions';
+import { ageText } from '../../../base/age-text';
+import { alertingFailure } from '../../../base/alerting-failure';
+import { classNames } from '../../../base/class-names';
+import { useTool } from '../../../base/hooks/use-tool';
+import { activatePackageVersion, isGroupAdmin } from '../../../clients/package-versions';
+import { packagesTools } from '../../../clients/packages';
+import { ActionButton } from '../action-button';
+import { shortHash, VersionLabel } from '../version-badges';
+import { changePackage } from './change-package';
+
+export interface VersionRowProps {
+  pv: PackageVersion;
+  creatorName?: string;
+  isActive: boolean;
+  isPinned: boolean;
+  isAdmin: boolean;
+  /** What the list shows above its rows. Every action begins by clearing it. */
+  onNote(note: string): void;
+}
+
+interface PromoteMenuProps extends Pick<VersionRowProps, 'pv' | 'isAdmin'> {
+  onPromote(versionTag: string, activateForGroup?: boolean): void;
+}
+
+export function VersionRow({
+  pv,
+  creatorName,
+  isActive,
+  isPinned,
+  isAdmin,
+  onNote,
+}: VersionRowProps) {
+  const { packageId, packageVersionId } = pv;
+  const pinning = useVersionAction('pin', onNote, () => pin(packageId));
+  const activation = useVersionAction('activate', onNote, () =>
+    activatePackageVersion(packageId, pv),
+  );
+  const deletion = useVersionAction('delete', onNote, () =>
+    PackageVersions().delete(packageVersionId),
+  );
+  const promotion = useVersionAction('promote', onNote, promote);
+  const deleteQuestion = `Delete version v${pv.version} (${shortHash(pv)})?`;
+
+  async function promote(versionTag: string, activateForGroup?: boolean): Promise<void> {
+    const tools = await packagesTools();
+    const result = await tools.promotePackageVersion({
+      packageVersionId,
+      versionTag,
+      activateForGroup,
+    });
+    onNote([result.activationNote, result.warning].filter(Boolean).join(' '));
+  }
+
+  return (
+    <li
+      className={classNames(
+        'list-group-item d-flex flex-wrap align-items-center gap-2',
+        isActive && 'orvel-active-version',
+      )}
+    >
+      <VersionLabel pv={pv} otherColor="secondary" />
+      <span className="small text-body-secondary">
+        {ageText(new Date(pv.createdAt))}
+        {creatorName && ` by ${creatorName}`}
+      </span>
+      <div className="d-flex align-items-center gap-2 ms-auto">
+        <PromoteMenu pv={pv} isAdmin={isAdmin} onPromote={promotion.run} />
+        {isActive ? (
+          <>
+            <ActionButton
+              key="pin"
+              icon={isPinned ? 'bi-pin-fill' : 'bi-pin-angle'}
+              title={isPinned ? 'Already pinned' : 'Pin to this version (disable auto-updates)'}
+              disabled={isPinned}
+              isBusy={pinning.pending}
+              onClick={() => void pinning.run()}
+            >
+              {isPinned ? 'Pinned' : 'Pin'}
+            </ActionButton>
+            <span className="badge text-bg-primary">active</span>
+          </>
+        ) : (
+          <>
+            <ActionButton
+              icon="bi-play"
+              isBusy={activation.pending}
+              onClick={() => void activation.run()}
+            >
+              Activate
+            </ActionButton>
+            <ActionButton
+              icon="bi-trash3"
+              aria-label={`Delete v${pv.version}`}
+              isBusy={deletion.pending}
+              onClick={() => window.confirm(deleteQuestion) && void deletion.run()}
+            />
+          </>
+        )}
+      </div>
+    </li>
+  );
+}
+
+function PromoteMenu({ pv, isAdmin, onPromote }: PromoteMenuProps) {
+  const targets = packageVersionPromotionTargets(pv.versionTag);
+  if (targets.length === 0) return null;
+  const item = (target: string, isForGroup?: true) => (
+    <button
+      key={`${target} ${isForGroup}`}
+      type="button"
+      className="dropdown-item"
+      onClick={() => onPromote(target, isForGroup)}
+    >
+      {pv.versionTag || 'dev'} → {target}
+      {isForGroup && ' and use for group'}
+    </button>
+  );
+  return (
+    <div className="dropdown">
+      <ActionButton
+        icon="bi-arrow-up"
+        title="Change version tag"
+        data-bs-toggle="dropdown"
+        aria-expanded="false"
+      >
+        Promote
+      </ActionButton>
+      <div className="dropdown-menu dropdown-menu-end shadow">
+        {targets.flatMap((target) => [item(target), isAdmin && item(target, true)])}
+      </div>
+    </div>
+  );
+}
+
+function useVersionAction<Args extends unknown[]>(
+  verb: string,
+  onNote: VersionRowProps['onNote'],
+  work: (...args: Args) => Promise<unknown>,
+) {
+  return useTool((...args: Args) => {
+    onNote('');
+    return alertingFailure(`Failed to ${verb} version`, () => work(...args));
+  });
+}
+
+/** For the whole group if an Admin asks and this device follows the group. */
+async function pin(packageId: string): Promise<void> {
+  const isForGroup =
+    !hasDeviceFollowOverride(await readPackagePrefs(packageId)) && (await isGroupAdmin());
+  if (isForGroup) await changePackage(packageId, { versionFollowRange: 'pinned' });
+  else await updatePackagePrefs(packageId, { pinned: true });
+}

@@ -1,0 +1,62 @@
+import { useState } from 'react';
+import { packagesRootDir } from '../../../sdk/system/packages-root';
+import { camelCaseToHyphens } from '../../../sdk/util/text';
+import { useTool } from '../../base/hooks/use-tool';
+import { openInEditorOnHost } from '../../clients/host-shell';
+import { packagesTools } from '../../clients/packages';
+import { BackLink } from '../../components/back-link';
+import { BusyForm } from '../../components/busy-form';
+import { TextField } from '../../components/text-field';
+import { addAndShow } from './add-by-text';
+import { AddingView } from './adding-view';
+
+/** Creates a package in a new folder, and opens that in the user's editor. */
+export function PackageNewLocal() {
+  const [name, setName] = useState('');
+  const creation = useTool(create);
+
+  if (creation.pending) return <AddingView />;
+  return (
+    <div className="container py-2" style={{ maxWidth: '36rem' }}>
+      <BackLink route="packages" label="Packages" />
+      <h1 className="h4 mb-3">New Local Package</h1>
+      <BusyForm isBusy={false} onSubmit={() => void creation.run(name)}>
+        <TextField
+          label="Name"
+          placeholder="Package Name"
+          autoFocus
+          value={name}
+          onText={setName}
+        />
+        <TextField
+          label="Location"
+          placeholder={
+            defaultLocation(name || 'New Package') ?? `A new folder in ${packagesRootDir}`
+          }
+          readOnly
+          onText={() => {}}
+        />
+        <button type="submit" className="btn btn-primary" disabled={!name.trim()}>
+          Create Package
+        </button>
+      </BusyForm>
+    </div>
+  );
+}
+
+async function create(name: string): Promise<void> {
+  const location = defaultLocation(name);
+  const packageId = await addAndShow({
+    call: (tools) => tools.createPackage({ name, location }),
+    failureText: (message) => `Error creating package:\n\n${message}`,
+  });
+  if (!packageId) return;
+  const { localPath } = (await (await packagesTools()).getPackage({ packageId })).package;
+  if (localPath) await openInEditorOnHost(localPath);
+}
+
+/** None for a name without ASCII letters or digits: the host then names the folder. */
+function defaultLocation(name: string): string | undefined {
+  const words = name.replace(/[^a-zA-Z0-9]+/g, ' ').trim();
+  return words ? `${packagesRootDir}/${camelCaseToHyphens(words)}` : undefined;
+}

@@ -1,0 +1,123 @@
+import type { Package } from '../../../sdk/data/packages/packages';
+import { packagePrefsVar } from '../../../sdk/data/packages/preferences';
+import { alertingFailure } from '../../base/alerting-failure';
+import { useLiveQuery } from '../../base/hooks/use-live-query';
+import { useObservable } from '../../base/hooks/use-observable';
+import { useTool } from '../../base/hooks/use-tool';
+import { activatePackageVersion, watchVersions } from '../../clients/package-versions';
+import { packagesTools } from '../../clients/packages';
+import { Icon } from '../../components/icon';
+import { PackageRuntimeBadge } from '../../components/package-runtime-status';
+import { Tooltip } from '../../mentions/tooltip';
+import { ActionButton } from './action-button';
+import { isDevVersion, type RowStatus, readRowStatus } from './row-status';
+import { Badge, COLORS_BY_LEVEL, TagBadge } from './version-badges';
+
+const OWN_VERSION_TEXT = 'This device is using a different version than the group';
+
+/** `onSwitched` is called once a button has put the package on another version. */
+export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): void }) {
+  const { packageId, activePackageVersionId: groupsChoice } = pkg;
+  const ownChoice = useObservable(packagePrefsVar(packageId))[0]?.activePackageVersionId;
+  const { value: status } = useLiveQuery(
+    {
+      read: () => readRowStatus(pkg),
+      watch: (_context, reload) => watchVersions(packageId, reload),
+    },
+    [pkg],
+  );
+  const switching = useTool(alertingFailure, { onSuccess: (isDone) => isDone && onSwitched() });
+  const { groupReleasePv, latestDevPv } = status ?? {};
+  const updatePv = status && !isDevVersion(status.activePv) ? status.newestPv : undefined;
+
+  /** Without a version, this device follows the group again. */
+  function switchDevice(packageVersionId?: string): void {
+    void switching.run('Failed to switch', async () =>
+      (await packagesTools()).activatePackageVersion({
+        packageId,
+        packageVersionId,
+        scope: 'device',
+      }),
+    );
+  }
+
+  return (
+    <li className="list-group-item d-flex flex-wrap align-items-center gap-2 py-2">
+      <Icon name="bi-box-fill" className="text-body-secondary" />
+      <a
+        href={`#packages/${packageId}`}
+        className="py-1 fw-semibold text-decoration-none text-break"
+      >
+        {pkg.name}
+      </a>
+      {pkg.description && (
+        <Tooltip
+          markdownContent={pkg.description}
+          positions={['bottom', 'top', 'right', 'left']}
+          handleClassName=""
+        />
+      )}
+      <PackageRuntimeBadge packageId={packageId} />
+      {ownChoice && groupsChoice && ownChoice !== groupsChoice && (
+        <span
+          className="text-warning-emphasis"
+          role="img"
+          title={OWN_VERSION_TEXT}
+          aria-label={OWN_VERSION_TEXT}
+        >
+          <Icon name="bi-pc-display" />
+        </span>
+      )}
+      <span className="d-flex flex-wrap align-items-center gap-2 ms-auto">
+        {status && <VersionPosition {...status} />}
+        {updatePv && (
+          <ActionButton
+            icon="bi-arrow-up-circle"
+            isBusy={switching.pending}
+            onClick={() =>
+              void switching.run('Failed to update', () =>
+                activatePackageVersion(packageId, updatePv),
+              )
+            }
+          >
+            Update
+          </ActionButton>
+        )}
+        {groupReleasePv && (
+          <ActionButton
+            icon="bi-box-seam"
+            isBusy={switching.pending}
+            onClick={() => switchDevice()}
+          >
+            Use Release
+          </ActionButton>
+        )}
+        {latestDevPv && (
+          <ActionButton
+            icon="bi-code-slash"
+            isBusy={switching.pending}
+            onClick={() => switchDevice(latestDevPv.packageVersionId)}
+          >
+            Use Dev
+          </ActionButton>
+        )}
+      </span>
+    </li>
+  );
+}
+
+function VersionPosition({ activePv, newerLevel, newestPv, groupReleasePv }: RowStatus) {
+  return (
+    <>
+      <span className="small text-body-secondary">v{activePv.version}</span>
+      <TagBadge tag={activePv.versionTag} />
+      {newerLevel && !isDevVersion(activePv) ? (
+        <Badge color={COLORS_BY_LEVEL[newerLevel]}>{`v${newestPv?.version} available`}</Badge>
+      ) : groupReleasePv ? (
+        <Badge color="secondary">{`release: v${groupReleasePv.version}`}</Badge>
+      ) : (
+        <Badge color="success">up to date</Badge>
+      )}
+    </>
+  );
+}
