@@ -54,7 +54,6 @@ export async function finishRotation(
       if (disabled) userContext.removeGroupDataContext(groupId);
     }
   }
-  for (const warning of report.warnings) console.warn(`Key rotation: ${warning}`);
   return report;
 }
 
@@ -71,7 +70,8 @@ export async function finishInterruptedRotation(
     if (!record?.rewrapFrom || record.userId !== userContext.userId) return;
     const change = { oldSecretKey: record.rewrapFrom.secretKey, newSecretKey: record.secretKey };
     const issuedAt = record.previousPublicKeys?.at(-1)?.replacedAt ?? new Date().toISOString();
-    const { isComplete, rewrappedSecrets } = await finishRotation(userContext, change, issuedAt);
+    const { isComplete, rewrappedSecrets, warnings } = await finishRotation(userContext, change, issuedAt);
+    logWarnings(warnings);
     if (!isComplete) return;
     await credentialStore.completeRewrap();
     console.log(
@@ -80,6 +80,10 @@ export async function finishInterruptedRotation(
   } catch (error) {
     console.error('Could not finish the interrupted key rotation:', error);
   }
+}
+
+export function logWarnings(warnings: readonly string[]): void {
+  for (const warning of warnings) console.warn(`Key rotation: ${warning}`);
 }
 
 function handProfileOver(profile: User, change: KeyChange, issuedAt: string): User {

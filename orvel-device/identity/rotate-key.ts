@@ -5,7 +5,7 @@ import { rotatedAwayNoticeOf } from '../../sdk/key-resolution/rotated-away';
 import { errorMessage } from '../../sdk/util/errors';
 import { type Account, type KeyCustody, readProfileOfKey } from './account';
 import { readRegistry } from './anchor-fetcher';
-import { finishRotation } from './finish-rotation';
+import { finishRotation, logWarnings } from './finish-rotation';
 import { isAwaitingPlacement, publishKey, publishKeyAtService, stageKey } from './publish-key';
 import { serviceAnchor } from './service-anchor';
 
@@ -65,6 +65,7 @@ export async function rotateKey(
   } catch (error) {
     warnings.push(`The rotation will be finished at the next start: ${errorMessage(error)}`);
   }
+  logWarnings(warnings); // the window that asked is about to close
   host.restartAfterRotation();
   return {
     ...result,

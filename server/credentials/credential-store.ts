@@ -107,7 +107,10 @@ export class CredentialStore {
   }
 
   clearUserIdAndSecretKey(): Promise<void> {
-    return this.#changeUnlessReserved(() => this.#replace(undefined));
+    return this.#changeUnlessReserved(async () => {
+      await this.#dropStagedCopy();
+      await this.#replace(undefined);
+    });
   }
 
   reserveCredentialInstall(): Promise<CredentialInstallReservation> {
@@ -171,6 +174,15 @@ export class CredentialStore {
 
   #serializeAuthMutation<Result>(link: () => Promise<Result>): Promise<Result> {
     return this.#chain.run('keychain', link);
+  }
+
+  /** A change of key that was cut short leaves the key staged too, where it would outlive sign-out. */
+  async #dropStagedCopy(): Promise<void> {
+    const record = await this.#stored.read();
+    const staged = record && (await this.#stored.readStagedKey(record.userId));
+    if (record && staged?.secretKey === record.secretKey) {
+      await this.#stored.writeStagedKey(record.userId, undefined);
+    }
   }
 
   #assertMutable(): void {

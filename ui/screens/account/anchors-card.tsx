@@ -16,7 +16,8 @@ export function AnchorsCard() {
     (change: (onRecord: AnchorRef[]) => AnchorRef[]): CardWork =>
     async (tools) => {
       // Not the list on show: binding an email has added an anchor since, which would be dropped.
-      const onRecord = (await tools.getKeyInfo()).anchors?.onRecord ?? [];
+      const current = await tools.getKeyInfo().catch(() => undefined);
+      const onRecord = current?.anchors?.onRecord ?? shown;
       setPublished((await tools.setAnchors({ anchors: change(onRecord) })).anchors);
       setTypedUrl('');
     };

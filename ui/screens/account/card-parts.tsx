@@ -1,4 +1,5 @@
 import { type ReactNode, useId } from 'react';
+import { NO_SERVICE_MESSAGE } from '../../../sdk/services/origin';
 import { Icon } from '../../components/icon';
 import { Tooltip } from '../../mentions/tooltip';
 import type { CardAction, CardWork } from './use-card-action';
@@ -111,12 +112,14 @@ export function Notice({ tone, onClose, children }: NoticeProps) {
 }
 
 export function Outcome({ action, onClose }: { action: CardAction; onClose?(): void }) {
+  // To run without a cloud service is a choice, not a fault.
+  const errorTone = action.error.includes(NO_SERVICE_MESSAGE) ? 'secondary' : 'danger';
   return (
     <>
       <Notice tone="success" onClose={onClose}>
         {action.success}
       </Notice>
-      <Notice tone="danger" onClose={onClose}>
+      <Notice tone={errorTone} onClose={onClose}>
         {action.error}
       </Notice>
     </>

@@ -12,8 +12,8 @@ export function ManualPlacement({ document, action }: ManualPlacementProps) {
   return (
     <>
       <pre
-        className="small text-break user-select-all bg-body-tertiary border rounded overflow-visible p-2 mb-0"
-        style={{ whiteSpace: 'pre-wrap' }}
+        className="small text-break user-select-all bg-body-tertiary border rounded p-2 mb-0"
+        style={{ whiteSpace: 'pre-wrap', maxHeight: 'none' }}
       >
         {JSON.stringify(document, null, 2)}
       </pre>
