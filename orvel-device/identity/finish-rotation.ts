@@ -70,7 +70,11 @@ export async function finishInterruptedRotation(
     if (!record?.rewrapFrom || record.userId !== userContext.userId) return;
     const change = { oldSecretKey: record.rewrapFrom.secretKey, newSecretKey: record.secretKey };
     const issuedAt = record.previousPublicKeys?.at(-1)?.replacedAt ?? new Date().toISOString();
-    const { isComplete, rewrappedSecrets, warnings } = await finishRotation(userContext, change, issuedAt);
+    const { isComplete, rewrappedSecrets, warnings } = await finishRotation(
+      userContext,
+      change,
+      issuedAt,
+    );
     logWarnings(warnings);
     if (!isComplete) return;
     await credentialStore.completeRewrap();

@@ -135,3 +135,22 @@ test('a profile under another key is replaced only when the anchors confirm ours
   await ann.userContext.syncUserAndGroupObjects(ann.userId, next.keys);
   assert.deepEqual(await storedKeys(), [next.keys.publicKey, next.keys.publicKey]);
 });
+
+test('a key that was adopted from a group keeps its hand-over when the device signs with it', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  t.after(() => setAnchorFetcher(undefined));
+  const ann = await openPerson(anchored(newIdentity('Ann'), anchorAt('ann')));
+  const group = await foundGroup(ann);
+  await ann.userContext.syncMyUserToAllGroups();
+  const next = rotated(ann);
+  setAnchorFetcher(async () => listing(next));
+  await Users(group).save({ ...next.user }); // as it arrives from the device that rotated
+  const adopted = await Users(ann.personal).get(ann.userId);
+  assert.deepEqual([adopted?.publicKey, adopted?.keySuccession], [next.keys.publicKey, undefined]);
+
+  setAnchorFetcher(undefined);
+  await ann.userContext.syncUserAndGroupObjects(ann.userId, next.keys);
+  for (const store of [ann.personal, group]) {
+    assert.deepEqual((await Users(store).get(ann.userId))?.keySuccession, next.user.keySuccession);
+  }
+});

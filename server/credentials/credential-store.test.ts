@@ -158,3 +158,17 @@ test('a rollback removes what its own commit stored, and nothing else', async ()
   await store.rollbackCredentialInstall(second, secondRevision);
   assert.equal(await store.getSecretKey(), 'next');
 });
+
+test('a staged key outlives sign-out only while it has not become the key', async () => {
+  const { store } = openStore();
+  for (const [secretKey, isKept] of [
+    ['next', true],
+    ['secret', false],
+  ] as const) {
+    const staged = { secretKey, issuedAt: 'today' };
+    await store.setStagedKey(userId, staged);
+    await store.setUserIdAndSecretKey(userId, 'secret');
+    await store.clearUserIdAndSecretKey();
+    assert.deepEqual(await store.getStagedKey(userId), isKept ? staged : undefined);
+  }
+});

@@ -20,7 +20,8 @@ export interface ReviewOptions extends AccessibilityOptions {
 const HEIGHT = 780;
 
 /** Its name says in a sentence what its digits show, and so does not repeat them. */
-const NETWORK_BUTTON_NAME = /^label-content-name-mismatch: <button[^>]*orvel-network-button/;
+const NETWORK_BUTTON_NAME =
+  /^label-content-name-mismatch: <button[^>]*(orvel-network-button|title="Network )/;
 
 /**
  * Writes the screen to `.screenshots/<name>-<theme>-<width>.png` in both themes, at 390 and 1280

@@ -1,7 +1,6 @@
 // The built-in screens, one line each.
 import type { ComponentType, ReactNode } from 'react';
 import type { InternalOrvelUI } from '../navigation/routes/registry';
-import { AccountScreen } from '../screens/account/account-screen';
 import { ConsoleLogsList } from '../screens/console-logs/console-logs-list';
 import { DefaultListScreen } from '../screens/default-list/default-list-screen';
 import { MARKDOWN_FIELDS } from '../screens/fields/markdown-field';
@@ -14,7 +13,6 @@ import { AppearanceSettings } from '../screens/settings/appearance-settings';
 /** By whole path. These come before the registry, so no package can take their place. */
 export const FIXED_SCREENS = new Map<string, ComponentType>([
   ['settings', AppearanceSettings],
-  ['identity/account', AccountScreen],
   ['profile', AppearanceSettings],
 ]);
 

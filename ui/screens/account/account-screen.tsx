@@ -24,9 +24,9 @@ export function AccountScreen() {
   if (!me) return <LoadingIndicator />;
 
   return (
-    <div className="d-flex flex-column gap-3 p-3 mx-auto" style={{ maxWidth: 800 }}>
+    <div className="d-flex flex-column gap-3">
       <header>
-        <h2 className="h5 mb-1">
+        <h2 className="h4 mb-0">
           <Icon name="bi-person-circle" className="me-2" />
           Account
         </h2>

@@ -12,6 +12,7 @@ import {
   parseIdentityLocation,
 } from '../../navigation/routes/identity-routes';
 import { useTabPath } from '../../navigation/tabs/tab-context';
+import { AccountScreen } from '../account/account-screen';
 import { GroupDetails } from '../groups/group-details';
 import { GroupList } from '../groups/group-list';
 import { AcceptInvite } from '../invites/accept-invite';
@@ -52,6 +53,8 @@ export function IdentityScreen({ path }: { path?: string }) {
 
 function SectionBody({ location }: { location: IdentityLocation }) {
   switch (location.section) {
+    case 'account':
+      return <AccountScreen />;
     case 'activity':
       return location.accepting ? (
         <AcceptPage />
