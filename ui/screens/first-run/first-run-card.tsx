@@ -11,7 +11,7 @@ export interface FirstRunCardProps {
   children: ReactNode;
 }
 
-/** The panel in which every step of the first run stands. */
+/** A step of the first run, under the logo and a heading. */
 export function FirstRunCard({
   heading,
   lead,
@@ -19,12 +19,8 @@ export function FirstRunCard({
   colorMode,
   children,
 }: FirstRunCardProps) {
-  const surface = colorMode === 'dark' ? 'bg-body-tertiary' : 'orvel-surface';
   return (
-    <section
-      className={`${surface} w-100 m-auto p-4 p-sm-5 border rounded-4 shadow`}
-      style={{ maxWidth: 500 }}
-    >
+    <FirstRunPanel colorMode={colorMode}>
       <header className="text-center mb-4">
         <img src={LOGO_URL} alt="" width={64} height={64} />
         <h1 className="h4 fw-semibold mt-3">{heading}</h1>
@@ -33,6 +29,18 @@ export function FirstRunCard({
         </p>
       </header>
       <ErrorAlert text={error} />
+      {children}
+    </FirstRunPanel>
+  );
+}
+
+export function FirstRunPanel({ colorMode, children }: Pick<FirstRunCardProps, 'colorMode' | 'children'>) {
+  const surface = colorMode === 'dark' ? 'bg-body-tertiary' : 'orvel-surface';
+  return (
+    <section
+      className={`${surface} w-100 m-auto p-4 p-sm-5 border rounded-4 shadow`}
+      style={{ maxWidth: 500 }}
+    >
       {children}
     </section>
   );

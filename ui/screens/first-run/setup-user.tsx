@@ -5,9 +5,11 @@ import { colorMode } from '../../base/color-mode';
 import { useObservable } from '../../base/hooks/use-observable';
 import { useRemoveStartUpLogo } from '../../base/start-up-logo';
 import { BusyForm } from '../../components/busy-form';
+import { Icon } from '../../components/icon';
 import { SubmitButton, type SubmitButtonProps } from '../../components/submit-button';
 import { TextField } from '../../components/text-field';
-import { FirstRunCard } from './first-run-card';
+import { DestinationDevicePairing } from '../pairing';
+import { FirstRunCard, FirstRunPanel } from './first-run-card';
 import { createAccount, signInWithKey } from './sign-in';
 
 const TEXTS_BY_VIEW = {
@@ -18,7 +20,7 @@ const TEXTS_BY_VIEW = {
     lead: 'Paste your user ID and secret key. If you have another signed-in device, “Sign in from another device” is easier and safer.',
   },
 };
-type View = keyof typeof TEXTS_BY_VIEW;
+type View = keyof typeof TEXTS_BY_VIEW | 'pairing';
 
 /** The whole window while nobody is signed in. */
 export function SetupUser() {
@@ -41,8 +43,17 @@ export function SetupUser() {
   }
 
   const step = { isBusy, onBack: () => setView('choice') };
+  if (view === 'pairing') {
+    return (
+      <Page>
+        <FirstRunPanel colorMode={mode}>
+          <DestinationDevicePairing onBack={step.onBack} />
+        </FirstRunPanel>
+      </Page>
+    );
+  }
   return (
-    <main className="d-flex p-3 overflow-y-auto" style={{ height: APP_SHELL_HEIGHT }}>
+    <Page>
       <FirstRunCard
         {...TEXTS_BY_VIEW[view]}
         error={view === 'choice' ? '' : error}
@@ -83,6 +94,14 @@ export function SetupUser() {
           </Step>
         )}
       </FirstRunCard>
+    </Page>
+  );
+}
+
+function Page({ children }: { children: ReactNode }) {
+  return (
+    <main className="d-flex p-3 overflow-y-auto" style={{ height: APP_SHELL_HEIGHT }}>
+      {children}
     </main>
   );
 }
@@ -90,19 +109,10 @@ export function SetupUser() {
 function Choices({ onChoose }: { onChoose(view: View): void }) {
   return (
     <>
-      <button
-        type="button"
-        className="btn btn-primary btn-lg d-flex align-items-center gap-3 w-100 py-3 text-start"
-        onClick={() => onChoose('newAccount')}
-      >
-        <i className="bi bi-person-plus fs-3" aria-hidden />
-        <span>
-          <span className="d-block fs-6 fw-semibold">New account</span>
-          <small className="d-block" style={{ fontSize: '0.8125rem' }}>
-            Create a new account on this device
-          </small>
-        </span>
-      </button>
+      <div className="d-grid gap-2">
+        <Choice look="btn-primary" icon="bi-person-plus" title="New account" note="Create a new account on this device" onClick={() => onChoose('newAccount')} />
+        <Choice look="orvel-apps-ghost" icon="bi-qr-code" title="Sign in from another device" note="Show a code to a device that is already signed in" onClick={() => onChoose('pairing')} />
+      </div>
       <details className="mt-4 text-center">
         <summary className="small text-body-secondary">Advanced</summary>
         <button
@@ -115,6 +125,28 @@ function Choices({ onChoose }: { onChoose(view: View): void }) {
         </button>
       </details>
     </>
+  );
+}
+
+interface ChoiceProps {
+  look: string;
+  icon: string;
+  title: string;
+  note: string;
+  onClick(): void;
+}
+
+function Choice({ look, icon, title, note, onClick }: ChoiceProps) {
+  return (
+    <button type="button" className={`btn ${look} btn-lg d-flex align-items-center gap-3 py-3 text-start`} onClick={onClick}>
+      <Icon name={icon} className="fs-3" />
+      <span>
+        <span className="d-block fs-6 fw-semibold">{title}</span>
+        <small className="d-block" style={{ fontSize: '0.8125rem' }}>
+          {note}
+        </small>
+      </span>
+    </button>
   );
 }
 

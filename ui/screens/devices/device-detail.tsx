@@ -1,0 +1,110 @@
+import { Fragment, useState } from 'react';
+import { getUserContext } from '../../../sdk/context/current';
+import type { ConnectionSummary } from '../../../sdk/contracts/system/network-shape';
+import { type DeviceRow as Device, Devices } from '../../../sdk/data/devices/devices';
+import { DISPLAY_NAME_MAX_LENGTH } from '../../../sdk/data/users/users';
+import { TrustLevel } from '../../../sdk/system/levels';
+import { errorMessage } from '../../../sdk/util/errors';
+import { useTool } from '../../base/hooks/use-tool';
+import { getNetworkControlConsumer } from '../../clients/network';
+import { BusyForm } from '../../components/busy-form';
+import { ErrorAlert } from '../../components/error-alert';
+import { mainContentPath } from '../../navigation/main-content-path';
+import { IDENTITY_DEVICES_PATH } from '../../navigation/routes/identity-routes';
+import type { DeviceEntry } from './device-list';
+
+export function DeviceDetail({ device, connection, isThisDevice }: DeviceEntry) {
+  const { deviceId, name } = device;
+  const forgetting = useTool(() => forget(deviceId));
+  const facts = {
+    Trust: trustLabel(device),
+    Connection: connectionText(connection),
+    'Last seen': device.lastSeen?.toLocaleString() ?? 'Unknown',
+    'Device ID': <code className="text-body user-select-all">{deviceId}</code>,
+  };
+  return (
+    <>
+      <h2 className="h4 mb-3 text-break">{name || 'Unnamed device'}</h2>
+      {isThisDevice && <ThisDeviceCard device={device} />}
+      <dl className="row">
+        {Object.entries(facts).map(([label, value]) => (
+          <Fragment key={label}>
+            <dt className="col-sm-3 fw-normal text-body-secondary">{label}</dt>
+            <dd className="col-sm-9">{value}</dd>
+          </Fragment>
+        ))}
+      </dl>
+      <div className="d-flex flex-wrap gap-2 mb-3">
+        <a className="btn orvel-apps-ghost" href="#network-viewer">
+          Open Network Viewer
+        </a>
+        {!isThisDevice && (
+          <button
+            type="button"
+            className="btn btn-outline-danger"
+            onClick={() => window.confirm(`Forget ${name || deviceId}?`) && void forgetting.run()}
+          >
+            Forget
+          </button>
+        )}
+      </div>
+      <ErrorAlert text={forgetting.error?.message ?? ''} />
+    </>
+  );
+}
+
+/** Leaves the page itself: the row's deletion may have taken the component away by now. */
+async function forget(deviceId: string): Promise<void> {
+  const { tools } = await getNetworkControlConsumer();
+  const { success, message } = await tools.deleteDevice({ deviceId });
+  if (!success) throw new Error(message);
+  mainContentPath(IDENTITY_DEVICES_PATH);
+}
+
+function ThisDeviceCard({ device }: { device: Device }) {
+  const storedName = device.name ?? '';
+  // An edit counts only for the stored name that it began from.
+  const [edit, setEdit] = useState({ from: storedName, text: storedName });
+  if (edit.from !== storedName) setEdit({ from: storedName, text: storedName });
+  const saving = useTool(async () => {
+    const { userDataContext } = await getUserContext();
+    await Devices(userDataContext).save({ ...device, name: edit.text.trim() || undefined });
+  });
+  return (
+    <section className="card card-body mb-3">
+      <h3 className="h6">This device</h3>
+      <BusyForm isBusy={saving.pending} onSubmit={() => void saving.run()}>
+        <ErrorAlert text={saving.error ? `Could not save this device: ${errorMessage(saving.error)}` : ''} />
+        <div className="d-flex align-items-end gap-2">
+          <label className="flex-grow-1 small fw-semibold">
+            Name
+            <input
+              className="form-control mt-1"
+              placeholder="e.g. My laptop"
+              maxLength={DISPLAY_NAME_MAX_LENGTH}
+              value={edit.text}
+              onChange={(event) => setEdit({ from: storedName, text: event.target.value })}
+            />
+          </label>
+          <button type="submit" className="btn btn-primary" disabled={saving.pending || edit.text === storedName}>
+            Save
+          </button>
+        </div>
+      </BusyForm>
+      <div className="form-text">
+        {trustLabel(device)} · {device.deviceId}
+      </div>
+    </section>
+  );
+}
+
+function trustLabel({ trustLevel }: Device): string {
+  return TrustLevel[trustLevel] ?? String(trustLevel);
+}
+
+function connectionText(connection: ConnectionSummary | undefined): string {
+  if (!connection) return 'Offline';
+  const { connectionState, pathType } = connection;
+  const path = ['direct', 'indirect'].includes(pathType) ? pathType : 'unknown path';
+  return `${connectionState} · ${path}`;
+}

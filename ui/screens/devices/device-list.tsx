@@ -1,0 +1,94 @@
+import type { ConnectionSummary } from '../../../sdk/contracts/system/network-shape';
+import type { DeviceRow as Device } from '../../../sdk/data/devices/devices';
+import { Icon } from '../../components/icon';
+import { IDENTITY_DEVICES_PATH, IDENTITY_PAIR_PATH } from '../../navigation/routes/identity-routes';
+import { PendingWorkLink } from '../invites/pending-work-link';
+
+export interface DeviceEntry {
+  device: Device;
+  connection?: ConnectionSummary;
+  isThisDevice: boolean;
+}
+
+export function DeviceList({ entries }: { entries: readonly DeviceEntry[] }) {
+  const sorted = entries.toSorted(
+    (a, b) =>
+      Number(b.isThisDevice) - Number(a.isThisDevice) ||
+      (a.device.name ?? '').localeCompare(b.device.name ?? ''),
+  );
+  return (
+    <>
+      <h2 className="h4 mb-0">My devices</h2>
+      <p className="small text-body-secondary">
+        Installations signed in to this account. Connection diagnostics stay in{' '}
+        <a href="#network-viewer">Network Viewer</a>.
+      </p>
+      <PendingWorkLink type="device" />
+      <div className="list-group">
+        {sorted.map((entry) => (
+          <DeviceRow key={entry.device.deviceId} {...entry} />
+        ))}
+      </div>
+      {entries.length === 0 && (
+        <div className="border rounded-3 p-4 text-center">
+          <h3 className="h6 mb-3">No devices are registered yet</h3>
+          <a className="btn btn-primary" href={`#${IDENTITY_PAIR_PATH}`}>
+            Add a device
+          </a>
+        </div>
+      )}
+      {entries.length === 1 && entries[0]?.isThisDevice && (
+        <p className="small text-body-secondary mt-3">
+          This is your only device. Use <a href={`#${IDENTITY_PAIR_PATH}`}>Add device</a> to sign in
+          somewhere else.
+        </p>
+      )}
+    </>
+  );
+}
+
+export function DeviceRow({ device, connection, isThisDevice }: DeviceEntry) {
+  const tone = connection ? 'success' : 'secondary';
+  return (
+    <a
+      className="list-group-item list-group-item-action d-flex align-items-center gap-3"
+      href={`#${IDENTITY_DEVICES_PATH}/${device.deviceId}`}
+    >
+      <Icon name={isThisDevice ? 'bi-laptop-fill' : 'bi-laptop'} className="fs-4" />
+      <div className="flex-grow-1 overflow-hidden">
+        <div className="d-flex flex-wrap align-items-center column-gap-2">
+          <span className="fw-semibold text-truncate">
+            {device.name || device.reportedName || 'Unnamed device'}
+          </span>
+          {isThisDevice && (
+            <span className="badge bg-primary-subtle text-primary-emphasis">This device</span>
+          )}
+        </div>
+        <div className="small text-body-secondary">
+          {device.lastSeen ? `Seen ${ageText(device.lastSeen)}` : 'Never seen'}
+        </div>
+      </div>
+      <div className="d-flex flex-column flex-sm-row align-items-end gap-1">
+        <span className={`badge bg-${tone}-subtle text-${tone}-emphasis`}>
+          <Icon name={connection ? 'bi-wifi' : 'bi-wifi-off'} className="me-1" />
+          {connection ? 'Online' : 'Offline'}
+        </span>
+        {connection?.pathType && (
+          <span className="badge bg-secondary-subtle text-secondary-emphasis text-capitalize">
+            {connection.pathType}
+          </span>
+        )}
+      </div>
+    </a>
+  );
+}
+
+function ageText(time: Date): string {
+  const minutes = Math.floor((Date.now() - time.getTime()) / 60_000);
+  const hours = Math.floor(minutes / 60);
+  const days = Math.floor(hours / 24);
+  if (minutes < 1) return 'just now';
+  if (hours < 1) return `${minutes}m ago`;
+  if (days < 1) return `${hours}h ago`;
+  return days < 30 ? `${days}d ago` : time.toLocaleDateString();
+}

@@ -1,0 +1,77 @@
+// What the screens of both devices show.
+import type { ReactNode } from 'react';
+import type { PairingPhase, PairingState } from '../../../sdk/pairing/state';
+import { Icon } from '../../components/icon';
+
+export type ProgressTexts = Partial<Record<PairingPhase, string>>;
+
+export function PairingPane({ width = 440, children }: { width?: number; children: ReactNode }) {
+  return (
+    <div className="d-flex flex-column gap-3 mx-auto text-center" style={{ maxWidth: width }}>
+      {children}
+    </div>
+  );
+}
+
+export function ButtonRow({ children }: { children: ReactNode }) {
+  return <div className="d-flex flex-wrap justify-content-center gap-2">{children}</div>;
+}
+
+export interface QuietButtonProps {
+  onClick(): unknown;
+  disabled?: boolean;
+  children: ReactNode;
+}
+
+export function QuietButton({ onClick, ...rest }: QuietButtonProps) {
+  return <button type="button" className="btn orvel-apps-ghost" onClick={() => onClick()} {...rest} />;
+}
+
+export interface PairingProgressViewProps {
+  text: string | undefined;
+  onCancel(): unknown;
+}
+
+export function PairingProgressView({ text = 'Working…', onCancel }: PairingProgressViewProps) {
+  return (
+    <PairingPane>
+      <div className="spinner-border text-primary mx-auto mt-3" aria-hidden />
+      <div role="status">{text}</div>
+      <ButtonRow>
+        <QuietButton onClick={onCancel}>Cancel</QuietButton>
+      </ButtonRow>
+    </PairingPane>
+  );
+}
+
+export function PairingResultView({ state, onExit }: { state: PairingState; onExit(): void }) {
+  const isComplete = state.phase === 'complete';
+  return (
+    <PairingPane>
+      <PairingAlert tone={isComplete ? 'success' : 'warning'} text={resultText(state)} />
+      <PairingAlert tone="warning" text={state.notice} />
+      <ButtonRow>
+        {/* biome-ignore lint/a11y/noAutofocus: the control that had the focus has just gone */}
+        <button type="button" className="btn btn-primary px-4" onClick={() => onExit()} autoFocus>
+          {isComplete ? 'Done' : 'Back'}
+        </button>
+      </ButtonRow>
+    </PairingPane>
+  );
+}
+
+export function PairingAlert({ tone, text }: { tone: 'success' | 'warning'; text?: string }) {
+  if (!text) return null;
+  return (
+    <div className={`alert alert-${tone} d-flex justify-content-center gap-2 mb-0 text-start`} role="alert">
+      <Icon name={tone === 'success' ? 'bi-check-circle-fill' : 'bi-exclamation-triangle-fill'} />
+      <span className="text-break">{text}</span>
+    </div>
+  );
+}
+
+function resultText({ phase, error }: PairingState): string {
+  if (phase === 'complete') return 'Device added successfully.';
+  if (phase === 'rejected') return 'Pairing was rejected. No credentials were installed.';
+  return error || 'Pairing could not be completed. No credentials were installed.';
+}

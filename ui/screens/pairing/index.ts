@@ -1,0 +1,3 @@
+export { DestinationDevicePairing } from './destination-pairing';
+export { SourceDevicePairing } from './source-pairing';
+export { useDevicePairingState } from './use-ceremony';

@@ -1,0 +1,68 @@
+import { useEffect, useRef } from 'react';
+import type { IdentityTools } from '../../../sdk/contracts/system/identity-shape';
+import { isPairingOver, type PairingState } from '../../../sdk/pairing/state';
+import { useHostContract } from '../../base/hooks/use-host-contract';
+import { useObservable } from '../../base/hooks/use-observable';
+import { identityContract, identityTools } from '../../clients/identity';
+
+export interface CeremonyControls {
+  state: PairingState;
+  start(call: (tools: IdentityTools) => Promise<PairingState>): Promise<void>;
+  decide(decision: 'approve' | 'reject'): Promise<void>;
+  /** Ends the ceremony, and leaves the screen whatever comes of that. */
+  cancel(): Promise<void>;
+}
+
+const IDLE: PairingState = { phase: 'idle' };
+
+/** "idle" while the link to the host is down. */
+export function useDevicePairingState(): PairingState {
+  const { consumer } = useHostContract(identityContract);
+  return useObservable(consumer?.observables.state)[0] ?? IDLE;
+}
+
+/** The published ceremony and what a screen can do to it. A screen that goes away cancels it. */
+export function usePairingActions(onExit: () => void): CeremonyControls {
+  const state = useDevicePairingState();
+  const guard = usePairingSessionGuard(state);
+  return {
+    state,
+    async start(call) {
+      guard.recorded = await call(await identityTools());
+      if (!guard.isShown) await cancelQuietly(guard.recorded);
+    },
+    async decide(decision) {
+      const { sessionId } = guard.recorded;
+      if (sessionId) await (await identityTools())[decision]({ sessionId });
+    },
+    async cancel() {
+      guard.recorded = { ...guard.recorded, phase: 'idle' }; // or leaving would cancel again
+      await cancelQuietly(guard.recorded);
+      onExit();
+    },
+  };
+}
+
+function usePairingSessionGuard(state: PairingState) {
+  const guard = useRef({ recorded: IDLE, isShown: true }).current;
+  useEffect(() => {
+    if (state.sessionId) guard.recorded = state;
+  }, [guard, state]);
+  useEffect(() => {
+    guard.isShown = true;
+    return () => {
+      guard.isShown = false;
+      const { phase } = guard.recorded;
+      if (phase !== 'idle' && !isPairingOver(phase)) void cancelQuietly(guard.recorded);
+    };
+  }, [guard]);
+  return guard;
+}
+
+/** A ceremony that cannot be reached expires by itself. */
+async function cancelQuietly({ sessionId }: PairingState): Promise<void> {
+  if (!sessionId) return;
+  await identityTools()
+    .then((tools) => tools.cancel({ sessionId }))
+    .catch(() => {});
+}
