@@ -87,8 +87,9 @@ export class UserContext {
     return this.#startUp.waitForActiveGroupPersistence();
   }
 
+  /** Not cached: on a new device the nameless first row would be saved over the one that arrives. */
   getMe(): Promise<User | undefined> {
-    return Users(this.userDataContext).get(this.userId, { useCache: true });
+    return Users(this.userDataContext).get(this.userId);
   }
 
   /** The host's part of starting: signs the own profile, spreads it, and keeps the copies current. */
