@@ -36,10 +36,11 @@ async function chooseTheme(app: App, theme: Theme): Promise<void> {
 
 /** For the first run: without a store there is no setting that could choose the light theme. */
 export async function paintTheme(app: App, theme: Theme): Promise<void> {
-  await app.call(
-    'run',
-    `OrvelSDK.deviceVar('colorMode')('${theme}');
-     document.documentElement.dataset.bsTheme = '${theme}';
-     document.body.style.backgroundColor = '${theme === 'dark' ? '#212529' : ''}'`,
-  );
+  await app.call('run', paintThemeScript(theme));
+}
+
+export function paintThemeScript(theme: Theme): string {
+  return `OrvelSDK.deviceVar('colorMode')('${theme}');
+    document.documentElement.dataset.bsTheme = '${theme}';
+    document.body.style.backgroundColor = '${theme === 'dark' ? '#212529' : ''}'`;
 }

@@ -19,6 +19,8 @@ export interface AppOptions {
   name?: string;
   /** The `user` of another app, to be a second device of theirs. */
   user?: PeerSetup;
+  /** Stops at the first run's screen. */
+  isSignedOut?: boolean;
   /** A host program that serves `appCommands` and more. */
   entry?: string;
   env?: Record<string, string>;
@@ -50,6 +52,7 @@ export async function startApp<Served extends AppCommands = AppCommands>(
   }
 
   const first = await launch();
+  if (options.isSignedOut) return new App(user, first, launch);
   const { identity } = await openCommandLine(home);
   await identity.signIn({ userId: user.userId, secretKey: user.keys.secretKey });
   await (first.program as Program<AppCommands>).call('introduce', name);

@@ -32,6 +32,7 @@ export async function openCommandLine(home: string) {
   await identity.loadingPromise;
   return {
     identity: identity.tools,
+    pairingState: identity.observables.state,
     transport,
     async call<Answer = unknown>(name: keyof RpcServerCalls, ...args: unknown[]): Promise<Answer> {
       const answer = await sendCall(socket, name, args);

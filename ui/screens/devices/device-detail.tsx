@@ -11,6 +11,7 @@ import { BusyForm } from '../../components/busy-form';
 import { ErrorAlert } from '../../components/error-alert';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { IDENTITY_DEVICES_PATH } from '../../navigation/routes/identity-routes';
+import { RemoteAppUpdatePanel } from '../app-updates/remote-app-update-panel';
 import type { DeviceEntry } from './device-list';
 
 export function DeviceDetail({ device, connection, isThisDevice }: DeviceEntry) {
@@ -49,6 +50,7 @@ export function DeviceDetail({ device, connection, isThisDevice }: DeviceEntry) 
         )}
       </div>
       <ErrorAlert text={forgetting.error?.message ?? ''} />
+      {!isThisDevice && <RemoteAppUpdatePanel deviceId={deviceId} deviceName={name} />}
     </>
   );
 }
@@ -74,7 +76,9 @@ function ThisDeviceCard({ device }: { device: Device }) {
     <section className="card card-body mb-3">
       <h3 className="h6">This device</h3>
       <BusyForm isBusy={saving.pending} onSubmit={() => void saving.run()}>
-        <ErrorAlert text={saving.error ? `Could not save this device: ${errorMessage(saving.error)}` : ''} />
+        <ErrorAlert
+          text={saving.error ? `Could not save this device: ${errorMessage(saving.error)}` : ''}
+        />
         <div className="d-flex align-items-end gap-2">
           <label className="flex-grow-1 small fw-semibold">
             Name
@@ -86,7 +90,11 @@ function ThisDeviceCard({ device }: { device: Device }) {
               onChange={(event) => setEdit({ from: storedName, text: event.target.value })}
             />
           </label>
-          <button type="submit" className="btn btn-primary" disabled={saving.pending || edit.text === storedName}>
+          <button
+            type="submit"
+            className="btn btn-primary"
+            disabled={saving.pending || edit.text === storedName}
+          >
             Save
           </button>
         </div>
@@ -99,7 +107,9 @@ function ThisDeviceCard({ device }: { device: Device }) {
 }
 
 function trustLabel({ trustLevel }: Device): string {
-  return TrustLevel[trustLevel] ?? String(trustLevel);
+  return (
+    Object.entries(TrustLevel).find(([, level]) => level === trustLevel)?.[0] ?? `${trustLevel}`
+  );
 }
 
 function connectionText(connection: ConnectionSummary | undefined): string {

@@ -1,5 +1,6 @@
 import type { ConnectionSummary } from '../../../sdk/contracts/system/network-shape';
 import type { DeviceRow as Device } from '../../../sdk/data/devices/devices';
+import { ageText } from '../../base/age-text';
 import { Icon } from '../../components/icon';
 import { IDENTITY_DEVICES_PATH, IDENTITY_PAIR_PATH } from '../../navigation/routes/identity-routes';
 import { PendingWorkLink } from '../invites/pending-work-link';
@@ -81,14 +82,4 @@ export function DeviceRow({ device, connection, isThisDevice }: DeviceEntry) {
       </div>
     </a>
   );
-}
-
-function ageText(time: Date): string {
-  const minutes = Math.floor((Date.now() - time.getTime()) / 60_000);
-  const hours = Math.floor(minutes / 60);
-  const days = Math.floor(hours / 24);
-  if (minutes < 1) return 'just now';
-  if (hours < 1) return `${minutes}m ago`;
-  if (days < 1) return `${hours}h ago`;
-  return days < 30 ? `${days}d ago` : time.toLocaleDateString();
 }

@@ -25,7 +25,9 @@ const POLL_MS = 5000;
 export function DevicesSection({ mode = 'list', deviceId }: DevicesSectionProps) {
   const { value: devices, error } = useLiveQuery({
     read: readOwnDevices,
-    watch: ({ userDataContext }, reload) => [Devices(userDataContext).dataChanged.subscribe(reload)],
+    watch: ({ userDataContext }, reload) => [
+      Devices(userDataContext).dataChanged.subscribe(reload),
+    ],
   });
   const [ownId] = useObservable(thisDeviceId);
   const connections = useConnections(devices?.length);

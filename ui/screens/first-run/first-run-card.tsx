@@ -34,7 +34,10 @@ export function FirstRunCard({
   );
 }
 
-export function FirstRunPanel({ colorMode, children }: Pick<FirstRunCardProps, 'colorMode' | 'children'>) {
+export function FirstRunPanel({
+  colorMode,
+  children,
+}: Pick<FirstRunCardProps, 'colorMode' | 'children'>) {
   const surface = colorMode === 'dark' ? 'bg-body-tertiary' : 'orvel-surface';
   return (
     <section

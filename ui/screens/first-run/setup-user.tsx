@@ -110,8 +110,20 @@ function Choices({ onChoose }: { onChoose(view: View): void }) {
   return (
     <>
       <div className="d-grid gap-2">
-        <Choice look="btn-primary" icon="bi-person-plus" title="New account" note="Create a new account on this device" onClick={() => onChoose('newAccount')} />
-        <Choice look="orvel-apps-ghost" icon="bi-qr-code" title="Sign in from another device" note="Show a code to a device that is already signed in" onClick={() => onChoose('pairing')} />
+        <Choice
+          look="btn-primary"
+          icon="bi-person-plus"
+          title="New account"
+          note="Create a new account on this device"
+          onClick={() => onChoose('newAccount')}
+        />
+        <Choice
+          look="orvel-apps-ghost"
+          icon="bi-qr-code"
+          title="Sign in from another device"
+          note="Show a code to a device that is already signed in"
+          onClick={() => onChoose('pairing')}
+        />
       </div>
       <details className="mt-4 text-center">
         <summary className="small text-body-secondary">Advanced</summary>
@@ -138,7 +150,11 @@ interface ChoiceProps {
 
 function Choice({ look, icon, title, note, onClick }: ChoiceProps) {
   return (
-    <button type="button" className={`btn ${look} btn-lg d-flex align-items-center gap-3 py-3 text-start`} onClick={onClick}>
+    <button
+      type="button"
+      className={`btn ${look} btn-lg d-flex align-items-center gap-3 py-3 text-start`}
+      onClick={onClick}
+    >
       <Icon name={icon} className="fs-3" />
       <span>
         <span className="d-block fs-6 fw-semibold">{title}</span>

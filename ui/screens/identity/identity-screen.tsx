@@ -13,6 +13,7 @@ import {
 } from '../../navigation/routes/identity-routes';
 import { useTabPath } from '../../navigation/tabs/tab-context';
 import { AccountScreen } from '../account/account-screen';
+import { DevicesSection } from '../devices/devices-section';
 import { GroupDetails } from '../groups/group-details';
 import { GroupList } from '../groups/group-list';
 import { AcceptInvite } from '../invites/accept-invite';
@@ -77,8 +78,12 @@ function SectionBody({ location }: { location: IdentityLocation }) {
           <ContactDetails userId={location.personId} />
         </>
       );
-    default:
-      return null;
+    case 'devices': {
+      const mode = location.deviceId ? 'detail' : 'list';
+      return (
+        <DevicesSection mode={location.pairing ? 'pair' : mode} deviceId={location.deviceId} />
+      );
+    }
   }
 }
 

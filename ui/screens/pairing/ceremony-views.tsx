@@ -24,7 +24,9 @@ export interface QuietButtonProps {
 }
 
 export function QuietButton({ onClick, ...rest }: QuietButtonProps) {
-  return <button type="button" className="btn orvel-apps-ghost" onClick={() => onClick()} {...rest} />;
+  return (
+    <button type="button" className="btn orvel-apps-ghost" onClick={() => onClick()} {...rest} />
+  );
 }
 
 export interface PairingProgressViewProps {
@@ -60,10 +62,19 @@ export function PairingResultView({ state, onExit }: { state: PairingState; onEx
   );
 }
 
-export function PairingAlert({ tone, text }: { tone: 'success' | 'warning'; text?: string }) {
+export function PairingAlert({
+  tone,
+  text,
+}: {
+  tone: 'success' | 'warning' | 'danger';
+  text?: string;
+}) {
   if (!text) return null;
   return (
-    <div className={`alert alert-${tone} d-flex justify-content-center gap-2 mb-0 text-start`} role="alert">
+    <div
+      className={`alert alert-${tone} d-flex justify-content-center gap-2 mb-0 text-start`}
+      role="alert"
+    >
       <Icon name={tone === 'success' ? 'bi-check-circle-fill' : 'bi-exclamation-triangle-fill'} />
       <span className="text-break">{text}</span>
     </div>

@@ -2,7 +2,6 @@ import { useEffect, useReducer, useRef } from 'react';
 import { isPairingOver, type PairingState } from '../../../sdk/pairing/state';
 import { copyToClipboard } from '../../../sdk/util/copy-to-clipboard';
 import { useTool } from '../../base/hooks/use-tool';
-import { ErrorAlert } from '../../components/error-alert';
 import { QrCode } from '../../components/qr/qr-code';
 import {
   ButtonRow,
@@ -46,7 +45,10 @@ export function DestinationDevicePairing({ onBack }: { onBack(): void }) {
   if (error) {
     return (
       <PairingPane>
-        <ErrorAlert text="Could not reach the pairing service. Check your connection." />
+        <PairingAlert
+          tone="danger"
+          text="Could not reach the pairing service. Check your connection."
+        />
         <ButtonRow>
           <QuietButton onClick={onBack}>Back</QuietButton>
         </ButtonRow>

@@ -1,14 +1,18 @@
 import { useCallback, useState } from 'react';
-import { PAIRING_CODE_WORD_COUNT, parsePairingCode, splitPairingCode } from '../../../sdk/pairing/code';
+import {
+  PAIRING_CODE_WORD_COUNT,
+  parsePairingCode,
+  splitPairingCode,
+} from '../../../sdk/pairing/code';
 import type { PairingDevicePresentation } from '../../../sdk/pairing/elements';
 import { isPairingOver } from '../../../sdk/pairing/state';
 import { useTool } from '../../base/hooks/use-tool';
 import { BusyForm } from '../../components/busy-form';
-import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
 import { canScanQr, QrScanner, type QrScannerProps } from '../../components/qr/qr-scanner';
 import {
   ButtonRow,
+  PairingAlert,
   PairingPane,
   PairingProgressView,
   PairingResultView,
@@ -26,7 +30,7 @@ const PROGRESS_TEXTS: ProgressTexts = {
 /** Adds a device, as seen from the one that is signed in. */
 export function SourceDevicePairing({ onClose }: { onClose(): void }) {
   const { state, start, decide, cancel } = usePairingActions(onClose);
-  const [code, setCode] = useState('');
+  const [typed, setTyped] = useState('');
   const [isScanning, setIsScanning] = useState(false);
   const [error, setError] = useState('');
 
@@ -35,7 +39,10 @@ export function SourceDevicePairing({ onClose }: { onClose(): void }) {
       setError('');
       return start((tools) => tools.startSource({ code: text.trim() }));
     },
-    { onError: () => setError('That code was not recognized or the new device is no longer waiting.') },
+    {
+      onError: () =>
+        setError('That code was not recognized or the new device is no longer waiting.'),
+    },
   );
   const decision = useTool(decide, {
     onError: () => setError('Could not update the pairing ceremony.'),
@@ -43,7 +50,7 @@ export function SourceDevicePairing({ onClose }: { onClose(): void }) {
   const takeScan = useCallback(
     (text: string) => {
       setIsScanning(false);
-      setCode(text);
+      setTyped(text);
       void connect(text);
     },
     [connect],
@@ -56,20 +63,31 @@ export function SourceDevicePairing({ onClose }: { onClose(): void }) {
   if (isPairingOver(state.phase)) return <PairingResultView state={state} onExit={onClose} />;
   if (state.phase === 'waiting-for-approval') {
     return (
-      <PairingApprovalView device={state.remoteDevice} isBusy={decision.pending} onDecide={decision.run} onCancel={cancel} />
+      <PairingApprovalView
+        device={state.remoteDevice}
+        isBusy={decision.pending}
+        onDecide={decision.run}
+        onCancel={cancel}
+      />
     );
   }
   const progress = PROGRESS_TEXTS[state.phase];
   if (progress) return <PairingProgressView text={progress} onCancel={cancel} />;
   if (isScanning) {
-    return <ScannerView onScan={takeScan} onError={takeScanFailure} onType={() => setIsScanning(false)} />;
+    return (
+      <ScannerView
+        onScan={takeScan}
+        onError={takeScanFailure}
+        onType={() => setIsScanning(false)}
+      />
+    );
   }
   return (
-    <BusyForm isBusy={isStarting} onSubmit={() => void connect(code)}>
+    <BusyForm isBusy={isStarting} onSubmit={() => void connect(typed)}>
       <PairingPane>
         <p className="mb-0">
-          On the new device, open Orvel and choose <strong>Sign in from another device</strong>. Scan
-          the code it shows, or type it here.
+          On the new device, open Orvel and choose <strong>Sign in from another device</strong>.
+          Scan the code it shows, or type it here.
         </p>
         {canScanQr() && (
           <ButtonRow>
@@ -89,15 +107,15 @@ export function SourceDevicePairing({ onClose }: { onClose(): void }) {
           // biome-ignore lint/a11y/noAutofocus: the screen is opened to type this
           autoFocus
           disabled={isStarting}
-          value={code}
-          onChange={(event) => setCode(event.target.value)}
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
         />
-        <ErrorAlert text={error} />
+        <PairingAlert tone="danger" text={error} />
         <ButtonRow>
           <button
             type="submit"
             className="btn btn-primary px-4"
-            disabled={isStarting || splitPairingCode(code).length <= PAIRING_CODE_WORD_COUNT}
+            disabled={isStarting || splitPairingCode(typed).length <= PAIRING_CODE_WORD_COUNT}
           >
             {isStarting ? 'Connecting…' : 'Connect'}
           </button>
@@ -153,10 +171,20 @@ function PairingApprovalView({ device, isBusy, onDecide, onCancel }: PairingAppr
       </div>
       <RemoteDeviceLabel {...device} />
       <ButtonRow>
-        <button type="button" className="btn btn-primary px-4" disabled={isBusy} onClick={() => onDecide('approve')}>
+        <button
+          type="button"
+          className="btn btn-primary px-4"
+          disabled={isBusy}
+          onClick={() => onDecide('approve')}
+        >
           {isBusy ? 'Approving…' : 'Approve'}
         </button>
-        <button type="button" className="btn btn-outline-danger" disabled={isBusy} onClick={() => onDecide('reject')}>
+        <button
+          type="button"
+          className="btn btn-outline-danger"
+          disabled={isBusy}
+          onClick={() => onDecide('reject')}
+        >
           Reject
         </button>
         <QuietButton disabled={isBusy} onClick={onCancel}>
