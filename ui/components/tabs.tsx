@@ -11,6 +11,8 @@ export interface ScreenTab {
   active?: boolean;
   /** Its content is not rendered until the tab is first shown. */
   lazy?: boolean;
+  /** Its content exists only while the tab is shown, and so starts afresh each time. */
+  transient?: boolean;
 }
 
 export interface TabsProps {
@@ -85,7 +87,7 @@ export function Tabs({ tabs, activeTabName, contentClassName = 'mt-2' }: TabsPro
             aria-labelledby={`${id}-tab-${index}`}
             hidden={tab !== shown}
           >
-            <FromFirstNeed isNeeded={!tab.lazy || tab === shown}>{tab.content}</FromFirstNeed>
+            <PaneContent tab={tab} isShown={tab === shown} />
           </div>
         ))}
       </div>
@@ -98,10 +100,11 @@ export function ScreenTabBody({ children }: { children?: ReactNode }) {
   return <div style={{ maxHeight: 'calc(100dvh - 138px)', overflowY: 'auto' }}>{children}</div>;
 }
 
-function FromFirstNeed({ isNeeded, children }: { isNeeded: boolean; children: ReactNode }) {
-  const [wasNeeded, setWasNeeded] = useState(isNeeded);
-  if (isNeeded && !wasNeeded) setWasNeeded(true);
-  return wasNeeded ? children : null;
+function PaneContent({ tab, isShown }: { tab: ScreenTab; isShown: boolean }) {
+  const [wasShown, setWasShown] = useState(isShown);
+  if (isShown && !wasShown) setWasShown(true);
+  const isNeeded = tab.transient ? isShown : wasShown || !tab.lazy;
+  return isNeeded ? tab.content : null;
 }
 
 function findTab(tabs: readonly ScreenTab[], name?: string): ScreenTab | undefined {

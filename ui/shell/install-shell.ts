@@ -1,6 +1,9 @@
 import { registerInternalOrvelUI } from '../navigation/routes/registry';
+import { listenForPopupClicks } from '../screens/notifications/open-notification';
+import { PriorityAlert } from '../screens/notifications/priority-alert';
 import { registerBuiltInCommands } from '../shell-state/built-in-commands';
 import { initializeCommandPalette } from '../shell-state/command-keys';
+import { registerGlobalOverlay } from '../shell-state/global-overlays';
 import { registerLayoutCommands } from '../shell-state/layout-choice';
 import { initializeOperatorConsole } from '../shell-state/operator-console';
 import { ROUTED_SCREENS } from './screens';
@@ -13,4 +16,6 @@ export function installShell(): void {
   initializeOperatorConsole();
   registerLayoutCommands();
   for (const screen of ROUTED_SCREENS) registerInternalOrvelUI(screen);
+  registerGlobalOverlay('system-notifications-priority', PriorityAlert);
+  listenForPopupClicks();
 }

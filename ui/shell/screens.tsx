@@ -5,6 +5,8 @@ import { ConsoleLogsList } from '../screens/console-logs/console-logs-list';
 import { DefaultListScreen } from '../screens/default-list/default-list-screen';
 import { MARKDOWN_FIELDS } from '../screens/fields/markdown-field';
 import { IdentityScreen } from '../screens/identity/identity-screen';
+import { NotificationsScreen } from '../screens/notifications/notifications-screen';
+import { NOTIFICATIONS_PATH } from '../screens/notifications/open-notification';
 import { PackageDetails } from '../screens/packages/details/package-details';
 import { PackageList } from '../screens/packages/package-list';
 import { PackageNewLocal } from '../screens/packages/package-new-local';
@@ -31,6 +33,7 @@ export const ROUTED_SCREENS: InternalOrvelUI[] = [
     ],
   },
   screenAt('packages', PackageList, { orvelUIId: '00m5fre6r5m2p2wd1m4x6nx0b', priority: 1 }),
+  screenAt(NOTIFICATIONS_PATH, NotificationsScreen),
   ...MARKDOWN_FIELDS,
   {
     orvelUIId: '00m5fql0x5v48vyrk5bllzdrr',

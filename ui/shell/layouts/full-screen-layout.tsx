@@ -9,6 +9,7 @@ import { activeTabId } from '../../navigation/tabs/tab-state';
 import { PALETTE_SHORTCUT_TEXT } from '../../shell-state/command-keys';
 import { openCommandPalette } from '../../shell-state/commands';
 import { GroupSwitcher } from '../groups/group-switcher';
+import { NotificationBell } from '../notification-bell';
 import { TabPane } from '../tabs/tab-content';
 import { ShownTitle } from '../tabs/tab-parts';
 import { useTabs } from '../tabs/use-tabs';
@@ -39,6 +40,7 @@ export function FullScreenLayout() {
         </div>
         <ShownTitle tab={shown} />
         <div className="orvel-strip-side justify-content-end">
+          <NotificationBell compact />
           <button
             type="button"
             className="orvel-strip-button"

@@ -3,6 +3,7 @@ import { useDropdown } from '../../base/hooks/use-dropdown';
 import { APP_UPDATE_ICON_CLASS, useAppUpdateStatus } from '../../clients/app-updates';
 import { useNetworkStatus } from '../../clients/network-status';
 import { Icon } from '../../components/icon';
+import { NotificationBell } from '../notification-bell';
 import { NetworkPopover } from './network-popover';
 import {
   getNetworkStatusPresentation,
@@ -12,9 +13,10 @@ import {
 import { useSyncingLook } from './use-syncing-look';
 
 /** The end of the tab strip. */
-export function TabsStripIndicators({ compact = false }: { compact?: boolean }) {
+export function TabsStripIndicators({ compact = false, notifications = true }) {
   return (
     <fieldset className="d-flex flex-shrink-0" aria-label="Application status">
+      {notifications && <NotificationBell compact={compact} />}
       <NetworkStatusIndicator compact={compact} />
     </fieldset>
   );
