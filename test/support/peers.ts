@@ -12,7 +12,7 @@ import { eventually } from './eventually';
 import { freePort } from './free-port';
 import type { PeerSetup, peerCommands } from './peer-commands';
 import { type Program, startProgram } from './program';
-import type { Caller } from './service-commands';
+import type { Caller, serviceCommands } from './service-commands';
 
 export type PeerProgram = Program<typeof peerCommands>;
 
@@ -67,7 +67,7 @@ export function invitesOn(peer: Peer, caller?: Caller): InviteTools {
 
 /** A contract as the window of that peer sees it. Dates arrive as text. */
 export function contractOn<Shape extends ContractShape>(
-  peer: Peer,
+  peer: Pick<Program<typeof serviceCommands>, 'call'>,
   { contractId, version, tools }: ContractDefinition,
   caller: Caller = {},
 ) {

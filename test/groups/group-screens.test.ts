@@ -1,0 +1,276 @@
+// Ann on two devices and Bob on one, in order: each test goes on where the last ended.
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { type App, startApp } from '../support/app';
+import { eventually } from '../support/eventually';
+import { reviewScreen } from '../support/page-checks';
+import { newUser } from '../support/peers';
+import type { GroupsHost } from './host';
+
+type Person = App<GroupsHost>;
+
+const start = (name: string, user = newUser()) =>
+  startApp<GroupsHost>({ name, user, entry: 'test/groups/host.ts' });
+const annsAccount = newUser();
+const [ann, laptop, bob] = await Promise.all([
+  start('Ann Archer', annsAccount),
+  start('Ann Archer', annsAccount),
+  start('Bob Baker'),
+]);
+after(() => Promise.all([ann, laptop, bob].map((person) => person.stop())));
+const annsAddress = await ann.host.call('address');
+await laptop.host.call('connect', annsAddress);
+
+let groupId: string;
+
+const find = ({ page }: Person, role: Parameters<Person['page']['getByRole']>[0], name: string) =>
+  page.getByRole(role, { name, exact: true });
+const memberRow = (person: Person, name: string) => find(person, 'group', name);
+const bobsRole = () => memberRow(ann, 'Bob Baker').getByRole('combobox');
+
+/** Answers the text of the question or alert that the action brings up. */
+async function dialogOf(person: Person, action: () => Promise<unknown>, answer = true) {
+  const [text] = await Promise.all([
+    person.page.waitForEvent('dialog').then(async (dialog) => {
+      await (answer ? dialog.accept() : dialog.dismiss());
+      return dialog.message();
+    }),
+    action(),
+  ]);
+  return text;
+}
+
+async function openGroup(person: Person, tab: string, id = groupId): Promise<void> {
+  await person.goTo('identity/groups');
+  await person.see('Shared spaces, membership, and access');
+  await person.goTo(`identity/groups/${id}`);
+  await find(person, 'tab', tab).click();
+}
+
+function untilGroups({ page }: Person, lines: string[]): Promise<void> {
+  return eventually(async () => {
+    const rows = await page.locator('a.list-group-item').allInnerTexts();
+    assert.deepEqual(
+      rows.map((row) => row.replace(/\n+/g, ' | ')),
+      lines,
+    );
+  });
+}
+
+async function setBobsRole(label: keyof typeof GroupMemberRole): Promise<void> {
+  await openGroup(ann, 'Members');
+  await bobsRole().selectOption({ label });
+  await eventually(async () => {
+    assert.equal(await bob.host.call('roleOf', groupId, bob.user.userId), GroupMemberRole[label]);
+  });
+}
+
+async function acceptLink(person: Person, from: Person, button: string): Promise<void> {
+  await person.host.call('openUrl', await find(from, 'textbox', 'Invite link').inputValue());
+  await person.button(button).click();
+}
+
+test("a new group opens at once, and the founder's other device lists it", async () => {
+  await laptop.goTo('identity/groups');
+  await laptop.see('No groups yet');
+  await ann.goTo('identity');
+  await find(ann, 'link', 'Create group').click();
+  assert.ok(await ann.button('Create').isDisabled());
+  await reviewScreen(ann.page, 'groups-new');
+  await find(ann, 'textbox', 'Group name').fill('  Choir ');
+  await ann.page.keyboard.press('Enter');
+
+  await ann.see('Your role: Founder');
+  await ann.see('No members in this group yet. Invite someone above.');
+  groupId = (await ann.page.evaluate<string>('OrvelUI.mainContentPath()')).split('/')[2]!;
+  await find(ann, 'link', 'Back to groups').click();
+  for (const person of [ann, laptop]) {
+    await untilGroups(person, ['Choir | No description yet | 0 members']);
+  }
+  await ann.goTo(`identity/groups/${newid()}`);
+  await ann.see('Group not found');
+});
+
+test('a contact is picked and invited, and is listed with the role that was offered', async () => {
+  await bob.host.call('connect', annsAddress);
+  await find(ann, 'link', 'Add person').click();
+  await ann.see(/single use/);
+  await acceptLink(bob, ann, 'Accept');
+  await bob.see('Contact added.');
+
+  await openGroup(ann, 'Members');
+  await ann.page.getByPlaceholder('Search contacts…').fill('bob');
+  await ann.page.getByRole('option', { name: /^Bob Baker/ }).click();
+  await ann.button('Invite contact').click();
+  await ann.see('Invited 1. They will appear once they accept.');
+  await bob.goTo('identity/activity');
+  await bob.button('Groups 1').waitFor();
+  await bob.button('Accept').click();
+
+  await bob.button('Groups').click();
+  await untilGroups(bob, ['Choir | No description yet | 2 members | Writer']);
+  assert.equal(await bobsRole().inputValue(), String(GroupMemberRole.Writer));
+  await ann.see('Ann Archer (You)');
+  const ownRole = memberRow(ann, 'Ann Archer').locator('option:checked');
+  assert.equal(await ownRole.textContent(), 'Founder');
+  await reviewScreen(ann.page, 'group-members');
+});
+
+test('a link is made with the chosen terms, which the form keeps', async () => {
+  await ann.button('Share a link').click();
+  await find(ann, 'combobox', 'Approval').selectOption('Anyone with the link joins');
+  await find(ann, 'combobox', 'Expires in').selectOption('7 days');
+  await reviewScreen(ann.page, 'group-link-form');
+  await ann.button('Create link').click();
+  await ann.see(/^Anyone with this link joins immediately/);
+  await ann.see('1 pending group invite');
+  await bob.host.call('openUrl', await find(ann, 'textbox', 'Invite link').inputValue());
+  await bob.see(/^You would join as Reader(?!.*must approve)/);
+  await ann.button('Done').click();
+  assert.equal(await find(ann, 'combobox', 'Expires in').inputValue(), '604800000');
+});
+
+test('a Writer and a Reader manage nothing, and the host refuses their save', async () => {
+  for (const role of ['Writer', 'Reader'] as const) {
+    await setBobsRole(role);
+    await openGroup(bob, 'Members');
+    await bob.see(`Your role: ${role}`);
+    await bob.see(/only admins and owners can manage membership/);
+    await find(bob, 'link', 'Founder: Ann Archer').waitFor();
+    assert.equal(await bob.page.getByRole('combobox').count(), 0);
+
+    await find(bob, 'textbox', 'Group name').fill('Mine');
+    const refusal = await dialogOf(bob, () => bob.button('Save Changes').click());
+    assert.match(refusal, /^Save failed: Write not authorized: Groups: /);
+    await find(bob, 'tab', 'Files').click();
+    await bob.see(/total file size/);
+  }
+  await openGroup(bob, 'Members');
+  await reviewScreen(bob.page, 'group-as-reader');
+  await bob.button('Groups').click();
+  await untilGroups(bob, ['Choir | No description yet | 2 members | Reader']);
+});
+
+test('an Admin offers no role above their own, and cannot take one', async () => {
+  await setBobsRole('Admin');
+  await openGroup(bob, 'Members');
+  const offered = find(bob, 'combobox', 'Role').getByRole('option');
+  await eventually(async () =>
+    assert.deepEqual(await offered.allTextContents(), ['Reader', 'Writer', 'Admin']),
+  );
+  const ownRole = memberRow(bob, 'Bob Baker').getByRole('combobox');
+  const refusal = await dialogOf(bob, () => ownRole.selectOption('Owner'));
+  assert.equal(refusal, 'Failed to update member role.');
+  assert.equal(await ownRole.inputValue(), String(GroupMemberRole.Admin));
+});
+
+test("typed edits outlive a visit to another tab, and their save keeps another Admin's edit", async () => {
+  // The editor would write this list in another form.
+  await ann.host.call('editGroup', groupId, { description: '* old' });
+  await ann.goTo('identity/groups');
+  await ann.see(/^old$/);
+  await openGroup(ann, 'Info');
+  await find(ann, 'textbox', 'Name:').fill('Chamber choir');
+  await ann.goTo('console-logs');
+  await ann.button('Identity').click();
+
+  await openGroup(bob, 'Info');
+  await find(bob, 'textbox', 'Description').fill('Sings_on (Mondays)');
+  await find(bob, 'textbox', 'Icon Class Name:').fill('bi-music-note-beamed');
+  await bob.button('Save Changes').click();
+  await eventually(async () => {
+    assert.match((await ann.host.call('groupRow', groupId))!.description, /Mondays/);
+  });
+
+  await reviewScreen(ann.page, 'group-info');
+  await ann.button('Save Changes').click();
+  await ann.see('Sings_on (Mondays)');
+  await bob.button('Groups').click();
+  await untilGroups(bob, ['Chamber choir | Sings on Mondays | 2 members | Admin']);
+  assert.equal((await bob.host.call('groupRow', groupId))?.iconClassName, 'bi-music-note-beamed');
+});
+
+test('groups are searched by name and description', async () => {
+  await ann.host.call('createGroup', 'Allotment');
+  await ann.button('Groups').click();
+  const choir = 'Chamber choir | Sings on Mondays | 2 members | Founder';
+  await untilGroups(ann, ['Allotment | No description yet | 1 member | Founder', choir]);
+  await reviewScreen(ann.page, 'groups');
+  await find(ann, 'searchbox', 'Search groups').fill(' MONDAY ');
+  await untilGroups(ann, [choir]);
+  await find(ann, 'searchbox', 'Search groups').fill('none such');
+  await ann.see('No matching groups');
+});
+
+test('a member whom only the contacts know is copied into the group, and is removed on a yes', async () => {
+  await openGroup(ann, 'Members');
+  await ann.host.call('addMembers', groupId, ['Cy Cole'], ann.user.userId);
+  await memberRow(ann, 'Cy Cole').getByText('New User').waitFor();
+  await openGroup(bob, 'Members');
+  await memberRow(bob, 'Cy Cole').waitFor();
+
+  const remove = () => memberRow(ann, 'Cy Cole').getByTitle('Remove member').click();
+  assert.equal(await dialogOf(ann, remove, false), 'Remove this member from the group?');
+  await dialogOf(ann, remove);
+  await memberRow(bob, 'Cy Cole').waitFor({ state: 'detached' });
+});
+
+test('files are listed fifty to a page, and again after a lost link', async () => {
+  const link = await ann.takeLink();
+  await openGroup(ann, 'Files');
+  await ann.see('No files here yet.');
+  await link.cut();
+  const names = Array.from({ length: 51 }, (_, index) => `Score ${index}.txt`);
+  await ann.host.call('saveFiles', groupId, names);
+  link.restore();
+  await ann.see('51 files · 76.5 KiB total file size');
+  await ann.see('Retention: 30 days (the default)');
+  assert.equal(await ann.page.getByText('1.5 KiB · text/plain').count(), 50);
+
+  await ann.button('Next').click();
+  await ann.see('Page 2');
+  assert.equal(await ann.page.getByText('1.5 KiB · text/plain').count(), 1);
+  assert.ok(await ann.button('Next').isDisabled());
+  await reviewScreen(ann.page, 'group-files');
+  await ann.button('Refresh').click();
+  await ann.see('Page 1');
+});
+
+test("a removed group leaves both of the user's devices, stays with the others, and comes back whole", async () => {
+  await ann.button(/^Current group/).click();
+  await ann.reloadBy(() => ann.button('Chamber choir').click());
+  await openGroup(ann, 'Info');
+  await ann.reloadBy(async () => {
+    assert.equal(
+      await dialogOf(ann, () => ann.button('Remove group').click()),
+      'Remove Chamber choir from your groups on all your devices? Other members keep it, and you can restore it from Groups.',
+    );
+  });
+  await ann.button('Current group: Personal').waitFor();
+  await laptop.see('Removed groups (1)');
+  await bob.button('Groups').click();
+  await untilGroups(bob, ['Chamber choir | Sings on Mondays | 2 members | Admin']);
+
+  for (const [tab, notice] of [
+    ['Members', /^This group is removed/],
+    ['Info', /^This group is removed/],
+    ['Files', /^This group is disabled/],
+  ] as const) {
+    await openGroup(ann, tab);
+    await ann.see(notice);
+  }
+  assert.ok(!(await ann.host.call('groupIds')).includes(groupId), 'Looking has opened it again');
+
+  await ann.button('Groups').click();
+  await ann.page.getByText('Removed groups (1)').click();
+  await reviewScreen(ann.page, 'groups-removed');
+  await ann.button('Restore').click();
+  await untilGroups(laptop, [
+    'Allotment | No description yet | 1 member | Founder',
+    'Chamber choir | Sings on Mondays | 2 members | Founder',
+  ]);
+  await openGroup(ann, 'Files');
+  await ann.see(/^51 files/);
+});
