@@ -63,28 +63,27 @@ test('a priority notification rings on both devices, until one acknowledges it',
   await desk.until('audio.state', 'closed');
 });
 
-test('one snooze silences all that ring, and the bell lists and dismisses them', async () => {
-  await notify({ level: 'priority', title: 'Take the pills' });
-  await notify({
-    level: 'priority',
-    title: 'Call the plumber',
-    body: 'About the tap. '.repeat(20),
-  });
-  await desk.see('and 1 more');
-  await desk.button('Snooze 5 min').click();
-  await banner(laptop).waitFor({ state: 'detached' });
-
-  await desk.button('2 notifications').click();
+test('the bell lists what is active, takes it as seen, and dismisses it', async () => {
+  await notify({ level: 'loud', title: 'Call the plumber', body: 'About the tap. '.repeat(20) });
+  await desk.button('1 notification').click();
   await notify({ level: 'quiet', title: 'Backup finished' });
   await desk.button(/^Backup finished Personal · now/).waitFor();
   await reviewScreen(desk.page, 'bell', { widths: [1280] });
-  await desk.button('Dismiss Take the pills').click();
   await desk.button('Dismiss Call the plumber').click();
   // No dot is left: what arrived in the open panel has been seen.
   await quietBell(laptop).waitFor();
   await desk.button('Clear all').click();
   await desk.see("You're all caught up.");
   await desk.page.keyboard.press('Escape');
+});
+
+test('one snooze silences all that ring', async () => {
+  await notify({ level: 'priority', title: 'Take the pills' });
+  await notify({ level: 'priority', title: 'Feed the cat' });
+  await laptop.see('and 1 more');
+  await desk.see('and 1 more');
+  await desk.button('Snooze 5 min').click();
+  await banner(laptop).waitFor({ state: 'detached' });
 });
 
 test('on a phone the menu holds the list, and a row without a link lingers on the screen as opened', async () => {
@@ -109,8 +108,8 @@ test('on a phone the menu holds the list, and a row without a link lingers on th
 });
 
 test('the history goes back a hundred at a time', async () => {
-  for (let index = 0; index < 97; index++) await notify({ level: 'background', title: `${index}` });
-  await desk.button(/^96 /).waitFor();
+  for (let index = 0; index < 96; index++) await notify({ level: 'background', title: `${index}` });
+  await desk.button(/^95 /).waitFor();
   await desk.button('Older notifications').click();
   await desk.button(/^The oven is on/).waitFor();
   assert.equal(await rows.count(), 2);
