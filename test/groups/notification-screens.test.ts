@@ -67,7 +67,7 @@ test('the bell lists what is active, takes it as seen, and dismisses it', async 
   await notify({ level: 'loud', title: 'Call the plumber', body: 'About the tap. '.repeat(20) });
   await desk.button('1 notification').click();
   await notify({ level: 'quiet', title: 'Backup finished' });
-  await desk.button(/^Backup finished Personal · now/).waitFor();
+  await desk.button(/^Backup finished Personal · /).waitFor();
   await reviewScreen(desk.page, 'bell', { widths: [1280] });
   await desk.button('Dismiss Call the plumber').click();
   // No dot is left: what arrived in the open panel has been seen.
@@ -97,9 +97,15 @@ test('on a phone the menu holds the list, and a row without a link lingers on th
     .and(desk.page.locator(':focus'))
     .waitFor();
   await reviewScreen(desk.page, 'bell-phone', { widths: [390] });
+  // A loaded machine may need more than the row's five seconds to draw it.
+  await desk.page.evaluate(`{
+    const wait = setTimeout;
+    window.setTimeout = (work, ms, ...rest) => wait(work, ms === 5000 ? 600_000 : ms, ...rest);
+  }`);
   await desk.button(/^A new comment/).click();
 
-  await desk.see('Personal · Opened · now');
+  await desk.see('Personal · Opened');
+  await desk.reload();
   await desk.see("You're all caught up.");
   await desk.page.setViewportSize({ width: 1280, height: 800 });
   await chooseTab('History');

@@ -16,7 +16,7 @@ export function SelectField<Value extends string | number>(props: SelectFieldPro
   const { label, choices, value, onChoose } = props;
   const id = useId();
   return (
-    <div>
+    <div className="flex-grow-1">
       <label className="form-label small fw-semibold mb-1" htmlFor={id}>
         {label}
       </label>

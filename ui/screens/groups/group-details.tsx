@@ -98,7 +98,7 @@ function GroupFields({ doc }: { doc: EditableDoc<Group> }) {
       <Field
         label="Group ID:"
         value={doc.groupId}
-        className="form-control font-monospace bg-body-tertiary"
+        className="form-control-plaintext font-monospace py-0"
         readOnly
       />
       <div className={LABEL_CLASS}>Description:</div>

@@ -103,7 +103,7 @@ function ContactsForm({ groupId, excludeUserIds, myRole }: GroupInvitePanelProps
   return (
     <>
       <fieldset className={ROW_CLASS} disabled={isBusy}>
-        <div style={{ flex: '1 1 18rem', minWidth: 0 }}>
+        <div style={{ flex: '100 1 18rem', minWidth: 0 }}>
           <Typeahead
             multiSelect
             placeholder="Search contacts…"
@@ -182,7 +182,7 @@ function LinkForm({ groupId, myRole }: GroupInvitePanelProps) {
           value={expiresInMs}
           onChoose={setExpiresInMs}
         />
-        <button type="button" className="btn btn-primary ms-auto" onClick={() => run(create)}>
+        <button type="button" className="btn btn-primary" onClick={() => run(create)}>
           {isBusy ? 'Creating…' : 'Create link'}
         </button>
       </fieldset>
