@@ -7,7 +7,7 @@ const STYLES = `
   display: flex; flex-wrap: wrap; align-items: center; gap: 4px;
   min-height: 38px; padding: 4px 12px; cursor: text;
   border: 1px solid var(--bs-border-color); border-radius: var(--bs-border-radius);
-  background: var(--bs-body-bg);
+  background: var(--orvel-surface-bg, var(--bs-body-bg));
 }
 .typeahead-box:focus-within {
   border-color: #86b7fe; box-shadow: 0 0 0 0.25rem var(--bs-focus-ring-color);
