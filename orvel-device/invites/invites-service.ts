@@ -96,6 +96,7 @@ export class InvitesService {
 
   /** Answers false when it should be offered again later. What is forged counts as dealt with. */
   async #receive(envelope: unknown): Promise<boolean> {
+    if (this.#isDisposed) return false;
     const received = await openMessage(this.context, envelope).catch(logRefusal);
     if (!received) return true;
     const { sender } = received;

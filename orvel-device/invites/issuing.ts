@@ -90,13 +90,15 @@ export async function inviteDirectly(
   const { name, publicKey, publicBoxKey } = contact;
 
   const heldRole = await roleOf(userContext, groupId, contact);
+  const pending = await rows.table.list({ groupId, direction: 'out', status: 'pending' });
+  const earlier = pending.find(({ counterpart }) => counterpart?.userId === userId);
   if (heldRole) {
-    const pending = await rows.table.list({ groupId, direction: 'out', status: 'pending' });
-    const earlier = pending.find(({ counterpart }) => counterpart?.userId === userId);
     if (earlier && heldRole === role) return earlier;
     const standing = earlier ? 'invited to' : 'a member of';
     throw new Error(`${name} is already ${standing} this group, as ${getRoleLabel(heldRole)}`);
   }
+  // They were removed before they answered. Declining that invite must not undo this one.
+  if (earlier) await revoke(context, earlier);
 
   const displayName = cutText(name, INVITE_NAME_MAX_LENGTH);
   const joiner = { userId, publicKey, publicBoxKey, ...(displayName && { displayName }) };

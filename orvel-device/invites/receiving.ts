@@ -241,15 +241,16 @@ async function takeAcceptance(
   row: Invite,
   { byDeviceId }: InviteAccepted,
 ): Promise<Outcome> {
-  const isOurDirectInvite = row.direction === 'out' && row.mode === 'direct';
-  if (isOurDirectInvite && row.status === 'revoked') {
-    return { reply: (await declineOf(context, row, REVOKED)).payload };
-  }
-  const isOurContactRequest = row.type === 'contact' && isUnanswered(row);
-  if (isOurContactRequest || (isOurDirectInvite && row.status === 'pending')) {
-    await context.rows.resolve(row, 'accepted', { counterpartDeviceId: byDeviceId });
-  }
-  return HANDLED;
+  const { userContext, rows } = context;
+  const { direction, mode, status, groupId, counterpart } = row;
+  const accept = () => rows.resolve(row, 'accepted', { counterpartDeviceId: byDeviceId });
+  if (row.type === 'contact' && isUnanswered(row)) await accept();
+  if (direction !== 'out' || mode !== 'direct' || !groupId || !counterpart) return HANDLED;
+
+  const isMember = Boolean(await roleOf(userContext, groupId, counterpart));
+  if (status === 'pending') await (isMember ? accept() : rows.resolve(row, 'revoked'));
+  // The membership went while the invite was on their screen: they must not think they have joined.
+  return isMember ? HANDLED : { reply: (await declineOf(context, row, REVOKED)).payload };
 }
 
 async function takeDecline(

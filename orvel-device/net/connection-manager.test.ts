@@ -161,6 +161,13 @@ test('a stranger is noted, sent nothing and closed after a minute, unless invite
       expiresAt: new Date(+now + 3_600_000),
     },
   });
+  // An invite that the stranger has sent us unasked opens no door.
+  const { publicKey, publicBoxKey } = stranger.keys;
+  await Invites(host.personal).save({
+    ...{ inviteId: newid(), direction: 'in', type: 'group', mode: 'direct', status: 'pending' },
+    ...{ epoch: 0, createdAt: now, expiresAt: new Date(+now + 3_600_000) },
+    counterpart: { userId: stranger.userId, publicKey, publicBoxKey },
+  });
   t.mock.timers.enable({ apis: ['setInterval'] });
   await Promise.all([stranger.connectTo(host), guest.connectTo(host)]);
   const link = await eventually(

@@ -136,6 +136,12 @@ for (const route of ['a direct link', 'the service alone'] as const) {
       assert.equal(await ann.call('roleOf', groupId, bob.userId), undefined);
       await rowOn(bob, { ...revoked.theirs, status: 'revoked' });
 
+      const removed = await invite();
+      await ann.call('setRole', groupId, bob.userId);
+      await bobs.acceptInvite(removed.theirs);
+      await rowOn(bob, { ...removed.theirs, status: 'revoked' });
+      await bob.call('removeGroup', groupId);
+
       const accepted = await invite();
       await bobs.acceptInvite(accepted.theirs);
       await rowOn(ann, { ...accepted.ours, status: 'accepted' });

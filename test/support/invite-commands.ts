@@ -1,6 +1,7 @@
 // What tests of invites ask of a peer process.
 import { getUserContext } from '../../sdk/context/current';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { UserTrustLevels } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
@@ -9,6 +10,7 @@ import { shiftClock } from './process-clock';
 
 export const inviteCommands = {
   shiftClock,
+  removeGroup: async (groupId: string) => removeGroup(await getUserContext(), groupId),
   /** The role that counts in the group; nothing for one who is no member. */
   async roleOf(groupId: string, userId: string) {
     return (await getGroupAuthority(await getUserContext(), groupId)).roles.get(userId);

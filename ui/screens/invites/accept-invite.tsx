@@ -7,6 +7,7 @@ import { BusyForm } from '../../components/busy-form';
 import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
 import { canScanQr, QrScanner } from '../../components/qr/qr-scanner';
+import { type Choice, SelectField } from '../../components/select-field';
 import { consumePendingInvite, inviteCaptured } from '../../navigation/invite-capture';
 import { InvitePreviewCard } from './invite-preview-card';
 import { InviteResultPanel } from './invite-result-panel';
@@ -20,10 +21,10 @@ export interface AcceptInviteProps {
 /** An answer belongs to the token that it was asked for, whatever has been opened since. */
 type Previewed = { token: string; preview: InvitePreview };
 
-const TRUST_CHOICES = [
-  { level: TrustLevel.NewUser, label: 'New user (default)' },
-  { level: TrustLevel.Known, label: 'Known' },
-  { level: TrustLevel.Trusted, label: 'Trusted' },
+const TRUST_CHOICES: Choice<TrustLevel>[] = [
+  { value: TrustLevel.NewUser, label: 'New user (default)' },
+  { value: TrustLevel.Known, label: 'Known' },
+  { value: TrustLevel.Trusted, label: 'Trusted' },
 ];
 
 /** From a pasted, scanned or opened invite, through its preview, to what became of accepting it. */
@@ -163,7 +164,6 @@ interface DecisionProps extends Previewed {
 /** It lives as long as its token is on show, so no result can appear under another invite. */
 function Decision(props: DecisionProps) {
   const { token, preview, isChecking, trustLevel, onTrustLevel, onBack, onDone } = props;
-  const id = useId();
   const { run, result, error, pending } = useTool(
     async (): Promise<InviteResult> =>
       (await (await inviteTools()).acceptInvite({ token, trustLevel })).result,
@@ -176,24 +176,14 @@ function Decision(props: DecisionProps) {
     <BusyForm isBusy={isBusy} onSubmit={() => void run()}>
       <InvitePreviewCard preview={preview} />
       {!preview.knownContact && (
-        <div className="mb-3">
-          <label className="form-label small fw-semibold mb-1 text-break" htmlFor={id}>
-            Trust level for {preview.inviter.displayName || 'this contact'}
-          </label>
-          <select
-            id={id}
-            className="form-select"
-            disabled={isBusy}
+        <fieldset className="mb-3 text-break" disabled={isBusy}>
+          <SelectField
+            label={`Trust level for ${preview.inviter.displayName || 'this contact'}`}
+            choices={TRUST_CHOICES}
             value={trustLevel}
-            onChange={({ target }) => onTrustLevel(TRUST_CHOICES[target.selectedIndex]!.level)}
-          >
-            {TRUST_CHOICES.map((choice) => (
-              <option key={choice.level} value={choice.level}>
-                {choice.label}
-              </option>
-            ))}
-          </select>
-        </div>
+            onChoose={onTrustLevel}
+          />
+        </fieldset>
       )}
       <ErrorAlert text={error ? error.message || 'Could not accept the invite.' : ''} />
       <div className="d-flex gap-2">

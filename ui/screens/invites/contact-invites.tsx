@@ -2,7 +2,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import type { IssuedInvite } from '../../../sdk/contracts/system/invites-shape';
 import { errorMessage } from '../../../sdk/util/errors';
-import { useTool } from '../../base/hooks/use-tool';
+import { useAction } from '../../base/hooks/use-action';
 import { inviteTools } from '../../clients/invites';
 import { ErrorAlert } from '../../components/error-alert';
 import { LoadingIndicator } from '../../components/loading-indicator';
@@ -37,21 +37,21 @@ export function InviteContactPanel({ onClose }: { onClose(): void }) {
 }
 
 export function ProfileInviteSection() {
-  const { invite, error, setInvite, setError } = useContactInvite(
+  const { invite, error, setInvite } = useContactInvite(
     { profile: true },
     'Could not load your profile QR.',
   );
-  const regeneration = useTool(async () => {
-    setError('');
-    try {
-      setInvite((await (await inviteTools()).regenerateProfileInvite()).invite);
-    } catch (failure) {
-      setError(errorMessage(failure) || 'Could not regenerate.');
-    }
-  });
+  const regeneration = useAction('Could not regenerate.');
+  const regenerate = async () =>
+    setInvite((await (await inviteTools()).regenerateProfileInvite()).invite);
   const help = <Tooltip markdownContent={PROFILE_HELP} />;
   return (
-    <InviteCard title="Profile QR" help={help} error={error} isLoading={!invite && !error}>
+    <InviteCard
+      title="Profile QR"
+      help={help}
+      error={error || regeneration.error}
+      isLoading={!invite && !error}
+    >
       {invite && (
         <InviteShare
           invite={invite}
@@ -62,10 +62,10 @@ export function ProfileInviteSection() {
       <button
         type="button"
         className="btn btn-sm btn-outline-danger d-block mt-3"
-        disabled={!invite || regeneration.pending}
-        onClick={() => window.confirm(REGENERATE_QUESTION) && void regeneration.run()}
+        disabled={!invite || regeneration.isBusy}
+        onClick={() => window.confirm(REGENERATE_QUESTION) && regeneration.run(regenerate)}
       >
-        {regeneration.pending ? 'Regenerating…' : 'Regenerate (revokes all invites)'}
+        {regeneration.isBusy ? 'Regenerating…' : 'Regenerate (revokes all invites)'}
       </button>
     </InviteCard>
   );
@@ -83,7 +83,7 @@ function useContactInvite({ profile }: { profile?: true }, fallbackError: string
         (failure) => setError(errorMessage(failure) || fallbackError),
       );
   }, [profile, fallbackError]);
-  return { invite, error, setInvite, setError };
+  return { invite, error, setInvite };
 }
 
 interface InviteCardProps {

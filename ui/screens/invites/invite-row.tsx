@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { Invite, InviteStatus } from '../../../sdk/data/invites';
-import { errorMessage } from '../../../sdk/util/errors';
+import { useAction } from '../../base/hooks/use-action';
 import { inviteTools } from '../../clients/invites';
 import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
@@ -24,21 +24,14 @@ const ENDINGS: Partial<Record<InviteStatus, { label: string; icon: string }>> = 
 };
 
 export function InviteRow({ row }: { row: Invite }) {
-  const [running, setRunning] = useState<InviteAction>();
-  const [error, setError] = useState('');
+  const [pressed, setPressed] = useState<InviteAction>();
+  const { isBusy, error, run } = useAction('Could not update the invite.');
   const { title, detail } = describeInviteRow(row);
   const ending = ENDINGS[row.status];
 
-  async function run(action: InviteAction): Promise<void> {
-    setRunning(action);
-    setError('');
-    try {
-      await (await inviteTools())[BUTTONS[action].tool]({ inviteId: row.inviteId });
-    } catch (failure) {
-      setError(errorMessage(failure) || 'Could not update the invite.');
-    } finally {
-      setRunning(undefined);
-    }
+  function press(action: InviteAction): void {
+    setPressed(action);
+    run(async () => (await inviteTools())[BUTTONS[action].tool]({ inviteId: row.inviteId }));
   }
 
   return (
@@ -70,10 +63,10 @@ export function InviteRow({ row }: { row: Invite }) {
               key={action}
               type="button"
               className={`btn btn-sm ${BUTTONS[action].look}`}
-              disabled={running !== undefined}
-              onClick={() => void run(action)}
+              disabled={isBusy}
+              onClick={() => press(action)}
             >
-              {running === action ? '…' : BUTTONS[action].label}
+              {isBusy && pressed === action ? '…' : BUTTONS[action].label}
             </button>
           ))}
         </div>

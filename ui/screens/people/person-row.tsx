@@ -14,7 +14,9 @@ export function PersonRow({ row, duplicateName }: { row: PersonEntry; duplicateN
       <Initials name={user.name} />
       <div className="flex-grow-1 overflow-hidden">
         <div className="d-flex align-items-baseline gap-2">
-          <span className="fw-semibold text-truncate">{user.name || 'Unnamed person'}</span>
+          <span className="fw-semibold text-body text-truncate">
+            {user.name || 'Unnamed person'}
+          </span>
           {duplicateName && (
             <span className="small font-monospace text-body-secondary">
               …{user.userId.slice(-6)}
