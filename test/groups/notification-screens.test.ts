@@ -84,6 +84,12 @@ test('one snooze silences all that ring', async () => {
   await desk.see('and 1 more');
   await desk.button('Snooze 5 min').click();
   await banner(laptop).waitFor({ state: 'detached' });
+
+  // Or they would ring again in the middle of a later test.
+  const { notifications } = await toolsIn().listNotifications({ limit: 2 });
+  assert.ok(notifications.every(({ snoozedUntil, handledAt }) => snoozedUntil && !handledAt));
+  const notificationIds = notifications.map(({ notificationId }) => notificationId);
+  await toolsIn().actOnNotifications({ action: 'dismiss', notificationIds });
 });
 
 test('on a phone the menu holds the list, and a row without a link lingers on the screen as opened', async () => {

@@ -182,6 +182,7 @@ export function GroupSummaryRow({ summary }: { summary: GroupSummary }) {
   );
 }
 
+/** Markup becomes blanks, and so does the backslash by which the editor escapes a typed sign. */
 function markdownToLine(markdown = ''): string {
-  return markdown.replace(/[#_*`>[\]()!\s-]+/g, ' ').trim();
+  return markdown.replace(/(?:\\?[#_*`>[\]()!-]|\s)+/g, ' ').trim();
 }

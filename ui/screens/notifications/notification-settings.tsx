@@ -224,7 +224,7 @@ function SourceItem({ label, isPerson, rule, onChoose }: SourceItemProps) {
 function Section({ title, help, children }: { title: string; help: string; children: ReactNode }) {
   return (
     <section className="mb-4">
-      <h2 className="h6 mb-1">{title}</h2>
+      <h2 className="h6 fw-semibold mb-1">{title}</h2>
       <p className="small text-body-secondary mb-2">{help}</p>
       {children}
     </section>

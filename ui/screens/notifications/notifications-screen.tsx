@@ -57,7 +57,7 @@ function ListView({ activeOnly }: { activeOnly: boolean }) {
           </SmallButton>
         </div>
       )}
-      <div className="border rounded overflow-hidden">
+      <div className="card overflow-hidden">
         {listed.length === 0 && (
           <div className="text-center text-body-secondary px-3 py-5">
             {activeOnly ? "You're all caught up." : 'No notifications yet.'}
