@@ -16,7 +16,7 @@ import { Users } from '../../sdk/data/users/users';
 import { ConsoleLogs, type LogLevel } from '../../sdk/logging/console-logs-table';
 import type { Row } from '../../sdk/orm/types';
 import { newid } from '../../sdk/util/ids';
-import { NOTES, notesMetaData } from './notes-table';
+import { NOTES, type Note, notesMetaData } from './notes-table';
 import { forgeChange } from './synced-stores';
 
 export interface Caller {
@@ -65,18 +65,17 @@ export const serviceCommands = {
     }
   },
   /** Writes a change that no device can make a row of, since the note has no title. */
-  async writeBrokenNote(storeId?: string): Promise<string> {
-    const sync = await storeOf(storeId);
-    (await getUserContext()).getDataContext(storeId).tableContainer.getTable(notesMetaData());
+  writeBrokenNote: (storeId?: string) => receiveNote({ stars: 1 }, Date.now(), storeId),
+  /** Writes a note as of two hours ago: the latest changes are left out of comparisons. */
+  writeOldNote: (title: string) => receiveNote({ title }, Date.now() - 7_200_000),
+  /** Saves into a table whose titles are unique, so that two devices can collide. */
+  async saveLabel(title: string): Promise<string> {
     const noteId = newid();
-    const change = forgeChange({ tableName: NOTES, recordId: noteId, value: { noteId, stars: 1 } });
-    const { userId, keys } = (await runtime()).connectionManager.localDevice;
-    const page = { changes: changesToBytes([change]), through: 1 };
-    const call = async (_name: string, request: unknown) =>
-      Object(request).after ? { changes: changesToBytes([]), through: 1 } : page;
-    await sync.pull({ deviceId: newid(), userId, publicKey: keys.publicKey, call });
+    await (await labels()).save({ noteId, title });
     return noteId;
   },
+  labelIds: async () =>
+    (await (await labels()).list({}, { sortBy: ['title'] })).map(({ noteId }) => noteId),
 
   async setNotificationSettings(settings: NotificationSettings) {
     await notificationSettingsVar.loadingPromise;
@@ -92,6 +91,36 @@ export const serviceCommands = {
   receiveEnvelope: async (envelope: unknown) =>
     (await runtime()).notifications.receiveEnvelope(envelope),
 };
+
+/** As if another device had sent it, so nothing checks it first. Answers its id. */
+async function receiveNote(
+  fields: Partial<Note>,
+  madeAt: number,
+  storeId?: string,
+): Promise<string> {
+  const sync = await storeOf(storeId);
+  (await getUserContext()).getDataContext(storeId).tableContainer.getTable(notesMetaData());
+  const noteId = newid();
+  const change = forgeChange(
+    { tableName: NOTES, recordId: noteId, value: { noteId, ...fields } },
+    madeAt,
+  );
+  const { userId, keys } = (await runtime()).connectionManager.localDevice;
+  const page = { changes: changesToBytes([change]), through: 1 };
+  const call = async (_name: string, request: unknown) =>
+    Object(request).after ? { changes: changesToBytes([]), through: 1 } : page;
+  await sync.pull({ deviceId: newid(), userId, publicKey: keys.publicKey, call });
+  return noteId;
+}
+
+async function labels() {
+  const metaData = notesMetaData({
+    name: 'Labels',
+    tableId: '000tbl0labels000000000001',
+    indexes: [{ fields: ['title'], unique: true }],
+  });
+  return (await getUserContext()).userDataContext.tableContainer.getTable<Note>(metaData);
+}
 
 async function runtime() {
   return getDeviceRuntime(await getUserContext());

@@ -10,6 +10,7 @@ import type {
 import { getSyncCheckContractDefinition } from '../../sdk/contracts/system/sync-check';
 import type { SyncCheckContract } from '../../sdk/contracts/system/sync-check-shape';
 import { observable } from '../../sdk/events/observable';
+import type { NetworkCheckResult } from '../../shared/network-checks';
 
 export const networkDiagnosticsContract = hostContractConsumer<NetworkDiagnosticsContract>(
   getNetworkDiagnosticsContractDefinition(),
@@ -32,7 +33,7 @@ export type NetworkViewerSection = 'main' | 'sync-recovery';
 export const networkViewerSection = observable<NetworkViewerSection>('main');
 
 export interface NetworkViewerPlatformApi {
-  runDiagnostics(): Promise<unknown>;
+  runDiagnostics(): Promise<NetworkCheckResult[]>;
 }
 
 /** Nothing in a page without the desktop's bridge. */

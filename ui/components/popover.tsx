@@ -4,7 +4,7 @@ import {
   FloatingPortal,
   flip,
   offset,
-  type Side,
+  type Placement,
   shift,
   useClick,
   useDismiss,
@@ -19,11 +19,13 @@ export interface PopoverProps {
   handle?: ReactNode;
   handleClassName?: string;
   /** The sides that are tried, in order. */
-  positions?: readonly Side[];
+  positions?: readonly Placement[];
+  /** The accessible name of the card, and of the information icon. */
+  label?: string;
+  className?: string;
   children: ReactNode;
 }
 
-const LABEL = 'More information';
 const GAP_PX = 8;
 
 /** A card beside its handle, open from a click on the handle to a click elsewhere. */
@@ -31,6 +33,8 @@ export function Popover({
   handle,
   handleClassName = 'mx-2',
   positions = ['right', 'bottom', 'left', 'top'],
+  label = 'More information',
+  className = '',
   children,
 }: PopoverProps) {
   const [isOpen, setIsOpen] = useState(false);
@@ -59,7 +63,7 @@ export function Popover({
         ref={refs.setReference}
         type="button"
         className={`orvel-popover-handle ${handleClassName}`}
-        aria-label={handle ? undefined : LABEL}
+        aria-label={handle ? undefined : label}
         {...getReferenceProps()}
       >
         {handle ?? <i className="bi bi-info-circle" aria-hidden />}
@@ -70,8 +74,8 @@ export function Popover({
             <div
               ref={refs.setFloating}
               role="dialog"
-              aria-label={LABEL}
-              className="orvel-popover card shadow"
+              aria-label={label}
+              className={`orvel-popover card shadow ${className}`}
               style={floatingStyles}
               {...getFloatingProps()}
             >

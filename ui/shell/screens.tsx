@@ -5,6 +5,7 @@ import { ConsoleLogsList } from '../screens/console-logs/console-logs-list';
 import { DefaultListScreen } from '../screens/default-list/default-list-screen';
 import { MARKDOWN_FIELDS } from '../screens/fields/markdown-field';
 import { IdentityScreen } from '../screens/identity/identity-screen';
+import { NetworkViewerList } from '../screens/network/network-viewer-list';
 import { NotificationsScreen } from '../screens/notifications/notifications-screen';
 import { NOTIFICATIONS_PATH } from '../screens/notifications/open-notification';
 import { PackageDetails } from '../screens/packages/details/package-details';
@@ -21,6 +22,10 @@ export const FIXED_SCREENS = new Map<string, ComponentType>([
 /** Registered as the window loads. A package's route with a higher priority wins over them. */
 export const ROUTED_SCREENS: InternalOrvelUI[] = [
   screenAt('console-logs', ConsoleLogsList),
+  screenAt('network-viewer', NetworkViewerList, {
+    orvelUIId: 'network-viewer-list-ui',
+    priority: 2,
+  }),
   {
     orvelUIId: '00identity0screen00000001',
     component: IdentityScreen,

@@ -1,0 +1,92 @@
+import type { ConnectionSummary } from '../../../sdk/contracts/system/network-shape';
+import { type Column, ColumnTable } from '../../components/column-table';
+import { formatBytes, formatRate } from './formats';
+import {
+  ActionButton,
+  Badge,
+  Card,
+  ErrorRateBadge,
+  LatencyBadge,
+  Muted,
+  NamedId,
+  Trust,
+} from './parts';
+
+export interface ActiveConnectionsProps {
+  connections: readonly ConnectionSummary[];
+  onSelect(deviceId: string): void;
+  onDisconnect(deviceId: string): unknown;
+}
+
+const TITLE = 'Active Connections';
+
+const COLUMNS: Column<ConnectionSummary>[] = [
+  { title: 'User', cell: ({ userName, userId }) => <NamedId name={userName} id={userId} /> },
+  { title: 'User Trust', cell: ({ userTrustLevel }) => <Trust level={userTrustLevel} /> },
+  { title: 'Device Trust', cell: ({ deviceTrustLevel }) => <Trust level={deviceTrustLevel} /> },
+  {
+    title: 'Device',
+    cell: ({ deviceName, deviceId }) => <NamedId name={deviceName} id={deviceId} />,
+  },
+  {
+    title: 'Handshake',
+    cell: ({ isServer }) => <Badge>{isServer ? 'Receiver' : 'Initiator'}</Badge>,
+  },
+  {
+    title: 'Connection Address',
+    cell: ({ connectionAddress }) => (
+      <div className="small text-body-secondary text-break">{connectionAddress || '-'}</div>
+    ),
+  },
+  { title: 'Shared Groups', cell: ({ sharedGroups }) => sharedGroups.length },
+  { title: 'Latency', cell: ({ latencyMs }) => <LatencyBadge latencyMs={latencyMs} /> },
+  { title: 'Error Rate', cell: ({ errorRate }) => <ErrorRateBadge errorRate={errorRate} /> },
+  {
+    title: 'Throughput',
+    cell: ({ sendRateMBps, receiveRateMBps, bytesSent, bytesReceived }) => (
+      <div className="small text-nowrap">
+        ↑{formatRate(sendRateMBps)} / ↓{formatRate(receiveRateMBps)}
+        <Muted>
+          {formatBytes(bytesSent)} / {formatBytes(bytesReceived)}
+        </Muted>
+      </div>
+    ),
+  },
+];
+
+export function ActiveConnections({ connections, onSelect, onDisconnect }: ActiveConnectionsProps) {
+  const actions: Column<ConnectionSummary> = {
+    title: 'Actions',
+    cell: ({ deviceId }) => (
+      <div className="d-flex gap-1">
+        <ActionButton
+          label="View Details"
+          icon="bi-info-circle"
+          isIconOnly
+          onClick={() => onSelect(deviceId)}
+        />
+        <ActionButton
+          label="Disconnect"
+          icon="bi-x-lg"
+          tone="danger"
+          isIconOnly
+          onClick={() => onDisconnect(deviceId)}
+        />
+      </div>
+    ),
+  };
+  return (
+    <Card title={TITLE} bodyClassName="py-2">
+      {connections.length === 0 ? (
+        <Muted>No active connections</Muted>
+      ) : (
+        <ColumnTable
+          label={TITLE}
+          columns={[...COLUMNS, actions]}
+          rows={connections}
+          keyOf={({ deviceId }) => deviceId}
+        />
+      )}
+    </Card>
+  );
+}

@@ -1,0 +1,167 @@
+import type {
+  DeviceDetails,
+  RemoteNetworkInfo,
+} from '../../../../sdk/contracts/system/network-shape';
+import { type Column, ColumnTable } from '../../../components/column-table';
+import { StatusAlert } from '../../../components/status-alert';
+import { formatBytes, formatRate, formatTime } from '../formats';
+import { diagnosticsTools, disconnectDevice } from '../network-actions';
+import { ActionButton, Badge, Card, Fact, Facts, Id, IdList, Trust } from '../parts';
+import { POLL_MS, usePolled } from '../use-polled';
+import { DetailsModal } from './details-modal';
+import { RemoteLogsPanel } from './remote-logs-panel';
+
+export interface DeviceDetailsModalProps {
+  deviceId: string;
+  onClose(): void;
+  /** Called after a disconnect, before `onClose`. */
+  onDisconnect?(): unknown;
+}
+
+export function DeviceDetailsModal(props: DeviceDetailsModalProps) {
+  return <ModalOfOneDevice key={props.deviceId} {...props} />;
+}
+
+function ModalOfOneDevice({ deviceId, onClose, onDisconnect }: DeviceDetailsModalProps) {
+  const {
+    value: device,
+    isLoading,
+    isMissing,
+  } = usePolled(
+    async () => (await (await diagnosticsTools()).getDeviceDetails({ deviceId })).device,
+    'Error loading device details:',
+    POLL_MS,
+  );
+
+  async function disconnect(): Promise<void> {
+    if (!(await disconnectDevice(deviceId))) return;
+    onDisconnect?.();
+    onClose();
+  }
+
+  return (
+    <DetailsModal
+      title={device?.userName || device?.userId || 'Device Details'}
+      id={device?.userName && device.userId}
+      actions={device && <ActionButton label="Disconnect" tone="danger" onClick={disconnect} />}
+      isLoading={isLoading}
+      onClose={onClose}
+    >
+      {isMissing && (
+        <StatusAlert tone="warning">Device not found or connection has been closed.</StatusAlert>
+      )}
+      {device && (
+        <>
+          <ConnectionInformation {...device} />
+          <Throughput {...device} />
+          {device.canReadRemoteLogs && <RemoteLogsPanel deviceId={deviceId} />}
+          {device.sharedGroups.length > 0 && <SharedGroups {...device} />}
+          {device.networkInfo && <RemoteNetwork {...device.networkInfo} />}
+        </>
+      )}
+    </DetailsModal>
+  );
+}
+
+function ConnectionInformation(device: DeviceDetails) {
+  const { deviceName, pathType, throughDeviceIds = [] } = device;
+  return (
+    <Card title="Connection Information">
+      <Facts>
+        {deviceName && <Fact label="Device Name:">{deviceName}</Fact>}
+        <Fact label="Device ID:">
+          <Id id={device.deviceId} />
+        </Fact>
+        <Fact label="Connection State:">
+          <Badge tone="success">{device.connectionState}</Badge>
+        </Fact>
+        <Fact label="User Trust:">
+          <Trust level={device.userTrustLevel} />
+        </Fact>
+        <Fact label="Device Trust:">
+          <Trust level={device.deviceTrustLevel} />
+        </Fact>
+        <Fact label="Path Type:">
+          <Badge tone={pathType === 'direct' ? 'success' : 'info'}>{pathType}</Badge>
+        </Fact>
+        {throughDeviceIds.length > 0 && (
+          <Fact label="Path:">
+            <Id id={throughDeviceIds.join(' → ')} />
+          </Fact>
+        )}
+      </Facts>
+    </Card>
+  );
+}
+
+function Throughput({ sendRateMBps, receiveRateMBps, bytesSent, bytesReceived }: DeviceDetails) {
+  return (
+    <Card title="Throughput">
+      <Facts isDense>
+        <Fact label="Send Rate:">↑ {formatRate(sendRateMBps)}</Fact>
+        <Fact label="Receive Rate:">↓ {formatRate(receiveRateMBps)}</Fact>
+        <Fact label="Total Sent:">{formatBytes(bytesSent)}</Fact>
+        <Fact label="Total Received:">{formatBytes(bytesReceived)}</Fact>
+      </Facts>
+    </Card>
+  );
+}
+
+function SharedGroups({ sharedGroups, roles, syncStatsByGroup }: DeviceDetails) {
+  const title = `Shared Groups (${sharedGroups.length})`;
+  const columns: Column<string>[] = [
+    { title: 'Group ID', cell: (groupId) => <Id id={groupId} /> },
+    { title: 'Role', cell: (groupId) => roles[groupId] ?? 'N/A' },
+    {
+      title: 'Sync Status',
+      cell(groupId) {
+        const stats = syncStatsByGroup[groupId];
+        if (!stats) return '-';
+        return (
+          <>
+            {stats.isPreferred && <Badge>Preferred</Badge>} {formatTime(stats.lastSyncTime)}
+          </>
+        );
+      },
+    },
+  ];
+  return (
+    <Card title={title} bodyClassName="py-2">
+      <ColumnTable label={title} columns={columns} rows={sharedGroups} keyOf={String} />
+    </Card>
+  );
+}
+
+function RemoteNetwork(info: RemoteNetworkInfo) {
+  const { cpuPercent, memPercent, connections, preferredDeviceIds } = info;
+  return (
+    <Card title="Remote Device Network Info" bodyClassName="vstack gap-3">
+      <Facts isDense>
+        {cpuPercent !== undefined && <Fact label="CPU Usage:">{cpuPercent.toFixed(1)}%</Fact>}
+        {memPercent !== undefined && <Fact label="Memory Usage:">{memPercent.toFixed(1)}%</Fact>}
+        <Fact label="Connection Slots:">{info.connectionSlotsAvailable}</Fact>
+        <Fact label="Total Connections:">{connections.length}</Fact>
+      </Facts>
+      {preferredDeviceIds.length > 0 && (
+        <Facts>
+          <Fact label="Preferred Devices:">
+            <IdList ids={preferredDeviceIds} />
+          </Fact>
+        </Facts>
+      )}
+      {connections.length > 0 && (
+        <div>
+          <div className="small text-body-secondary">
+            Remote Connections ({connections.length}):
+          </div>
+          <ColumnTable
+            label="Remote Connections"
+            columns={[{ title: 'Device ID', cell: ({ deviceId }) => <Id id={deviceId} /> }]}
+            rows={connections}
+            keyOf={({ deviceId }) => deviceId}
+          />
+        </div>
+      )}
+    </Card>
+  );
+}

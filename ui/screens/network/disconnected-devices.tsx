@@ -1,0 +1,61 @@
+import type { DisconnectedDevice } from '../../../sdk/contracts/system/network-shape';
+import { type Column, ColumnTable } from '../../components/column-table';
+import { formatTime } from './formats';
+import { ActionButton, Card, Id, Muted, NamedId, Trust } from './parts';
+
+export interface DisconnectedDevicesProps {
+  devices: readonly DisconnectedDevice[];
+  isConnecting(deviceId: string): boolean;
+  onConnect(deviceId: string): unknown;
+  onForget(deviceId: string): unknown;
+}
+
+const TITLE = 'Disconnected Devices';
+
+const COLUMNS: Column<DisconnectedDevice>[] = [
+  { title: 'User', cell: ({ userName, userId }) => <NamedId name={userName} id={userId} /> },
+  { title: 'Trust Level', cell: ({ trustLevel }) => <Trust level={trustLevel} /> },
+  { title: 'Device ID', cell: ({ deviceId }) => <Id id={deviceId} /> },
+  { title: 'Device Name', cell: ({ name }) => name || '-' },
+  { title: 'First Seen', cell: ({ firstSeen }) => formatTime(firstSeen) },
+  { title: 'Last Seen', cell: ({ lastSeen }) => formatTime(lastSeen) },
+];
+
+export function DisconnectedDevices(props: DisconnectedDevicesProps) {
+  const { devices, isConnecting, onConnect, onForget } = props;
+  const actions: Column<DisconnectedDevice> = {
+    title: 'Actions',
+    cell: ({ deviceId }) => (
+      <div className="d-flex gap-1">
+        <ActionButton
+          label={isConnecting(deviceId) ? 'Connecting...' : 'Connect'}
+          icon="bi-plug"
+          title="Connect to device"
+          isBusy={isConnecting(deviceId)}
+          onClick={() => onConnect(deviceId)}
+        />
+        <ActionButton
+          label="Forget this device"
+          icon="bi-trash"
+          tone="danger"
+          isIconOnly
+          onClick={() => onForget(deviceId)}
+        />
+      </div>
+    ),
+  };
+  return (
+    <Card title={TITLE} bodyClassName="py-2">
+      {devices.length === 0 ? (
+        <Muted>No known disconnected devices</Muted>
+      ) : (
+        <ColumnTable
+          label={TITLE}
+          columns={[...COLUMNS, actions]}
+          rows={[...devices].sort((a, b) => b.lastSeen.getTime() - a.lastSeen.getTime())}
+          keyOf={({ deviceId }) => deviceId}
+        />
+      )}
+    </Card>
+  );
+}

@@ -1,0 +1,62 @@
+// What the viewer's buttons do. Each tells the user of a refusal, and answers whether it succeeded.
+import type {
+  NetworkControlResult,
+  NetworkControlTools,
+  NetworkDiagnosticsTools,
+} from '../../../sdk/contracts/system/network-shape';
+import { getNetworkControlConsumer, getNetworkDiagnosticsConsumer } from '../../clients/network';
+
+interface FailureTexts {
+  /** For a call that fails. */
+  failure: string;
+  /** Goes before the host's message. With it, a failed call is alerted as well as logged. */
+  refusal?: string;
+}
+
+export async function diagnosticsTools(): Promise<NetworkDiagnosticsTools> {
+  return (await getNetworkDiagnosticsConsumer()).tools;
+}
+
+export async function controlTools(): Promise<NetworkControlTools> {
+  return (await getNetworkControlConsumer()).tools;
+}
+
+export function refreshNetwork(): Promise<boolean> {
+  return act((tools) => tools.refreshNetworkInfo(), { failure: 'Error refreshing network info' });
+}
+
+export async function disconnectDevice(deviceId: string): Promise<boolean> {
+  if (!confirm('Are you sure you want to disconnect from this device?')) return false;
+  return act((tools) => tools.disconnectDevice({ deviceId }), {
+    failure: 'Error disconnecting device',
+  });
+}
+
+export function connectToDevice(deviceId: string): Promise<boolean> {
+  return act((tools) => tools.connectToDevice({ deviceId }), {
+    failure: 'Error connecting to device',
+    refusal: 'Failed to connect: ',
+  });
+}
+
+export function forgetDevice(deviceId: string): Promise<boolean> {
+  return act((tools) => tools.deleteDevice({ deviceId }), {
+    failure: 'Error deleting device',
+    refusal: 'Failed to delete device: ',
+  });
+}
+
+async function act(
+  call: (tools: NetworkControlTools) => Promise<NetworkControlResult>,
+  { failure, refusal = '' }: FailureTexts,
+): Promise<boolean> {
+  try {
+    const { success, message } = await call(await controlTools());
+    if (!success) alert(`${refusal}${message}`);
+    return success;
+  } catch (error) {
+    console.error(`${failure}:`, error);
+    if (refusal) alert(failure);
+    return false;
+  }
+}

@@ -1,0 +1,144 @@
+import { useState } from 'react';
+import { useObservable } from '../../base/hooks/use-observable';
+import { getNetworkViewerPlatformApi, networkViewerSection } from '../../clients/network';
+import { LoadingIndicator } from '../../components/loading-indicator';
+import { LocalNetworkRow } from '../../components/local-network/local-network-cards';
+import { SectionHeading } from '../../components/section-heading';
+import { StatusAlert } from '../../components/status-alert';
+import { ActiveConnections } from './active-connections';
+import { DeviceDetailsModal } from './details/device-details-modal';
+import { GroupDetailsModal } from './details/group-details-modal';
+import { DisconnectedDevices } from './disconnected-devices';
+import { OverviewGraphs } from './graphs/overview-graphs';
+import { GroupSync } from './group-sync';
+import {
+  connectToDevice,
+  diagnosticsTools,
+  disconnectDevice,
+  forgetDevice,
+  refreshNetwork,
+} from './network-actions';
+import { ActionButton, Card, Fact, Facts, Id } from './parts';
+import { SyncRecoveryScreen } from './recovery/sync-recovery-screen';
+import { ConnectionTroubleshooter } from './troubleshooter/connection-troubleshooter';
+import { useIdSet } from './use-id-set';
+import { POLL_MS, usePolled } from './use-polled';
+
+/** This device's links to others: their health, what they synchronise, and the means to steer them. */
+export function NetworkViewerList() {
+  const [section, setSection] = useObservable(networkViewerSection);
+  const {
+    value: network,
+    isLoading,
+    reload,
+  } = usePolled(loadNetwork, 'Error loading network data:', POLL_MS);
+  const [isTroubleshooting, setIsTroubleshooting] = useState(false);
+  const [isRefreshing, setIsRefreshing] = useState(false);
+  const [selectedDeviceId, setSelectedDeviceId] = useState<string>();
+  const [selectedGroupId, setSelectedGroupId] = useState<string>();
+  const connecting = useIdSet();
+
+  async function reloadAfter(action: Promise<boolean>): Promise<void> {
+    if (await action) await reload();
+  }
+
+  async function refresh(): Promise<void> {
+    setIsRefreshing(true);
+    await reloadAfter(refreshNetwork());
+    setIsRefreshing(false);
+  }
+
+  async function connect(deviceId: string): Promise<void> {
+    connecting.toggle(deviceId, true);
+    await reloadAfter(connectToDevice(deviceId));
+    connecting.toggle(deviceId, false);
+  }
+
+  if (section === 'sync-recovery') {
+    if (isTroubleshooting) setIsTroubleshooting(false);
+    return <SyncRecoveryScreen onBack={() => setSection('main')} />;
+  }
+  if (isLoading) return <LoadingIndicator />;
+  if (!network)
+    return <StatusAlert tone="warning">Unable to load network information.</StatusAlert>;
+  if (isTroubleshooting)
+    return <ConnectionTroubleshooter onBack={() => setIsTroubleshooting(false)} />;
+
+  const { overview, connections, groups, devices } = network;
+  return (
+    <>
+      <SectionHeading title="Network Viewer">
+        <div className="d-flex flex-wrap gap-2">
+          {getNetworkViewerPlatformApi()?.runDiagnostics && (
+            <ActionButton
+              label="Troubleshoot"
+              icon="bi-activity"
+              title="Run connection diagnostics"
+              onClick={() => setIsTroubleshooting(true)}
+            />
+          )}
+          <ActionButton
+            label="Sync recovery"
+            icon="bi-wrench"
+            title="Records that could not be materialized"
+            onClick={() => setSection('sync-recovery')}
+          />
+          <ActionButton
+            label={isRefreshing ? 'Refreshing...' : 'Refresh'}
+            icon="bi-arrow-clockwise"
+            isBusy={isRefreshing}
+            onClick={refresh}
+          />
+        </div>
+      </SectionHeading>
+      <Card title="Local Device" bodyClassName="vstack gap-3">
+        <Facts>
+          <Fact label="Device ID:">
+            <Id id={overview.localDeviceId} />
+          </Fact>
+          <Fact label="User ID:">
+            <Id id={overview.localUserId} />
+          </Fact>
+        </Facts>
+        <LocalNetworkRow />
+      </Card>
+      <OverviewGraphs maxConnections={overview.maxConnections} />
+      <ActiveConnections
+        connections={connections}
+        onSelect={setSelectedDeviceId}
+        onDisconnect={(deviceId) => reloadAfter(disconnectDevice(deviceId))}
+      />
+      <GroupSync groups={groups} onSelect={setSelectedGroupId} />
+      <DisconnectedDevices
+        devices={devices}
+        isConnecting={connecting.has}
+        onConnect={connect}
+        onForget={(deviceId) => reloadAfter(forgetDevice(deviceId))}
+      />
+      {selectedDeviceId && (
+        <DeviceDetailsModal
+          deviceId={selectedDeviceId}
+          onClose={() => setSelectedDeviceId(undefined)}
+          onDisconnect={reload}
+        />
+      )}
+      {selectedGroupId && (
+        <GroupDetailsModal
+          groupId={selectedGroupId}
+          onClose={() => setSelectedGroupId(undefined)}
+        />
+      )}
+    </>
+  );
+}
+
+async function loadNetwork() {
+  const tools = await diagnosticsTools();
+  const [{ overview }, { connections }, { groups }, { devices }] = await Promise.all([
+    tools.getOverview(),
+    tools.getConnections(),
+    tools.getGroupSyncStatus(),
+    tools.getDisconnectedDevices(),
+  ]);
+  return { overview, connections, groups, devices };
+}

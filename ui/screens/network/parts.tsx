@@ -1,0 +1,180 @@
+// The small pieces that the network viewer's screens are made of.
+import type { ReactNode } from 'react';
+import { TrustLevel } from '../../../sdk/system/levels';
+import { classNames } from '../../base/class-names';
+import { Icon } from '../../components/icon';
+import { SectionHeading, type SectionHeadingProps } from '../../components/section-heading';
+import { TrustLevelBadge } from '../../components/trust-level';
+import { errorRateTone, type HealthTone, latencyTone } from './formats';
+
+export type Tone = HealthTone | 'primary' | 'secondary' | 'info';
+
+export interface CardProps {
+  title: string;
+  /** Stands before the title. */
+  icon?: ReactNode;
+  /** Stands after the title. */
+  note?: ReactNode;
+  /** The card's own controls, on the right. */
+  actions?: ReactNode;
+  bodyClassName?: string;
+  children: ReactNode;
+}
+
+export function Card({ title, icon, note, actions, bodyClassName = '', children }: CardProps) {
+  return (
+    <section className="card mb-3" aria-label={title}>
+      <div className="card-header d-flex flex-wrap align-items-center gap-2">
+        {icon}
+        <div className="d-flex align-items-center me-auto">
+          <h3 className="h6 mb-0 text-break">{title}</h3>
+          {note}
+        </div>
+        {actions}
+      </div>
+      <div className={`card-body ${bodyClassName}`}>{children}</div>
+    </section>
+  );
+}
+
+export interface ActionButtonProps {
+  /** With `isIconOnly`, the accessible name and the hover text. */
+  label: string;
+  icon?: string;
+  title?: string;
+  tone?: Tone;
+  isIconOnly?: boolean;
+  /** Its own action is running: it spins and is disabled. */
+  isBusy?: boolean;
+  disabled?: boolean;
+  onClick(): unknown;
+}
+
+export function ActionButton(props: ActionButtonProps) {
+  const { label, icon, title, tone = 'secondary', isIconOnly, isBusy, disabled, onClick } = props;
+  return (
+    <button
+      type="button"
+      className={`btn btn-sm btn-outline-${tone} d-inline-flex align-items-center justify-content-center gap-2 pe-auto`}
+      title={isIconOnly ? label : title}
+      aria-label={isIconOnly ? label : undefined}
+      disabled={disabled || isBusy}
+      onClick={() => onClick()}
+    >
+      {isBusy ? (
+        <span className="spinner-border spinner-border-sm" aria-hidden />
+      ) : (
+        <Icon name={icon} />
+      )}
+      {!isIconOnly && label}
+    </button>
+  );
+}
+
+export interface DisclosureButtonProps {
+  /** What it shows and hides, for assistive technology. */
+  subject: string;
+  labels?: [closed: string, open: string];
+  isOpen: boolean;
+  onToggle(): void;
+}
+
+export function DisclosureButton(props: DisclosureButtonProps) {
+  const { subject, labels: [closed, open] = ['Details', 'Hide details'], isOpen, onToggle } = props;
+  return (
+    <button
+      type="button"
+      className="btn btn-link btn-sm d-block p-0"
+      aria-label={`${isOpen ? 'Hide' : 'Show'} ${subject}`}
+      aria-expanded={isOpen}
+      onClick={onToggle}
+    >
+      {isOpen ? open : closed}
+    </button>
+  );
+}
+
+/** Short values stand closer with `isDense`. */
+export function Facts({ isDense, children }: { isDense?: boolean; children: ReactNode }) {
+  return <dl className={classNames('orvel-facts', isDense && 'orvel-dense')}>{children}</dl>;
+}
+
+export function Fact({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div>
+      <dt>{label}</dt>
+      <dd>{children}</dd>
+    </div>
+  );
+}
+
+export function Id({ id }: { id: string }) {
+  return <code className="orvel-id">{id}</code>;
+}
+
+export function IdList({ ids }: { ids: readonly string[] }) {
+  return ids.map((id) => (
+    <div key={id}>
+      <Id id={id} />
+    </div>
+  ));
+}
+
+/** A name with its id under it, or the id alone. */
+export function NamedId({ name, id }: { name?: ReactNode; id: string }) {
+  if (!name) return <Id id={id} />;
+  return (
+    <>
+      <div className="text-break">{name}</div>
+      <Muted>
+        <Id id={id} />
+      </Muted>
+    </>
+  );
+}
+
+export function Muted({ children }: { children: ReactNode }) {
+  return <div className="text-body-secondary">{children}</div>;
+}
+
+export function Badge({ tone = 'secondary', children }: { tone?: Tone; children: ReactNode }) {
+  return <span className={`badge text-bg-${tone}`}>{children}</span>;
+}
+
+export function Trust({ level = TrustLevel.Unknown }: { level?: TrustLevel }) {
+  return <TrustLevelBadge level={level} />;
+}
+
+export function LatencyBadge({ latencyMs }: { latencyMs: number }) {
+  return <Badge tone={latencyTone(latencyMs)}>{Math.round(latencyMs)}ms</Badge>;
+}
+
+export function ErrorRateBadge({ errorRate, suffix }: { errorRate: number; suffix?: string }) {
+  return (
+    <Badge tone={errorRateTone(errorRate)}>
+      {(errorRate * 100).toFixed(1)}%{suffix}
+    </Badge>
+  );
+}
+
+/** Preformatted text in a box of limited height. */
+export function Preview({ text }: { text: string }) {
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
+    <pre className="orvel-preview" tabIndex={0}>
+      {text}
+    </pre>
+  );
+}
+
+/** The heading of a screen that stands in for the main view. */
+export function SubscreenHeading({ onBack, ...heading }: SectionHeadingProps & { onBack(): void }) {
+  return (
+    <>
+      <div className="mb-2">
+        <ActionButton label="Back" icon="bi-arrow-left" onClick={onBack} />
+      </div>
+      <SectionHeading {...heading} />
+    </>
+  );
+}

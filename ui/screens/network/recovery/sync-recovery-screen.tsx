@@ -1,0 +1,109 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import type { SyncRecoveryListEntry } from '../../../../sdk/contracts/system/network-shape';
+import { errorMessage } from '../../../../sdk/util/errors';
+import { groupBy } from '../../../../sdk/util/group-by';
+import { useHostContract } from '../../../base/hooks/use-host-contract';
+import { networkDiagnosticsContract } from '../../../clients/network';
+import { ErrorAlert } from '../../../components/error-alert';
+import { LoadingIndicator } from '../../../components/loading-indicator';
+import { StatusAlert } from '../../../components/status-alert';
+import { controlTools, diagnosticsTools } from '../network-actions';
+import { ActionButton, SubscreenHeading } from '../parts';
+import { useIdSet } from '../use-id-set';
+import { MissingChangesCard } from './missing-changes-card';
+import { type RecoveryAction, RecoveryTable } from './recovery-table';
+
+/** The records that arrived from other devices and could not be written here. */
+export function SyncRecoveryScreen({ onBack }: { onBack(): void }) {
+  const { entries, loadError, load } = useRecoveryEntries();
+  // Apart from the load's error: every action makes the host publish, which would wipe it unread.
+  const [actionError, setActionError] = useState('');
+  const busy = useIdSet();
+
+  async function act(entry: SyncRecoveryListEntry, action: RecoveryAction): Promise<void> {
+    const { dataContextId, tableName, recordId, syncRecoveryId } = entry;
+    const question = `Delete ${tableName}/${recordId} on every device? This writes a synced delete.`;
+    if (action === 'deleteEverywhere' && !confirm(question)) return;
+    busy.toggle(busyKeyOf(entry), true);
+    setActionError('');
+    try {
+      const tools = await controlTools();
+      const address = { dataContextId, tableName, recordId, syncRecoveryId };
+      const { success, message } = await (action === 'retry'
+        ? tools.retrySyncRecovery(address)
+        : tools.resolveSyncRecovery({ ...address, resolution: action }));
+      if (!success) setActionError(message);
+      await load();
+    } catch (failure) {
+      setActionError(errorMessage(failure));
+    }
+    busy.toggle(busyKeyOf(entry), false);
+  }
+
+  function refresh(): void {
+    setActionError('');
+    void load();
+  }
+
+  if (!entries && !loadError) return <LoadingIndicator />;
+  return (
+    <>
+      <SubscreenHeading
+        title="Sync recovery"
+        subtitle="These records have change history, but this device could not write the row. Parked entries are not asked of other devices until you retry them."
+        onBack={onBack}
+      >
+        <ActionButton label="Refresh" icon="bi-arrow-clockwise" onClick={refresh} />
+      </SubscreenHeading>
+      <ErrorAlert text={loadError || actionError} />
+      <MissingChangesCard />
+      {entries?.length === 0 && (
+        <StatusAlert tone="success">No records are waiting in the recovery queue.</StatusAlert>
+      )}
+      {[...groupBy(entries ?? [], ({ dataContextId }) => dataContextId)].map(
+        ([storeId, ofStore]) => (
+          <RecoveryTable
+            key={storeId}
+            title={ofStore[0]?.dataContextName || storeId}
+            entries={ofStore}
+            isBusy={(entry) => busy.has(busyKeyOf(entry))}
+            onAction={act}
+          />
+        ),
+      )}
+    </>
+  );
+}
+
+/** `entries` is absent until a load has succeeded: an unread queue is not an empty one. */
+function useRecoveryEntries() {
+  const [entries, setEntries] = useState<SyncRecoveryListEntry[]>();
+  const [loadError, setLoadError] = useState('');
+  const { consumer } = useHostContract(networkDiagnosticsContract);
+  const latestRun = useRef(0);
+
+  const load = useCallback(async () => {
+    const run = ++latestRun.current;
+    try {
+      const answer = await (await diagnosticsTools()).getSyncRecoveryEntries();
+      if (run !== latestRun.current) return;
+      setEntries(answer.entries);
+      setLoadError('');
+    } catch (failure) {
+      if (run === latestRun.current) setLoadError(errorMessage(failure));
+    }
+  }, []);
+
+  // Also with each new link, which may have missed a notification.
+  useEffect(() => {
+    void load();
+    const subscription = consumer?.observables.status.subscribe(() => void load());
+    return () => subscription?.dispose();
+  }, [consumer, load]);
+
+  return { entries, loadError, load };
+}
+
+function busyKeyOf({ dataContextId, syncRecoveryId }: SyncRecoveryListEntry): string {
+  return `${dataContextId}:${syncRecoveryId}`;
+}
