@@ -1,9 +1,10 @@
 import type { ConnectionManager } from '../../orvel-device/net/connection-manager';
 import { PING_TIMEOUT_MS } from '../../orvel-device/net/device-link';
+import { isLoopbackOnly } from '../../orvel-device/net/loopback-only';
 import type { ProtocolManager } from '../../orvel-device/net/protocol-manager';
 import type { TransportType } from '../../sdk/device-links/transport';
 import { withTimeout } from '../../sdk/util/timers';
-import { counted, type Finding, fail, pass, skip, warn } from './findings';
+import { counted, type Finding, fail, LOOPBACK_ONLY, pass, skip, warn } from './findings';
 
 export interface LiveConnection {
   path: TransportType | 'relay';
@@ -69,6 +70,7 @@ export function checkLocalServer(
   const { length } = onPath('ws', connections);
   if (length > 0)
     return pass(`Local WS connections active: ${length}. The devices on the LAN are reachable.`);
+  if (isLoopbackOnly()) return LOOPBACK_ONLY;
   return warn(
     localAddress
       ? 'No LAN WebSocket connections active. Either no other devices are on the same network, or the local server is not reachable.'
@@ -78,6 +80,7 @@ export function checkLocalServer(
 }
 
 export function checkLanDiscovery(localAddress: string | null): Finding {
+  if (isLoopbackOnly()) return LOOPBACK_ONLY;
   if (localAddress) return pass(`LAN scanning is available (local IP: ${localAddress}).`);
   return warn(
     'LAN peer discovery not available — could not detect a local IP address.',

@@ -12,6 +12,8 @@ export const NO_SERVICE = skip(
   'No cloud service is set (ORVEL_SERVICES_URL). Devices on one network need none.',
 );
 
+export const LOOPBACK_ONLY = skip('Skipped — ORVEL_LOOPBACK_ONLY keeps this host off the network.');
+
 /** Such as "1 device has" and "2 devices have". */
 export function counted(count: number, singular: string, plural = `${singular}s`): string {
   return `${count} ${count === 1 ? singular : plural}`;

@@ -1,16 +1,15 @@
 import { lookup } from 'node:dns/promises';
-import { mayReachHost } from '../../orvel-device/net/loopback-only';
+import { isLoopbackOnly, mayReachHost } from '../../orvel-device/net/loopback-only';
 import { CLOUD_RELAY_HOSTNAME, ORVEL_SERVICES_URL } from '../../sdk/services/origin';
 import { errorMessage } from '../../sdk/util/errors';
 import { readResponseTextCapped } from '../../sdk/util/response-text';
 import { withTimeout } from '../../sdk/util/timers';
 import { getLocalIPAddress } from '../connections/local-addresses';
 import { getPublicIPAddress } from '../connections/public-address';
-import { type Finding, fail, NO_SERVICE, pass, skip, warn } from './findings';
+import { type Finding, fail, LOOPBACK_ONLY, NO_SERVICE, pass, warn } from './findings';
 
 const CONNECTIVITY_TIMEOUT_MS = 8000;
 const MAX_BODY_BYTES = 65_536;
-const LOOPBACK_ONLY = skip('Skipped — ORVEL_LOOPBACK_ONLY keeps this host off the network.');
 
 export function checkLocalDeviceInit(isAvailable: boolean): Finding {
   if (isAvailable) return pass('ConnectionManager is ready.');
@@ -69,6 +68,7 @@ export async function checkInternetConnectivity(origin = ORVEL_SERVICES_URL): Pr
 }
 
 export async function checkLocalIpDetection(): Promise<Finding> {
+  if (isLoopbackOnly()) return LOOPBACK_ONLY;
   const localAddress = getLocalIPAddress();
   const publicAddress = await getPublicIPAddress().catch(() => undefined);
   if (localAddress)

@@ -9,7 +9,7 @@ import { startTurnServer } from '../support/turn-server';
 import { rerunAndCopy, troublesOf } from './screen';
 
 /** What a device warns of that has never met another. */
-const ALONE = /Local WebSocket server|Known devices|Group membership|Active connections/;
+const ALONE = /Known devices|Group membership|Active connections/;
 
 test('the troubleshooter names a missing sidecar, a wrong TURN secret and a service that is down', async (t) => {
   const settings = { ...(await serviceEnvironment()), ...(await startTurnServer(t)).environment };
@@ -37,7 +37,7 @@ test('the troubleshooter names a missing sidecar, a wrong TURN secret and a serv
 
   await app.goTo('network-viewer');
   await app.button('Troubleshoot').click();
-  console.log(await untilTroubles('WARN WebRTC sidecar', 'WARN TURN relay reachability'));
+  await untilTroubles('WARN WebRTC sidecar', 'WARN TURN relay reachability');
   await app.see('The sidecar may have failed to start.');
   const advice = app.page.getByText('Verify that TURN_SECRET on orvel-services matches');
   await advice.waitFor();
@@ -54,7 +54,6 @@ test('the troubleshooter names a missing sidecar, a wrong TURN secret and a serv
     'FAIL Cloud relay connection',
     'WARN WebRTC sidecar',
   );
-  console.log(report);
   assert.match(report, /HTTPS request failed: .*ECONNREFUSED/);
   await app.see(/^2 issues found, \d warnings\.$/);
   await reviewScreen(app.page, 'troubleshooter-failing');

@@ -29,6 +29,16 @@ test('the network viewer, on two real hosts', async (t) => {
   const connections = cardIn(page, 'Active Connections');
   const rowOf = (text: string) => page.getByRole('row').filter({ hasText: text }).first();
 
+  /** After a failure the others could only time out, one by one. */
+  async function step(name: string, run: () => Promise<void>): Promise<void> {
+    let hasPassed = false;
+    await t.test(name, async () => {
+      await run();
+      hasPassed = true;
+    });
+    assert.ok(hasPassed, 'The steps after a failed one are not run');
+  }
+
   const titles = ['apple', 'birch', 'cedar'];
   const [ours, theirs]: [string[], string[]] = [[], []];
   for (const title of titles) {
@@ -38,7 +48,7 @@ test('the network viewer, on two real hosts', async (t) => {
   const lostId = await laptop.call('writeOldNote', 'soon lost');
   const groupId = await laptop.call('createGroup', 'Engine Room');
 
-  await t.test('shows a link as it comes, with its rates and what it synchronises', async () => {
+  await step('shows a link as it comes, with its rates and what it synchronises', async () => {
     await app.goTo('network-viewer');
     await app.see('No active connections');
     await app.see('No known disconnected devices');
@@ -60,7 +70,7 @@ test('the network viewer, on two real hosts', async (t) => {
     await reviewScreen(page, 'network-viewer');
   });
 
-  await t.test("reads, filters and exports the other device's logs", async () => {
+  await step("reads, filters and exports the other device's logs", async () => {
     await laptop.call('writeLogs', 'error', ['the disk is full', 'full moon']);
     await laptop.call(
       'writeLogs',
@@ -95,7 +105,7 @@ test('the network viewer, on two real hosts', async (t) => {
     await app.button('View Details').and(page.locator(':focus')).waitFor();
   });
 
-  await t.test("lists a group's members, and synchronises it on request", async () => {
+  await step("lists a group's members, and synchronises it on request", async () => {
     const {
       userId,
       keys: { publicKey, publicBoxKey },
@@ -119,17 +129,16 @@ test('the network viewer, on two real hosts', async (t) => {
     await buttonIn(dialog, 'Close').click();
   });
 
-  await t.test('finds nothing broken in a pair that has no cloud service', async () => {
+  await step('finds nothing broken in a pair that has no cloud service', async () => {
     await app.button('Troubleshoot').click();
     const report = await rerunAndCopy(page);
-    console.log(report);
     assert.equal(report.match(/^ {2}(PASS|SKIP|WARN|FAIL) /gm)?.length, 20);
     await reviewScreen(page, 'troubleshooter');
     assert.deepEqual(troublesOf(report), []);
     await app.see('All checks passed.');
   });
 
-  await t.test('settles a parked record in each of the three ways', async () => {
+  await step('settles a parked record in each of the three ways', async () => {
     await app.button(/^Network .*attention/).click();
     await app.button('Sync recovery').click();
     const [apple, birch, cedar] = theirs.map(rowOf);
@@ -162,7 +171,7 @@ test('the network viewer, on two real hosts', async (t) => {
     assert.deepEqual(await host.call('labelIds'), ours);
   });
 
-  await t.test('finds a change that was deleted by hand, and repairs it', async () => {
+  await step('finds a change that was deleted by hand, and repairs it', async () => {
     const card = cardIn(page, 'Missing changes');
     const lostNote = `FROM ${NOTES} WHERE noteId = '${lostId}'`;
     await host.call('sql', `DELETE FROM ChangeTrackingV2 WHERE recordId = '${lostId}'`);
@@ -177,7 +186,7 @@ test('the network viewer, on two real hosts', async (t) => {
     assert.deepEqual(await host.call('sql', `SELECT title ${lostNote}`), [{ title: 'soon lost' }]);
   });
 
-  await t.test('calls no queue empty that it could not read, and heals with the link', async () => {
+  await step('calls no queue empty that it could not read, and heals with the link', async () => {
     await link.cut();
     await app.see('Missing change check is unavailable on this host.');
     await app.button('Back').click();
@@ -191,7 +200,7 @@ test('the network viewer, on two real hosts', async (t) => {
     await app.button('Back').click();
   });
 
-  await t.test('disconnects a device, says when one has gone, and forgets it', async () => {
+  await step('disconnects a device, says when one has gone, and forgets it', async () => {
     const [before] = (await laptop.call('status')).links;
     await app.button('View Details').click();
     await clickAndAnswer(buttonIn(dialog, 'Disconnect'));

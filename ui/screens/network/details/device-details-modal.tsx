@@ -4,6 +4,7 @@ import type {
 } from '../../../../sdk/contracts/system/network-shape';
 import { type Column, ColumnTable } from '../../../components/column-table';
 import { StatusAlert } from '../../../components/status-alert';
+import { RemoteAppUpdatePanel } from '../../app-updates/remote-app-update-panel';
 import { formatBytes, formatRate, formatTime } from '../formats';
 import { diagnosticsTools, disconnectDevice } from '../network-actions';
 import { ActionButton, Badge, Card, Fact, Facts, Id, IdList, Trust } from '../parts';
@@ -54,7 +55,12 @@ function ModalOfOneDevice({ deviceId, onClose, onDisconnect }: DeviceDetailsModa
         <>
           <ConnectionInformation {...device} />
           <Throughput {...device} />
-          {device.canReadRemoteLogs && <RemoteLogsPanel deviceId={deviceId} />}
+          {device.canReadRemoteLogs && (
+            <>
+              <RemoteLogsPanel deviceId={deviceId} />
+              <RemoteAppUpdatePanel deviceId={deviceId} deviceName={device.deviceName} />
+            </>
+          )}
           {device.sharedGroups.length > 0 && <SharedGroups {...device} />}
           {device.networkInfo && <RemoteNetwork {...device.networkInfo} />}
         </>
