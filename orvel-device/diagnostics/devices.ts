@@ -80,6 +80,7 @@ async function summarize(network: RunningNetwork, link: DeviceLink): Promise<Con
   const { deviceId, device, connection, latencyMs, errorRate } = link;
   const { userName, trustLevel } = await describeUser(network, device.userId);
   const { sendRateMBps, receiveRateMBps, bytesSent, bytesReceived } = connection.getStats() ?? {};
+  const { connectionAddress } = connection;
   return {
     deviceId,
     deviceName: await deviceNameOf(network, deviceId),
@@ -90,7 +91,8 @@ async function summarize(network: RunningNetwork, link: DeviceLink): Promise<Con
     userTrustLevel: trustLevel,
     deviceTrustLevel: connection.trustLevel,
     isServer: !link.isDialledByUs,
-    connectionAddress: connection.connectionAddress,
+    // The listener goes by a socket's id in the handshake, which would tell a person nothing.
+    connectionAddress: connectionAddress?.includes('://') ? connectionAddress : undefined,
     sharedGroups: [...link.sharedStoreIds],
     latencyMs,
     errorRate,

@@ -1,10 +1,13 @@
 import type { ConnectionManager } from '../../orvel-device/net/connection-manager';
+import type { ConnectionAttempt, MeshSnapshot } from '../../orvel-device/net/mesh-metrics';
 import type { NetworkManager } from '../../orvel-device/net/network-manager';
 import type { UserContext } from '../../sdk/context/user-context';
 import { type DeviceRow, Devices } from '../../sdk/data/devices/devices';
 import { Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { counted, type Finding, fail, pass, skip, warn } from './findings';
+
+const RECENT_MS = 600_000;
 
 export async function otherDevices({
   userContext,
@@ -25,15 +28,12 @@ export function checkKnownDevices({ length }: readonly DeviceRow[]): Finding {
 }
 
 export function checkAttemptHistory(
-  { meshMetrics }: ConnectionManager,
+  { attempts, discoveryBroadcasts }: MeshSnapshot,
   network: NetworkManager | undefined,
   connected: number,
 ): Finding {
-  const { attempts, discoveryBroadcasts } = meshMetrics.snapshot();
   const [pending, failed] = ['pending', 'failed'].map(
-    (wanted) =>
-      attempts.filter(({ direction, outcome }) => direction === 'outgoing' && outcome === wanted)
-        .length,
+    (wanted) => tellingAttempts(attempts).filter(({ outcome }) => outcome === wanted).length,
   );
   const limited = network
     ?.getSchedulerState()
@@ -44,6 +44,24 @@ export function checkAttemptHistory(
   const advice =
     'Orvel retries unreachable devices with backoff. Open a known device, check its network connection, and keep this app visible while it reconnects.';
   return (connected > 0 ? warn : fail)(detail, failed ? advice : undefined);
+}
+
+/**
+ * The dials that say something about now. The record keeps old ones until newer ones push them out,
+ * a device that was late has been reached since, and a scan of the LAN also meets strangers.
+ */
+function tellingAttempts(attempts: readonly ConnectionAttempt[]): ConnectionAttempt[] {
+  const isReachedAfter = (index: number, deviceId?: string) =>
+    attempts
+      .slice(index + 1)
+      .some((later) => later.outcome === 'connected' && later.deviceId === deviceId);
+  return attempts.filter(
+    ({ direction, reason, startedAt, deviceId }, index) =>
+      direction === 'outgoing' &&
+      reason !== 'lan-scan' &&
+      startedAt > Date.now() - RECENT_MS &&
+      !(deviceId && isReachedAfter(index, deviceId)),
+  );
 }
 
 export function checkTrustLevels(devices: readonly DeviceRow[]): Finding {

@@ -3,6 +3,7 @@ import { createSocket } from 'node:dgram';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
+import { type ConnectionAttempt, MeshMetrics } from '../../orvel-device/net/mesh-metrics';
 import { ICE_SERVERS_CALL } from '../../sdk/services/calls';
 import { connectToService, startTestService } from '../../test/support/cloud-service';
 import { freePort } from '../../test/support/free-port';
@@ -16,6 +17,7 @@ import {
 import { fail, warn } from './findings';
 import { checkIceServerConfig, checkStunReachability, checkTurnReachability } from './ice-servers';
 import { checkInternetConnectivity } from './local-system';
+import { checkAttemptHistory } from './peer-state';
 import { probeStun, probeTarget, probeTurn } from './probes';
 import { runChecks } from './troubleshooter';
 
@@ -125,6 +127,35 @@ test('connections are judged at their thresholds', () => {
     'pass warn fail pass warn warn warn fail pass warn',
   );
   assert.equal(findings[0]?.detail, 'Average relay latency: 200ms.');
+});
+
+test('a failed dial counts against a working pair only while it is news', () => {
+  const failed: ConnectionAttempt = {
+    direction: 'outgoing',
+    reason: 'requested',
+    path: 'websocket',
+    deviceId: 'laptop',
+    startedAt: Date.now(),
+    stages: [],
+    outcome: 'failed',
+  };
+  const reached: ConnectionAttempt = { ...failed, direction: 'incoming', outcome: 'connected' };
+  const cases: [ConnectionAttempt[], connected: number, status: string][] = [
+    [[failed], 0, 'fail'],
+    [[reached, failed], 0, 'fail'],
+    [[failed, { ...reached, deviceId: 'phone' }], 1, 'warn'],
+    [[failed, reached], 1, 'pass'],
+    [[{ ...failed, reason: 'lan-scan' }], 1, 'pass'],
+    [[{ ...failed, startedAt: Date.now() - 3_600_000 }], 1, 'pass'],
+  ];
+  for (const [attempts, connected, status] of cases) {
+    const snapshot = { ...new MeshMetrics().snapshot(), attempts };
+    assert.equal(
+      checkAttemptHistory(snapshot, undefined, connected).status,
+      status,
+      JSON.stringify(attempts),
+    );
+  }
 });
 
 test('without a runtime there are still twenty records, and a missing service is no fault', async () => {

@@ -134,7 +134,9 @@ export async function runChecks(
       [
         'tracked-device-statuses',
         'Connection attempt history',
-        await withManager((live) => checkAttemptHistory(live, network, connections.length)),
+        await withManager((live) =>
+          checkAttemptHistory(live.meshMetrics.snapshot(), network, connections.length),
+        ),
       ],
       ['trust-levels', 'Trust level check', await withManager(() => checkTrustLevels(devices))],
       [

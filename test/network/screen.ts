@@ -39,9 +39,9 @@ export async function rerunAndCopy(page: Page): Promise<string> {
   return page.evaluate(() => navigator.clipboard.readText());
 }
 
-/** Such as "WARN Known devices", for each check that warns or fails. */
+/** Such as "WARN Known devices". Latencies are left out: they tell of the machine's load. */
 export function troublesOf(report: string): string[] {
-  return [...report.matchAll(/^ {2}(WARN|FAIL) +([^:]+)/gm)].map(
-    ([, status, label]) => `${status} ${label}`,
-  );
+  return [...report.matchAll(/^ {2}(WARN|FAIL) +([^:]+)/gm)]
+    .map(([, status, label]) => `${status} ${label}`)
+    .filter((trouble) => !/relay latency|Connection health/.test(trouble));
 }

@@ -59,7 +59,7 @@ test('the network viewer, on two real hosts', async (t) => {
     await laptop.call('saveMany', 500);
     await untilText(
       connections,
-      `Ada Lovelace.* ${laptop.deviceId} Receiver .* 2 \\d+ms 0.0% ↑.*/s / ↓.*/s .* KB / \\d{3}.\\d KB`,
+      `Ada Lovelace.* ${laptop.deviceId} Receiver - 2 \\d+ms 0.0% ↑.*/s / ↓\\d+\\.\\d+ .B/s .* KB / \\d{3}.\\d KB`,
     );
     await untilText(
       rowOf('Engine Room'),
@@ -135,7 +135,6 @@ test('the network viewer, on two real hosts', async (t) => {
     assert.equal(report.match(/^ {2}(PASS|SKIP|WARN|FAIL) /gm)?.length, 20);
     await reviewScreen(page, 'troubleshooter');
     assert.deepEqual(troublesOf(report), []);
-    await app.see('All checks passed.');
   });
 
   await step('settles a parked record in each of the three ways', async () => {

@@ -55,7 +55,10 @@ export function SyncRecoveryScreen({ onBack }: { onBack(): void }) {
       >
         <ActionButton label="Refresh" icon="bi-arrow-clockwise" onClick={refresh} />
       </SubscreenHeading>
-      <ErrorAlert text={loadError || actionError} />
+      {/* In view from any row of a long list, whose action it may answer. */}
+      <div className="sticky-top z-2">
+        <ErrorAlert text={loadError || actionError} />
+      </div>
       <MissingChangesCard />
       {entries?.length === 0 && (
         <StatusAlert tone="success">No records are waiting in the recovery queue.</StatusAlert>
