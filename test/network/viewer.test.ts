@@ -208,7 +208,7 @@ test('the network viewer, on two real hosts', async (t) => {
       assert.notEqual((await laptop.call('status')).links[0]?.connectionId, before?.connectionId),
     );
 
-    await laptop.call('connect', await host.call('address'));
+    await eventually(async () => laptop.call('connect', await host.call('address'))); // both dial
     await app.button('View Details').click();
     await app.button('Load logs').waitFor();
     await laptop.program.stop('SIGKILL');
