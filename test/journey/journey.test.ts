@@ -181,7 +181,9 @@ test('a second start hands its link to the first, touches nothing and ends', asy
   assert.equal(await second.exited, 0);
   assert.equal(second.output, '');
   assert.deepEqual(readCliAuth(home), authorisation);
-  await untilPageSays('sessionStorage.getItem("orvel.pendingInviteToken")', token);
+  await see('Paste an invite link or code');
+  const typed = '[...document.querySelectorAll("input, textarea")].map((field) => field.value)';
+  await untilPageSays(`${typed}.includes('${token}')`, true);
 });
 
 test('the theme, the database access and the logs outlive a quit', async () => {

@@ -148,9 +148,11 @@ class ProviderEndpoint implements ContractProviderEndpoint {
     };
     const detach = attach(this.#resolution, call, (value) => {
       for (const [id, context] of [...feed.contextsBySubscriptionId]) {
-        this.#deliver(feed, id, context, value).catch((error) =>
-          console.error(`Contract notify failed for subscription '${id}'`, error),
-        );
+        this.#deliver(feed, id, context, value).catch((error) => {
+          // A window that closes or reloads leaves some unanswered, which is nobody's fault.
+          if (this.#isDisposed) return;
+          console.error(`Contract notify failed for subscription '${id}'`, error);
+        });
       }
     });
     const source = { ...feed, detach };
