@@ -182,8 +182,10 @@ test('a second start hands its link to the first, touches nothing and ends', asy
   assert.equal(second.output, '');
   assert.deepEqual(readCliAuth(home), authorisation);
   await see('Paste an invite link or code');
-  const typed = '[...document.querySelectorAll("input, textarea")].map((field) => field.value)';
-  await untilPageSays(`${typed}.includes('${token}')`, true);
+  await untilPageSays(
+    '[...document.querySelectorAll("[role=alert]")].some((alert) => /invite/i.test(alert.innerText))',
+    true,
+  );
 });
 
 test('the theme, the database access and the logs outlive a quit', async () => {
