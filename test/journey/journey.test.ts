@@ -131,6 +131,12 @@ test('the first run makes an account, and the window comes back signed in', asyn
   await click('Get Started');
   await untilPageSays('document.querySelector("[role=dialog]")', null);
   await untilPageSays('OrvelSDK.Users().list().then(([me]) => me.name)', 'Ada Lovelace');
+
+  await see('Pin the apps you use most. Choose Edit to start.');
+  await click('Identity', 'Devices');
+  await see('This device');
+  await see('Engine');
+  await click('Close Identity');
 });
 
 test('the logs of both processes are listed, followed live, filtered and cleared', async () => {
