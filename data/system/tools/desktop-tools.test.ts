@@ -7,6 +7,7 @@ import {
   type DesktopToolsContract,
   getDesktopToolsContractDefinition,
 } from '../../../sdk/contracts/system/desktop-tools';
+import { newid } from '../../../sdk/util/ids';
 import { installFakeDesktop } from '../../../test/support/fake-desktop';
 import { scratchFolder } from '../../../test/support/scratch';
 import { toolsIn } from '../../../test/support/system-tools';
@@ -44,4 +45,17 @@ test('a folder counts as opened only when the system has opened it', async () =>
     message: `Could not open ${packagesFolder}: no file browser`,
   });
   assert.deepEqual(desktop.openedPaths, ['/', packagesFolder]);
+});
+
+test('a package learns the version, and nothing of the folders', async () => {
+  const definition = getDesktopToolsContractDefinition();
+  const { 'app-version': version, ...others } = toolsIn(store, definition, {
+    callerPackageId: newid(),
+  });
+  assert.equal(await version!(), desktop.app.version);
+  for (const [name, run] of Object.entries(others)) {
+    await assert.rejects(run({ dirPath: '~' }), {
+      message: `Permission denied: packages cannot call ${name}`,
+    });
+  }
 });

@@ -19,13 +19,16 @@ type DirectoryTools = Omit<DesktopToolsContract['tools'], 'app-version' | 'publi
 
 const { Owner, Reader, Self } = AccessLevel;
 
+/** They show and open any path, which would take a package out of its sandbox and past its grants. */
+const admission = { accessLevel: Owner, refusesPackages: true };
+
 const directoryToolImplementations: SystemTools<DirectoryTools> = {
-  'get-user-home-directory': { accessLevel: Owner, run: getUserHomeDirectory },
-  'get-orvel-data-directory': { accessLevel: Owner, run: getOrvelAppDir },
-  'open-directory-in-os': { accessLevel: Owner, run: ({ dirPath }) => openDirectory(dirPath) },
-  'get-orvel-packages-directory': { accessLevel: Owner, run: () => resolvePath(packagesRootDir) },
+  'get-user-home-directory': { ...admission, run: getUserHomeDirectory },
+  'get-orvel-data-directory': { ...admission, run: getOrvelAppDir },
+  'open-directory-in-os': { ...admission, run: ({ dirPath }) => openDirectory(dirPath) },
+  'get-orvel-packages-directory': { ...admission, run: () => resolvePath(packagesRootDir) },
   'describe-directory-contents': {
-    accessLevel: Owner,
+    ...admission,
     run: ({ dirPath, recurseDepth = 0 }) => describeDirectory(resolvePath(dirPath), recurseDepth),
   },
 };
