@@ -123,6 +123,26 @@ test('what is overdue runs after a restart, oldest first, a few at a time, and o
   assert.match(printed(), /Scheduled tool ring of package \w+ failed: Out of bells/);
 });
 
+test("one package's backlog of runs that do not end keeps no other package waiting", async (t) => {
+  const { opened, open } = gate();
+  t.after(open);
+  const { userContext, personal } = await openDevice(t);
+  const hogged = await install(personal, () => opened);
+  for (let count = 0; count < 20; count++) await schedulerIn(personal).schedule({ ...ring, at: 0 });
+  await startScheduler(userContext);
+
+  const other = definitionOf({ contractId: newid(), tools: [toolOf('ring')] });
+  const woken = gate();
+  const otherId = await publishPackage(personal, { definition: other }, woken.open);
+  const request = { ...ring, contractId: other.contractId, at: Date.now() };
+  await schedulerIn(personal, otherId).schedule(request);
+  await eventually(async () =>
+    assert.deepEqual(await schedulerIn(personal, otherId).list(), { schedules: [] }),
+  );
+  await woken.opened;
+  assert.equal(hogged.length, 8);
+});
+
 test('a schedule waits for a provider that is missing', async (t) => {
   const printed = captureConsole(t);
   const { userContext, personal } = await openDevice(t);

@@ -10,14 +10,17 @@ import { coalesce } from '../../sdk/util/coalesce';
 import { errorMessage } from '../../sdk/util/errors';
 import { newid } from '../../sdk/util/ids';
 import { toJSONString } from '../../sdk/util/serial-json';
-import { onNextTurn, unrefTimer } from '../../sdk/util/timers';
+import { nextTurn, unrefTimer } from '../../sdk/util/timers';
 import { type Schedule, Schedules } from './schedules';
 import { wakeTool } from './wake-tool';
 
 /** A package has its own schedules in each store that it runs in. */
 export type ScheduleOwner = Pick<Schedule, 'packageId' | 'dataContextId'>;
 
-/** A device that was off for a month would otherwise wake all that is overdue at once. */
+/**
+ * A device that was off for a month would otherwise wake all that is overdue at once. It holds for
+ * each package, so that the slow or endless runs of one keep no other waiting.
+ */
 const MOST_RUNS_AT_ONCE = 8;
 /** Timers stand still while the machine sleeps, and do not follow a clock that is set. */
 const LONGEST_WAIT_MS = 60_000;
@@ -46,7 +49,7 @@ export function disposeScheduler(userContext: UserContext): Promise<void> {
 class Scheduler {
   readonly #userContext: UserContext;
   readonly #schedules: ReturnType<typeof Schedules>;
-  readonly #runsByScheduleId = new Map<string, Promise<void>>();
+  readonly #runsByScheduleId = new Map<string, { packageId: string; ended: Promise<void> }>();
   /** Their rows could not be written, and would run again without a pause. They wait for a restart. */
   readonly #stuckIds = new Set<string>();
   #state: 'new' | 'running' | 'disposed' = 'new';
@@ -113,7 +116,7 @@ class Scheduler {
   async dispose(): Promise<void> {
     this.#state = 'disposed';
     clearTimeout(this.#timer);
-    await Promise.all(this.#runsByScheduleId.values());
+    await Promise.all([...this.#runsByScheduleId.values()].map(({ ended }) => ended));
   }
 
   #assertOwnTool(
@@ -140,18 +143,29 @@ class Scheduler {
   }
 
   async #runDue(): Promise<void> {
-    const room = MOST_RUNS_AT_ONCE - this.#runsByScheduleId.size;
-    if (this.#state !== 'running' || room === 0) return;
-    const waiting = await this.#schedules.list(
-      { scheduleId: { $nin: [...this.#runsByScheduleId.keys(), ...this.#stuckIds] } },
-      { sortBy: ['dueAt'], pageSize: room },
-    );
-    if (this.#state !== 'running') return;
-    for (const schedule of waiting) {
-      const delayMs = schedule.dueAt - Date.now();
+    while (this.#state === 'running') {
+      const next = await this.#findNext();
+      if (!next || this.#state !== 'running') return;
+      const { scheduleId, packageId, dueAt } = next;
+      const delayMs = dueAt - Date.now();
       if (delayMs > 0) return this.#reviewIn(Math.min(delayMs, LONGEST_WAIT_MS));
-      this.#runsByScheduleId.set(schedule.scheduleId, this.#run(schedule));
+      this.#runsByScheduleId.set(scheduleId, { packageId, ended: this.#run(next) });
     }
+  }
+
+  /** The earliest schedule that is not running, of a package that has room for another run. */
+  async #findNext(): Promise<Schedule | undefined> {
+    const running = [...this.#runsByScheduleId.values()].map(({ packageId }) => packageId);
+    const isFull = (id: string) =>
+      running.filter((each) => each === id).length >= MOST_RUNS_AT_ONCE;
+    const [next] = await this.#schedules.list(
+      {
+        scheduleId: { $nin: [...this.#runsByScheduleId.keys(), ...this.#stuckIds] },
+        packageId: { $nin: [...new Set(running)].filter(isFull) },
+      },
+      { sortBy: ['dueAt'], pageSize: 1 },
+    );
+    return next;
   }
 
   #reviewIn(delayMs: number): void {
@@ -167,8 +181,9 @@ class Scheduler {
       this.#stuckIds.add(scheduleId);
       console.error(`Could not store the outcome of schedule ${scheduleId}:`, error);
     }
+    await nextTurn(); // or a long backlog would hold up everything else
     this.#runsByScheduleId.delete(scheduleId);
-    onNextTurn(this.#review); // or a long backlog would hold up everything else
+    void this.#review();
   }
 
   async #wake(schedule: Schedule): Promise<void> {
