@@ -33,6 +33,8 @@ const DEFAULT_LIST_LIMIT = 50;
 const MAX_LIST_LIMIT = 1000;
 const ROWS_AT_ONCE = 200;
 const MINUTES_IN_A_YEAR = 525_600;
+/** Dates are stored and compared as text, in which a later year, with its "+", would come first. */
+const LATEST_TIME = Date.parse('9999-12-31T23:59:59.999Z');
 const UNHANDLED = { handledAt: { $exists: false } };
 
 const actionSchema = z
@@ -79,7 +81,7 @@ export class Inbox {
       ...(effective.muted && { muted: true }),
       // Dated ahead, it would stay on top of every list and ring whenever its sender likes.
       createdAt: new Date(Math.min(createdAt, Date.now())),
-      ...(expiresAt !== undefined && { expiresAt: new Date(expiresAt) }),
+      ...(expiresAt !== undefined && { expiresAt: timeToDate(expiresAt) }),
     };
     // Weak, since another device may have had the same delivery earlier, and dealt with it.
     await this.table.save(row, { insertOnly: true, weakInsert: true, restoreIfDeleted: true });
@@ -101,7 +103,7 @@ export class Inbox {
     const conditions = [
       activeOnly ? activeAt(new Date()) : {},
       notificationIds ? withIds(notificationIds) : {},
-      before === undefined ? {} : olderThan(new Date(before), beforeId),
+      before === undefined ? {} : olderThan(timeToDate(before), beforeId),
     ];
     const sortBy = ['-createdAt', '-notificationId'];
     return this.table.list({ $and: conditions }, { pageSize, sortBy });
@@ -167,6 +169,10 @@ function actionToChange(action: NotificationAction, snoozeMinutes: number): RowC
     case 'open':
       return handle('opened');
   }
+}
+
+function timeToDate(time: number): Date {
+  return new Date(Math.max(0, Math.min(time, LATEST_TIME)));
 }
 
 function openAt(now: Date): DataFilter {

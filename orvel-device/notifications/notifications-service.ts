@@ -36,6 +36,7 @@ import { LiveSummary } from './live-summary';
 import { findMember } from './members';
 import { Outbox } from './outbox';
 import {
+  assertDeliverable,
   makeDelivery,
   type NotificationRecord,
   type NotificationSource,
@@ -43,6 +44,7 @@ import {
   parseRecord,
   parseRetractInput,
 } from './records';
+import { SenderAllowance } from './sender-allowance';
 
 export interface Presence {
   state: 'active' | 'away';
@@ -66,6 +68,7 @@ export class NotificationsService {
   readonly #live: LiveSummary;
   readonly #courier: Courier;
   readonly #outbox: Outbox;
+  readonly #allowance = new SenderAllowance();
   readonly #stops: (() => void)[] = [];
   #started: Promise<void> | undefined;
 
@@ -128,34 +131,16 @@ export class NotificationsService {
 
   /** Stores a delivery, or applies a retraction, from another device. Fails for one it refuses. */
   async receive(unparsed: unknown, sender: ProvenSender): Promise<void> {
-    const record = parseRecord(unparsed);
-    const { recipientUserId, fromUserId, groupId } = record;
-    if (recipientUserId !== this.#userContext.userId) {
-      throw new Error('Notification is addressed to a different user');
-    }
-    if (fromUserId !== sender.userId) {
-      throw new Error('Permission denied: fromUserId is not the calling user');
-    }
-    const from = await findMember(this.#userContext, groupId, fromUserId);
-    if (!from || !(await findMember(this.#userContext, groupId, recipientUserId))) {
-      throw new Error('Permission denied: sender and recipient must both be members of the group');
-    }
-    if (sender.publicKey !== from.publicKey) {
-      throw new Error("Permission denied: the sender's key does not count in the group");
-    }
-    // The signed profile goes before whatever name the record claims.
-    const fromName = toFromName(from.name);
-    await this.#apply(
-      fromName && !isNotificationRetraction(record) ? { ...record, fromName } : record,
-    );
+    this.#allowance.spend(sender.userId ?? '');
+    await this.#accept(unparsed, sender);
   }
 
-  /** The same for an envelope from the mailbox. */
+  /** The same for an envelope from the mailbox, which has limits of its own. */
   async receiveEnvelope(envelope: unknown): Promise<void> {
     const { userId, keys } = this.#network.connectionManager.localDevice;
     const opened = openNotificationEnvelope(envelope, { userId, secretKey: keys.secretKey });
     const record = opened.delivery ?? opened.retraction;
-    await this.receive(record, { userId: record.fromUserId, publicKey: opened.senderPublicKey });
+    await this.#accept(record, { userId: record.fromUserId, publicKey: opened.senderPublicKey });
   }
 
   /** Call it again whenever the mailbox has come within reach: what waits is offered at once. */
@@ -230,6 +215,29 @@ export class NotificationsService {
     await this.#outbox.resume();
   }
 
+  async #accept(unparsed: unknown, sender: ProvenSender): Promise<void> {
+    const record = parseRecord(unparsed);
+    const { recipientUserId, fromUserId, groupId } = record;
+    if (recipientUserId !== this.#userContext.userId) {
+      throw new Error('Notification is addressed to a different user');
+    }
+    if (fromUserId !== sender.userId) {
+      throw new Error('Permission denied: fromUserId is not the calling user');
+    }
+    const from = await findMember(this.#userContext, groupId, fromUserId);
+    if (!from || !(await findMember(this.#userContext, groupId, recipientUserId))) {
+      throw new Error('Permission denied: sender and recipient must both be members of the group');
+    }
+    if (sender.publicKey !== from.publicKey) {
+      throw new Error("Permission denied: the sender's key does not count in the group");
+    }
+    // The signed profile goes before whatever name the record claims.
+    const fromName = toFromName(from.name);
+    await this.#apply(
+      fromName && !isNotificationRetraction(record) ? { ...record, fromName } : record,
+    );
+  }
+
   /** The user always counts, also in the personal store, which has no members. */
   async #membersAmong(userIds: readonly string[], groupId: string): Promise<string[]> {
     const members: string[] = [];
@@ -242,6 +250,7 @@ export class NotificationsService {
 
   /** Answers how many of the user's own rows were retracted. */
   async #dispatch(records: readonly NotificationRecord[]): Promise<number> {
+    for (const record of records) assertDeliverable(record);
     const own = records.find(({ recipientUserId }) => recipientUserId === this.#userContext.userId);
     await this.#outbox.send(records.filter((record) => record !== own));
     return own ? this.#apply(own) : 0;

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { RECORDS_PER_MINUTE } from '../../orvel-device/notifications/sender-allowance';
 import { getNotificationsContractDefinition } from '../../sdk/contracts/system/notifications';
 import type {
   NotificationsContract,
@@ -164,6 +165,37 @@ test('a delivery is believed only of the member who made it, over a link or thro
   const founderAgain = await startPeer(t, founder);
   await founderAgain.call('receiveEnvelope', envelope);
   await untilTitles(founderAgain, ['By post', 'Hello']);
+});
+
+test('a member can neither flood another, nor leave what cannot be dismissed or delivered', async (t) => {
+  const { founder, writer, reader, storeId } = await startGroup(t);
+  const { deliverNotification } = on(reader, { storeId, deviceId: founder.deviceId }).tools;
+  const address = { recipientUserId: founder.userId, groupId: storeId, fromUserId: reader.userId };
+  const spam = { level: 'loud', title: 'Spam', createdAt: Date.now(), expiresAt: 8.64e15 } as const;
+  const flood = await Promise.allSettled(
+    Array.from({ length: RECORDS_PER_MINUTE + 5 }, () =>
+      deliverNotification({ ...address, ...spam, notificationId: newid() }),
+    ),
+  );
+  const refusals = flood.flatMap((each) => (each.status === 'rejected' ? `${each.reason}` : []));
+  assert.equal(refusals.length, 5);
+  assert.match(refusals.join(), /Too many notifications/);
+  const { tools, read } = on(founder);
+  await tools.actOnNotifications({ action: 'dismiss', all: true });
+  assert.equal((await read('summary')).count, 0);
+
+  const send = (title: string) =>
+    on(writer, { storeId }).tools.notify({
+      level: 'loud',
+      title,
+      recipientUserIds: [founder.userId],
+    });
+  await assert.rejects(send('__NAN'), /Invalid notification: title: /);
+  await send('Next');
+  const newest = { limit: 1, before: Number.MAX_SAFE_INTEGER };
+  await eventually(async () =>
+    assert.equal((await tools.listNotifications(newest)).notifications[0]?.title, 'Next'),
+  );
 });
 
 test('on one device: refusals, paging, actions, and a summary that follows time and settings', async (t) => {
