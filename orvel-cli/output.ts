@@ -69,8 +69,12 @@ export function fitToTerminal(text: string, usedWidth: number): string {
   return text.length > room ? `${cutText(text, room - 1)}…` : text;
 }
 
+/** JSON leaves the upper control characters as they are, and a terminal obeys those too. */
 export function toJsonText(value: unknown, indent?: number): string {
-  return JSON.stringify(value ?? null, asText, indent);
+  return JSON.stringify(value ?? null, asText, indent).replace(
+    /[\u007f-\u009f]/g,
+    (control) => `\\u00${control.charCodeAt(0).toString(16)}`,
+  );
 }
 
 function printLine(text: string): void {

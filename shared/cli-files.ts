@@ -8,6 +8,9 @@ export interface CliAuth {
   dbAccessEnabled: boolean;
 }
 
+export const DB_ACCESS_IS_OFF =
+  'Database access is not enabled. Enable it from the Orvel app menu: File → Enable CLI Database Access';
+
 export const CLI_CONFIG_PATH = 'orvel/cli-config.json';
 
 export interface CliConfig {

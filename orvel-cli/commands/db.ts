@@ -25,14 +25,26 @@ export function addDbCommands(program: Command): void {
 async function query(session: Session, sql: string): Promise<void> {
   const { columns, rows } = await read(session, sql);
   if (session.json) {
+    const keys = columnsToKeys(columns);
     for (const row of rows) {
-      printJson(session, Object.fromEntries(columns.map((column, index) => [column, row[index]])));
+      printJson(session, Object.fromEntries(keys.map((key, index) => [key, row[index]])));
     }
   } else if (rows.length > 0) {
     printTable([columns, ...rows]);
   } else {
     printRemark('No rows.');
   }
+}
+
+/** A join may give two columns one name. The second becomes "name:1", as in a subquery. */
+function columnsToKeys(columns: readonly string[]): string[] {
+  const keys = new Set<string>();
+  for (const column of columns) {
+    let key = column;
+    for (let count = 1; keys.has(key); count++) key = `${column}:${count}`;
+    keys.add(key);
+  }
+  return [...keys];
 }
 
 async function tables(session: Session): Promise<void> {

@@ -1,9 +1,15 @@
 import type { Command } from 'commander';
 import type { ToolCatalogEntry } from '../../sdk/contracts/catalog/entry';
-import { toolCatalogContractId } from '../../sdk/system/ids';
+import {
+  deviceOperationsToolIds,
+  queryDatabaseToolId,
+  toolCatalogContractId,
+} from '../../sdk/system/ids';
 import { errorMessage } from '../../sdk/util/errors';
 import { isPlainObject } from '../../sdk/util/plain-object';
+import { CLI_AUTH_PATH, DB_ACCESS_IS_OFF } from '../../shared/cli-files';
 import { addCommand, withSession } from '../command';
+import { readHomeFile } from '../host-connection';
 import { fitToTerminal, printJson, printList, printWarning } from '../output';
 import type { Session } from '../session';
 
@@ -12,6 +18,10 @@ const MOST_LISTED_BY_A_DEVICE = 100;
 const MOST_SUGGESTED = 8;
 /** The id, whether it runs, and the gaps between the columns. */
 const FIXED_COLUMNS_WIDTH = 36;
+const QUERY_TOOL_IDS: readonly string[] = [
+  queryDatabaseToolId,
+  deviceOperationsToolIds.queryDatabase,
+];
 
 export function addToolsCommands(program: Command): void {
   const tools = addCommand(program, 'tools', 'find and run tools', 'orvel tools list group');
@@ -55,6 +65,10 @@ async function list(session: Session, query?: string): Promise<void> {
 async function run(session: Session, nameOrId: string, json?: string): Promise<void> {
   const args = parseArguments(json);
   const { toolId } = await findExactTool(session, nameOrId);
+  // The menu's switch speaks of this command, and the host cannot tell its tool runs from the window's.
+  if (QUERY_TOOL_IDS.includes(toolId) && !readHomeFile(CLI_AUTH_PATH).dbAccessEnabled) {
+    throw new Error(DB_ACCESS_IS_OFF);
+  }
   const result = session.deviceId
     ? await session.runOnDevice(session.deviceId, toolId, args)
     : (await askCatalog<{ result: unknown }>(session, 'invokeTool', { toolId, args })).result;

@@ -22,12 +22,15 @@ interface Order {
   pragmas: string[];
   sql: string;
   lifetimeMs: number;
+  maxRowSize: number;
 }
 
 type Report = { columns: string[] } | { values: unknown[] } | { error: string } | { isDone: true };
 
 const TIMEOUT_MS = 30_000;
 const ORPHAN_GRACE_MS = 5000;
+/** In characters and bytes. The host takes a row in whole before anybody can turn it down. */
+const MAX_ROW_SIZE = 64 * 1024 * 1024;
 
 /** Hands over the values of one row after another until `take` says no, and returns the columns. */
 export async function readApart(
@@ -36,7 +39,8 @@ export async function readApart(
 ): Promise<string[]> {
   const driverPath = findDriver();
   const lifetimeMs = timeoutMs + ORPHAN_GRACE_MS;
-  const order: Order = { driverPath, path, pragmas: unlockingPragmas(key), sql, lifetimeMs };
+  const pragmas = unlockingPragmas(key);
+  const order: Order = { driverPath, path, pragmas, sql, lifetimeMs, maxRowSize: MAX_ROW_SIZE };
   const reader = spawn(process.execPath, ['-e', `(${runReader})(require)`], {
     stdio: ['pipe', 'pipe', 'ignore'],
     windowsHide: true,
@@ -73,7 +77,8 @@ function runReader(load: NodeJS.Require): void {
   const { serialize } = load('node:v8');
   const { Worker } = load('node:worker_threads');
   const report = (what: Report) => writeFileSync(1, `${serialize(what).toString('base64')}\n`);
-  const { driverPath, path, pragmas, sql, lifetimeMs }: Order = JSON.parse(readFileSync(0, 'utf8'));
+  const order: Order = JSON.parse(readFileSync(0, 'utf8'));
+  const { driverPath, path, pragmas, sql, lifetimeMs, maxRowSize } = order;
   // Should the host die, nobody else would end a statement that never does.
   const watchdog = `setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${lifetimeMs})`;
   // With an output of its own: sharing ours would make it non-blocking, and cut long reports short.
@@ -83,7 +88,13 @@ function runReader(load: NodeJS.Require): void {
     for (const pragma of pragmas) connection.pragma(pragma);
     const statement = connection.prepare(sql).raw();
     report({ columns: statement.columns().map(({ name }: { name: string }) => name) });
-    for (const values of statement.iterate()) report({ values });
+    for (const values of statement.iterate()) {
+      let size = 0;
+      for (const value of values) size += value?.length ?? 0;
+      if (size > maxRowSize)
+        throw new Error('A row of the result is too large. Select less of it.');
+      report({ values });
+    }
     report({ isDone: true });
   } catch (error) {
     report({ error: error instanceof Error ? error.message : String(error) });

@@ -18,12 +18,10 @@ import {
   rpcServerCalls,
 } from '../../sdk/events/rpc';
 import { assertReadOnlyQuery } from '../../sdk/orm/sql/database';
+import { DB_ACCESS_IS_OFF } from '../../shared/cli-files';
 import { isPersonalStoreName } from '../../shared/loopback-wire';
 import { readTypedQuery } from '../database/typed-query';
 import { isDbAccessEnabled } from './db-access';
-
-const DB_ACCESS_IS_OFF =
-  'Database access is not enabled. Enable it from the Orvel app menu: File → Enable CLI Database Access';
 
 const dbQueryArguments = z.object({ query: z.string(), dataContextId: z.string().nullish() });
 

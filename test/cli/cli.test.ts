@@ -49,7 +49,7 @@ function start(t: TestContext, cli: OrvelCli, ...args: string[]) {
   return running;
 }
 
-test('the catalog is listed whole or by a query, and says what cannot run', async () => {
+test('the catalog is listed whole or by a query', async () => {
   const tools = await orvel.json<ToolCatalogEntry>('tools', 'list');
   assert.ok(tools.length >= 157);
   const table = await orvel.text('tools', 'list', 'group owned');
@@ -116,6 +116,10 @@ test('the stores are read only once access is on, here and on another device', a
   for (const where of [[], onLaptop]) {
     assert.match(await orvel.error('db', 'tables', ...where), /Database access is not enabled/);
   }
+  for (const tool of [['query-database'], ['queryDatabase', ...onLaptop]]) {
+    const error = await orvel.error('tools', 'run', ...tool, '{"query":"SELECT 1"}');
+    assert.match(error, /Database access is not enabled/);
+  }
   for (const format of [[], ['--json']]) {
     const logged = /dbQuery failed:.*Error: Database access is not enabled/;
     await eventually(async () => assert.match(await orvel.text('logs', '-e', ...format), logged));
@@ -135,6 +139,14 @@ test('the stores are read only once access is on, here and on another device', a
     await orvel.text(...query),
     'name              blank\nReaders\uFFFD[2J club  null\n',
   );
+
+  assert.equal(
+    await orvel.text('db', 'query', 'SELECT 1 AS id, char(155) AS id', '--json'),
+    '{"id":1,"id:1":"\\u009b"}\n',
+  );
+
+  const huge = await orvel.error('db', 'query', 'SELECT zeroblob(70000000)', ...onLaptop);
+  assert.match(huge, /A row of the result is too large/);
 
   const many = await orvel.run('db', 'query', 'SELECT 1 FROM Tools, Tools', '--json', ...onLaptop);
   assert.deepEqual([many.exitCode, many.stdout.split('\n').length], [0, 501]);
@@ -206,6 +218,7 @@ test("a follower answers the host's events, and a closed pipe ends it quietly", 
 });
 
 test("a level is judged in the group that -c names, by the member's role there", async () => {
+  await bob.program.call('setDbAccessEnabled', true);
   for (const [role, label] of [
     [GroupMemberRole.Reader, 'Reader \\(20\\)'],
     [GroupMemberRole.Writer, 'Writer \\(40\\)'],
