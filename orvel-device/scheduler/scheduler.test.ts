@@ -125,7 +125,7 @@ test('what is overdue runs after a restart, oldest first, a few at a time, and o
 
 test("one package's backlog of runs that do not end keeps no other package waiting", async (t) => {
   const { opened, open } = gate();
-  t.after(open);
+  t.after(() => open());
   const { userContext, personal } = await openDevice(t);
   const hogged = await install(personal, () => opened);
   for (let count = 0; count < 20; count++) await schedulerIn(personal).schedule({ ...ring, at: 0 });
@@ -133,7 +133,7 @@ test("one package's backlog of runs that do not end keeps no other package waiti
 
   const other = definitionOf({ contractId: newid(), tools: [toolOf('ring')] });
   const woken = gate();
-  const otherId = await publishPackage(personal, { definition: other }, woken.open);
+  const otherId = await publishPackage(personal, { definition: other }, () => woken.open());
   const request = { ...ring, contractId: other.contractId, at: Date.now() };
   await schedulerIn(personal, otherId).schedule(request);
   await eventually(async () =>
