@@ -99,10 +99,10 @@ function NewGroupForm({ isBusy, onCreate }: { isBusy: boolean; onCreate(name: st
       }}
     >
       <h3 className="h6">Create a group</h3>
-      <div className="d-flex flex-wrap gap-2">
+      <div className="d-flex gap-2">
         <input
           id="new-group-name"
-          className="form-control w-auto flex-grow-1"
+          className="form-control"
           aria-label="Group name"
           placeholder="Group name"
           autoComplete="off"

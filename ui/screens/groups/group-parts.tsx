@@ -14,7 +14,7 @@ export function GroupTile({ iconClassName }: { iconClassName?: string }) {
 }
 
 export function GroupName({ group }: { group: Group }) {
-  return <div className="fw-semibold text-truncate">{group.name || 'Unnamed group'}</div>;
+  return <div className="fw-semibold text-body text-truncate">{group.name || 'Unnamed group'}</div>;
 }
 
 export function QuietBadge({ children }: { children: string }) {
