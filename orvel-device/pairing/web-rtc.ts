@@ -1,6 +1,7 @@
 import { DEVICE_PAIRING_MAX_ICE_CANDIDATES_PER_ROLE as MAX_CANDIDATES } from '../../sdk/pairing/constants';
 import { PAIRING_OUT_OF_ORDER_MESSAGE } from '../../sdk/pairing/signals';
 import { webRtcPairingTransportBinding } from '../../sdk/pairing/transcript';
+import { errorMessage } from '../../sdk/util/errors';
 import type { Ceremony } from './ceremony';
 import { PairingChannel } from './channel';
 import type { SignalExchange } from './signal-exchange';
@@ -50,9 +51,11 @@ export async function openDataChannel(
   }
   followSignals().catch(ceremony.fail);
 
-  await ceremony.wait(
-    session.peer.whenOpen().catch((cause) => Promise.reject(new Error(TEXTS.noChannel, { cause }))),
-  );
+  await ceremony.wait(session.peer.whenOpen()).catch((reason) => {
+    ceremony.assertRunning();
+    console.warn("The pairing's data channel did not open:", errorMessage(reason));
+    throw new Error(TEXTS.noChannel);
+  });
   const transportBinding = webRtcPairingTransportBinding(sdpByType.offer, sdpByType.answer);
   return new PairingChannel(ceremony, session.peer, { transport: 'wrtc', transportBinding });
 }

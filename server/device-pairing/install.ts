@@ -9,11 +9,9 @@ import { openSignedObject } from '../../sdk/crypto/signatures';
 import { Devices } from '../../sdk/data/devices/devices';
 import { cutDisplayName } from '../../sdk/data/users/users';
 import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
-import { onNextTurn } from '../../sdk/util/timers';
 import { credentialStore } from '../credentials/credential-store';
-import { quitApp } from '../lifecycle/exit-path';
 import { initializeDesktopRuntimeForPairing } from '../runtime-boot/boot';
-import { provideIdentity } from '../runtime-boot/identity-session';
+import { provideIdentity, restart } from '../runtime-boot/identity-session';
 import { type InstallHost, installCredentials } from './install-credentials';
 import { findLocalSignallers, serveLocalSignaller } from './local-signaller';
 import { createScopedSidecarPairingSession } from './sidecar-session';
@@ -24,7 +22,7 @@ const installHost: InstallHost = {
     await initializeDesktopRuntimeForPairing(record);
     return openSignedObject((await connectionManagerPromise).localDevice.getDeviceInfo());
   },
-  restart: () => onNextTurn(() => quitApp({ relaunch: true })),
+  restart,
 };
 
 /** Makes the one pairing controller of this process, and provides the Identity contract with it. */

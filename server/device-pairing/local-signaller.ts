@@ -21,7 +21,7 @@ const DEFAULT_PORT = 3334;
 // Time for the last signals to leave: they tell the source why the ceremony has ended.
 const LINGER_MS = 1000;
 
-export function getPairingPort(): number {
+function getPairingPort(): number {
   return Number(process.env.ORVEL_PAIRING_PORT || DEFAULT_PORT);
 }
 

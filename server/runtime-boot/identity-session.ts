@@ -65,6 +65,6 @@ async function logout(): Promise<void> {
   restart();
 }
 
-function restart(): void {
+export function restart(): void {
   onNextTurn(() => quitApp({ relaunch: true })); // the caller has its answer first
 }
