@@ -1,31 +1,23 @@
 // The whole application, with what a test cannot do through `orvel`. `startCliHost` runs it.
 import '../../server/main';
-import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { requirePackage } from '../../orvel-device/packages/contexts';
 import { clearRemoteCheckCache } from '../../orvel-device/packages/feed/check-feed';
 import { getUserContext } from '../../sdk/context/current';
-import type { KeySet } from '../../sdk/crypto/keys';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { subscribe } from '../../sdk/events/events';
 import { rpcClientCalls } from '../../sdk/events/rpc';
-import type { GroupApproval } from '../../sdk/group-approval/approval-message';
-import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
-import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { LogLevel } from '../../sdk/logging/console-logs-table';
 import type { TrustLevel } from '../../sdk/system/levels';
-import { connectToAddress } from '../../server/connections/device-client';
 import { setDbAccessEnabled } from '../../server/loopback/db-access';
 import { scheduleRemoteCheck } from '../../server/packages/start-up';
 import { serveCommands } from './commands';
-
-type ApprovalRequest = Omit<Parameters<typeof buildGroupApproval>[1], 'approverDeviceId'>;
+import { memberCommands } from './member-commands';
 
 const recordedEvents: unknown[] = [];
 
 const commands = {
-  /** Answers the id of the device that listens there. */
-  connect: connectToAddress,
+  ...memberCommands,
   /** As the menu's checkbox does. */
   setDbAccessEnabled,
   log: (level: LogLevel, ...args: unknown[]) => console[level](...args),
@@ -34,13 +26,6 @@ const commands = {
   recordEvents: (name: string) => void subscribe(name, ({ data }) => recordedEvents.push(data)),
   recordedEvents: () => recordedEvents,
 
-  async approve(request: ApprovalRequest): Promise<GroupApproval> {
-    const approverDeviceId = (await connectionManagerPromise).localDevice.deviceId;
-    return buildGroupApproval(await getUserContext(), { ...request, approverDeviceId });
-  },
-  async join(approval: GroupApproval, keys: KeySet): Promise<void> {
-    await importGroupApproval(await getUserContext(), approval, keys);
-  },
   async trust(userId: string, level: TrustLevel): Promise<void> {
     await setUserTrustLevel(userId, level, (await getUserContext()).userDataContext);
   },

@@ -10,6 +10,7 @@ import type { CliHostCommands } from './cli-host';
 import type { Commands } from './commands';
 import { eventually } from './eventually';
 import { NO_KEYRING } from './keyring';
+import type { memberCommands } from './member-commands';
 import type { PeerSetup } from './peer-commands';
 import { newUser } from './peers';
 import { type Program, startProgram } from './program';
@@ -141,16 +142,18 @@ export async function startCliHost<Served extends Commands = CliHostCommands>({
   return { user, program, orvel, address: `http://127.0.0.1:${ports.SOCKET_SERVER_PORT}` };
 }
 
+type MemberHost = CliHost<typeof memberCommands>;
+
 /** Answers the device id of `to`. */
-export function connectHosts(from: CliHost, to: CliHost): Promise<string> {
+export function connectHosts(from: MemberHost, to: MemberHost): Promise<string> {
   return eventually(() => from.program.call('connect', to.address));
 }
 
 /** As an accepted invitation does. The two need not be connected. */
 export async function admitHost(
-  approver: CliHost,
+  approver: MemberHost,
   groupId: string,
-  { user, program }: CliHost,
+  { user, program }: MemberHost,
   role: GroupMemberRole,
 ): Promise<void> {
   const { publicKey, publicBoxKey } = user.keys;

@@ -1,6 +1,11 @@
 // The whole application, into whose stores packages can be put. `startPackageHost` runs it.
 import '../../server/main';
 import { getUserContext } from '../../sdk/context/current';
+import { Files } from '../../sdk/data/files/files-table';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
+import { PackageVersions } from '../../sdk/data/packages/versions';
+import { memberCommands } from './member-commands';
+import { packageRow } from './package-rows';
 import { createGroup } from '../../sdk/data/groups/lifecycle';
 import { ConsoleLogs } from '../../sdk/logging/console-logs-table';
 import { serveCommands } from './commands';
@@ -11,6 +16,8 @@ import { storePackage, storeVersion, type TestBuild } from './stored-packages';
 const storeOf = async (groupId?: string) => (await getUserContext()).getDataContext(groupId);
 
 const commands = {
+  ...memberCommands,
+
   /** Stores the package and loads it. Answers its id. */
   async install(name: string, build: TestBuild, groupId?: string): Promise<string> {
     const store = await storeOf(groupId);
@@ -25,6 +32,23 @@ const commands = {
     await storeVersion(store, packageId, build);
     await loaderOf(store).loadAllPackages();
   },
+
+  /** Signs and saves a package's row: a new one, or the stored one with these changes. */
+  async savePackageRow(changes: Partial<Package> & { packageId: string }, groupId?: string) {
+    const packages = Packages(await storeOf(groupId));
+    await packages.signAndSave({ ...packageRow(await packages.get(changes.packageId)), ...changes });
+  },
+
+  /** Puts other bytes behind the file id of a package's selected bundle, as any Writer can. */
+  async swapBundle(packageId: string, text: string, groupId?: string): Promise<void> {
+    const store = await storeOf(groupId);
+    const row = await Packages(store).get(packageId);
+    const version = await PackageVersions(store).get(row!.activePackageVersionId!);
+    const file = await Files(store).saveFile({ name: `${packageId}-package.bundle.js` }, text);
+    await Files(store).saveFileRecord({ ...file, fileId: version!.packageBundleFileId });
+  },
+
+  heapBytes: () => process.memoryUsage().rss,
 
   foundGroup: async (name: string) => (await createGroup(await getUserContext(), { name })).groupId,
 
