@@ -30,7 +30,9 @@ const limits = {
   maxHeapMegabytes: 64,
   maxResidentBytes: 400 * 1024 ** 2,
   maxUnreadChars: 10 * 1024 ** 2,
+  maxUnhandledChars: 20 * 1024 ** 2,
   maxSubscriptions: 20,
+  maxVariables: 30,
   maxWaitingChanges: 20,
   drainTimeoutMs: 0,
 };
@@ -296,10 +298,14 @@ test('uncaught errors, a flood of output and a slow handler do not end the worke
   assert.deepEqual(isolate.healthOf(noisy), health);
 });
 
-test('a package cannot hold subscriptions without number', async () => {
+test('a package cannot hold subscriptions or variables without number', async () => {
   const greedy = await isolate.load(
     guestPackage({
       tools: {
+        read: async (_, ctx) => {
+          for (let count = 0; count < 99; count++)
+            await ctx.getOwnedPersistentVar('user', `v${count}`);
+        },
         watch: async (_, ctx) => {
           for (let count = 0; ; count++)
             await ctx.watchOwnedPersistentVar('user', `v${count}`, () => {});
@@ -308,6 +314,20 @@ test('a package cannot hold subscriptions without number', async () => {
     }),
   );
   await assert.rejects(greedy.run('watch'), /at most 20 subscriptions/);
+  await assert.rejects(greedy.run('read'), /at most 30 variables/);
+});
+
+test('the host does its other work in the midst of a burst of messages', async () => {
+  const linesPerTurn: number[] = [];
+  let seenCount = isolate.output.length;
+  let turn = setImmediate(function look() {
+    linesPerTurn.push(isolate.output.length - seenCount);
+    seenCount = isolate.output.length;
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20); // lets the pipe fill
+    turn = setImmediate(look);
+  });
+  await evaluate(`console.log('\\n'.repeat(2000))`).finally(() => clearImmediate(turn));
+  assert.ok(Math.max(...linesPerTurn) <= 64, `${linesPerTurn}`);
 });
 
 test('callers that outrun a worker are refused, and the worker goes on', async () => {
@@ -373,6 +393,16 @@ const attacks: Record<string, [reason: RegExp, attack: GuestTool]> = {
       for (;;);
     },
   ],
+  'calls that the host holds and nobody answers': [
+    /could keep up with/,
+    async (_, ctx) => {
+      const { own }: Untyped = globalThis;
+      for (const large = 'x'.repeat(2 ** 20); ; ) {
+        ctx.callConsumedTool(own.contractId, 1, 'hang', large).catch(() => {});
+        await ctx.callConsumedTool(own.contractId, 1, 'echo');
+      }
+    },
+  ],
   'changes that it never handles': [
     /fell too far behind/,
     async (ids, ctx) => {
@@ -386,7 +416,8 @@ describe('a package ends alone, and starts again, after', { concurrency: 3 }, ()
   for (const [name, [reason, attack]] of Object.entries(attacks)) {
     test(name, async () => {
       const hostile = guestPackage({
-        tools: { attack, echo: (input) => input },
+        tools: { attack, echo: (input) => input, hang: () => new Promise(() => {}) },
+        main: (guest, own) => Object.assign(guest, { own }),
         toolSettings: { attack: { timeoutMs: reason === STUCK ? 50 : 120_000 } },
         manifest: { tables },
       });

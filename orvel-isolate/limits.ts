@@ -29,6 +29,10 @@ export const DEFAULT_LIMITS = {
   maxUnreadChars: 512 * 1024 ** 2,
   maxWaitingChanges: 100_000,
   maxSubscriptions: 10_000,
+  /** So does what it has sent and the host is not done with: about 200,000 small calls or lines. */
+  maxUnhandledChars: 256 * 1024 ** 2,
+  /** The host keeps each variable that has been asked for, until it exits. */
+  maxVariables: 10_000,
 };
 
 export type IsolateLimits = Readonly<typeof DEFAULT_LIMITS>;

@@ -193,7 +193,10 @@ export class IsolatedRuntime implements IsolatedPackageRuntime {
   }
 
   #slotOf(packageId: string): PackageSlot {
-    const slot = this.#slotsByPackageId.get(packageId) ?? { feeds: new PackageFeeds() };
+    const slot = this.#slotsByPackageId.get(packageId) ?? {
+      feeds: new PackageFeeds(),
+      variableKeys: new Set(),
+    };
     this.#slotsByPackageId.set(packageId, slot);
     return slot;
   }

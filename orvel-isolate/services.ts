@@ -26,6 +26,8 @@ export interface PackageSlot {
   /** Absent while the package is not installed. */
   build?: PackageBuild;
   readonly feeds: PackageFeeds;
+  /** The scope and name of each variable that its code has used. */
+  readonly variableKeys: Set<string>;
 }
 
 export function tableGatewayOf({ options }: RuntimeServices) {

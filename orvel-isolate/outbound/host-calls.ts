@@ -101,6 +101,7 @@ function accessTable(call: z.infer<typeof tableCall>, { build, deliveries }: Hos
 function accessVariable(call: z.infer<typeof variableCall>, { build, deliveries }: HostCallOrigin) {
   const { scope, name, operation, value } = call;
   const gateway = variableGatewayOf(build.services);
+  countVariable(build, `${scope}:${name}`);
   const variable = { packageId: build.manifest.packageId, scope, name };
   if (operation === 'get') return gateway.get(variable);
   if (operation === 'set') return gateway.set(variable, value);
@@ -110,6 +111,14 @@ function accessVariable(call: z.infer<typeof variableCall>, { build, deliveries 
   return deliveries.begin(handlerName, (deliver) =>
     gateway.subscribe(variable, () => void deliver(null)),
   );
+}
+
+function countVariable({ slot: { variableKeys }, services }: PackageBuild, key: string): void {
+  const { maxVariables } = services.limits;
+  if (variableKeys.size >= maxVariables && !variableKeys.has(key)) {
+    throw new Error(`A package may use at most ${maxVariables} variables`);
+  }
+  variableKeys.add(key);
 }
 
 function emitEvent(call: z.infer<typeof emission>, { build }: HostCallOrigin): void {

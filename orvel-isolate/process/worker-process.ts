@@ -9,7 +9,7 @@ import { cutText } from '../../sdk/util/text';
 import { withTimeout } from '../../sdk/util/timers';
 import type { WireValue } from '../../worker/codec/format';
 import { WIRE_DIALECT } from '../../worker/codec/wire-codec';
-import { writeCopy } from '../../worker/codec/write';
+import { roughCharsOf, writeCopy } from '../../worker/codec/write';
 import {
   cutOutputLine,
   type EnvelopeOf,
@@ -25,6 +25,7 @@ import {
 import { normalizeWireError, wireErrorToError } from '../../worker/wire-error';
 import { CODEC_LIMITS, type IsolateLimits } from '../limits';
 import { exitReasonOf, OUT_OF_MEMORY } from './exit-reason';
+import { Inbox } from './inbox';
 import { watchMemory } from './memory-watch';
 
 /** For whom an invocation acts, and with what authority. */
@@ -57,17 +58,22 @@ interface OpenRequest {
 const HOST_DIALECT = { ...WIRE_DIALECT, allowsAbsent: true };
 /** A package chooses the text of its errors, and they end up in logs and on screens. */
 const MAX_ERROR_CHARS = 16_000;
+/** What a message that waits costs besides its value. */
+const ENVELOPE_CHARS = 1000;
 
 /** The host's end of the conversation with one worker. It trusts nothing that the worker sends. */
 export class WorkerProcess {
   readonly #child: ChildProcess;
   readonly #options: WorkerOptions;
   readonly #requestsById = new Map<string, OpenRequest>();
+  readonly #inbox = new Inbox();
   readonly #ending = deferred<Error>();
   readonly #exit: Promise<void>;
   #endReason?: Error;
   #onRequestClosed?: () => void;
   #unreadChars = 0;
+  /** Of the worker's messages that wait in the inbox, and of its calls that are not answered yet. */
+  #unhandledChars = 0;
   #isPinged = false;
   #isDisposing = false;
 
@@ -177,6 +183,7 @@ export class WorkerProcess {
     this.#endReason = new Error(reason);
     this.#child.ref(); // somebody may wait for the exit
     this.#child.kill('SIGKILL');
+    this.#inbox.clear();
     this.#ending.resolve(this.#endReason);
     for (const id of this.#requestsById.keys()) this.#close(id)?.reject(this.#endReason);
   }
@@ -214,7 +221,7 @@ export class WorkerProcess {
 
   #send(envelope: IsolationEnvelope, valueChars = 0): void {
     if (this.#endReason) return;
-    const chars = valueChars + 1000; // what a waiting write costs besides its value
+    const chars = valueChars + ENVELOPE_CHARS;
     this.#unreadChars += chars;
     if (this.#unreadChars > this.#options.limits.maxUnreadChars) {
       this.kill('The package stopped reading its messages');
@@ -228,20 +235,32 @@ export class WorkerProcess {
 
   #receive(message: unknown): void {
     if (this.#endReason) return;
-    if (isBrowserOutput(message)) {
-      this.#options.onOutput(message.stream, message.line);
-      return;
-    }
     try {
-      this.#handle(parseIsolationMessage(message, CODEC_LIMITS));
+      this.#admit(
+        isBrowserOutput(message) ? message : parseIsolationMessage(message, CODEC_LIMITS),
+      );
     } catch (error) {
       this.report(`Unreadable message: ${errorMessage(error)}`);
     }
   }
 
+  #admit(envelope: IsolationEnvelope): void {
+    const chars = roughCharsOf(envelope) + ENVELOPE_CHARS;
+    this.#unhandledChars += chars;
+    if (this.#unhandledChars > this.#options.limits.maxUnhandledChars) {
+      this.kill('The package asked more of the host than it could keep up with');
+      return;
+    }
+    this.#inbox.add(async () => {
+      if (envelope.kind === 'hostCall') await this.#answer(envelope);
+      else this.#handle(envelope);
+      this.#unhandledChars -= chars;
+    });
+  }
+
   #handle(envelope: IsolationEnvelope): void {
+    if (envelope.kind === 'output') this.#options.onOutput(envelope.stream, envelope.line);
     if (envelope.kind === 'response') this.#close(envelope.id)?.resolve(envelope.result);
-    if (envelope.kind === 'hostCall') void this.#answer(envelope);
     if (envelope.kind !== 'error') return;
     const { message } = wireErrorToError(envelope.error);
     // Every border that an error has crossed has put its name in front once more.

@@ -28,6 +28,7 @@ import {
   type IsolatedPackageRuntime,
   type IsolatedPackageRuntimeOptions,
 } from '../package-runtime/runtime';
+import { orvelSystemPackageId } from '../system/ids';
 import { errorMessage } from '../util/errors';
 import { guardedEndpoint } from './guarded-endpoint';
 import { LoadTurns, WorkInFlight } from './load-turns';
@@ -145,6 +146,8 @@ export class PackageLoader implements IPackageLoader {
   }
 
   unloadPackage(packageId: string, options: UnloadOptions = {}): Promise<void> {
+    // Any Writer can add a disabled row under this id, and a stop would remove the system's contracts.
+    if (packageId === orvelSystemPackageId) return Promise.resolve();
     return this.#running.unload(packageId, options);
   }
 
@@ -254,6 +257,7 @@ export class PackageLoader implements IPackageLoader {
   }
 
   async #load(row: Package, options: LoadPackageOptions): Promise<PackageInstance | undefined> {
+    if (row.packageId === orvelSystemPackageId) return undefined; // no row speaks for the system
     if (row.disabled) {
       await this.unloadPackage(row.packageId, DISABLED);
       return undefined;

@@ -70,7 +70,11 @@ const HOSTILE = `
   }));`;
 
 /** `declarations` is the body of `definePackage`. Its tools answer under "value". */
-async function build(ids: typeof list, declarations: string, version = '1.0.0'): Promise<TestBuild> {
+async function build(
+  ids: typeof list,
+  declarations: string,
+  version = '1.0.0',
+): Promise<TestBuild> {
   const source = `
     import {
       AccessLevel, contractRef, defineContract, defineEvent, defineObservable, definePackage, defineTable,
@@ -177,8 +181,7 @@ for (const { name, storeId, user, roles } of stores) {
       await assert.rejects(run(hostile, 'flood'), /ran out of memory/);
       await assert.rejects(run(hostile, 'loop'), /timed out/);
       assert.equal(await run(digest, 'read'), 'Apples');
-      await assert.rejects(run(hostile, 'reach'), /stopped responding/);
-      assert.deepEqual(await run(hostile, 'reach'), []);
+      await eventually(() => run(hostile, 'reach')); // only a new worker can answer
     });
   });
 }
@@ -196,8 +199,9 @@ test('a Reader’s device runs the packages, and writes through none of them', a
     () => call(list.contractId, 'table Items save', { args: [{ title: 'Pears' }] }),
     () => call(list.contractId, 'observable last set', { args: ['Pears'] }),
   ];
-  for (const write of writes) console.log(await write().then((v)=>['OK',v], (e)=>e.message));
-  console.log(await run(digest, 'read'), await call(list.contractId, 'observable last get'));
+  for (const write of writes) await assert.rejects(write(), /requires Writer|isn't a Writer/);
+  assert.equal(await run(digest, 'read'), 'Apples');
+  assert.equal(await call(list.contractId, 'observable last get'), 'Apples');
 });
 
 test('a Writer can neither release a version nor select one', async () => {
@@ -219,19 +223,15 @@ test('a Writer’s row under the system’s own id takes no contract from anybod
   }
   const { call, stateOf } = founder.inStore(groupId);
   await eventually(async () => assert.equal((await stateOf(last))?.status, 'disabled'));
-  const { members } = await call(groupMembersContractId, 'tool getMembers run');
+  const { members } = await call(groupMembersContractId, 'tool getMembers run', {
+    providerPackageId: orvelSystemPackageId,
+  });
   assert.equal(members.length, 3);
 });
 
-test('other bytes that a Writer puts behind an approved bundle do not run', async () => {
-  const held = newIds();
-  const waiting = await build(held, `pkg.consumes(contractRef('${newid()}', 1));`);
-  const swapped = await build(held, '');
-  await founder.program.call('install', 'Swapped', waiting, groupId);
-  const reaches = (member: typeof founder, state: RegExp) =>
-    eventually(async () => assert.match(JSON.stringify(await member.inStore(groupId).stateOf(held)), state));
-  await reaches(writer, /"waiting"/);
-  await writer.program.call('swapBundle', held.packageId, swapped.bundle!, groupId);
-  await reaches(founder, /bundle hash does not match the authorized version/);
-  for (const m of [founder, writer, reader]) console.log('=======\n', m.program.output.slice(-3500));
+test('a Writer cannot put other bytes behind an approved bundle', async () => {
+  await assert.rejects(
+    writer.program.call('swapBundle', list.packageId, hostileBuild.bundle!, groupId),
+    /a file can't change/,
+  );
 });

@@ -1,14 +1,15 @@
 // The whole application, into whose stores packages can be put. `startPackageHost` runs it.
 import '../../server/main';
+import { inPackageTurn } from '../../orvel-device/packages/contexts';
 import { getUserContext } from '../../sdk/context/current';
 import { Files } from '../../sdk/data/files/files-table';
+import { createGroup } from '../../sdk/data/groups/lifecycle';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
-import { memberCommands } from './member-commands';
-import { packageRow } from './package-rows';
-import { createGroup } from '../../sdk/data/groups/lifecycle';
 import { ConsoleLogs } from '../../sdk/logging/console-logs-table';
 import { serveCommands } from './commands';
+import { memberCommands } from './member-commands';
+import { packageRow } from './package-rows';
 import { loaderOf } from './providers';
 import { storePackage, storeVersion, type TestBuild } from './stored-packages';
 
@@ -22,7 +23,8 @@ const commands = {
   async install(name: string, build: TestBuild, groupId?: string): Promise<string> {
     const store = await storeOf(groupId);
     const { row } = await storePackage(store, build, { name });
-    await loaderOf(store).loadPackage(row);
+    // In its turn, or the load that the new rows have begun would overtake this one.
+    await inPackageTurn(store, row.packageId, () => loaderOf(store).loadPackage(row));
     return row.packageId;
   },
 
@@ -36,10 +38,13 @@ const commands = {
   /** Signs and saves a package's row: a new one, or the stored one with these changes. */
   async savePackageRow(changes: Partial<Package> & { packageId: string }, groupId?: string) {
     const packages = Packages(await storeOf(groupId));
-    await packages.signAndSave({ ...packageRow(await packages.get(changes.packageId)), ...changes });
+    await packages.signAndSave({
+      ...packageRow(await packages.get(changes.packageId)),
+      ...changes,
+    });
   },
 
-  /** Puts other bytes behind the file id of a package's selected bundle, as any Writer can. */
+  /** Tries to put other bytes behind the file id of a package's selected bundle. */
   async swapBundle(packageId: string, text: string, groupId?: string): Promise<void> {
     const store = await storeOf(groupId);
     const row = await Packages(store).get(packageId);
@@ -47,8 +52,6 @@ const commands = {
     const file = await Files(store).saveFile({ name: `${packageId}-package.bundle.js` }, text);
     await Files(store).saveFileRecord({ ...file, fileId: version!.packageBundleFileId });
   },
-
-  heapBytes: () => process.memoryUsage().rss,
 
   foundGroup: async (name: string) => (await createGroup(await getUserContext(), { name })).groupId,
 

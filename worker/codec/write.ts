@@ -34,6 +34,20 @@ export function writeCopy(value: unknown, limits: CodecLimits, dialect: CodecDia
   return { copy, roughChars: writer.roughChars };
 }
 
+/** The size that `writeCopy` would tell, for a value that has been checked already. */
+export function roughCharsOf(value: unknown): number {
+  if (typeof value === 'string') return ROUGH_CHARS_PER_VALUE + value.length;
+  if (value instanceof Uint8Array) return ROUGH_CHARS_PER_VALUE + base64Length(value.length);
+  let chars = ROUGH_CHARS_PER_VALUE;
+  if (Array.isArray(value)) {
+    for (const element of value) chars += roughCharsOf(element);
+  } else if (typeof value === 'object' && value !== null) {
+    for (const key of Object.keys(value))
+      chars += key.length + roughCharsOf(Reflect.get(value, key));
+  }
+  return chars;
+}
+
 /** Given a list for the byte arrays it writes the tagged form, and otherwise a plain copy. */
 class Writer {
   roughChars = 0;

@@ -1,4 +1,5 @@
 import type { DataContext } from '../../context/data-context';
+import { getUserRole } from '../../data/authority/authority';
 import {
   packageScopedPersistentVarName,
   packageScopedPersistentVarStorageName,
@@ -6,7 +7,9 @@ import {
 import { type PersistentVar, persistentVar } from '../../data/settings/persistent-var';
 import { PersistentVars } from '../../data/settings/persistent-vars-table';
 import { updateVariable } from '../../data/settings/update-variable';
+import { writeNotAuthorized } from '../../data/write-check';
 import { escapeFilterText } from '../../orm/query/filter-operands';
+import { GroupMemberRole } from '../../system/levels';
 import { copyIsolatedValue } from './copy-isolated-value';
 import type { IsolatedPackagePersistentVarGateway, IsolatedPersistentVarRef } from './types';
 
@@ -29,6 +32,7 @@ export function createIsolatedPackagePersistentVarGateway(
     get: async (ref) => copyIsolatedValue((await load(ref))()),
     async set(ref, value) {
       const copy = copyForStorage(value);
+      if (ref.scope === 'group') await assertIsWriter(dataContext);
       const variable = await load(ref);
       await updateVariable(variable, () => copy);
       return copyIsolatedValue(variable());
@@ -76,6 +80,14 @@ async function assertIsOpen(
   const store = scope === 'group' ? dataContext : userContext.userDataContext;
   const row = await PersistentVars(store).findOne({ name: escapeFilterText(storedName) });
   if (row?.isSecret) throw new Error('Secret persistent variables are not readable by packages');
+}
+
+/** No other device takes a Reader's value, so this one would differ from the group's for good. */
+async function assertIsWriter({ groupId, userContext }: DataContext): Promise<void> {
+  const { userId } = userContext;
+  if (!groupId || (await getUserRole(groupId, userId, userContext)) >= GroupMemberRole.Writer)
+    return;
+  throw writeNotAuthorized('PersistentVars', `${userId} isn't a Writer in the group`);
 }
 
 function copyForStorage(value: unknown): unknown {
