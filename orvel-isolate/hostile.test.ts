@@ -399,7 +399,7 @@ const attacks: Record<string, [reason: RegExp, attack: GuestTool]> = {
       const { own }: Untyped = globalThis;
       for (const large = 'x'.repeat(2 ** 20); ; ) {
         ctx.callConsumedTool(own.contractId, 1, 'hang', large).catch(() => {});
-        await ctx.callConsumedTool(own.contractId, 1, 'echo');
+        await ctx.callConsumedTool(own.contractId, 1, 'echo', null);
       }
     },
   ],
