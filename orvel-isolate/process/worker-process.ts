@@ -251,10 +251,13 @@ export class WorkerProcess {
       this.kill('The package asked more of the host than it could keep up with');
       return;
     }
-    this.#inbox.add(async () => {
-      if (envelope.kind === 'hostCall') await this.#answer(envelope);
-      else this.#handle(envelope);
+    const release = () => {
       this.#unhandledChars -= chars;
+    };
+    this.#inbox.add(() => {
+      if (envelope.kind === 'hostCall') return void this.#answer(envelope).then(release);
+      release();
+      this.#handle(envelope);
     });
   }
 

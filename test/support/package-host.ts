@@ -32,7 +32,7 @@ const commands = {
   async release(packageId: string, build: TestBuild, groupId?: string): Promise<void> {
     const store = await storeOf(groupId);
     await storeVersion(store, packageId, build);
-    await loaderOf(store).loadAllPackages();
+    await inPackageTurn(store, packageId, () => loaderOf(store).loadAllPackages());
   },
 
   /** Signs and saves a package's row: a new one, or the stored one with these changes. */
