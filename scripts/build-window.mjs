@@ -1,10 +1,11 @@
-import { cpSync } from 'node:fs';
+import { cpSync, readFileSync } from 'node:fs';
 import { build } from 'esbuild';
 import { buildWorker } from './build-worker.mjs';
 
 /** Puts the page and all that it loads into one folder, where `index.html` opens as a local file. */
 export async function buildWindow(outdir, entry = 'ui/main.tsx') {
   const mode = process.env.NODE_ENV === 'development' ? 'development' : 'production';
+  const { version } = JSON.parse(readFileSync('package.json', 'utf8'));
   await build({
     entryPoints: { app: entry },
     outdir,
@@ -14,7 +15,10 @@ export async function buildWindow(outdir, entry = 'ui/main.tsx') {
     target: 'es2022',
     jsx: 'automatic',
     loader: { '.woff': 'file', '.woff2': 'file' },
-    define: { 'process.env.NODE_ENV': JSON.stringify(mode) },
+    define: {
+      'process.env.NODE_ENV': JSON.stringify(mode),
+      ORVEL_VERSION: JSON.stringify(version),
+    },
     // Names stay: people read the window's stack traces in the console logs.
     minifySyntax: true,
     minifyWhitespace: true,

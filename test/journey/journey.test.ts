@@ -197,7 +197,7 @@ test('a second start hands its link to the first, touches nothing and ends', asy
 test('the theme, the database access and the logs outlive a quit', async () => {
   await untilPageSays(BACKGROUND, 'rgb(33, 37, 41)');
   await goTo('settings');
-  await click('Color Mode: Dark', 'Light');
+  await click('Appearance', 'Color Mode: Dark', 'Light');
   await untilPageSays(BACKGROUND, 'rgb(230, 233, 235)');
   const before = readCliAuth(home);
   await click('File', DB_ACCESS, 'Enable');
@@ -205,7 +205,7 @@ test('the theme, the database access and the logs outlive a quit', async () => {
   await click('File', 'Quit');
   assert.equal(await app.exited, 0);
 
-  await start('Color Mode: Light');
+  await start('Appearance');
   await untilPageSays(BACKGROUND, 'rgb(230, 233, 235)');
   await goTo('console-logs');
   await untilListed('fig');

@@ -178,6 +178,7 @@ test('the colour mode is stored, is in place before the first screen, and follow
   const background = (page: Page) =>
     page.evaluate(() => getComputedStyle(document.body).backgroundColor);
   const first = await openAt('settings', context);
+  await first.getByRole('tab', { name: 'Appearance' }).click();
   await press(first, 'Color Mode: Dark');
   await press(first, 'Light');
   await eventually(() => assert.deepEqual([preference(), mode()], ['light', 'light']));
@@ -191,6 +192,7 @@ test('the colour mode is stored, is in place before the first screen, and follow
   await eventually(() => assert.equal(mode(), 'dark'));
 
   preference('sepia');
+  await second.getByRole('tab', { name: 'Appearance' }).click();
   await second.getByRole('button', { name: 'Color Mode: Dark' }).waitFor();
 });
 

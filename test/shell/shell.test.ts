@@ -86,11 +86,12 @@ test('hidden tabs keep their screens, and the keys walk and close the tabs', asy
   const search = app.page.getByRole('searchbox', { name: 'Search', exact: true });
   await search.fill('initialization');
   await runFromPalette('variables');
+  await app.page.getByRole('tab', { name: 'System' }).click();
   await app.see('activeTabs_');
   await runFromPalette('tools');
   await untilTabs('Apps', 'Console Logs', 'Variables', 'Tools*');
   await app.page.getByPlaceholder('Search or create Tools').waitFor();
-  assert.equal(await app.page.getByPlaceholder('Search or create PersistentVars').count(), 1);
+  assert.equal(await app.page.getByPlaceholder('Search system variable').count(), 1);
   await reviewScreen(app.page, 'default-list');
 
   await press('Control+Tab');
@@ -252,6 +253,7 @@ test("each group's tabs and route, the layout and the console outlive a switch a
 
 test('the full-screen layout shows one screen at a time, and switches groups too', async () => {
   await app.goTo('settings');
+  await app.page.getByRole('tab', { name: 'Appearance' }).click();
   await app.button('Layout: Tabs + Console').click();
   await reviewScreen(app.page, 'layout-picker');
   await app.button(/^Full-screen/).click();

@@ -109,7 +109,12 @@ async function discardChanges<T extends Row>(doc: DocMembers<T>): Promise<void> 
   await alertingFailure('Discard failed', async () => {
     // A document that was made from a stored row also calls itself new.
     const id = doc.primaryKey();
-    if (!doc.isNew || (id && (await doc.table.get(id)))) await doc.load();
+    const stored = id ? await doc.table.get(id) : undefined;
+    if (stored || !doc.isNew) await doc.load();
+    // A load leaves alone what was typed into a field that the row lacks.
+    for (const [name, value] of Object.entries(doc.qs)) {
+      if (stored && stored[name] === undefined) value(undefined);
+    }
     await sleep(EDITORS_SETTLE_MS);
     doc.q(0);
   });

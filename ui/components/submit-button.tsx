@@ -1,14 +1,9 @@
-export interface SubmitButtonProps {
-  label: string;
-  busyLabel: string;
-  isBusy: boolean;
-}
+import { BusyLabel, type BusyLabelProps } from './busy-label';
 
-export function SubmitButton({ label, busyLabel, isBusy }: SubmitButtonProps) {
+export function SubmitButton(props: BusyLabelProps) {
   return (
-    <button type="submit" className="btn btn-primary" disabled={isBusy}>
-      {isBusy && <span className="spinner-border spinner-border-sm me-2" aria-hidden />}
-      {isBusy ? busyLabel : label}
+    <button type="submit" className="btn btn-primary" disabled={props.isBusy}>
+      <BusyLabel {...props} />
     </button>
   );
 }

@@ -21,7 +21,7 @@ export function GrowingList<Item>({ items, className, children }: GrowingListPro
 }
 
 /** It lies over the last rows, so that the next ones are there before scrolling or tabbing needs them. */
-function ListEnd({ onSeen }: { onSeen(): void }) {
+export function ListEnd({ onSeen }: { onSeen(): void }) {
   const marker = useRef<HTMLDivElement>(null);
   const isSeen = useOnScreen(marker);
   useEffect(() => {

@@ -13,20 +13,25 @@ export interface ListScreenProps<T extends Row> extends Omit<TableSearch<T>, 'se
   newRecord?(text: string): unknown;
   /** What the search field calls the records. Without it, the table's name. */
   placeholderName?: string;
+  /** A change loads the rows again. */
+  revision?: number;
 }
 
 const FOOT_STYLE = { height: 200 };
 
 /** A whole screen over one table: a search field above the rows that it finds. */
 export function ListScreen<T extends Row>(props: ListScreenProps<T>) {
-  const { table, sortBy, getFilter, renderItem, newRecord, placeholderName } = props;
+  const { table, sortBy, getFilter, renderItem, newRecord, placeholderName, revision } = props;
   const search = useObservableState('');
   const searchText = search();
-  const loadMore = useMemo(
-    () => tablePages({ table, searchText, sortBy, getFilter }),
-    [table, searchText, sortBy, getFilter],
+  const resetTrigger = useMemo(
+    () => ({ table, searchText, revision }),
+    [table, searchText, revision],
   );
-  const resetTrigger = useMemo(() => [table, searchText], [table, searchText]);
+  const loadMore = useMemo(
+    () => tablePages({ ...resetTrigger, sortBy, getFilter }),
+    [resetTrigger, sortBy, getFilter],
+  );
   const prompt = `${newRecord ? 'Search or create' : 'Search'} ${placeholderName || table.metaData.name}`;
 
   async function createOnEnter({ key }: KeyboardEvent): Promise<void> {

@@ -4,12 +4,10 @@ import { LayoutPicker } from '../../components/layout-picker';
 /** How the window looks on this device. */
 export function AppearanceSettings() {
   return (
-    <section className="p-2">
-      <h2 className="h5 mb-3">Appearance</h2>
-      <div className="d-flex flex-wrap gap-2">
-        <ColorModeDropdown />
-        <LayoutPicker />
-      </div>
+    <section className="d-grid gap-3">
+      <h2 className="h5 mb-0">Appearance</h2>
+      <ColorModeDropdown />
+      <LayoutPicker />
     </section>
   );
 }

@@ -1,0 +1,227 @@
+// Value types, variables, tools and the search that finds them, in order.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { newid } from '../../sdk/util/ids';
+import { eventually } from '../support/eventually';
+import { reviewScreen } from '../support/page-checks';
+import { startScreens } from './fixture';
+
+const { app, field, openTab, untilBoxes, enterNewGroup } = await startScreens();
+const save = app.button('Save Changes');
+const search = field('Search across apps, tools, types, and people...');
+
+const link = (name: string) => app.page.getByRole('link', { name, exact: true });
+const untilClean = () => save.and(app.page.locator(':disabled')).waitFor();
+const stored = async (name: string) => (await app.host.call('variable', name)) ?? assert.fail(name);
+
+async function create(noun: string, text: string): Promise<void> {
+  await field(`Search or create ${noun}`).fill(text);
+  await app.page.keyboard.press('Enter');
+}
+
+async function saveChanges(): Promise<void> {
+  await save.click();
+  await untilClean();
+}
+
+async function chooseFromSaveMenu(label: string): Promise<void> {
+  await app.button('Toggle Dropdown').click();
+  await app.button(label).click();
+  await untilBoxes(/^Are you sure/);
+}
+
+test('the screens are registered under their fixed ids and priorities', async () => {
+  const routes = await app.page.evaluate<string[]>(
+    `OrvelUI.getOrvelUIRoutes().map(({ orvelUIId, priority }) => orvelUIId + ' ' + priority)`,
+  );
+  for (const id of ['data-explorer-list-ui', 'data-explorer-query-ui', '00m5fshz2g6ea23v8z6y0a1cj', '00m5fshz2g6ea23v8z6y0a1ci']) {
+    assert.ok(routes.includes(`${id} 2`), id);
+  }
+});
+
+test('a value type is created, edited and stored', async () => {
+  await app.goTo('peer-types');
+  await create('value type', 'my new  type');
+  await app.button('Close my_new_type').waitFor();
+  await untilClean();
+
+  await field('Name:').press('Home');
+  await app.page.keyboard.type('a b!c ');
+  await field('Icon Class:').fill('bi bi-rocket');
+  await field('Description').fill('Flies far');
+  await reviewScreen(app.page, 'value-type');
+  await openTab('Schema');
+  await app.page.getByRole('combobox', { name: 'Kind of schema' }).selectOption('simple');
+  await app.page.getByRole('combobox', { name: 'Value Type:' }).selectOption('number');
+  await saveChanges();
+  const [{ peerTypeId, ...row } = assert.fail()] = await app.host.call('valueTypes');
+  assert.deepEqual(
+    [row.name, row.iconClass, row.description, row.schema.type, row.schema.fields[0]?.type],
+    ['a_bc_my_new_type', 'bi bi-rocket', 'Flies far', 'simple', 'number'],
+  );
+});
+
+test('the list follows the table, and opening a row is no edit', async () => {
+  await app.goTo('peer-types');
+  await link('a_bc_my_new_type').waitFor();
+  // The editor would spell this description differently.
+  const description = '* snake_case\n* __bold__';
+  const schema = { type: 'none' as const, fields: [] };
+  await app.host.call('saveValueType', { peerTypeId: newid(), name: '', description, schema });
+  await link('<empty-name>').waitFor();
+  await reviewScreen(app.page, 'value-types');
+  await field('Search or create value type').fill('snake');
+  await link('a_bc_my_new_type').waitFor({ state: 'detached' });
+
+  await link('<empty-name>').click();
+  await openTab('Info');
+  await field('Description').getByText('snake_case').waitFor();
+  await app.button('Close Type').waitFor();
+  assert.ok(await save.isDisabled());
+
+  await field('Icon Class:').fill('bi bi-bug');
+  await chooseFromSaveMenu('Discard Changes');
+  await untilClean();
+  assert.equal(await field('Icon Class:').inputValue(), '');
+  await chooseFromSaveMenu('Delete');
+  await link('a_bc_my_new_type').waitFor();
+  assert.equal((await app.host.call('valueTypes')).length, 1);
+});
+
+test('a variable keeps its text to the letter, and a secret reaches only the clipboard', async () => {
+  const text = 'sk_live_*a*`b`\\c';
+  await app.goTo('variables');
+  await create('environment variable', 'api  key');
+  await app.button('Scope: User').waitFor();
+  await untilClean();
+  await field('Value:').fill(text);
+  await saveChanges();
+  assert.equal((await stored('api_key')).value.value, text);
+  await reviewScreen(app.page, 'variable');
+
+  const masked = app.page.locator('input[type=password]');
+  const copy = async (expected: string) => {
+    await app.button('Copy Value').click();
+    await eventually(async () => assert.equal(await app.host.call('clipboard'), expected));
+  };
+  await app.page.getByRole('checkbox', { name: 'Is Secret:' }).check();
+  await saveChanges();
+  const encrypted = (await stored('api_key')).value.value;
+  assert.notEqual(encrypted, text);
+  assert.equal(await masked.inputValue(), encrypted);
+  await copy(text);
+
+  await masked.click();
+  await app.page.keyboard.type('another');
+  await saveChanges();
+  await copy('another');
+});
+
+test('variables are parted by who made them, a name is taken once, and only texts are edited', async () => {
+  await app.goTo('variables');
+  await link('api_key').waitFor();
+  assert.equal(await link('hasShownWelcomeModal').count(), 0);
+  await create('environment variable', 'api key');
+  await untilBoxes(/^Save failed: /);
+  assert.equal((await stored('api_key')).isSecret, true);
+
+  await openTab('System');
+  await link('hasShownWelcomeModal').waitFor();
+  assert.equal(await link('api_key').count(), 0);
+  await reviewScreen(app.page, 'variables');
+  await link('hasShownWelcomeModal').click();
+  await app.see('This boolean value is read-only here');
+  assert.equal(await field('Value:').inputValue(), 'true');
+
+  const row = { persistentVarId: newid(), name: 'list', scope: 'user' as const, value: { value: [1] } };
+  await app.host.call('saveVariable', row);
+  await app.goTo(`variables/${row.persistentVarId}`);
+  await app.see('This object value is read-only here');
+  await app.goTo(`variables/${newid()}`);
+  await app.see('Variable not found');
+});
+
+test("a tool's screen shows what the host's catalog knows of it", async () => {
+  await app.goTo('tools/tests');
+  await app.page.locator('a[href^="#tools/"]').first().waitFor();
+  await reviewScreen(app.page, 'tools');
+  await field('Search tools').fill('copyVariableToClipboard');
+  await app.page.getByRole('link', { name: /copyVariableToClipboard/ }).click();
+  await app.see(/^\w+@1$/);
+  await app.see(/^contract$/);
+  await app.see(/^\w+\+? \(\d+\)$/);
+  await reviewScreen(app.page, 'tool');
+  await openTab('Schema');
+  const input = app.page.getByRole('region', { name: 'Input Schema' });
+  await input.getByRole('row', { name: /^persistentVarId \w+ Yes/ }).waitFor();
+  await input.getByRole('row', { name: /^groupId \w+ No/ }).waitFor();
+  await reviewScreen(app.page, 'tool-schema');
+  await app.goTo(`tools/${newid()}`);
+  await app.see('Tool not found');
+});
+
+test('the search finds apps, tools, types and people, and opens them', async () => {
+  await app.goTo('/SEARCH?x=1');
+  await app.see('Search across everything');
+  await reviewScreen(app.page, 'search-empty');
+  await app.page.keyboard.type('no such thing');
+  await app.see('Try different keywords');
+  await search.fill('type');
+  await app.button(/^a_bc_my_new_type/).waitFor();
+  await reviewScreen(app.page, 'search');
+
+  for (const [text, card, route] of [
+    ['explorer', /^Data System App$/, /^data-explorer$/],
+    ['copyVariableToClipboard', /copyVariableToClipboard Tool$/, /^tools\/\w+$/],
+    ['my_new', /^a_bc_my_new_type Type$/, /^peer-types\/\w+$/],
+    ['lovelace', /^Ada Lovelace Person$/, /^identity\/people\/\w+$/],
+  ] as const) {
+    await search.fill(text);
+    await app.button(card).click();
+    assert.match(await app.page.evaluate<string>('OrvelUI.mainContentPath()'), route);
+    await app.goTo('search');
+  }
+  await app.see(/^Found 1 result$/);
+});
+
+test('a search that answers late or fails does not spoil a newer one', async () => {
+  await app.page.evaluate(`{
+    const types = OrvelSDK.PeerTypes();
+    const list = types.list.bind(types);
+    types.list = async (...query) => {
+      types.list = () => Promise.reject(new Error('broken'));
+      await new Promise((resolve) => { window.answer = resolve; });
+      return (window.lateAnswer = list(...query));
+    };
+  }`);
+  await search.fill('my_new');
+  await app.until('typeof answer', 'function');
+  await app.see('Searching...');
+  await search.fill('lovelace');
+  await app.see(/^Found 1 result$/);
+  await app.page.evaluate(`(async () => {
+    await answer();
+    await lateAnswer;
+    await OrvelSDK.Users().count();
+    await new Promise(requestAnimationFrame);
+  })()`);
+  assert.equal(await app.button(/^Ada Lovelace Person$/).count(), 1);
+});
+
+test("a group's variable belongs to the group, and cannot be given a personal scope", async () => {
+  await enterNewGroup('Engine Room');
+  await app.goTo('variables');
+  await create('environment variable', 'fuel');
+  await field('Value:').fill('coal');
+  await saveChanges();
+  await app.button('Copy Value').click();
+  await eventually(async () => assert.equal(await app.host.call('clipboard'), 'coal'));
+
+  await app.button('Scope: Group').click();
+  await app.button('Device').click();
+  await save.click();
+  await untilBoxes(
+    'Save failed: Write not authorized: PersistentVars: personal and device settings do not belong in a group',
+  );
+  assert.equal((await stored('fuel')).scope, 'group');
+});

@@ -1,0 +1,79 @@
+import { useEffect, useId, useRef, useState } from 'react';
+import { alertingFailure } from '../../base/alerting-failure';
+import { useAction } from '../../base/hooks/use-action';
+import { BusyForm } from '../../components/busy-form';
+import { BusyLabel } from '../../components/busy-label';
+import { ModalLayer } from '../../components/modal-layer';
+import { API_MISSING, getDataExplorerApi } from './explorer-api';
+
+export interface DeleteTableDialogProps {
+  tableName: string;
+  onClose(): void;
+  onDeleted(): void;
+}
+
+/** Deletes a table on every device, once the user has typed its name. */
+export function DeleteTableDialog({ tableName, onClose, onDeleted }: DeleteTableDialogProps) {
+  const id = useId();
+  const field = useRef<HTMLInputElement>(null);
+  const [typedName, setTypedName] = useState('');
+  const { isBusy, run } = useAction();
+  useEffect(() => field.current?.focus(), []);
+
+  async function deleteTable(): Promise<void> {
+    const api = getDataExplorerApi();
+    if (!api) return window.alert(API_MISSING);
+    const failed = 'Error deleting table';
+    if (!(await alertingFailure(failed, () => api.deleteTable(tableName), `${failed}:`))) return;
+    onClose();
+    onDeleted();
+  }
+
+  return (
+    <ModalLayer label="Delete Table" maxWidthPx={480} onClose={onClose}>
+      <BusyForm isBusy={isBusy} onSubmit={() => run(deleteTable)}>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of its controls */}
+        <div className="p-3 text-break" onKeyDown={({ key }) => key === 'Escape' && onClose()}>
+          <div className="d-flex align-items-center justify-content-between mb-3">
+            <h2 className="h5 mb-0">Delete Table</h2>
+            <button type="button" className="btn-close" aria-label="Close" onClick={onClose} />
+          </div>
+          <p className="alert alert-danger">
+            This will permanently delete all data for <b>{tableName}</b> on this device and all
+            synced devices once synced.
+          </p>
+          <label className="form-label" htmlFor={id}>
+            Type <b>{tableName}</b> to confirm:
+          </label>
+          <input
+            ref={field}
+            id={id}
+            className="form-control"
+            placeholder={tableName}
+            autoComplete="off"
+            spellCheck={false}
+            value={typedName}
+            onChange={({ target }) => setTypedName(target.value)}
+          />
+          <div className="d-flex justify-content-end gap-2 mt-3">
+            <button
+              type="button"
+              className="btn orvel-apps-ghost"
+              disabled={isBusy}
+              onClick={onClose}
+            >
+              Cancel
+            </button>
+            <button
+              type="submit"
+              className="btn btn-danger"
+              disabled={isBusy || typedName !== tableName}
+            >
+              <BusyLabel label="Delete Table" busyLabel="Deleting..." isBusy={isBusy} />
+            </button>
+          </div>
+        </div>
+      </BusyForm>
+    </ModalLayer>
+  );
+}

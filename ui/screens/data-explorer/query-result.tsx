@@ -1,0 +1,85 @@
+// biome-ignore-all lint/suspicious/noArrayIndexKey: a result's rows and columns have only their places
+import { useState } from 'react';
+import { countOf } from '../../../sdk/util/text';
+import type { ExplorerQueryResult } from '../../../shared/data-explorer';
+import { ListEnd } from '../../components/lists/growing-list';
+import { SCROLLABLE } from '../../components/scrollable';
+
+export interface QueryResultProps {
+  result: ExplorerQueryResult;
+  onClear(): void;
+}
+
+/** A result may hold a million rows, which would freeze the window if they were drawn at once. */
+const ROWS_PER_STEP = 100;
+
+export function QueryResult({ result, onClear }: QueryResultProps) {
+  const { isWriteOperation, changesCount = 0, rowCount } = result;
+  const title = isWriteOperation ? 'Write Result' : 'Query Results';
+  const count = isWriteOperation
+    ? `${countOf(changesCount, 'row')} affected`
+    : countOf(rowCount, 'row');
+  return (
+    <section className="card" aria-label={title}>
+      <div className="card-header d-flex align-items-center gap-2">
+        <h3 className="h6 mb-0">{title}</h3>
+        <span className="badge text-bg-secondary">{count}</span>
+        <button type="button" className="btn btn-sm orvel-apps-ghost ms-auto" onClick={onClear}>
+          Clear
+        </button>
+      </div>
+      {isWriteOperation ? (
+        <p className="alert alert-success m-3">Query executed successfully. {count}.</p>
+      ) : (
+        <ResultTable {...result} />
+      )}
+    </section>
+  );
+}
+
+function ResultTable({ columns, rows }: ExplorerQueryResult) {
+  const [shownCount, setShownCount] = useState(ROWS_PER_STEP);
+  if (rows.length === 0) {
+    return (
+      <p className="text-body-secondary m-3">Query executed successfully but returned no rows.</p>
+    );
+  }
+  return (
+    <>
+      <div className="table-responsive" {...SCROLLABLE}>
+        <table className="orvel-card-table table table-sm table-hover font-monospace small">
+          <thead>
+            <tr>
+              {columns.map((name, column) => (
+                <th key={column}>{name}</th>
+              ))}
+            </tr>
+          </thead>
+          <tbody>
+            {rows.slice(0, shownCount).map((values, row) => (
+              <tr key={row}>
+                {values.map((value, column) => (
+                  <Cell key={column} value={value} />
+                ))}
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      </div>
+      {shownCount < rows.length && (
+        <ListEnd key={shownCount} onSeen={() => setShownCount(shownCount + ROWS_PER_STEP)} />
+      )}
+    </>
+  );
+}
+
+function Cell({ value }: { value: unknown }) {
+  if (value === null) return <td className="fst-italic text-body-secondary">null</td>;
+  return (
+    <td>
+      <div className="orvel-query-cell">
+        {typeof value === 'object' ? JSON.stringify(value, null, 2) : String(value)}
+      </div>
+    </td>
+  );
+}

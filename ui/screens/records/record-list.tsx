@@ -1,0 +1,83 @@
+import { useEffect, useMemo, useReducer } from 'react';
+import { subscribeHostContractTransport } from '../../../sdk/contracts/host-client/host-transport';
+import type { Table } from '../../../sdk/orm/table/table';
+import type { DataChangedEvent, DataFilter } from '../../../sdk/orm/types';
+import { alertingFailure } from '../../base/alerting-failure';
+import { ListScreen } from '../../components/lists/list-screen';
+import { mainContentPath } from '../../navigation/main-content-path';
+import { RecordRow } from './record-row';
+
+/** A row that people name and describe, such as a value type or a variable. */
+export interface NamedRow {
+  name: string;
+  description?: string;
+}
+
+export interface RecordListProps<T extends NamedRow> {
+  table: Table<T>;
+  /** The list's route. A row's is this, "/" and its id. */
+  path: string;
+  placeholderName: string;
+  iconOf(row: T): string;
+  /** With it, Enter stores the row that it makes, and opens it. */
+  newRow?(name: string): T | Promise<T>;
+  /** Narrows the list. Like `isAffectedBy`, it must stay the same between renders. */
+  filter?: DataFilter;
+  /** Without it, every change of the table loads the list again. */
+  isAffectedBy?(change: DataChangedEvent<T>): boolean;
+}
+
+const BY_NAME = ['name'];
+
+/** The rows of a table by name, found by the words of their name or description. */
+export function RecordList<T extends NamedRow>(props: RecordListProps<T>) {
+  const { table, path, placeholderName, iconOf, newRow, filter, isAffectedBy } = props;
+  const [revision, countChange] = useReducer((count: number) => count + 1, 0);
+  const getFilter = useMemo(() => (text: string) => ({ ...filter, ...matching(text) }), [filter]);
+  const pathOf = (row: T) => `${path}/${table.getRecordId(row)}`;
+
+  useEffect(() => {
+    const changes = table.dataChanged.subscribe((change) => {
+      if (isAffectedBy?.(change) ?? true) countChange();
+    });
+    const stopWatchingLink = subscribeHostContractTransport((link) => link && countChange(), {
+      emitCurrent: false,
+    });
+    return () => {
+      changes.unsubscribe();
+      stopWatchingLink();
+    };
+  }, [table, isAffectedBy]);
+
+  const create =
+    newRow &&
+    ((text: string) =>
+      alertingFailure('Save failed', async () => {
+        const row = await table.save(await newRow(text.replace(/\s+/g, '_')));
+        mainContentPath(pathOf(row));
+      }));
+
+  return (
+    <ListScreen
+      table={table}
+      sortBy={BY_NAME}
+      getFilter={getFilter}
+      revision={revision}
+      placeholderName={placeholderName}
+      newRecord={create}
+      renderItem={(row) => (
+        <RecordRow
+          icon={iconOf(row)}
+          name={row.name}
+          path={pathOf(row)}
+          summary={row.description}
+        />
+      )}
+    />
+  );
+}
+
+function matching(text: string): DataFilter {
+  if (!text.trim()) return {};
+  return { $or: [{ name: { $matchWords: text } }, { description: { $matchWords: text } }] };
+}

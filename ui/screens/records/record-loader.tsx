@@ -1,0 +1,36 @@
+import { type ReactNode, useEffect } from 'react';
+import { errorMessage } from '../../../sdk/util/errors';
+import { usePromise } from '../../base/hooks/use-promise';
+import { ErrorAlert } from '../../components/error-alert';
+import { LoadingIndicator } from '../../components/loading-indicator';
+import { updateActiveTabTitle } from '../../navigation/tabs/tab-actions';
+import { useIsTabActive } from '../../navigation/tabs/tab-context';
+
+export interface RecordLoaderProps<Loaded> {
+  /** Runs once: give the loader the record's id as its key. */
+  load(): Promise<Loaded | undefined>;
+  titleOf(record: Loaded): string;
+  notFoundText: string;
+  children(record: Loaded): ReactNode;
+}
+
+/** Loads the record that a screen is about, and names the screen's tab after it. */
+export function RecordLoader<Loaded>(props: RecordLoaderProps<Loaded>) {
+  const { load, titleOf, notFoundText, children } = props;
+  const outcome = usePromise<{ record?: Loaded; error?: string }>(() =>
+    load().then(
+      (record) => ({ record }),
+      (failure) => ({ error: errorMessage(failure) }),
+    ),
+  );
+  const title = outcome?.record && titleOf(outcome.record);
+  const isTabActive = useIsTabActive();
+  useEffect(() => {
+    if (title && isTabActive) updateActiveTabTitle(title);
+  }, [title, isTabActive]);
+
+  if (!outcome) return <LoadingIndicator />;
+  if (outcome.error) return <ErrorAlert text={outcome.error} />;
+  if (!outcome.record) return <p className="p-3 text-body-secondary">{notFoundText}</p>;
+  return children(outcome.record);
+}

@@ -1,0 +1,100 @@
+import type { PersistentVarScope } from '../../../sdk/data/settings/names';
+import {
+  type PersistentVarRow,
+  PersistentVars,
+} from '../../../sdk/data/settings/persistent-vars-table';
+import { checkLocalSave } from '../../../sdk/data/write-check';
+import type { Observable } from '../../../sdk/events/observable';
+import { type EditableDoc, initDoc } from '../../../sdk/orm/table/editable-doc';
+import { getIconClassName } from '../../../sdk/orm/table/table';
+import { camelCaseToSpaces } from '../../../sdk/util/text';
+import { checkPersistentVar } from '../../../sdk/write-checks/persistent-vars';
+import { useObservable } from '../../base/hooks/use-observable';
+import { Checkbox } from '../../components/checkbox';
+import { SaveButton } from '../../components/save-button';
+import { ScreenTabBody, Tabs } from '../../components/tabs';
+import { DescriptionField, NameField, RecordHeader } from '../records/record-fields';
+import { RecordLoader } from '../records/record-loader';
+import { VariableValue } from './variable-value';
+
+type VariableDoc = EditableDoc<PersistentVarRow>;
+
+const NAME_HINT = 'Variable name';
+const SCOPE_CHOICES = ['device', 'user'] as const;
+
+export function VariableDetails({ persistentVarId }: { persistentVarId: string }) {
+  return (
+    <RecordLoader
+      key={persistentVarId}
+      load={() => loadVariable(persistentVarId)}
+      titleOf={({ name }) => name || 'Variable'}
+      notFoundText="Variable not found"
+    >
+      {(doc) => <VariableEditor doc={doc} />}
+    </RecordLoader>
+  );
+}
+
+async function loadVariable(persistentVarId: string): Promise<VariableDoc | undefined> {
+  const row = await PersistentVars().get(persistentVarId);
+  return row && initDoc(row, PersistentVars());
+}
+
+function VariableEditor({ doc }: { doc: VariableDoc }) {
+  const info = (
+    <div className="vstack gap-3 p-1">
+      <NameField name={doc.qs.name} hint={NAME_HINT} />
+      <div className="d-flex align-items-center gap-4">
+        <ScopeChoice scope={doc.qs.scope} />
+        {/* biome-ignore lint/a11y/noLabelWithoutControl: `Checkbox` is its control */}
+        <label className="d-flex align-items-center gap-2 small fw-semibold">
+          Is Secret:
+          <Checkbox className="form-check-input fs-6 mt-0" checked={doc.qs.isSecret} />
+        </label>
+      </div>
+      <VariableValue doc={doc} />
+      <DescriptionField description={doc.qs.description} />
+    </div>
+  );
+
+  return (
+    <>
+      <RecordHeader icon={getIconClassName(doc.table)} name={doc.qs.name} hint={NAME_HINT}>
+        <SaveButton doc={doc} onClick={() => saveVariable(doc)} />
+      </RecordHeader>
+      <Tabs tabs={[{ name: 'Info', content: <ScreenTabBody>{info}</ScreenTabBody> }]} />
+    </>
+  );
+}
+
+/** In a group's store, a row of another scope would be refused by every other device. */
+async function saveVariable(doc: VariableDoc): Promise<void> {
+  await checkLocalSave(doc.table, doc.toJS(), checkPersistentVar);
+  await doc.save();
+}
+
+function ScopeChoice({ scope }: { scope: Observable<PersistentVarScope> }) {
+  const [current, choose] = useObservable(scope);
+  return (
+    <div className="dropdown">
+      <button
+        type="button"
+        className="btn btn-sm orvel-apps-ghost dropdown-toggle"
+        data-bs-toggle="dropdown"
+        aria-expanded="false"
+      >
+        Scope: {camelCaseToSpaces(current)}
+      </button>
+      <ul className="dropdown-menu shadow">
+        {SCOPE_CHOICES.map((choice) => (
+          <li key={choice}>
+            <button type="button" className="dropdown-item d-flex" onClick={() => choose(choice)}>
+              {camelCaseToSpaces(choice)}
+              {choice === current && <span className="ms-auto">✓</span>}
+            </button>
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}
