@@ -27,7 +27,9 @@ function untilQueryTabs(...names: string[]): Promise<void> {
 test('the tables are listed, and compaction keeps their rows', async () => {
   await app.host.call('addNotes', 'one', 'two');
   await app.goTo('data-explorer');
-  const notesRow = region('Registered Tables').getByRole('row', { name: new RegExp(`^${NOTES} system 2 `) });
+  const notesRow = region('Registered Tables').getByRole('row', {
+    name: new RegExp(`^${NOTES} system 2 `),
+  });
   await notesRow.waitFor();
   await app.see('Personal Data');
   await reviewScreen(app.page, 'explorer-tables');
@@ -75,7 +77,9 @@ test('a query reads, says what is wrong with it, and writes only with the switch
 });
 
 test('a long result is drawn as the user scrolls', async () => {
-  await run('WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 50000) SELECT i FROM n');
+  await run(
+    'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 50000) SELECT i FROM n',
+  );
   await app.see('50000 rows');
   const cells = region('Query Results').getByRole('cell');
   const drawnCount = await cells.count();
@@ -125,7 +129,9 @@ test('a table is deleted only under its exact name, and a refusal leaves the dia
 
   await app.button(`Delete ${NOTES}`).click();
   await app.page.keyboard.type(`${NOTES}\n`);
-  await region('Deleted Tables').getByRole('row', { name: /^Notes.* (just now|\d+m ago)$/ }).waitFor();
+  await region('Deleted Tables')
+    .getByRole('row', { name: /^Notes.* (just now|\d+m ago)$/ })
+    .waitFor();
   assert.equal(await app.button(`Delete ${NOTES}`).count(), 0);
   await region('Unregistered Tables').getByText('View SQL').last().click();
   await region('Deleted Tables').scrollIntoViewIfNeeded();

@@ -6,7 +6,10 @@ import type { DataScreenCommands } from './host';
 
 /** A signed-in application for the tests of one file, with hands for its window. */
 export async function startScreens(options?: AppOptions) {
-  const app = await startApp<DataScreenCommands>({ entry: 'test/data-screens/host.ts', ...options });
+  const app = await startApp<DataScreenCommands>({
+    entry: 'test/data-screens/host.ts',
+    ...options,
+  });
   after(() => app.stop());
   const boxTexts: string[] = [];
   let isDeclining = false;

@@ -4,7 +4,11 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { getUserContext } from '../../sdk/context/current';
 import { type PeerType, PeerTypes } from '../../sdk/data/peer-types';
-import { getPersistentVar, type PersistentVarRow, PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
+import {
+  getPersistentVar,
+  type PersistentVarRow,
+  PersistentVars,
+} from '../../sdk/data/settings/persistent-vars-table';
 import { getMe, type User, Users } from '../../sdk/data/users/users';
 import { newid } from '../../sdk/util/ids';
 import { getAppUpdateController } from '../../server/app-updates/app-updates';
@@ -18,7 +22,8 @@ const activeStore = async () => (await getUserContext()).defaultDataContext();
 const commands = {
   ...appCommands,
   me: getMe,
-  changeMe: async (changes: Partial<User>) => Users().signAndSave({ ...(await getMe()), ...changes }),
+  changeMe: async (changes: Partial<User>) =>
+    Users().signAndSave({ ...(await getMe()), ...changes }),
   variable: (name: string) => getPersistentVar(name),
   saveVariable: (row: PersistentVarRow) => PersistentVars().save(row),
   valueTypes: () => PeerTypes().list(),
@@ -41,7 +46,10 @@ const commands = {
   /** Accepts requests to restart without obeying them: the new process would outlive the test. */
   ignoreRestarts(): void {
     const controller = getAppUpdateController();
-    controller.installUpdateAndRestart = () => ({ action: 'restarting', status: controller.status() });
+    controller.installUpdateAndRestart = () => ({
+      action: 'restarting',
+      status: controller.status(),
+    });
   },
 };
 

@@ -34,7 +34,12 @@ test('the screens are registered under their fixed ids and priorities', async ()
   const routes = await app.page.evaluate<string[]>(
     `OrvelUI.getOrvelUIRoutes().map(({ orvelUIId, priority }) => orvelUIId + ' ' + priority)`,
   );
-  for (const id of ['data-explorer-list-ui', 'data-explorer-query-ui', '00m5fshz2g6ea23v8z6y0a1cj', '00m5fshz2g6ea23v8z6y0a1ci']) {
+  for (const id of [
+    'data-explorer-list-ui',
+    'data-explorer-query-ui',
+    '00m5fshz2g6ea23v8z6y0a1cj',
+    '00m5fshz2g6ea23v8z6y0a1ci',
+  ]) {
     assert.ok(routes.includes(`${id} 2`), id);
   }
 });
@@ -133,7 +138,12 @@ test('variables are parted by who made them, a name is taken once, and only text
   await app.see('This boolean value is read-only here');
   assert.equal(await field('Value:').inputValue(), 'true');
 
-  const row = { persistentVarId: newid(), name: 'list', scope: 'user' as const, value: { value: [1] } };
+  const row = {
+    persistentVarId: newid(),
+    name: 'list',
+    scope: 'user' as const,
+    value: { value: [1] },
+  };
   await app.host.call('saveVariable', row);
   await app.goTo(`variables/${row.persistentVarId}`);
   await app.see('This object value is read-only here');

@@ -3,7 +3,11 @@ import { generateKeyPairSync } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
-import { digestOfFile, feedEntryName, signFeedEntry } from '../../server/app-updates/client/feed-entry';
+import {
+  digestOfFile,
+  feedEntryName,
+  signFeedEntry,
+} from '../../server/app-updates/client/feed-entry';
 import { eventually } from '../support/eventually';
 import { reviewScreen } from '../support/page-checks';
 import { scratchFolder } from '../support/scratch';
@@ -16,7 +20,9 @@ const { app, field, openTab, untilBoxes, declineNextQuestion } = await startScre
 const { version } = JSON.parse(readFileSync('package.json', 'utf8'));
 
 const untilStored = (name: string, value: unknown) =>
-  eventually(async () => assert.deepEqual((await app.host.call('variable', name))?.value, { value }));
+  eventually(async () =>
+    assert.deepEqual((await app.host.call('variable', name))?.value, { value }),
+  );
 
 test('saving the name keeps what the row has gained since the page was opened', async () => {
   await app.goTo('Profile/');
@@ -55,7 +61,9 @@ test('the advanced actions ask first, and tell what the host made of them', asyn
 });
 
 test('an old data folder is offered for deletion, and goes only on a yes', async () => {
-  const folder = dirname(await app.host.call('writeUserData', 'orvel-data/old', 'x'.repeat(2 ** 21)));
+  const folder = dirname(
+    await app.host.call('writeUserData', 'orvel-data/old', 'x'.repeat(2 ** 21)),
+  );
   await app.reload();
   await openTab('Advanced');
   await app.see(`Old location: ${folder} (2 MB)`);
@@ -79,7 +87,11 @@ test('an update on the feed shows in the settings and in the network popover', a
   await app.page.getByRole('checkbox', { name: /^Install updates automatically/ }).uncheck();
   await untilStored('installAppUpdatesOnRestart', false);
 
-  await app.host.call('writeUserData', 'dev-update-config.json', JSON.stringify(await serveRelease('99.0.0')));
+  await app.host.call(
+    'writeUserData',
+    'dev-update-config.json',
+    JSON.stringify(await serveRelease('99.0.0')),
+  );
   await app.button('Check now').click();
   await app.see('Version 99.0.0 is ready to install');
   await app.button('Update & restart').waitFor();
@@ -95,7 +107,15 @@ async function serveRelease(version: string) {
   const { privateKey, publicKey } = generateKeyPairSync('ed25519');
   const [file, content] = ['orvel.deb', 'a release'];
   writeFileSync(join(folder, file), content);
-  const release = { version, file, size: content.length, sha512: await digestOfFile(join(folder, file)) };
-  writeFileSync(join(folder, feedEntryName(process)), JSON.stringify(signFeedEntry(release, process, privateKey)));
+  const release = {
+    version,
+    file,
+    size: content.length,
+    sha512: await digestOfFile(join(folder, file)),
+  };
+  writeFileSync(
+    join(folder, feedEntryName(process)),
+    JSON.stringify(signFeedEntry(release, process, privateKey)),
+  );
   return { url: (await serveFolder(folder)).url, publicKey: publicKey.export({ format: 'jwk' }).x };
 }

@@ -1,6 +1,8 @@
 import { BusyLabel, type BusyLabelProps } from './busy-label';
 
-export function SubmitButton(props: BusyLabelProps) {
+export type SubmitButtonProps = BusyLabelProps;
+
+export function SubmitButton(props: SubmitButtonProps) {
   return (
     <button type="submit" className="btn btn-primary" disabled={props.isBusy}>
       <BusyLabel {...props} />

@@ -50,7 +50,10 @@ export const ROUTED_SCREENS: InternalOrvelUI[] = [
   screenAt('packages', PackageList, { orvelUIId: '00m5fre6r5m2p2wd1m4x6nx0b', priority: 1 }),
   screenAt(NOTIFICATIONS_PATH, NotificationsScreen),
   screenAt('data-explorer', DataExplorerList, { orvelUIId: 'data-explorer-list-ui', priority: 2 }),
-  screenAt('data-explorer/query', QueryExecutor, { orvelUIId: 'data-explorer-query-ui', priority: 2 }),
+  screenAt('data-explorer/query', QueryExecutor, {
+    orvelUIId: 'data-explorer-query-ui',
+    priority: 2,
+  }),
   screenAt('peer-types', PeerTypeLists, { orvelUIId: '00m5fshz2g6ea23v8z6y0a1cj', priority: 2 }),
   screenAt('variables', VariableList, { orvelUIId: '00m5fshz2g6ea23v8z6y0a1ci', priority: 2 }),
   ...MARKDOWN_FIELDS,

@@ -1,14 +1,14 @@
 import { useEffect, useMemo, useReducer } from 'react';
 import { subscribeHostContractTransport } from '../../../sdk/contracts/host-client/host-transport';
 import type { Table } from '../../../sdk/orm/table/table';
-import type { DataChangedEvent, DataFilter } from '../../../sdk/orm/types';
+import type { DataChangedEvent, DataFilter, Row } from '../../../sdk/orm/types';
 import { alertingFailure } from '../../base/alerting-failure';
 import { ListScreen } from '../../components/lists/list-screen';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { RecordRow } from './record-row';
 
 /** A row that people name and describe, such as a value type or a variable. */
-export interface NamedRow {
+export interface NamedRow extends Row {
   name: string;
   description?: string;
 }
