@@ -9,9 +9,9 @@ type NumbersByName = Map<string, number>;
 
 /** The store's tables with their sizes, the registered ones first. What can't be read counts as 0. */
 export async function listTables(dataContext: DataContext): Promise<ExplorerTable[]> {
-  const registered = dataContext.tableContainer.getAllTables().map(({ tableName }) => tableName);
   const database = databaseOfStore(dataContext);
   const stored = await readSchema(database);
+  const registered = await registeredNames(dataContext, stored);
   const [rowCounts, measured] = await Promise.all([
     countRows(
       database,
@@ -43,6 +43,21 @@ async function readSchema(database: SqlDatabase): Promise<{ name: string; sql: s
     console.error('[Data Explorer] Error getting raw tables:', error);
     return [];
   }
+}
+
+/** The container knows a deleted table until the next start, though nothing is left of it. */
+async function registeredNames(
+  { tableContainer }: DataContext,
+  stored: { name: string }[],
+): Promise<string[]> {
+  const goneNames = new Set(
+    (await tableContainer.getDeletedTableDefinitions()).map(({ name }) => name),
+  );
+  for (const { name } of stored) goneNames.delete(name);
+  return tableContainer
+    .getAllTables()
+    .map(({ tableName }) => tableName)
+    .filter((name) => !goneNames.has(name));
 }
 
 /** In one statement. When that fails, in halves, until the table at fault stands alone. */

@@ -32,7 +32,7 @@ test('the tables are listed, and compaction keeps their rows', async () => {
   });
   await notesRow.waitFor();
   await app.see('Personal Data');
-  await reviewScreen(app.page, 'explorer-tables');
+  await reviewScreen(app.page, 'explorer-tables', WIDE);
 
   await app.button('Compact Database').click();
   await untilBoxes('Database compacted successfully!');

@@ -3,6 +3,7 @@ import '../../server/main';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { getUserContext } from '../../sdk/context/current';
+import { thisDeviceId } from '../../sdk/data/devices/devices';
 import { type PeerType, PeerTypes } from '../../sdk/data/peer-types';
 import {
   getPersistentVar,
@@ -22,6 +23,7 @@ const activeStore = async () => (await getUserContext()).defaultDataContext();
 const commands = {
   ...appCommands,
   me: getMe,
+  deviceId: () => thisDeviceId(),
   changeMe: async (changes: Partial<User>) =>
     Users().signAndSave({ ...(await getMe()), ...changes }),
   variable: (name: string) => getPersistentVar(name),

@@ -32,7 +32,7 @@ async function chooseFromSaveMenu(label: string): Promise<void> {
 
 test('the screens are registered under their fixed ids and priorities', async () => {
   const routes = await app.page.evaluate<string[]>(
-    `OrvelUI.getOrvelUIRoutes().map(({ orvelUIId, priority }) => orvelUIId + ' ' + priority)`,
+    `getOrvelUIRoutes().map(({ orvelUIId, priority }) => orvelUIId + ' ' + priority)`,
   );
   for (const id of [
     'data-explorer-list-ui',

@@ -8,11 +8,13 @@ import {
   feedEntryName,
   signFeedEntry,
 } from '../../server/app-updates/client/feed-entry';
+import { startApp } from '../support/app';
 import { eventually } from '../support/eventually';
 import { reviewScreen } from '../support/page-checks';
 import { scratchFolder } from '../support/scratch';
 import { serveFolder } from '../support/static-folder';
 import { startScreens } from './fixture';
+import type { DataScreenCommands } from './host';
 
 const { app, field, openTab, untilBoxes, declineNextQuestion } = await startScreens({
   env: { ORVEL_FORCE_DEV_UPDATE_CONFIG: '1' },
@@ -100,6 +102,44 @@ test('an update on the feed shows in the settings and in the network popover', a
   await app.button(/^Network .*; Version 99\.0\.0 is ready to install$/).click();
   await app.page.getByRole('dialog').getByRole('button', { name: 'Update & restart' }).waitFor();
   await reviewScreen(app.page, 'update-popover', { widths: [1280] });
+  await app.page.keyboard.press('Escape');
+});
+
+test('another device is restarted only if it allows that, and is followed while it is away', async (context) => {
+  const other = await startApp<DataScreenCommands>({
+    entry: 'test/data-screens/host.ts',
+    user: app.user,
+    env: { APPIMAGE: join(scratchFolder(), 'orvel') }, // which installs without a password
+  });
+  context.after(() => other.stop());
+  await other.host.call('ignoreRestarts');
+  await other.host.call('connect', await app.host.call('address'));
+  await other.goTo('settings');
+  await other.page.getByRole('tab', { name: 'Updates' }).click();
+  assert.ok(await other.button('Check now').isDisabled());
+  const permission = other.page.getByRole('checkbox', { name: /^Allow my other devices/ });
+
+  async function openDevice(): Promise<void> {
+    await other.page.evaluate('OrvelSDK.waitForVariableWrites()');
+    await app.goTo('identity/devices');
+    await app.page.locator(`a[href$="${await other.host.call('deviceId')}"]`).click();
+    await app.see(`Version ${version} · Updates are not available for this build`);
+  }
+
+  await permission.uncheck();
+  await openDevice();
+  await app.see('This device does not allow remote restarts.');
+  assert.ok(await app.button('Restart').isDisabled());
+  await reviewScreen(app.page, 'remote-update');
+
+  await permission.check();
+  await openDevice();
+  await app.button('Restart').click();
+  await untilBoxes(/^Restart .+\? It will check for an update first\.$/);
+  await app.see('Request sent');
+  await other.stop();
+  await app.see('Restarting…');
+  await app.button('Retry').waitFor();
 });
 
 async function serveRelease(version: string) {
