@@ -26,7 +26,7 @@ function SchemaSection({ title, fields }: { title: string; fields: IOSchema['fie
                 <th>Name</th>
                 <th>Type</th>
                 <th>Required</th>
-                <th className="w-50">Description</th>
+                <th className="orvel-prose-column">Description</th>
               </tr>
             </thead>
             <tbody>
