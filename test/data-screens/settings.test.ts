@@ -34,12 +34,13 @@ test('saving the name keeps what the row has gained since the page was opened', 
   assert.equal(await app.button('Logout').count(), 0);
   await reviewScreen(app.page, 'settings-user');
 
-  await app.host.call('changeMe', { anchorsSignature: 'added meanwhile' });
+  const added = [{ type: 'https' as const, url: 'https://127.0.0.1:1/identity' }];
+  await app.host.call('changeMe', { anchors: added });
   await field('Display name').fill('Ada King');
   await app.button('Save').click();
   await app.button('Save').and(app.page.locator(':disabled')).waitFor();
-  const { name, anchorsSignature } = await app.host.call('me');
-  assert.deepEqual([name, anchorsSignature], ['Ada King', 'added meanwhile']);
+  const { name, anchors } = await app.host.call('me');
+  assert.deepEqual([name, anchors], ['Ada King', added]);
 
   await openTab('Files');
   await app.page.getByRole('region', { name: 'Files' }).waitFor();
@@ -62,7 +63,7 @@ test('the advanced actions ask first, and tell what the host made of them', asyn
   assert.equal((await app.host.call('me')).name, 'Ada King');
 });
 
-test('an old data folder is offered for deletion, and goes only on a yes', async () => {
+test('an old data folder is offered for deletion, and goes only on a yes and once it was copied', async () => {
   const folder = dirname(
     await app.host.call('writeUserData', 'orvel-data/old', 'x'.repeat(2 ** 21)),
   );
@@ -74,7 +75,11 @@ test('an old data folder is offered for deletion, and goes only on a yes', async
   declineNextQuestion();
   await app.button('Delete Old Data Directory').click();
   await untilBoxes(/free ~2 MB/);
+  await app.button('Delete Old Data Directory').click();
+  await untilBoxes(/free ~2 MB/, /^Failed to delete: .* has not been copied/);
   assert.ok(existsSync(folder));
+
+  writeFileSync(join(app.host.home, 'orvel/data/.migrated-from-userdata'), '');
   await app.button('Delete Old Data Directory').click();
   await untilBoxes(/free ~2 MB/, 'Old data directory deleted.');
   await app.button('Delete Old Data Directory').waitFor({ state: 'detached' });
