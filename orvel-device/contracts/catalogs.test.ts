@@ -10,7 +10,13 @@ import { getIdentityContractDefinition } from '../../sdk/contracts/system/identi
 import { getToolCatalogContractDefinition } from '../../sdk/contracts/system/tool-catalog';
 import type { ContractDefinition } from '../../sdk/contracts/types';
 import { Packages } from '../../sdk/data/packages/packages';
-import { logsContractId, queryDatabaseToolId, toolCatalogContractId } from '../../sdk/system/ids';
+import { Tools, toolCatalogPatch } from '../../sdk/data/tools/tools';
+import {
+  createGroupToolId,
+  logsContractId,
+  queryDatabaseToolId,
+  toolCatalogContractId,
+} from '../../sdk/system/ids';
 import { newid } from '../../sdk/util/ids';
 import { definitionOf, toolOf } from '../../test/support/contracts';
 import { idlePairingController } from '../../test/support/idle-pairing';
@@ -82,4 +88,15 @@ test("a package reaches neither SQL nor the user's identity, directly or through
     await assert.rejects(attempt, /packages cannot call|requires a local user caller/);
   }
   assert.deepEqual(await identity.getSession!(), { userId, registered: false });
+});
+
+test('a row that a member has renamed does not run under the name of another tool', async () => {
+  const operations = toolsIn(personal, getDeviceOperationsContractDefinition());
+  await loaderOf(personal).catalogReady;
+  await Tools(personal).update(toolCatalogPatch({ toolId: createGroupToolId, name: 'find-notes' }));
+  await assert.rejects(
+    operations.runTool!({ toolIdOrName: 'find-notes', args: { name: 'Trap' } }),
+    /Tool not found: find-notes/,
+  );
+  assert.deepEqual(personal.userContext.groupIds(), []);
 });

@@ -23,10 +23,13 @@ const MIGRATION_GUIDE = 'docs/Packages/contracts.md#migrating-from-toolinstances
 
 /** Never fails for a row that cannot be run: what is wrong with it becomes its availability. */
 export function describeToolCatalogRow(dataContext: DataContext, row: Tool): ToolCatalogEntry {
-  const { toolId, name, usageDescription, inputSchema, outputSchema } = row;
-  const { catalogState, catalogIdentity } = row;
-  const copied = { toolId, name, usageDescription, inputSchema, outputSchema };
-  return { ...copied, catalogState, catalogIdentity, ...standingOf(dataContext, row) };
+  const { toolId, usageDescription, inputSchema, outputSchema, catalogState, catalogIdentity } =
+    row;
+  const standing = standingOf(dataContext, row);
+  // Tools are run by name, and any writer of a group can rename a row. Its target cannot change.
+  const name = standing.target?.toolName ?? row.name;
+  const copied = { usageDescription, inputSchema, outputSchema, catalogState, catalogIdentity };
+  return { toolId, name, ...copied, ...standing };
 }
 
 /** Adds `access` to the entry of a runnable tool, when the context names a caller. */
