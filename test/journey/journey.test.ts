@@ -224,9 +224,7 @@ for (const [name, exit] of Object.entries(exits)) {
   test(`${name} ends the application with its stores closed and no failure`, async () => {
     await exit();
     assert.equal(await app.exited, 0);
-    // The window asks for packages and updates also where the host provides neither.
-    const output = app.output.replace(/^.*\[ui\].* has no live resolver .*$/gm, '');
-    assert.doesNotMatch(output, /ProcessHealth|Failed|Error/);
+    assert.doesNotMatch(app.output, /ProcessHealth|Failed|Error/);
     const openLogs = filesUnder(join(home, 'orvel')).filter((path) => path.endsWith('-wal'));
     assert.deepEqual(openLogs, []);
     await start('journey: fig');

@@ -1,0 +1,227 @@
+// From an empty folder to an app, and on to another person: two real hosts, each with its window.
+// Each test goes on where the one before has ended.
+import assert from 'node:assert/strict';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { after, test } from 'node:test';
+import { buildPackage } from '../../orvel-package/build/build-package';
+import type { PackageDetails } from '../../sdk/contracts/system/packages-shape';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { type App, startApp } from '../support/app';
+import { authorEnvironment, editFile } from '../support/author-host';
+import { eventually } from '../support/eventually';
+import { acceptMessageBoxes } from '../support/message-boxes';
+import { startNpmRegistry } from '../support/npm-registry';
+import { admitHost, OrvelCli } from '../support/orvel-cli';
+import { reviewScreen } from '../support/page-checks';
+import { scratchFolder } from '../support/scratch';
+import { consuming, providedContract } from '../support/stored-packages';
+
+const programs = scratchFolder();
+const editorLog = join(programs, 'opened');
+writeFileSync(join(programs, 'code'), `#!/bin/sh\nprintf %s "$1" > ${editorLog}`, { mode: 0o755 });
+
+const [registry, { ORVEL_RESOURCES_DIR = '' }] = await Promise.all([
+  startNpmRegistry(),
+  authorEnvironment(),
+]);
+const PATH = [programs, process.env.PATH].join(delimiter);
+const [ann, ben] = await Promise.all([
+  startApp({
+    name: 'Ann',
+    env: { ...registry.environment, ORVEL_RESOURCES_DIR, PATH, SHELL: '/bin/sh' },
+  }),
+  startApp({ name: 'Ben' }),
+]);
+after(async () => {
+  await Promise.all([ann.stop(), ben.stop()]);
+  registry.close();
+});
+
+acceptMessageBoxes(ann.page);
+const orvel = new OrvelCli(ann.host.home);
+const folder = join(ann.host.home, 'orvel', 'packages', 'my-list');
+const screenSource = join(folder, 'src/screens/list-screen.tsx');
+let packageId = '';
+let groupId = '';
+
+const tile = ({ page }: App, section: string, name: string) =>
+  page.getByRole('list', { name: section }).getByRole('button', { name, exact: true });
+
+async function rebuild(path: string, text: string | RegExp, replacement: string): Promise<void> {
+  editFile(path, text, replacement);
+  await buildPackage(folder);
+  await orvel.text('packages', 'reload', packageId);
+}
+
+function enter(app: App, storeId: string): Promise<void> {
+  return app.reloadBy(() => app.page.evaluate(`userContext.currentlyActiveGroupId('${storeId}')`));
+}
+
+test('a package made on screen opens in the editor, has a tile, and shows what its tool adds', async () => {
+  await tile(ann, 'System apps', 'Packages').click();
+  await ann.button('Add a package').click();
+  await ann.page.getByRole('link', { name: 'New Local Package' }).click();
+  await ann.page.getByPlaceholder('Package Name').fill('My List');
+  await ann.page.getByPlaceholder('~/orvel/packages/my-list').waitFor();
+  await reviewScreen(ann.page, 'package-new');
+  await ann.button('Create Package').click();
+  await ann.see('Adding Package');
+  await ann.see('Running v0.0.1 (dev) on this device');
+  await eventually(() =>
+    assert.equal(existsSync(editorLog) && readFileSync(editorLog, 'utf8'), folder),
+  );
+  packageId = JSON.parse(readFileSync(join(folder, 'src/ids.json'), 'utf8')).packageId;
+
+  await ann.goTo('');
+  await tile(ann, 'More in Personal', 'My List, dev build').click();
+  await ann.see('Nothing here yet.');
+  await orvel.tool('add-item', { title: 'milk' });
+  await ann.page.getByRole('checkbox', { name: 'milk' }).waitFor();
+  await reviewScreen(ann.page, 'template-list');
+});
+
+test('the open tab follows each reload, through all three error cards and back', async () => {
+  await ann.page.evaluate('window.isSamePage = true');
+  await rebuild(screenSource, 'to go', 'left to do');
+  await ann.see('1 left to do');
+
+  await rebuild(screenSource, 'const openCount', "JSON.parse('{'); const openCount");
+  await ann.see('UI Component Error');
+  await ann.see('Package: My List');
+  editFile(screenSource, "JSON.parse('{'); ", '');
+
+  const uisSource = join(folder, 'src/uis.ts');
+  const soundUIs = readFileSync(uisSource, 'utf8');
+  editFile(uisSource, /^/, "import { z } from 'zod';");
+  await rebuild(uisSource, 'content:', 'propsSchema: z.object({ listId: z.string() }), content:');
+  await ann.see('Props Validation Error');
+  assert.equal(await ann.page.evaluate('window.isSamePage'), true);
+
+  // A bundle that cannot run leaves the last views in place, so only a new page shows its card.
+  await rebuild(uisSource, /$/, "throw new Error('Broken at the top');");
+  await ann.reload();
+  await ann.see('Bundle Loading Error');
+  await rebuild(uisSource, /^.*$/s, soundUIs);
+  await ann.see('1 left to do');
+});
+
+test('promoted and added through "Get apps", it reaches a member, and both edit the one list', async () => {
+  await ann.goTo(`packages/${packageId}`);
+  await ann.page.getByRole('tab', { name: 'Versions' }).click();
+  await ann.button('Promote').click();
+  await ann.button('dev → stable').click();
+  await ann.see('Running v0.0.1 (stable) on this device');
+
+  groupId = await ann.host.call('createGroup', 'Home');
+  const [approver, joiner] = [ann, ben].map(({ user, host }) => ({ user, program: host }));
+  await admitHost(approver!, groupId, joiner!, GroupMemberRole.Writer);
+  await eventually(async () => ben.host.call('connect', await ann.host.call('address')));
+  await Promise.all([enter(ann, groupId), enter(ben, groupId)]);
+
+  await ann.button('Get apps, 1 to add').click();
+  const sheet = ann.page.getByRole('dialog', { name: 'Get apps for Home' });
+  await sheet.getByRole('heading', { name: 'Personal' }).waitFor();
+  await reviewScreen(ann.page, 'get-apps');
+  await ann.button('Add My List').click();
+  await sheet.getByText('Installed').waitFor();
+  await ann.page.keyboard.press('Escape');
+  await ann.until('document.activeElement.innerText', 'Get apps');
+
+  for (const member of [ann, ben]) await tile(member, 'More in Home', 'My List').click();
+  await ben.page.getByLabel('New item').fill('bread');
+  await ben.button('Add').click();
+  await ann.page.getByRole('checkbox', { name: 'bread' }).click();
+  await ben.see('All done');
+});
+
+test('a Writer can neither add nor remove an app, and is told so', async () => {
+  await ben.host.call('storePackage', {}, { name: 'Private' });
+  await ben.goTo('');
+  await tile(ben, 'More in Home', 'My List').click({ button: 'right' });
+  await ben.page.getByRole('menuitem', { name: 'Details and versions' }).waitFor();
+  assert.equal(await ben.page.getByRole('menuitem', { name: /^Remove/ }).count(), 0);
+  await ben.page.keyboard.press('Escape');
+
+  await ben.button(/^Get apps/).click();
+  await ben.see('Only an admin of Home can add apps here.');
+  await ben.see('No screen');
+  assert.equal(await ben.button('Add Private').count(), 0);
+  await ben.button('Close').click();
+
+  const bensBoxes = acceptMessageBoxes(ben.page);
+  await ben.goTo(`packages/${packageId}`);
+  await ben.button('Toggle Dropdown').click();
+  await ben.button('Uninstall').click();
+  assert.equal(await bensBoxes.next(), 'Are you sure you want to uninstall this?');
+  assert.match(await bensBoxes.next(), /^Uninstall failed: .*Permission denied/);
+});
+
+test('an app that lacks a contract waits, and starts by itself once its providers are added', async () => {
+  const [maps, storage] = [providedContract('Maps'), providedContract('Storage')];
+  await ann.host.call('storePackage', { provides: [storage] }, { name: 'Disk' });
+  await ann.host.call(
+    'storePackage',
+    { provides: [maps], consumes: [consuming(storage)] },
+    { name: 'Atlas', description: 'Every road there is' },
+  );
+  const needing = `pkg.consumes({ contractId: '${maps.contractId}', version: 1 }); pkg.provides(`;
+  editFile(join(folder, 'package.json'), '"0.0.1"', '"0.0.2"');
+  editFile(screenSource, 'All done', 'Nothing left');
+  editFile(join(folder, 'src/package.ts'), 'pkg.provides(', needing);
+  await buildPackage(folder);
+  await orvel.text('packages', 'reload', packageId, '-c', 'personal');
+  const [{ versions } = assert.fail()] = await orvel.json<PackageDetails>(
+    'packages',
+    'get',
+    packageId,
+    '-c',
+    'personal',
+  );
+  await orvel.text(
+    'packages',
+    'promote',
+    versions[0]!.packageVersionId,
+    'stable',
+    '-c',
+    'personal',
+  );
+
+  // While the update waits, the running version goes on serving its own screen.
+  await ann.goTo('');
+  await ann.button(/^My List/).click({ button: 'right' });
+  await ann.see(/v0\.0\.2 is waiting for Maps; v0\.0\.1 runs until then\./);
+  await ann.page.getByRole('menuitem', { name: 'Open' }).click();
+  await ann.reload();
+  await ann.see('All done');
+
+  await ann.goTo('');
+  await tile(ann, 'More in Home', 'My List').click({ button: 'right' });
+  await ann.page.getByRole('menuitem', { name: 'Remove from Home…' }).click();
+  await ann.button('Remove').click();
+  await ann.button('Get apps, 3 to add').click();
+  await ann.button('Add My List').click();
+  await ann.see('Installed');
+  await ann.button('Close').click();
+
+  await ben.goTo('');
+  for (const member of [ann, ben]) {
+    await tile(member, 'More in Home', 'My List, waiting to start').click();
+    await member.see('My List is waiting to start');
+  }
+  await ben.see('Only an admin of Home can add packages here.');
+  await ben.see('None of your groups has a package that provides it.');
+  await ann.see('It needs Maps, and no package in Home provides it yet.');
+  await ann.see('In Personal · v1.0.0 · Every road there is');
+  await ann.see('Adding it adds Disk too, which it needs.');
+  await reviewScreen(ann.page, 'package-waiting');
+  await ann.button('Add Atlas to Home').click();
+  for (const member of [ann, ben]) await member.see('Nothing left');
+});
+
+test('a name without ASCII letters gets a folder of its own, and the editor opens that', async () => {
+  await ann.goTo('packages/NewLocal');
+  await ann.page.getByPlaceholder('Package Name').fill('Список');
+  await ann.page.keyboard.press('Enter');
+  await eventually(() => assert.equal(readFileSync(editorLog, 'utf8'), join(folder, '../список')));
+});
