@@ -1,10 +1,13 @@
 import { hostContract } from '@orvel-app/orvel-sdk';
 import type { ShapeOf } from '@orvel-app/orvel-sdk/define';
 import { type IOrvelUI, useTool } from '@orvel-app/orvel-sdk/ui';
+import { z } from 'zod';
 import { appScreenId, generalToolsContractId } from './consts';
 import type { generalTools } from './package';
 
-export const uis: IOrvelUI[] = [{ orvelUIId: appScreenId, content: NewIdScreen }];
+export const uis: IOrvelUI[] = [
+  { orvelUIId: appScreenId, content: NewIdScreen, propsSchema: z.object({}) },
+];
 
 const { tools } = hostContract<ShapeOf<typeof generalTools>>(generalToolsContractId, 1);
 

@@ -12,8 +12,8 @@ type View = ComponentType<any>;
 export interface IOrvelUI {
   orvelUIId: string;
   content?: View;
-  /** Must allow `__lastPackageReload`, which every view is given. */
-  propsSchema?: ZodTypeAny;
+  /** Must allow `__lastPackageReload`, which every view is given. `z.object({})` takes any props. */
+  propsSchema: ZodTypeAny;
 }
 
 export interface InternalOrvelUI {
