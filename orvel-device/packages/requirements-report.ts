@@ -6,6 +6,7 @@ import type {
 } from '../../sdk/contracts/system/packages-shape';
 import type { ConsumedContract } from '../../sdk/contracts/types';
 import { Packages } from '../../sdk/data/packages/packages';
+import type { IsolatedProvidedContract } from '../../sdk/package-runtime/artifact/types';
 import {
   bundleToBuild,
   readSelectedBundle,
@@ -23,7 +24,10 @@ import {
 import { requirePackage } from './contexts';
 import { describePackageToAdd, findPackagesToAdd, readRequestedVersion } from './descriptions';
 
-type Candidate = SelectedVersion & { requirements: ContractRequirements };
+type Candidate = SelectedVersion & {
+  requirements: ContractRequirements;
+  contracts: IsolatedProvidedContract[];
+};
 
 /** Packages that all need each other can be chained in more ways than could ever be listed. */
 const MAX_FOLLOWED_CANDIDATES = 500;
@@ -55,7 +59,12 @@ export async function reportRequirements(
     consumed: ConsumedContract,
     trail: Candidate[],
   ): Promise<ContractNeed> {
+    // No registry knows a contract whose providers all wait or are turned off.
+    const declared = candidates
+      .flatMap(({ contracts }) => contracts)
+      .find(({ contractId }) => contractId === consumed.contractId);
     const need: ContractNeed = {
+      ...(declared && { name: declared.name }),
       ...describeMissingContract(dataContext, consumed),
       description: contractDefinitionOnDevice(dataContext, consumed)?.description,
       installed: [],
@@ -112,7 +121,7 @@ async function toCandidate(selected: SelectedVersion): Promise<Candidate | undef
   const bundle = await readSelectedBundle(selected);
   if (!bundle) return undefined;
   const { manifest } = bundleToBuild(selected, bundle).artifact;
-  return { ...selected, requirements: packageRequirements(manifest) };
+  return { ...selected, requirements: packageRequirements(manifest), contracts: manifest.provides };
 }
 
 function canProvide(
