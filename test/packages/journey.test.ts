@@ -16,6 +16,7 @@ import { admitHost, OrvelCli } from '../support/orvel-cli';
 import { reviewScreen } from '../support/page-checks';
 import { scratchFolder } from '../support/scratch';
 import { consuming, providedContract } from '../support/stored-packages';
+import type { JourneyCommands } from './journey-host';
 
 const programs = scratchFolder();
 const editorLog = join(programs, 'opened');
@@ -25,13 +26,15 @@ const [registry, { ORVEL_RESOURCES_DIR = '' }] = await Promise.all([
   startNpmRegistry(),
   authorEnvironment(),
 ]);
+const entry = 'test/packages/journey-host.ts';
 const PATH = [programs, process.env.PATH].join(delimiter);
 const [ann, ben] = await Promise.all([
-  startApp({
+  startApp<JourneyCommands>({
+    entry,
     name: 'Ann',
     env: { ...registry.environment, ORVEL_RESOURCES_DIR, PATH, SHELL: '/bin/sh' },
   }),
-  startApp({ name: 'Ben' }),
+  startApp<JourneyCommands>({ entry, name: 'Ben' }),
 ]);
 after(async () => {
   await Promise.all([ann.stop(), ben.stop()]);
@@ -45,7 +48,7 @@ const screenSource = join(folder, 'src/screens/list-screen.tsx');
 let packageId = '';
 let groupId = '';
 
-const tile = ({ page }: App, section: string, name: string) =>
+const tile = ({ page }: App<JourneyCommands>, section: string, name: string | RegExp) =>
   page.getByRole('list', { name: section }).getByRole('button', { name, exact: true });
 
 async function rebuild(path: string, text: string | RegExp, replacement: string): Promise<void> {
@@ -54,7 +57,7 @@ async function rebuild(path: string, text: string | RegExp, replacement: string)
   await orvel.text('packages', 'reload', packageId);
 }
 
-function enter(app: App, storeId: string): Promise<void> {
+function enter(app: App<JourneyCommands>, storeId: string): Promise<void> {
   return app.reloadBy(() => app.page.evaluate(`userContext.currentlyActiveGroupId('${storeId}')`));
 }
 
@@ -93,8 +96,7 @@ test('the open tab follows each reload, through all three error cards and back',
 
   const uisSource = join(folder, 'src/uis.ts');
   const soundUIs = readFileSync(uisSource, 'utf8');
-  editFile(uisSource, /^/, "import { z } from 'zod';");
-  await rebuild(uisSource, 'content:', 'propsSchema: z.object({ listId: z.string() }), content:');
+  await rebuild(uisSource, 'z.object({})', 'z.object({ listId: z.string() })');
   await ann.see('Props Validation Error');
   assert.equal(await ann.page.evaluate('window.isSamePage'), true);
 
@@ -165,10 +167,11 @@ test('an app that lacks a contract waits, and starts by itself once its provider
     { provides: [maps], consumes: [consuming(storage)] },
     { name: 'Atlas', description: 'Every road there is' },
   );
-  const needing = `pkg.consumes({ contractId: '${maps.contractId}', version: 1 }); pkg.provides(`;
+  const needing = `pkg.consumes(contractRef('${maps.contractId}', 1)); pkg.provides(`;
   editFile(join(folder, 'package.json'), '"0.0.1"', '"0.0.2"');
   editFile(screenSource, 'All done', 'Nothing left');
   editFile(join(folder, 'src/package.ts'), 'pkg.provides(', needing);
+  editFile(join(folder, 'src/package.ts'), 'defineContract,', 'contractRef, defineContract,');
   await buildPackage(folder);
   await orvel.text('packages', 'reload', packageId, '-c', 'personal');
   const [{ versions } = assert.fail()] = await orvel.json<PackageDetails>(
@@ -189,14 +192,15 @@ test('an app that lacks a contract waits, and starts by itself once its provider
 
   // While the update waits, the running version goes on serving its own screen.
   await ann.goTo('');
-  await ann.button(/^My List/).click({ button: 'right' });
+  await tile(ann, 'More in Home', /^My List/).click({ button: 'right' });
   await ann.see(/v0\.0\.2 is waiting for Maps; v0\.0\.1 runs until then\./);
   await ann.page.getByRole('menuitem', { name: 'Open' }).click();
+  await ann.page.evaluate('OrvelSDK.waitForVariableWrites()');
   await ann.reload();
   await ann.see('All done');
 
   await ann.goTo('');
-  await tile(ann, 'More in Home', 'My List').click({ button: 'right' });
+  await tile(ann, 'More in Home', /^My List/).click({ button: 'right' });
   await ann.page.getByRole('menuitem', { name: 'Remove from Home…' }).click();
   await ann.button('Remove').click();
   await ann.button('Get apps, 3 to add').click();

@@ -190,6 +190,7 @@ test('a waiting app shows the chain of what it lacks, and a provider can be turn
   await app.host.call('storePackage', build, { name: 'Trips' });
   await app.goTo('');
   await app.button('Trips, waiting to start').click();
+  await app.see('It needs Maps, and no package in Personal provides it yet.');
   await app.see("Installed in Personal, but it's waiting too.");
   await app.see("Installed in Personal, but it's turned off.");
   await reviewScreen(page, 'package-waiting-chain');

@@ -143,6 +143,7 @@ export async function startCliHost<Served extends Commands = CliHostCommands>({
 }
 
 type MemberHost = CliHost<typeof memberCommands>;
+type Member = Pick<MemberHost, 'user' | 'program'>;
 
 /** Answers the device id of `to`. */
 export function connectHosts(from: MemberHost, to: MemberHost): Promise<string> {
@@ -151,9 +152,9 @@ export function connectHosts(from: MemberHost, to: MemberHost): Promise<string> 
 
 /** As an accepted invitation does. The two need not be connected. */
 export async function admitHost(
-  approver: MemberHost,
+  approver: Member,
   groupId: string,
-  { user, program }: MemberHost,
+  { user, program }: Member,
   role: GroupMemberRole,
 ): Promise<void> {
   const { publicKey, publicBoxKey } = user.keys;

@@ -110,7 +110,7 @@ function GrantsTable({ grants, isBusy, onRevoke }: GrantsTableProps) {
   if (grants.length === 0) return <p className={NOTE}>No folder grants.</p>;
   return (
     <div className="table-responsive mb-3">
-      <table className="table table-sm small align-middle text-nowrap mb-0">
+      <table className="orvel-folder-grants table table-sm small align-middle text-nowrap mb-0">
         <thead>
           <tr>
             {['Path', 'Group', 'Package', 'Mode', 'Created'].map((title) => (

@@ -75,7 +75,8 @@ export function PackageInfo({ pkg, doc }: { pkg: Package; doc: EditableDoc<Packa
 function LocalPath({ pkg }: { pkg: Package }) {
   const [stored, store] = useObservable(packageLocalPathVar(pkg.packageId));
   const [typed, setTyped] = useState<string>();
-  const path = typed ?? (stored || `${packagesRootDir}/${pkg.name}`);
+  // Any Writer can choose the name, which must not lead "Open Local" out of the packages folder.
+  const path = typed ?? (stored || `${packagesRootDir}/${pkg.name.replace(/[/\\]/g, '-')}`);
   const openButton = (
     <button
       type="button"
