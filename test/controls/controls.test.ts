@@ -158,6 +158,8 @@ test('a list screen fills, loads more on scrolling, searches, and creates', asyn
   await type('  \n');
   await type('pear wild');
   await expectTexts(rows, 'Wild pear', 'Zest');
+  await page.keyboard.up('Enter'); // pressed elsewhere, as in the palette
+  await expectValue(find('textbox'), '  pear wild');
   await press('Enter');
   await expectTold('pear wild');
   await expectValue(find('textbox'), '');

@@ -91,6 +91,7 @@ test('markdown is read and written back unchanged, or in its one written form', 
     ['[x](orvel://user/%E0) <@user:Ada_L:>'],
     [String.raw`\\\server\share \&#65;`],
     ['[x] a\n- [ ] b\n\t[X] c', '- [x] a\n- [ ] b\n    - [ ] c'],
+    [`- a\n${' '.repeat(8000)}- b\n${' '.repeat(8000)}[x] c`],
     ['* a\n  + b', '- a\n    - b'],
     [`<@User:Ada_Lovelace:${ada.userId}>!`, `${ADA}!`],
   ];
@@ -310,6 +311,26 @@ test('the view shows mentions as chips, and sends only web links to the host', a
     dialogs.slice(1),
     refused.map((url) => `Could not open ${url}: only http, https, and mailto links can be opened`),
   );
+});
+
+test("another person's text cannot stop the page, load a file, or lead away by a footnote", async () => {
+  const marks = '*'.repeat(300);
+  for (const content of [`${marks}a${marks}`, `${'>'.repeat(3000)}a`]) {
+    await show('View', { content });
+    await expectTexts(page.locator('.markdown'), content);
+  }
+
+  const content =
+    '![a](//host/share/a.png) ![b](../b.png) ![c](http://127.0.0.1:9/c) d[^1]\n\n[^1]: e';
+  await show('View', { content });
+  await expectEqual(
+    () => page.evaluate(`[...document.querySelectorAll('.markdown img')].map(({ src }) => src)`),
+    ['', '', 'http://127.0.0.1:9/c'],
+  );
+  const address = page.url();
+  await find('link', '1').click();
+  await find('link', 'Back to reference 1').click();
+  assert.equal(await page.evaluate('location.href'), address);
 });
 
 test('a chip opens its record, and asks first when it is in several places', async () => {

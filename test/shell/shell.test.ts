@@ -306,6 +306,18 @@ test('a failing overlay takes nothing else along, and spoilt stored tabs do not 
   await untilTabs('Apps', 'Settings', 'Variables*');
 });
 
+test("neither a group's icon nor a tab's title can take the window", async () => {
+  await app.page.evaluate(`{
+    const groups = OrvelSDK.Groups(userContext.userDataContext);
+    const iconClassName = 'orvel-switching-cover bi-star';
+    groups.get(userContext.currentlyActiveGroupId()).then((row) => groups.signAndSave({ ...row, iconClassName }));
+  }`);
+  await app.until(`document.querySelector('.orvel-group-button i').className.trim()`, 'bi bi-star');
+
+  await app.page.evaluate('OrvelUI.updateActiveTabTitle(new Error("No title"))');
+  await untilTabs('Apps', 'Settings', 'Error: No title*');
+});
+
 test("the indicator shows the user's second device for as long as it is connected", async (context) => {
   const second = await startApp({ user: app.user });
   context.after(() => second.stop());

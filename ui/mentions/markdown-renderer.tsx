@@ -3,6 +3,7 @@ import {
   type ComponentProps,
   createElement,
   isValidElement,
+  type MouseEvent,
   memo,
   type ReactNode,
 } from 'react';
@@ -11,11 +12,14 @@ import remarkGfm from 'remark-gfm';
 import { parseMentionUrl } from '../../sdk/mentions/links';
 import { mentionRegex } from '../../sdk/mentions/tokens';
 import { openOnHost, schemeOf } from '../clients/host-shell';
+import { ErrorBoundary } from '../components/error-boundary';
 import { readLegacyToken } from './legacy-token';
 import { MentionChip } from './mention-chip';
+import { limitNesting } from './nesting-limit';
 
 const TAGS_WITH_TOKENS = 'p h1 h2 h3 h4 h5 h6 li strong em blockquote code th td'.split(' ');
-const PLUGINS = [remarkGfm];
+const FOOTNOTE_LINK = '#user-content-fn';
+const PLUGINS = [remarkGfm, limitNesting];
 const COMPONENTS: Components = {
   ...Object.fromEntries(TAGS_WITH_TOKENS.map((tag) => [tag, elementWithTokens(tag)])),
   a: Link,
@@ -25,9 +29,15 @@ const COMPONENTS: Components = {
 
 /** Screens use `MarkdownWithMentions`. Memoised, since the library parses whenever it renders. */
 export const MarkdownRenderer = memo(({ content }: { content?: string }) => (
-  <Markdown remarkPlugins={PLUGINS} urlTransform={filterUrl} components={COMPONENTS}>
-    {content}
-  </Markdown>
+  <ErrorBoundary
+    logText="A text could not be shown as markdown:"
+    resetKey={content}
+    renderFailure={() => <p style={{ whiteSpace: 'pre-wrap' }}>{content}</p>}
+  >
+    <Markdown remarkPlugins={PLUGINS} urlTransform={filterUrl} components={COMPONENTS}>
+      {content}
+    </Markdown>
+  </ErrorBoundary>
 ));
 
 export function filterUrl(url: string): string {
@@ -59,10 +69,10 @@ function Link({ node: _node, href = '', ...attributes }: ComponentProps<'a'> & E
   const mention = parseMentionUrl(href);
   if (mention) return <MentionChip {...mention} label={contentToText(attributes.children)} />;
 
-  const scheme = schemeOf(href);
-  if (scheme === 'mailto:' || href.startsWith('#')) return <a {...attributes} href={href} />;
-  // The text may be anybody's, and any other target would be a file on this device.
-  if (scheme !== 'http:' && scheme !== 'https:') return <span>{attributes.children}</span>;
+  if (href.startsWith(FOOTNOTE_LINK)) return <a {...attributes} href={href} onClick={jumpInText} />;
+  if (schemeOf(href) === 'mailto:' || href.startsWith('#'))
+    return <a {...attributes} href={href} />;
+  if (!isWebAddress(href)) return <span>{attributes.children}</span>;
   return (
     <a
       {...attributes}
@@ -75,6 +85,22 @@ function Link({ node: _node, href = '', ...attributes }: ComponentProps<'a'> & E
   );
 }
 
+/** Followed as a link, the fragment would be taken for a route and replace the screen. */
+function jumpInText(event: MouseEvent<HTMLAnchorElement>): void {
+  event.preventDefault();
+  const link = event.currentTarget;
+  const id = link.getAttribute('href')?.slice(1) ?? '';
+  link
+    .closest('.markdown')
+    ?.querySelector(`#${CSS.escape(id)}`)
+    ?.scrollIntoView({ block: 'nearest' });
+}
+
+/** The text may be anybody's, and any other target is a file on this device or on a network share. */
+function isWebAddress(url: string): boolean {
+  return ['http:', 'https:'].includes(schemeOf(url));
+}
+
 function contentToText(content: ReactNode): string {
   if (typeof content === 'string' || typeof content === 'number') return String(content);
   if (Array.isArray(content)) return content.map(contentToText).join('');
@@ -83,9 +109,14 @@ function contentToText(content: ReactNode): string {
     : '';
 }
 
-function Image({ node: _node, src, alt = '', ...attributes }: ComponentProps<'img'> & ExtraProps) {
-  const mention = parseMentionUrl(src ?? '');
-  if (!mention) return <img {...attributes} src={src || undefined} alt={alt} />;
+function Image({
+  node: _node,
+  src = '',
+  alt = '',
+  ...attributes
+}: ComponentProps<'img'> & ExtraProps) {
+  const mention = parseMentionUrl(src);
+  if (!mention) return <img {...attributes} src={isWebAddress(src) ? src : undefined} alt={alt} />;
   return (
     <>
       !<MentionChip {...mention} label={alt} />

@@ -34,9 +34,10 @@ export function ListScreen<T extends Row>(props: ListScreenProps<T>) {
   );
   const prompt = `${newRecord ? 'Search or create' : 'Search'} ${placeholderName || table.metaData.name}`;
 
-  async function createOnEnter({ key }: KeyboardEvent): Promise<void> {
+  // On the press: the release may be that of an Enter which closed a dialog over this field.
+  async function createOnEnter({ key, nativeEvent }: KeyboardEvent): Promise<void> {
     const text = search().trim();
-    if (key !== 'Enter' || !newRecord || !text) return;
+    if (key !== 'Enter' || nativeEvent.isComposing || !newRecord || !text) return;
     search('');
     await newRecord(text);
   }
@@ -49,7 +50,7 @@ export function ListScreen<T extends Row>(props: ListScreenProps<T>) {
         placeholder={prompt}
         aria-label={prompt}
         autoFocus={isDesktop()}
-        onKeyUp={(event) => void createOnEnter(event)}
+        onKeyDown={(event) => void createOnEnter(event)}
       />
       <div className="orvel-list-container">
         <LazyList

@@ -3,11 +3,20 @@ import { LISTS } from './list-form';
 import { LEGACY_TOKEN, MENTION_LINK } from './mention-forms';
 import { VERBATIM_TEXT } from './verbatim-text-form';
 
+const INDENTATION_MAX = 100;
+
 /** What the editor reads, writes and takes as a shortcut. The first form that fits wins. */
-export const customMarkdownTransformers: Transformer[] = [
+export const customMarkdownTransformers = [
   MENTION_LINK,
   LEGACY_TOKEN,
   LISTS,
   ...TRANSFORMERS.filter((form) => form !== HEADING),
   VERBATIM_TEXT,
-];
+].map(limitIndentation);
+
+/** Thousands of list levels would overflow the stack and leave the editor empty: they stay text. */
+function limitIndentation(form: Transformer): Transformer {
+  if (form.type !== 'element') return form;
+  const { source, flags } = form.regExp;
+  return { ...form, regExp: new RegExp(`^(?!\\s{${INDENTATION_MAX + 1}})${source}`, flags) };
+}

@@ -34,10 +34,12 @@ export function findRouteOwner(route?: string): AppReference | undefined {
   if (byFirstSegment || first !== 'package-nav') return byFirstSegment;
 
   // An app's own path may hold slashes, so any run of leading segments may be the one.
-  const roots = rest.map((_, index) => toPathWord(rest.slice(0, index + 1).join('/')));
-  return apps.find(
-    (app) => app.package.packageId === packageId && roots.includes(toPathWord(rootOf(app))),
-  );
+  const below = `${rest.join('/')}/`;
+  return apps.find((app) => {
+    const root = toPathWord(rootOf(app));
+    const isAtRoot = below[root.length] === '/' && toPathWord(below.slice(0, root.length)) === root;
+    return app.package.packageId === packageId && isAtRoot;
+  });
 }
 
 /** The app's own part of its routes, in lower case. */

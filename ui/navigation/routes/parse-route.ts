@@ -7,7 +7,11 @@ export interface ParsedRoute {
 /** A route is a path with optional query parameters. It may be written as a link: `#path`. */
 export function parseRoute(route?: string | null): ParsedRoute {
   const [path, query] = splitRoute((route ?? '').trim().replace(/^\/?#/, ''));
-  return { pathname: path.trim().replace(/^\/+|\/+$/g, ''), query: new URLSearchParams(query) };
+  // Tried only where a run of slashes begins: from each of them, a long run would take quadratic time.
+  return {
+    pathname: path.trim().replace(/^\/+|(?<!\/)\/+$/g, ''),
+    query: new URLSearchParams(query),
+  };
 }
 
 /** The texts before and after the first "?", as they are written. */

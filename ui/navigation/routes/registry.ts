@@ -63,5 +63,14 @@ export function findRoute(
   props: UIProps = {},
   routes = orvelUIRoutes(),
 ): IOrvelUIRoute | undefined {
-  return routes.find((route) => isRouteMatch(route, request, props));
+  return routes.find((route) => {
+    try {
+      return isRouteMatch(route, request, props);
+    } catch (error) {
+      // Without a path it is tried for every screen, also for the one that would remove its package.
+      if (route.path) throw error;
+      console.warn(`Skipping the failing route of ${route.orvelUIId}:`, error);
+      return false;
+    }
+  });
 }

@@ -4,7 +4,7 @@ import { z } from 'zod';
 import { canonicalizeRoute } from './canonical-route';
 import { identityActivityFilterPath, parseIdentityLocation } from './identity-routes';
 import { type IOrvelUIRoute, isRouteMatch, type UIRouteRequest } from './match-route';
-import { getOrvelUIRoutes, registerOrvelUIRoute } from './registry';
+import { findRoute, getOrvelUIRoutes, registerOrvelUIRoute } from './registry';
 
 test('every way to write a route has one canonical form, which stays as it is', () => {
   const formsByRoute = {
@@ -69,6 +69,13 @@ test('a route matches by its kinds, path pattern, schema and own test', () => {
     );
     assert.equal(isMatch, expected, JSON.stringify([route, request]));
   }
+});
+
+test('a route that throws and names no path is passed over, so other screens still open', (context) => {
+  context.mock.method(console, 'warn', () => {});
+  const sound = { packageId: '', orvelUIId: 'sound' };
+  const failing = { packageId: '', orvelUIId: 'failing', isMatch: () => assert.fail('broken') };
+  assert.equal(findRoute({ path: 'packages' }, {}, [failing, sound]), sound);
 });
 
 test('routes are kept by priority and then by age, one for each view', () => {

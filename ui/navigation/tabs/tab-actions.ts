@@ -62,7 +62,8 @@ export function switchToPreviousTab(): void {
 
 /** Names the tab that is active a moment later. Call it only from the screen that is on show. */
 export function updateActiveTabTitle(title: string): void {
-  setTimeout(() => changeTab(activeTabId(), { title }), TITLE_DELAY_MS);
+  // Packages call it unchecked, and no boundary would catch a title that the strip cannot draw.
+  setTimeout(() => changeTab(activeTabId(), { title: String(title ?? '') }), TITLE_DELAY_MS);
 }
 
 function switchTabBy(step: number): void {

@@ -1,5 +1,5 @@
-import { DEFAULT_GROUP_ICON } from '../../../sdk/data/groups/found-group';
 import type { Group } from '../../../sdk/data/groups/groups';
+import { GroupIcon } from '../../components/group-icon';
 import { Icon } from '../../components/icon';
 
 export const REMOVED_TEXT =
@@ -8,7 +8,7 @@ export const REMOVED_TEXT =
 export function GroupTile({ iconClassName }: { iconClassName?: string }) {
   return (
     <span className="orvel-initials rounded-3 fs-6">
-      <Icon name={iconClassName || DEFAULT_GROUP_ICON} />
+      <GroupIcon name={iconClassName} />
     </span>
   );
 }

@@ -7,6 +7,7 @@ import { useObservable } from '../../base/hooks/use-observable';
 import { createGroupWithPackages } from '../../clients/create-group';
 import { BusyForm } from '../../components/busy-form';
 import { ErrorAlert } from '../../components/error-alert';
+import { GroupIcon } from '../../components/group-icon';
 import { Icon } from '../../components/icon';
 import { KeyCap } from '../../components/key-cap';
 import { ModalLayer } from '../../components/modal-layer';
@@ -112,7 +113,7 @@ function Dialog() {
           </label>
           <div className="input-group">
             <span className="input-group-text justify-content-center" style={{ width: 44 }}>
-              <Icon name={iconClassName.trim() || DEFAULT_GROUP_ICON} />
+              <GroupIcon name={iconClassName} />
             </span>
             <input
               {...field('iconClassName')}

@@ -1,9 +1,9 @@
 import { resolveDataContext } from '../../../sdk/context/current';
-import { DEFAULT_GROUP_ICON } from '../../../sdk/data/groups/found-group';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
 import { useDropdown } from '../../base/hooks/use-dropdown';
 import { useObservable } from '../../base/hooks/use-observable';
 import { useRows } from '../../base/hooks/use-rows';
+import { GroupIcon } from '../../components/group-icon';
 import { Icon } from '../../components/icon';
 import { switchGroup } from '../../navigation/switch-group';
 import { MenuItem, StripMenu } from '../strip-menu';
@@ -39,7 +39,7 @@ export function GroupSwitcher({ isMobile = false }: { isMobile?: boolean }) {
         switchGroup(userContext, choice.groupId);
       }}
     >
-      <Icon name={choice.iconClassName || DEFAULT_GROUP_ICON} />
+      <GroupIcon name={choice.iconClassName} />
       <span className="text-truncate">{choice.name}</span>
     </MenuItem>
   );
@@ -55,7 +55,7 @@ export function GroupSwitcher({ isMobile = false }: { isMobile?: boolean }) {
         aria-label={label}
         {...toggleProps}
       >
-        <Icon name={active.iconClassName || DEFAULT_GROUP_ICON} />
+        <GroupIcon name={active.iconClassName} />
         {!isMobile && <span className="text-truncate">{active.name}</span>}
         <Icon name="bi-chevron-down" className="small" />
       </button>

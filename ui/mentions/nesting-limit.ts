@@ -1,0 +1,19 @@
+interface MarkdownNode {
+  children?: MarkdownNode[];
+}
+
+const DEPTH_MAX = 100;
+
+/**
+ * A plugin of the markdown renderer that refuses a text nested too deeply. A few thousand marks
+ * overflow the stack when React takes their elements down, and it then draws nothing ever again.
+ */
+export function limitNesting() {
+  return (root: MarkdownNode): void => {
+    let level = [root];
+    for (let depth = 0; level.length > 0; depth++) {
+      if (depth > DEPTH_MAX) throw new Error(`The text nests more than ${DEPTH_MAX} levels deep`);
+      level = level.flatMap(({ children = [] }) => children);
+    }
+  };
+}
