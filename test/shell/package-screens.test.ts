@@ -4,7 +4,7 @@ import { after, test } from 'node:test';
 import { newid } from '../../sdk/util/ids';
 import { startApp } from '../support/app';
 import { reviewScreen } from '../support/page-checks';
-import type { TestBuild } from '../support/stored-packages';
+import { consuming, providedContract, type TestBuild } from '../support/stored-packages';
 
 const app = await startApp();
 after(() => app.stop());
@@ -32,7 +32,7 @@ function newPackage(name: string, route = '{}') {
   async function update(ui: string): Promise<string> {
     return (await app.host.call('storeVersion', packageId, build(ui))).packageVersionId;
   }
-  return { packageId, orvelUIId, path, install, open, update };
+  return { packageId, orvelUIId, path, build, install, open, update };
 }
 
 const showing = (text: string) => `{ content: () => '${text}' }`;
@@ -94,6 +94,31 @@ test("a package's app opens from the palette, runs its bundle once, and follows 
   await app.see('No matching results');
   await app.page.keyboard.press('Escape');
   await app.see('Third edition');
+});
+
+test('while an update waits for a contract the running version is shown, and then the new one', async () => {
+  const atlas = newPackage('Atlas');
+  await atlas.install(showing('Old maps'));
+  await atlas.open();
+  await app.see('Old maps');
+
+  const contract = providedContract('Places');
+  const { packageVersionId } = await app.host.call('storeVersion', atlas.packageId, {
+    ...atlas.build(showing('New maps')),
+    version: '1.1.0',
+    consumes: [consuming(contract)],
+  });
+  await app.host.call('changePackage', atlas.packageId, {
+    activePackageVersionId: packageVersionId,
+  });
+  await app.goTo('packages');
+  await app.see('Update waiting');
+  await app.reload();
+  await atlas.open();
+  await app.see('Old maps');
+
+  await app.host.call('storePackage', { provides: [contract] });
+  await app.see('New maps');
 });
 
 test('a bundle that fails, a view that throws and props that do not fit each show their card', async () => {
