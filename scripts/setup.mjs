@@ -23,6 +23,7 @@ const KEYRING = [{ debian: 'gnome-keyring', commands: ['gnome-keyring-daemon'] }
 const PRIVATE_BUS = [{ debian: 'dbus', commands: ['dbus-run-session'] }];
 const POPUP_PEERS = [{ debian: 'dunst' }, { debian: 'xvfb', commands: ['Xvfb'] }];
 const CHOOSER_PEERS = [{ debian: 'zenity' }, { debian: 'xdotool' }];
+const CERTIFICATES = [{ debian: 'openssl' }];
 const TURN_SERVER = [{ debian: 'coturn', commands: ['turnserver'] }];
 
 const isForTests = process.argv.includes('--tests');
@@ -40,7 +41,9 @@ if (process.platform === 'linux') {
     required: [
       ...GIT,
       ...(isInstalled ? [] : COMPILER),
-      ...(isForTests ? [...desktop, ...POPUP_PEERS, ...TURN_SERVER, ...CHOOSER_PEERS] : []),
+      ...(isForTests
+        ? [...desktop, ...POPUP_PEERS, ...TURN_SERVER, ...CHOOSER_PEERS, ...CERTIFICATES]
+        : []),
     ],
     helpful: [...(isInstalled ? [] : COMPILER_CACHE), ...(isForTests ? [] : desktop)],
   });
