@@ -8,6 +8,7 @@ import type { IdentitySession } from '../../orvel-device/contracts/identity';
 import { registerIdentityContractResolver } from '../../orvel-device/contracts/identity';
 import { buildWindow } from '../../scripts/build-window.mjs';
 import { peekUserContext } from '../../sdk/context/current';
+import { rpcServerCalls } from '../../sdk/events/rpc';
 import { findBrowser } from '../../server/desktop/browser/command';
 import { getClientToken } from '../../server/loopback/client-token';
 import { setupFrontendServer } from '../../server/loopback/frontend-server';
@@ -39,6 +40,7 @@ export async function startWindowHost(
       ...session,
     },
   }));
+  rpcServerCalls.getOldDataDirInfo = async () => null; // the settings page asks
   process.env.FRONTEND_PORT = String(await freePort());
   let server = await setupFrontendServer();
   const browser = await chromium.launch({
