@@ -198,6 +198,8 @@ test('the colour mode is stored, is in place before the first screen, and follow
 
 test('the list follows new rows from its newest end only, pages back to the beginning, and draws only what is near', async (context) => {
   const logs = await ConsoleLogs();
+  // What the earlier pages logged would lie between the beginning and the first of these rows.
+  for (const row of await logs.list()) await logs.delete(row);
   for (let index = 0; index < 260; index++) await logs.insert(logRow({ message: `old ${index}.` }));
   const page = await openAt('console-logs', context);
   const area = page.getByRole('log');
