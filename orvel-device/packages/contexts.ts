@@ -4,6 +4,7 @@ import { getUserRole } from '../../sdk/data/authority/authority';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
 
 /** The order in which a package is looked for: the personal store, then the groups'. */
 export function packageDataContexts(userContext: UserContext): DataContext[] {
@@ -25,6 +26,11 @@ export async function hasRole(
 /** A selection runs only under an Admin's signature, which a Writer's save would replace for everybody. */
 export async function mayResign(dataContext: DataContext, row: Package): Promise<boolean> {
   return !row.activePackageVersionId || hasRole(dataContext, GroupMemberRole.Admin);
+}
+
+/** Any Writer may add such a row under any id, with a key and a feed of their own choosing. */
+export async function isWritersProposal(row: Package, dataContext: DataContext): Promise<boolean> {
+  return !row.activePackageVersionId && !(await isPackageRowAdminSigned(row, dataContext));
 }
 
 export async function requirePackage(

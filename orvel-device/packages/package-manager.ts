@@ -14,13 +14,20 @@ import type {
 import { decryptData } from '../../sdk/crypto/boxes';
 import { hydrateKeys } from '../../sdk/crypto/keys';
 import { copyPackageToAnotherDataContext } from '../../sdk/data/packages/copy';
+import { isReplacedDevBuild, rememberDevBuild } from '../../sdk/data/packages/dev-build';
 import { Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { readPackageVersion } from '../../sdk/packages/package-load';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
 import { withTimeout } from '../../sdk/util/timers';
-import { hasRole, inPackageTurn, packageDataContexts, requirePackage } from './contexts';
+import {
+  hasRole,
+  inPackageTurn,
+  isWritersProposal,
+  packageDataContexts,
+  requirePackage,
+} from './contexts';
 import { describePackage, findPackagesToAdd, readRequestedVersion } from './descriptions';
 import { runSelectedVersion } from './follow-changes';
 import { getPackagesHost, peekPackagesHost } from './host';
@@ -81,7 +88,11 @@ export class PackageManager {
   install({ packageId, fromDataContextId }: InputOf<'installPackage'>): Promise<PackageResult> {
     const dataContext = this.#dataContext;
     return this.#change(packageId, async () => {
-      const existing = await Packages(dataContext).get(packageId);
+      const stored = await Packages(dataContext).get(packageId);
+      // Who names a source means the package that is there.
+      const givesWay =
+        stored && fromDataContextId && (await isWritersProposal(stored, dataContext));
+      const existing = givesWay ? undefined : stored;
       let row =
         existing ??
         (await copyPackageToAnotherDataContext(
@@ -99,7 +110,9 @@ export class PackageManager {
         await loadAndCapture(dataContext, requested);
       }
       const selected = await readPackageVersion(dataContext, row.activePackageVersionId);
-      return !existing && selected?.versionTag === 'dev' ? devCopyWarning(selected) : undefined;
+      if (existing || selected?.versionTag !== 'dev') return undefined;
+      await rememberDevBuild(selected, dataContext);
+      return devCopyWarning(selected);
     });
   }
 
@@ -129,6 +142,9 @@ export class PackageManager {
       const version = await this.#requireVersion(packageVersionId);
       if (version.packageId !== packageId)
         throw new Error('Package version belongs to another package');
+      if (scope === 'device' && (await isReplacedDevBuild(version, dataContext))) {
+        await rememberDevBuild(version, dataContext);
+      }
       return (scope === 'group' ? selectForGroup : selectForDevice)(dataContext, row, version);
     });
   }

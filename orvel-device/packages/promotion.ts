@@ -3,6 +3,7 @@ import { packageVersionPromotionTargets } from '../../sdk/contracts/system/packa
 import { signObjectWithSecretKey } from '../../sdk/crypto/signatures';
 import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { signPackageAuthorVersionOnHost } from '../../sdk/data/packages/author-signing';
+import { isReplacedDevBuild } from '../../sdk/data/packages/dev-build';
 import type { Package } from '../../sdk/data/packages/packages';
 import { getEffectivePackagePrefs } from '../../sdk/data/packages/preferences';
 import { releasedVersionWithNumber } from '../../sdk/data/packages/version-rules';
@@ -63,6 +64,11 @@ async function assertPromotable(
     const hint = targets.length > 0 ? `only to ${targets.join(' or ')}` : 'nor to anything else';
     throw new Error(
       `Cannot promote a ${version.versionTag || 'dev'} version to "${versionTag}", ${hint}`,
+    );
+  }
+  if (await isReplacedDevBuild(version, dataContext)) {
+    throw new Error(
+      'Another member has stored this dev version in place of your build. Reload the package to release yours, or activate this one first to release theirs.',
     );
   }
   const versions = await PackageVersions(dataContext).list({ packageId: version.packageId });

@@ -89,6 +89,25 @@ test('stored releases and their promotions reach only the groups that the user r
   for (const group of others) assert.equal(await PackageVersions(group).count(), 0);
 });
 
+test('a release replaces the older dev build that a group has of it, whoever has forged it first', async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const [hostile, group] = [await foundGroup(person), await foundGroup(person)];
+  const { packageId, version: dev } = await storePackage(group, { versionTag: 'dev' }, following);
+  const { packageVersionId } = dev;
+  const rebuilt = await storeVersion(store, packageId, { versionTag: 'dev', uiBundle: 'new' });
+  const released = { ...rebuilt, packageVersionId, versionTag: 'stable' };
+  await propagatePvOnChanged(person.userContext);
+  await saveSigned(hostile, released, newKeys());
+  await saveSigned(store, released);
+  await eventually(async () => {
+    const { versionTag, uiBundleFileId = '' } = (await PackageVersions(group).get(
+      packageVersionId,
+    ))!;
+    assert.equal(versionTag, 'stable');
+    assert.equal((await Files(group).get(uiBundleFileId))?.fileHash, rebuilt.uiBundleFileHash);
+  });
+});
+
 test("a release whose file's row comes late is tried again", async (t) => {
   const { person, store, logged } = await openLoadingPerson(t);
   const [elsewhere, group] = [await foundGroup(person), await foundGroup(person)];

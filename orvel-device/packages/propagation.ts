@@ -33,13 +33,16 @@ const RETRY_DELAYS_MS = [2000, 10_000, 30_000, 60_000, 120_000];
 /** Spreads each release when its row changes. It ends with the user context. */
 export async function propagatePvOnChanged(given?: UserContext): Promise<void> {
   const userContext = given ?? (await getUserContext());
-  /** With the tag, since a promoted version keeps its id. Our own copies are events too. */
+  /**
+   * Our own copies are events too. A promoted version keeps its id, so the tag counts; and the
+   * signature, or a forged row in any of the user's groups would stand for the real one.
+   */
   const handledKeys = new Set<string>();
   userContext.subscribeToDataChangedAcrossAllGroups<PackageVersion>(
     PackageVersions(userContext.userDataContext),
     (change) => {
       const { op, dataObject: version } = change.data;
-      const key = `${version.packageVersionId}:${version.versionTag}`;
+      const key = `${version.packageVersionId}:${version.versionTag}:${version.packageAuthorSignature}`;
       if (op === 'delete' || !isPropagatable(version) || handledKeys.has(key)) return;
       handledKeys.add(key);
       propagateToAdminGroups(version, change.dataContext).catch((error) => {
@@ -130,11 +133,13 @@ function copyVersion(
     const approved = await readApprovedPackage(target, version.packageId);
     if (!approved) return 'refused';
     const present = await PackageVersions(target).get(version.packageVersionId);
-    if (present && !isPromotionOf(present, version)) return 'present';
+    // A dev version that was copied here has mostly been rebuilt before its release.
+    const isOutdatedDev = present?.versionTag === 'dev' && present.packageId === version.packageId;
+    if (present && !isOutdatedDev && !isPromotionOf(present, version)) return 'present';
     const { publishPublicKey } = await repinOrvelCoreIfRevoked(target, approved);
     if (!verifyPackageAuthorSignature(version, publishPublicKey).valid) return 'refused';
 
-    if (present) {
+    if (present && !isOutdatedDev) {
       // All that the signature covers, or it would not hold for the target's row.
       const { versionTag, packageAuthorSignature, appNavs, createdBy, createdAt } = version;
       const signed = { versionTag, packageAuthorSignature, appNavs, createdBy, createdAt };

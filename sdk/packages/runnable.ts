@@ -1,6 +1,7 @@
 import type { DataContext } from '../context/data-context';
 import { signedByKey } from '../crypto/signatures';
 import { computeFileHash, type FileData } from '../data/files/file-hash';
+import { isReplacedDevBuild } from '../data/packages/dev-build';
 import type { Package } from '../data/packages/packages';
 import { readPackagePrefs, updatePackagePrefs } from '../data/packages/preferences';
 import type { PackageVersion } from '../data/packages/versions';
@@ -37,7 +38,8 @@ export async function assertPackageVersionRunnable(
   const activatedTag = isDeviceActive
     ? (prefs.activePackageVersionTag ?? (await recordTagIfOwn(version, dataContext)))
     : undefined;
-  if (version.versionTag === 'dev' && activatedTag !== 'dev') {
+  const isActivated = activatedTag === 'dev' && !(await isReplacedDevBuild(version, dataContext));
+  if (version.versionTag === 'dev' && !isActivated) {
     throw new Error('Activate this dev version on this device before running it');
   }
 }

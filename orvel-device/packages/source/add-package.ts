@@ -10,11 +10,12 @@ import {
 } from '../../../sdk/data/packages/signing-key';
 import type { PackageVersion } from '../../../sdk/data/packages/versions';
 import { updateVariable } from '../../../sdk/data/settings/update-variable';
+import type { Unsigned } from '../../../sdk/data/signing/signed-save';
 import { orvelRootUserId } from '../../../sdk/system/ids';
 import { environmentSetting } from '../../../sdk/util/environment';
 import { isid, newid } from '../../../sdk/util/ids';
 import { camelCaseToHyphens } from '../../../sdk/util/text';
-import { inPackageTurn, mayResign, otherDataContexts } from '../contexts';
+import { inPackageTurn, isWritersProposal, mayResign, otherDataContexts } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
 import { assertPackageDevTools, installAndBuild, startRepository } from './dev-tools';
 import { deriveRepoSlug, nameToFolderSlug } from './folder-names';
@@ -139,10 +140,13 @@ async function register(
     });
     const fresh = { packageId, name, description: '', createdBy: orvelRootUserId, disabled: false };
     if (!existing || (await mayResign(dataContext, existing))) {
-      await Packages(dataContext).signAndSave(
-        { ...(existing ?? fresh), ...changesOf(existing), publishPublicKey },
-        { restoreIfDeleted: true },
-      );
+      const row: Unsigned<Package> = {
+        ...(existing ?? fresh),
+        ...changesOf(existing),
+        publishPublicKey,
+      };
+      if (existing && (await isWritersProposal(existing, dataContext))) row.updateUrl = undefined;
+      await Packages(dataContext).signAndSave(row, { restoreIfDeleted: true });
     }
     await updateVariable(packageLocalPathVar(packageId, dataContext), () => localPath);
   });

@@ -2,8 +2,12 @@ import type { DataContext } from '../../../sdk/context/data-context';
 import { packageLoaderOf } from '../../../sdk/contracts/catalog/describe';
 import type { PackageReloadOutcome } from '../../../sdk/contracts/system/packages-shape';
 import { signPackageAuthorVersionOnHost } from '../../../sdk/data/packages/author-signing';
+import { rememberDevBuild } from '../../../sdk/data/packages/dev-build';
 import { Packages } from '../../../sdk/data/packages/packages';
-import { updatePackagePrefs } from '../../../sdk/data/packages/preferences';
+import {
+  readStoredPackageLocalPath,
+  updatePackagePrefs,
+} from '../../../sdk/data/packages/preferences';
 import { releasedVersionWithNumber } from '../../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
 import type { PackageInstance } from '../../../sdk/packages/running-packages';
@@ -14,8 +18,9 @@ import { deepEqual } from '../../../sdk/util/deep-equal';
 import { errorMessage } from '../../../sdk/util/errors';
 import { newid } from '../../../sdk/util/ids';
 import { SDK_VERSION } from '../../../sdk/util/sdk-version';
+import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
 import { hashBundles, hasSameBundles, saveBundles, versionHashOf } from '../bundle-files';
-import { hasRole, inPackageTurn, mayResign } from '../contexts';
+import { hasRole, inPackageTurn } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
 import {
   DEFAULT_PACKAGE_VERSION,
@@ -70,9 +75,15 @@ export async function installAllPackageBundles(
   deps: IPackageInstallerDeps,
 ): Promise<PackageReloadOutcome[]> {
   const outcomes: PackageReloadOutcome[] = [];
-  for (const { packageId, name, disabled } of await Packages(dataContext).list()) {
+  for (const row of await Packages(dataContext).list()) {
+    const { packageId, name, disabled } = row;
     try {
-      const localPath = !disabled && (await findPackageFolder(packageId, dataContext, deps));
+      // Or any Writer could draw a build of the user's into the group, by a row with its id.
+      const isWanted =
+        (await isPackageRowAdminSigned(row, dataContext)) ||
+        (await readStoredPackageLocalPath(packageId, dataContext));
+      const localPath =
+        isWanted && !disabled && (await findPackageFolder(packageId, dataContext, deps));
       if (!localPath) continue;
       const { warning } = await installPackageFromBundles(dataContext, deps, packageId, {
         localPath,
@@ -160,7 +171,10 @@ async function installBuild(
 
   const isRelease = versionTag === 'beta' || versionTag === 'stable';
   const replaced = isRelease ? undefined : versions.find((row) => row.versionTag === versionTag);
-  const isSameBuild = replaced?.packageVersionHash === versionHashOf(version, hashes);
+  const isSameBuild =
+    replaced?.packageVersionHash === versionHashOf(version, hashes) &&
+    hasSameBundles(replaced, hashes);
+  if (versionTag === 'dev') await rememberDevBuild({ packageId, ...hashes }, dataContext);
   const stored =
     replaced && isSameBuild
       ? replaced
@@ -198,9 +212,11 @@ async function select(
   const before = await Packages(dataContext).get(packageId);
   if (!before) return;
   const isFirst = !before.activePackageVersionId;
-  const selects = isFirst && (await hasRole(dataContext, GroupMemberRole.Admin));
-  const description =
-    ((await mayResign(dataContext, before)) && options.description) || before.description;
+  const isAdmin = await hasRole(dataContext, GroupMemberRole.Admin);
+  // A reload neither approves a Writer's row, with its key and feed, nor takes an approval away.
+  const maySign = isAdmin ? await isPackageRowAdminSigned(before, dataContext) : isFirst;
+  const selects = isFirst && isAdmin && maySign;
+  const description = (maySign && options.description) || before.description;
   const row =
     selects || description !== before.description
       ? await Packages(dataContext).signAndSave({

@@ -1,0 +1,40 @@
+// A store has one dev version of a package, and in a group any Writer may replace it. An author's
+// device runs that version without being asked each time, so it remembers which build is its own.
+import type { DataContext } from '../../context/data-context';
+import { groupDeviceVar } from '../settings/persistent-var';
+import { updateVariable } from '../settings/update-variable';
+import { computePackageVersionHash } from './version-rules';
+import type { PackageVersion } from './versions';
+
+type Build = Pick<
+  PackageVersion,
+  'packageId' | 'packageBundleFileHash' | 'routesBundleFileHash' | 'uiBundleFileHash'
+>;
+
+/** Call it before the build is stored: the window looks at the row as soon as it changes. */
+export async function rememberDevBuild(build: Build, dataContext: DataContext): Promise<void> {
+  if (!dataContext.groupId) return;
+  await updateVariable(devBuildVar(build, dataContext), () => hashOf(build));
+}
+
+/** Whether this is a dev version that has taken the place of the build that this device knows. */
+export async function isReplacedDevBuild(
+  version: PackageVersion,
+  dataContext: DataContext,
+): Promise<boolean> {
+  if (!dataContext.groupId || version.versionTag !== 'dev') return false;
+  const variable = devBuildVar(version, dataContext);
+  await variable.ensureLoaded();
+  const remembered = variable();
+  return !!remembered && remembered !== hashOf(version);
+}
+
+function devBuildVar({ packageId }: Build, dataContext: DataContext) {
+  return groupDeviceVar(`packageDevBuild_${packageId}`, { defaultValue: '', dataContext });
+}
+
+/** Not the row's own hash, which is whatever its writer says. */
+function hashOf({ packageBundleFileHash, routesBundleFileHash, uiBundleFileHash }: Build): string {
+  const hashes = [packageBundleFileHash, routesBundleFileHash, uiBundleFileHash] as const;
+  return computePackageVersionHash('', undefined, ...hashes);
+}
