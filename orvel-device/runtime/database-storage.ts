@@ -6,7 +6,6 @@ import type {
 } from '../../sdk/contracts/system/storage';
 import { Groups } from '../../sdk/data/groups/groups';
 import { errorMessage } from '../../sdk/util/errors';
-import { nextTurn } from '../../sdk/util/timers';
 import { releaseFreeSpace } from '../store/compaction';
 import type { OpenDatabases } from './open-databases';
 import type { DatabaseFiles, StoreDatabase } from './types';
@@ -42,7 +41,6 @@ export class DatabaseStorage {
     if (closed !== undefined) throw new Error(`Database ${closed} is not available locally`);
     const vacuumed: VacuumedDatabase[] = [];
     for (const dataContextId of wanted) {
-      await nextTurn(); // each holds up the host for as long as it takes
       if (!this.#isOpen(dataContextId)) continue;
       const bytesBefore = this.#bytesOf(dataContextId);
       await releaseFreeSpace({ db: this.#databaseOf(dataContextId) });

@@ -37,7 +37,7 @@ test('compaction drops old history and nothing that synchronisation needs', asyn
   assert.equal(store.changes('superseded', NOTES).length, 1);
   await store.sync.compactDatabase(Number.POSITIVE_INFINITY);
   assert.deepEqual([store.changes('superseded'), await store.digest()], [[], digest]);
-  store.sync.resetDeviceSyncInfo();
+  await store.sync.resetDeviceSyncInfo();
   await converge(store, stale.store);
   assert.deepEqual(await stale.notes.list(), [{ noteId: two, title: 'b' }]);
 });

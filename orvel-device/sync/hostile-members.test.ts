@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { mock, test } from 'node:test';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
 import { writeNotAuthorized } from '../../sdk/data/write-check';
 import {
@@ -11,11 +11,18 @@ import {
 import { AccessLevel } from '../../sdk/system/levels';
 import { idFromKey, newid } from '../../sdk/util/ids';
 import { toJSON } from '../../sdk/util/serial-json';
+import { nextTurn } from '../../sdk/util/timers';
 import { NOTES, notesMetaData } from '../../test/support/notes-table';
-import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
+import {
+  converge,
+  forgeChange,
+  SyncedStore,
+  TEST_GROUP_ID,
+} from '../../test/support/synced-stores';
 import { makeChange } from '../store/change';
 import { MAX_VALUE_BYTES } from '../store/change-limits';
 import { changesToBytes, MAX_ANSWER_BYTES } from './exchange/protocol';
+import { PeerLink } from './exchange/sync-peer';
 
 // Not by the runner's mocks, which would keep the large values that are logged here.
 for (const level of ['log', 'warn', 'error'] as const) console[level] = () => {};
@@ -128,6 +135,8 @@ test('no more is taken from a device than an honest one can send', async () => {
   const answers = [
     { changes: changesToBytes(['x'.repeat(8 * MAX_ANSWER_BYTES)]) },
     { changes: changesToBytes([long]), bytes: new Uint8Array(MAX_ANSWER_BYTES + 1) },
+    { changes: changesToBytes([long]), bytes: new Uint8Array(long.valueBytes + 1) },
+    { changes: changesToBytes([long]), bytes: new Uint8Array(1) },
   ];
   const other = await SyncedStore.open();
   for (const answer of answers) {
@@ -173,16 +182,88 @@ test("a Reader's refused rows are not held, hold nothing up, and count once the 
     const value = { userId: newid(), name: 'Eve', publicKey: '', publicBoxKey: '', signature: 'x' };
     return forgeChange({ tableName: 'Users', recordId: value.userId, value });
   });
+  const { recordId, value } = forged[0]!;
+  const versions = forged.map((_, age) =>
+    forgeChange(
+      { tableName: 'Users', recordId, value: JSON.parse(value!) },
+      Date.now() - 1000 * (age + 1),
+    ),
+  );
+  const devices = forged.map(({ recordId: deviceId }) =>
+    forgeChange({
+      tableName: 'Devices',
+      recordId: deviceId,
+      value: { deviceId, ownerSignature: 'x' },
+    }),
+  );
   let timer: NodeJS.Immediate;
   (function countTurn() {
     checksByTurn.unshift(0);
     timer = setImmediate(countTurn);
   })();
   const sender = { deviceId: newid(), userId: newid() };
-  await store.receive(forged, sender).finally(() => clearImmediate(timer));
+  await store
+    .receive([...forged, ...versions, ...devices], sender)
+    .finally(() => clearImmediate(timer));
   assert.deepEqual([store.changes('held'), await store.sync.recovery.list()], [[], []]);
   assert.ok(Math.max(...checksByTurn) <= 20);
   level = AccessLevel.Writer;
   await store.receive(forged, sender);
   assert.equal(store.changes('active', 'Users').length, forged.length);
+});
+
+test("the device records that a Reader's page names are not all in memory at once", async () => {
+  let fetchedCount = 0;
+  const fetchedCountsAtChecks: number[] = [];
+  const check: TableWriteCheck = async () => {
+    fetchedCountsAtChecks.push(fetchedCount);
+    throw writeNotAuthorized('Devices', 'forged');
+  };
+  const rules = { accessLevelOf: async () => AccessLevel.Reader, writeCheckFor: () => check };
+  const [store, other] = [await SyncedStore.open({ rules }), await SyncedStore.open()];
+  const device = (deviceId: unknown, ownerSignature: string) =>
+    forgeChange({
+      tableName: 'Devices',
+      recordId: String(deviceId),
+      value: { deviceId, ownerSignature },
+    });
+  await store.pullFrom(other, async (name, { recordId }) => {
+    if (name === 'sync.list') {
+      const changes = changesToBytes([newid(), newid(), newid()].map((id) => device(id, 'x')));
+      return { changes, through: 1, isLast: true };
+    }
+    fetchedCount++;
+    return { changes: changesToBytes([device(recordId, 'x'.repeat(MAX_ANSWER_BYTES))]) };
+  });
+  assert.deepEqual(fetchedCountsAtChecks, [1, 2, 3]);
+});
+
+test('a device that keeps changing its offer is asked for its new profile once at a time', async () => {
+  const store = await SyncedStore.open();
+  mock.method(store.sync, 'mayRead', async () => false);
+  const asking = mock.method(store.sync, 'fetchRekeyedProfile', () => new Promise(() => {}));
+  const link = new PeerLink(store.asPeerOf(store), {
+    storeIds: () => [TEST_GROUP_ID],
+    store: async () => store.sync,
+    onStatusChanged() {},
+    onDisposed() {},
+  });
+  for (const other of [one, two, one]) {
+    await link.answer('sync.stores', { stores: [TEST_GROUP_ID, other] });
+    await nextTurn();
+  }
+  assert.equal(asking.mock.callCount(), 1);
+});
+
+test('forgetting the checkpoints waits for a vacuum, as every write does', async () => {
+  const { sync } = await SyncedStore.open();
+  const order: string[] = [];
+  mock.method(sync.store.checkpoints, 'clear', () => order.push('cleared'));
+  const vacuum = sync.store.db.vacuum?.();
+  await nextTurn();
+  const reset = sync.resetDeviceSyncInfo();
+  await nextTurn();
+  order.push('vacuuming');
+  await Promise.all([vacuum, reset]);
+  assert.deepEqual(order, ['vacuuming', 'cleared']);
 });

@@ -194,7 +194,8 @@ export class StoreSync {
     );
   }
 
-  resetDeviceSyncInfo(): void {
+  async resetDeviceSyncInfo(): Promise<void> {
+    await whenWritable(this.store.db);
     this.store.checkpoints.clear();
   }
 

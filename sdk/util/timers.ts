@@ -43,3 +43,9 @@ const LONGEST_STEP_MS = 86_400_000;
 export function stepTowards(time: number): number {
   return Math.min(Math.max(0, Math.ceil(time - Date.now())), LONGEST_STEP_MS);
 }
+
+/** Answers a pause to await before each step of long work. After every `steps` it lets others run. */
+export function pausingEvery(steps: number): () => Promise<void> | undefined {
+  let stepCount = 0;
+  return () => (++stepCount % steps === 0 ? nextTurn() : undefined);
+}

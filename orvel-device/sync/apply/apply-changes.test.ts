@@ -49,7 +49,7 @@ test('edits of different fields merge, travel on through others, and are reporte
   await b.store.pullFrom(a.store);
   await c.store.pullFrom(b.store);
   assert.deepEqual(await c.notes.list(), [{ noteId: one, title: 'b' }]);
-  c.store.sync.resetDeviceSyncInfo();
+  await c.store.sync.resetDeviceSyncInfo();
   await converge(a.store, b.store, c.store);
   assert.deepEqual(events, ['remote delete', 'remote update']);
   assert.deepEqual(await a.store.digest(), await c.store.digest());

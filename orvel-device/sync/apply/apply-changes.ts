@@ -1,4 +1,5 @@
 import { groupBy } from '../../../sdk/util/group-by';
+import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
 import type { Change } from '../../store/change';
 import type { Commit } from '../../store/commit';
 import { DEFINITIONS_TABLE, DEVICES_TABLE } from '../../store/table-kinds';
@@ -7,6 +8,7 @@ import { type SyncContext, writeCheckOf } from '../context';
 import { fitsTable, isEarly, selfVouching } from './admission';
 import {
   acceptAll,
+  CHECKS_IN_A_TURN,
   dropRefusedArrivals,
   judgeAll,
   openVerdict,
@@ -28,6 +30,9 @@ const TABLE_ORDER = [
 
 /** A record that is written here whenever it is being judged waits for the next pull. */
 const MAX_CHECK_ROUNDS = 20;
+
+/** A page may name a thousand tables, and each is looked for and has a transaction of its own. */
+const TABLES_IN_A_TURN = 20;
 
 export interface Sender {
   readonly deviceId: string;
@@ -74,7 +79,11 @@ export async function applyChanges(
   );
   if (parts.length === 0 && finish) store.commit(finish);
   let hasDeferred = false;
-  for (const part of parts) {
+  for (const [place, part] of parts.entries()) {
+    if (place > 0 && place % TABLES_IN_A_TURN === 0) {
+      await nextTurn();
+      await store.db.whenWritable?.(); // a vacuum may have begun meanwhile
+    }
     const last = part === parts.at(-1) ? finish : undefined;
     if (await applyPart(context, ...part, sender, last)) hasDeferred = true;
   }
@@ -133,7 +142,9 @@ async function applyPart(
   const fitting = changes.filter((change) => fitsTable(rows, change));
   const records = groupBy(fitting, ({ recordId }) => recordId);
   let hasDeferred = false;
+  const pause = pausingEvery(CHECKS_IN_A_TURN);
   for (const [recordId, ofRecord] of isWriter ? [] : records) {
+    if (tableName === DEVICES_TABLE) await pause();
     const vouched = await selfVouching(context, rows, recordId, ofRecord);
     if (vouched.length > 0) records.set(recordId, vouched);
     else records.delete(recordId);

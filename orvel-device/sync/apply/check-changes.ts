@@ -1,6 +1,6 @@
 import { isWriteRefusedForGood, writeNotAuthorized } from '../../../sdk/data/write-check';
 import type { Row, TableWriteCheck, TableWriteCheckOptions } from '../../../sdk/orm/types';
-import { nextTurn } from '../../../sdk/util/timers';
+import { pausingEvery } from '../../../sdk/util/timers';
 import { activeOf, fold, foldIfPossible, isDominated, wholeRowOf } from '../../store/active-set';
 import { type Change, compareChanges, isWholeRow } from '../../store/change';
 import {
@@ -26,8 +26,8 @@ export interface Verdict {
   refusal?: unknown;
 }
 
-/** A forged signature takes milliseconds to refuse, and a page may have a thousand. */
-const RECORDS_IN_A_TURN = 10;
+/** A forged signature takes milliseconds to refuse, and a page may have thousands for one record. */
+export const CHECKS_IN_A_TURN = 10;
 
 type Batch = Required<Pick<TableWriteCheckOptions, 'retainedRows' | 'deletedRecordIds'>>;
 
@@ -70,9 +70,10 @@ export async function judgeAll(
   const batch: Batch = { retainedRows: [], deletedRecordIds: [] };
   const isDelete = ({ waiting }: Verdict) => Number(waiting.some(({ op }) => op === 'delete'));
   const ordered = verdicts.toSorted((a, b) => isDelete(a) - isDelete(b));
-  for (const [place, verdict] of ordered.entries()) {
-    if (place > 0 && place % RECORDS_IN_A_TURN === 0) await nextTurn();
-    await new RecordCheck(context, check, batch, verdict).run();
+  const pause = pausingEvery(CHECKS_IN_A_TURN);
+  for (const verdict of ordered) {
+    await pause();
+    await new RecordCheck(context, check, batch, verdict).run(pause);
     if (verdict.checkedRow) batch.retainedRows.push(verdict.checkedRow);
     else if (verdict.accepted.length > 0) batch.deletedRecordIds.push(verdict.record.recordId);
   }
@@ -98,7 +99,7 @@ class RecordCheck {
   }
 
   /** All together, as they may only be valid together; then one by one, so that a bad one blocks none. */
-  async run(): Promise<void> {
+  async run(pause: () => unknown): Promise<void> {
     const verdict = this.#verdict;
     for (let before = -1; verdict.waiting.length > 0 && before < verdict.accepted.length; ) {
       before = verdict.accepted.length;
@@ -106,6 +107,7 @@ class RecordCheck {
       if (verdict.waiting.length > 1 && (await this.#try(verdict.waiting))) break;
       verdict.refusal = undefined;
       for (const change of verdict.waiting) {
+        if (verdict.waiting.length > 1) await pause();
         if (verdict.waiting.includes(change)) await this.#try([change]);
       }
     }

@@ -17,6 +17,8 @@ const LONE_SURROGATE = /\p{Surrogate}/u;
 const OPERATIONS = new Set<unknown>(changeRecordSchema.shape.op.options);
 const MAX_TRANSACTION_ID_LENGTH = 64;
 const MAX_TABLE_NAME_LENGTH = 256;
+/** About what a change takes in an answer besides its value and key. */
+const OVERHEAD_BYTES = 200;
 
 /** By hand, since the schema library leaves 8 KB of garbage for each change that it parses. */
 export function isOfferedChange(offered: unknown): offered is OfferedChange {
@@ -35,6 +37,11 @@ export function isOfferedChange(offered: unknown): offered is OfferedChange {
     isByteCount(valueBytes ?? 1) &&
     isTime(createdAt)
   );
+}
+
+export function sizeOf({ recordId, path, value, valueBytes }: OfferedChange): number {
+  const keyBytes = recordId.length + path.length;
+  return OVERHEAD_BYTES + keyBytes + (valueBytes ?? Buffer.byteLength(value ?? ''));
 }
 
 /** With a lone surrogate a text would come back from the store as another, and so get another id. */

@@ -1,13 +1,14 @@
 import { AccessLevel } from '../../../sdk/system/levels';
+import { groupBy } from '../../../sdk/util/group-by';
 import { PeerDeviceConsts } from '../../../sdk/util/peer-device-consts';
 import { nextTurn } from '../../../sdk/util/timers';
 import type { Change } from '../../store/change';
 import { DEVICES_TABLE } from '../../store/table-kinds';
 import { isEarly } from '../apply/admission';
-import { applyChanges } from '../apply/apply-changes';
+import { type ApplyOptions, applyChanges } from '../apply/apply-changes';
 import { accessLevelOf, type SyncContext } from '../context';
-import type { OfferedChange } from './offered-change';
-import { type ListAnswer, MAX_PAGE_SIZE } from './protocol';
+import { type OfferedChange, sizeOf } from './offered-change';
+import { type ListAnswer, MAX_ANSWER_BYTES, MAX_PAGE_SIZE } from './protocol';
 import type { RemoteStore } from './remote-store';
 
 /** Some refusals end by themselves, as when a user's anchors come to confirm a new key. */
@@ -148,37 +149,61 @@ export class Puller {
     const timely = firstEarly < 0 ? offered : offered.slice(0, firstEarly);
     const position = firstEarly < 0 ? through : undefined;
     const changes = await remote.complete(timely);
-    if (!isWriter) changes.push(...(await restOfDevices(remote, changes)));
+    const apply = (batch: readonly Change[], options?: ApplyOptions) =>
+      this.#context.exclusively(() =>
+        applyChanges(this.#context, batch, { deviceId, isWriter }, options),
+      );
 
-    const saveCheckpoint = () => {
-      if (position === undefined || !isWriter || store.checkpoints.epoch !== epoch) return;
-      store.checkpoints.set(deviceId, position);
-    };
-    // The look for missing ids went by the ids that the device claimed.
-    const areIdsTrue = changes.every(({ changeId }, at) => changeId === timely[at]?.changeId);
-    const options = { finish: saveCheckpoint, missingAsOf: areIdsTrue ? missingAsOf : undefined };
-    const reconsiderCount = this.#reconsiderCount;
-    const hasDeferred = await this.#context.exclusively(() =>
-      applyChanges(this.#context, changes, { deviceId, isWriter }, options),
-    );
-    if (readerPlace) {
-      if (hasDeferred) readerPlace.deferredAt ??= store.now();
-      if (position !== undefined) Object.assign(readerPlace, { after: position, epoch });
-      // The grant that a refused change lacked may have been on this very page.
-      if (hasDeferred && reconsiderCount !== this.#reconsiderCount) this.reconsider();
+    if (!readerPlace) {
+      const saveCheckpoint = () => {
+        if (position === undefined || store.checkpoints.epoch !== epoch) return;
+        store.checkpoints.set(deviceId, position);
+      };
+      // The look for missing ids went by the ids that the device claimed.
+      const areIdsTrue = changes.every(({ changeId }, at) => changeId === timely[at]?.changeId);
+      await apply(changes, {
+        finish: saveCheckpoint,
+        missingAsOf: areIdsTrue ? missingAsOf : undefined,
+      });
+      return firstEarly < 0;
     }
+
+    const reconsiderCount = this.#reconsiderCount;
+    let hasDeferred = false;
+    for await (const batch of withRestOfDevices(remote, changes)) {
+      if (await apply(batch)) hasDeferred = true;
+    }
+    if (hasDeferred) readerPlace.deferredAt ??= store.now();
+    if (position !== undefined) Object.assign(readerPlace, { after: position, epoch });
+    // The grant that a refused change lacked may have been on this very page.
+    if (hasDeferred && reconsiderCount !== this.#reconsiderCount) this.reconsider();
     return firstEarly < 0;
   }
 }
 
-/** A Reader's device row counts only with its owner's signature, which may be on another page. */
-async function restOfDevices(remote: RemoteStore, changes: readonly Change[]): Promise<Change[]> {
-  const devices = changes.filter(({ tableName }) => tableName === DEVICES_TABLE);
-  const rest: Change[] = [];
-  for (const recordId of new Set(devices.map((change) => change.recordId))) {
-    rest.push(...(await remote.activeChangesOf(DEVICES_TABLE, recordId)));
+/**
+ * A Reader's device row counts only with its owner's signature, which may be on another page. Given
+ * in batches, since each record that the page names may come back as long as a page.
+ */
+async function* withRestOfDevices(
+  remote: RemoteStore,
+  changes: readonly Change[],
+): AsyncGenerator<Change[]> {
+  const isDevice = ({ tableName }: Change) => tableName === DEVICES_TABLE;
+  let batch = changes.filter((change) => !isDevice(change));
+  let fetchedBytes = 0;
+  for (const [recordId, offered] of groupBy(
+    changes.filter(isDevice),
+    (change) => change.recordId,
+  )) {
+    const rest = await remote.activeChangesOf(DEVICES_TABLE, recordId);
+    batch.push(...offered, ...rest);
+    for (const change of rest) fetchedBytes += sizeOf(change);
+    if (fetchedBytes < MAX_ANSWER_BYTES) continue;
+    yield batch;
+    [batch, fetchedBytes] = [[], 0];
   }
-  return rest;
+  yield batch;
 }
 
 function withIds(offered: readonly OfferedChange[], ids: readonly string[]): OfferedChange[] {

@@ -10,6 +10,7 @@ import {
   type CountAnswer,
   type GetAnswer,
   type ListAnswer,
+  MAX_ANSWER_BYTES,
   MAX_PAGE_SIZE,
 } from './protocol';
 
@@ -100,6 +101,10 @@ export class RemoteStore {
       const request = { store: this.#store, id, from };
       const { bytes } = await ask(this.peer, 'sync.get', request, answerSchemas.piece);
       if (!bytes?.length) return undefined;
+      // The bound on what is fetched goes by the lengths that were announced.
+      if (bytes.length !== Math.min(length - from, MAX_ANSWER_BYTES)) {
+        throw new Error('Malformed sync.get answer');
+      }
       pieces.push(bytes);
       from += bytes.length;
     }

@@ -1,13 +1,11 @@
 import { CHANGE_COLUMNS, HELD } from '../../store/change-log';
 import { unsyncedTableNames } from '../../store/tracked-tables';
 import type { SyncContext } from '../context';
-import type { OfferedChange } from './offered-change';
+import { type OfferedChange, sizeOf } from './offered-change';
 import { changesToBytes, type ListAnswer, type ListRequest, MAX_ANSWER_BYTES } from './protocol';
 
 /** Longer values are read one by one, or a page would load a thousand to send a few. */
 const INLINE_BYTES = 4096;
-/** About what a change takes in an answer besides its value and key. */
-const OVERHEAD_BYTES = 200;
 
 const ACTIVE = 'FROM ChangeTrackingV2 WHERE supersededAt IS NULL';
 const OFFER = `SELECT ${CHANGE_COLUMNS}, appliedAt,
@@ -112,9 +110,4 @@ function served<Item extends { tableName: string }>(context: SyncContext, items:
   if (items.length === 0) return items;
   const unsynced = unsyncedTableNames(context.dataContext, context.store);
   return items.filter(({ tableName }) => !unsynced.has(tableName));
-}
-
-function sizeOf({ recordId, path, value, valueBytes }: OfferedChange): number {
-  const keyBytes = recordId.length + path.length;
-  return OVERHEAD_BYTES + keyBytes + (valueBytes ?? Buffer.byteLength(value ?? ''));
 }

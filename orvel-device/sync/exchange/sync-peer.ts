@@ -1,3 +1,4 @@
+import { coalesce } from '../../../sdk/util/coalesce';
 import { errorMessage } from '../../../sdk/util/errors';
 import { cutOutsideText } from '../../../sdk/util/outside-text';
 import { CONNECTION_CLOSED_MESSAGE } from '../../../sdk/util/peer-device-consts';
@@ -39,6 +40,8 @@ export class PeerLink implements SyncLink {
   readonly #pullsByStoreId = new Map<string, RunningPull>();
   /** Where our log ended when the peer last read to its end. Absent while it is catching up. */
   readonly #servedEndsByStoreId = new Map<string, number>();
+  /** One round at a time: the peer chooses how often it offers, and how long its answers are. */
+  readonly #askForProfiles = coalesce(() => this.#fetchRekeyedProfiles());
   #ourStoreIds: readonly string[] = [];
   #theirStoreIds: readonly string[] = [];
   /** What the peer was last told; absent until it has been told anything. */
@@ -90,7 +93,7 @@ export class PeerLink implements SyncLink {
   /** Tells the peer which stores it may read, when that has changed. Never fails. */
   async exchangeStores(): Promise<void> {
     const stores = await this.#readableStoreIds();
-    void this.#fetchRekeyedProfiles();
+    void this.#askForProfiles();
     // A stranger is sent nothing.
     if (stores.join() === (this.#toldStoreIds ?? '')) return;
     this.#toldStoreIds = stores.join();
@@ -216,7 +219,7 @@ export class PeerLink implements SyncLink {
     this.#ourStoreIds = ours;
     const isNewOffer = theirs.join() !== this.#theirStoreIds.join();
     this.#theirStoreIds = theirs;
-    if (isNewOffer) void this.#fetchRekeyedProfiles();
+    if (isNewOffer) void this.#askForProfiles();
     const shared = this.sharedStoreIds;
     if (shared.join() === before.join()) return;
     for (const storeId of shared) if (!before.includes(storeId)) void this.pull(storeId);

@@ -136,7 +136,7 @@ test('a collision that no rule settles waits for a person, whose choice reaches 
     const replaced = { ...entry!, syncRecoveryId: newid() };
     assert.equal((await a.recovery.resolve(replaced, resolution)).success, false);
     assert.equal((await a.recovery.resolve(entry!, resolution)).success, true);
-    a.store.sync.resetDeviceSyncInfo();
+    await a.store.sync.resetDeviceSyncInfo();
     await converge(a.store, b.store);
     const stateOf = async ({ notes, recovery }: typeof a) => [
       (await notes.list()).map(({ noteId }) => noteId),
