@@ -76,6 +76,11 @@ export class TrackedRows extends SQLDataSource {
     );
   }
 
+  /** A row without changes, in a table whose package is not here to say whether it synchronises. */
+  mayBeLocalOnly({ stored, active }: RecordState): boolean {
+    return this.isFallback && stored !== undefined && active.length === 0;
+  }
+
   /** The members of `row` that have a column here. */
   declaredPartOf(row: Row): Row {
     const declared: Row = {};

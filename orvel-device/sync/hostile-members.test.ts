@@ -22,6 +22,7 @@ import {
 import { makeChange } from '../store/change';
 import { MAX_VALUE_BYTES } from '../store/change-limits';
 import { changesToBytes, MAX_ANSWER_BYTES } from './exchange/protocol';
+import { RemoteStore } from './exchange/remote-store';
 import { PeerLink } from './exchange/sync-peer';
 
 // Not by the runner's mocks, which would keep the large values that are logged here.
@@ -160,7 +161,7 @@ test('a planted definition leaves a local-only table alone while its package is 
     store = await store.restart();
     const planted = definitionChange(notesMetaData({ ...planting, versionNumber: 9 }));
     await store.receive([planted, noteChange(newid())]);
-    if (!wasPrepared) await store.receive([noteChange(one, '', Date.now() + 1000)]);
+    await store.receive([noteChange(one, '', Date.now() + 1000)]);
     await notesOf(store)
       .count()
       .catch(() => {});
@@ -236,6 +237,18 @@ test("the device records that a Reader's page names are not all in memory at onc
     return { changes: changesToBytes([device(recordId, 'x'.repeat(MAX_ANSWER_BYTES))]) };
   });
   assert.deepEqual(fetchedCountsAtChecks, [1, 2, 3]);
+});
+
+test('of the answer that brought a piece of a long value, only the piece is kept', async () => {
+  const answer = new Uint8Array(2 * MAX_ANSWER_BYTES);
+  const letters = [...Buffer.from('ab')];
+  const call = async () => ({ bytes: answer.fill(letters.shift()!).subarray(0, MAX_ANSWER_BYTES) });
+  const remote = new RemoteStore(
+    { deviceId: one, userId: two, publicKey: '', call },
+    TEST_GROUP_ID,
+  );
+  const [change] = await remote.complete([{ ...noteChange(one), valueBytes: answer.length }]);
+  assert.deepEqual([change?.value?.at(0), change?.value?.at(-1)], ['a', 'b']);
 });
 
 test('a device that keeps changing its offer is asked for its new profile once at a time', async () => {

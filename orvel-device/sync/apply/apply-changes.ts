@@ -178,18 +178,19 @@ async function writeRecords(
       const held = record.held.filter((change) => fitsTable(rows, change));
       return openVerdict(record, [...(records.get(record.recordId) ?? []), ...held]);
     });
+    const judged = verdicts.filter(({ record }) => !rows.mayBeLocalOnly(record)); // the rest are held
     const writtenMeanwhile = new Set<string>();
     if (check) {
       const stopWatching = store.onCommit(({ recordIdsByTableName }) => {
         for (const id of recordIdsByTableName.get(rows.tableName) ?? []) writtenMeanwhile.add(id);
       });
       try {
-        await judgeAll(context, check, verdicts);
+        await judgeAll(context, check, judged);
         await store.db.whenWritable?.(); // a vacuum may have begun meanwhile
       } finally {
         stopWatching();
       }
-    } else verdicts.forEach(acceptAll);
+    } else judged.forEach(acceptAll);
     for (const verdict of holdsRefused ? [] : verdicts) {
       if (dropRefusedArrivals(verdict)) hasDropped = true;
     }

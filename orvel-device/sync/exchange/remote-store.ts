@@ -105,7 +105,7 @@ export class RemoteStore {
       if (bytes.length !== Math.min(length - from, MAX_ANSWER_BYTES)) {
         throw new Error('Malformed sync.get answer');
       }
-      pieces.push(bytes);
+      pieces.push(bytes.slice()); // a view would keep the whole answer, however it was padded
       from += bytes.length;
     }
     return Buffer.concat(pieces).toString();
