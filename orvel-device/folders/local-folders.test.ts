@@ -34,6 +34,7 @@ import { consumerIn } from '../../test/support/system-consumer';
 import { registerLocalFoldersHost } from '../contracts/local-folders';
 import { partialNameOf } from './assembly';
 import { blockHashOf } from './blocks';
+import { ASSEMBLIES_AT_ONCE } from './local-folders';
 
 const device = await bootDevice();
 after(device.close);
@@ -347,10 +348,7 @@ test("a file is assembled from the blocks of its group's folders, and the one it
   );
   assert.deepEqual(await indexed(grantId), { files: 1, rehashed: 0, skipped: 1, removed: 0 });
 
-  assert.match(
-    String((await jobEnd(folders, folders.assemble({ grantId, relPath: 'a', blocks }))).error),
-    /is a folder/,
-  );
+  await assert.rejects(folders.assemble({ grantId, relPath: 'a', blocks }), /is a folder/);
   for (const block of [
     { hash: 'zz', size: 1 },
     { ...blockOf('a'), size: 0 },
@@ -479,4 +477,20 @@ test('a package hears of the changes and jobs of its own grant only', async (t) 
   const { jobId } = await folders.index({ grantId: own.grantId });
   await eventually(() => assert.deepEqual(heard.jobFinished, [{ jobId, status: 'done' }]));
   assert.deepEqual(heard.jobProgress.at(-1), { jobId, done: 2, total: 2 });
+});
+
+test('assemblies beyond the limit wait without an open file, and go on as others end', async () => {
+  const { root, grantId } = await grant({});
+  const blocks = [{ hash: blockHashOf(Buffer.from('nowhere')), size: 7 }];
+  const stalled: { jobId: string }[] = [];
+  for (let number = 0; number < ASSEMBLIES_AT_ONCE + 5; number++) {
+    stalled.push(await folders.assemble({ grantId, relPath: `${number}.bin`, blocks }));
+  }
+  const empty = await folders.assemble({ grantId, relPath: 'empty', blocks: [] });
+  const partialCount = () => readdirSync(join(root, '.orvel/partial')).length;
+  await eventually(() => assert.equal(partialCount(), ASSEMBLIES_AT_ONCE));
+  for (const job of stalled.splice(ASSEMBLIES_AT_ONCE - 1).reverse()) await folders.cancelJob(job);
+  assert.equal((await jobEnd(folders, empty)).status, 'done');
+  assert.equal(partialCount(), ASSEMBLIES_AT_ONCE);
+  await folders.revokeGrant({ grantId });
 });

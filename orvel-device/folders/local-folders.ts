@@ -18,6 +18,7 @@ import type { SqlDatabase } from '../../sdk/orm/types';
 import { unlessAborted } from '../../sdk/util/abort';
 import { deferred } from '../../sdk/util/deferred';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import { LimitedQueue } from '../../sdk/util/limited-queue';
 import { assertByteCount } from '../files/byte-count';
 import type { SharerDialler } from '../files/chunk-exchange';
 import { Assembly, partialNameOf } from './assembly';
@@ -46,6 +47,9 @@ export type FolderEvent = LocalFoldersEvents[keyof LocalFoldersEvents];
 type Input<Name extends keyof LocalFoldersTools> = Parameters<LocalFoldersTools[Name]>[0];
 type Output<Name extends keyof LocalFoldersTools> = ReturnType<LocalFoldersTools[Name]>;
 
+/** Each holds two descriptors, and a package that mirrors a folder may start one for every file. */
+export const ASSEMBLIES_AT_ONCE = 128;
+
 const blocksSchema = z.array(
   z.object({
     hash: z.string().regex(BLOCK_HASH),
@@ -65,6 +69,7 @@ export class LocalFolders {
   readonly #changes = new KeyedQueue();
   /** Jobs that would undo each other's work: the indexings of a grant, the assemblies of a file. */
   readonly #lines = new KeyedQueue();
+  readonly #assemblies = new LimitedQueue(ASSEMBLIES_AT_ONCE);
 
   constructor({ userContext, db, dialSharers }: LocalFoldersOptions) {
     this.#userContext = userContext;
@@ -133,8 +138,9 @@ export class LocalFolders {
     await this.#assertWritable({ grantId, relPath }, caller);
     // Last, or a revocation could come between the check and the job that it must cancel.
     const grant = await this.grants.require(caller, grantId, 'write');
+    const queue: Queue = (task) => this.#lines.run(grantId, task);
     const jobId = this.jobs.start(grant, 'index', (job) =>
-      this.#inLine(grantId, job.signal, () =>
+      inLine(queue, job.signal, () =>
         at(relPath, new Indexing(grant, this.#index, job).run(relPath)),
       ),
     );
@@ -160,13 +166,16 @@ export class LocalFolders {
       );
     }
     if (!Number.isFinite(mtimeMs) || mtimeMs < 0) throw new Error('mtimeMs must not be negative');
-    await this.#assertWritable(input, caller);
+    if ((await this.#assertWritable(input, caller))?.isDirectory()) {
+      throw new Error(`"${relPath}": it is a folder`);
+    }
     const grant = await this.grants.require(caller, grantId, 'write');
     const { grants, exchange } = this;
     const services = { grants, exchange, index: this.#index, inTurn: this.#inTurn.bind(this) };
     const line = `${grant.absolutePath}/${partialNameOf(relPath)}`;
+    const queue: Queue = (task) => this.#lines.run(line, () => this.#assemblies.run(task));
     const jobId = this.jobs.start(grant, 'assemble', (job) =>
-      this.#inLine(line, job.signal, () =>
+      inLine(queue, job.signal, () =>
         at(relPath, new Assembly(services, grant, { ...input, blocks }, job).run()),
       ),
     );
@@ -219,15 +228,18 @@ export class LocalFolders {
     await Promise.all([this.jobs.cancelAll(), this.watch.dispose(), this.#changes.idle()]);
   }
 
-  /** So that the call fails, rather than a job that has already fetched a whole file. */
-  async #assertWritable({ grantId, relPath }: GrantedPath, caller: FolderCaller): Promise<void> {
+  /** Answers what stands at the path. Fails the call, not a job that has fetched a whole file. */
+  async #assertWritable({ grantId, relPath }: GrantedPath, caller: FolderCaller) {
     const { absolutePath } = await this.grants.require(caller, grantId, 'write');
     const names = pathToNames(relPath);
     const name = names.pop() ?? '.';
     try {
-      await inFolder(absolutePath, names, (folder) => folder.spell(name));
+      return await inFolder(absolutePath, names, async (folder) =>
+        folder.stat(await folder.spell(name)),
+      );
     } catch (error) {
       if (!isMissing(error)) throw failureAt(relPath, error);
+      return undefined;
     }
   }
 
@@ -244,23 +256,25 @@ export class LocalFolders {
       return change();
     });
   }
+}
 
-  /** A job that is cancelled while it waits ends at once; one that has begun, when it has stopped. */
-  async #inLine<Result>(
-    key: string,
-    signal: AbortSignal,
-    work: () => Promise<Result>,
-  ): Promise<Result> {
-    const turn = deferred<void>();
-    const outcome = this.#lines.run(key, () => {
-      turn.resolve();
-      signal.throwIfAborted();
-      return work();
-    });
-    outcome.catch(() => {}); // nobody waits for it after a cancel
-    await unlessAborted(turn.promise, signal);
-    return outcome;
-  }
+type Queue = <Result>(task: () => Promise<Result>) => Promise<Result>;
+
+/** A job that is cancelled while it waits ends at once; one that has begun, when it has stopped. */
+async function inLine<Result>(
+  queue: Queue,
+  signal: AbortSignal,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const turn = deferred<void>();
+  const outcome = queue(() => {
+    turn.resolve();
+    signal.throwIfAborted();
+    return work();
+  });
+  outcome.catch(() => {}); // nobody waits for it after a cancel
+  await unlessAborted(turn.promise, signal);
+  return outcome;
 }
 
 function at<Result>(relPath: string, work: Promise<Result>): Promise<Result> {

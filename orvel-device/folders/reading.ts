@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import type { FolderEntry } from '../../sdk/contracts/system/local-folders-shape';
 import { batchesOf } from '../../sdk/util/batches';
 import { inFolder, type OpenFolder } from './open-folder';
-import { isMissing, pathToNames, splitPath } from './relative-path';
+import { failureAt, isMissing, pathToNames, splitPath } from './relative-path';
 
 export interface WalkOptions {
   isRecursive: boolean;
@@ -40,7 +40,7 @@ export async function* walk(folder: OpenFolder, options: WalkOptions): AsyncGene
       yield* walk(child, options);
     } catch (error) {
       if (isMissing(error)) continue;
-      if (!options.onUnreadable) throw error;
+      if (!options.onUnreadable) throw failureAt(relPath, error);
       options.onUnreadable(relPath, error);
     } finally {
       await child?.close();
