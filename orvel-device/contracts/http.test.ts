@@ -9,7 +9,7 @@ import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { after, mock, test } from 'node:test';
 import tls from 'node:tls';
-import { gzipSync } from 'node:zlib';
+import { constants, createGzip, gzipSync } from 'node:zlib';
 import {
   getHttpContractDefinition,
   HTTP_MAX_BODY_BYTES,
@@ -24,6 +24,7 @@ import { eventually } from '../../test/support/eventually';
 import { bootDevice } from '../../test/support/running-device';
 import { scratchFolder } from '../../test/support/scratch';
 import { consumerIn } from '../../test/support/system-consumer';
+import { MAX_BYTES_IN_FLIGHT } from '../http/package-requests';
 
 const SECRET = 's3cr$&et';
 
@@ -55,6 +56,11 @@ async function answer(request: IncomingMessage, response: ServerResponse) {
   if (pathname === '/endless') {
     const pour = () => !response.destroyed && response.write(Buffer.alloc(1 << 20), pour);
     return pour();
+  }
+  if (pathname === '/unfinished') {
+    const gzip = createGzip({ flush: constants.Z_SYNC_FLUSH });
+    gzip.pipe(response.setHeader('content-encoding', 'gzip'));
+    return gzip.write(Buffer.alloc(HTTP_MAX_BODY_BYTES));
   }
   if (pathname === '/bomb') {
     return response
@@ -226,6 +232,18 @@ test('a request ends at the body limit, at its deadline, or when its own package
   assert.deepEqual(await httpAs(packageId).cancel({ requestId }), { cancelled: true });
   await pending;
   assert.deepEqual(await http.cancel({ requestId }), { cancelled: false });
+});
+
+test("a package's open requests cannot fill the host's memory", async () => {
+  const requestIds = Array.from({ length: MAX_BYTES_IN_FLIGHT / HTTP_MAX_BODY_BYTES }, () =>
+    newid(),
+  );
+  const pending = requestIds.map((requestId) => send('/unfinished', { requestId }));
+  await assert.rejects(Promise.race(pending), /too many requests in flight/);
+  for (const requestId of requestIds) await http.cancel({ requestId });
+  await Promise.allSettled(pending);
+  const body = 'x'.repeat(HTTP_MAX_BODY_BYTES);
+  assert.equal((await send('/say', { method: 'POST', body })).status, 200);
 });
 
 test('a policy is described without its secrets, and is empty for a package that has none', async () => {

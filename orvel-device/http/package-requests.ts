@@ -16,11 +16,17 @@ export type SecretReader = (
   scope: 'user' | 'device',
 ) => Promise<string>;
 
+/** What one package's open requests may hold of the host's memory, which no worker's limit counts. */
+export const MAX_BYTES_IN_FLIGHT = 256 * 1024 * 1024;
+/** Charged for each request besides its bodies, so that the number of sockets has a bound too. */
+const CONNECTION_BYTES = 256 * 1024;
+
 /** The HTTPS requests that the host makes for the packages of one data context. */
 export class PackageRequests {
   readonly #dataContextId: string;
   readonly #readSecret: SecretReader;
   readonly #abortsByKey = new Map<string, AbortController>();
+  readonly #heldBytesByPackageId = new Map<string, number>();
 
   constructor(dataContextId: string, readSecret: SecretReader) {
     this.#dataContextId = dataContextId;
@@ -42,15 +48,23 @@ export class PackageRequests {
       deadlineMs,
     );
     this.#abortsByKey.set(key, abort);
+    let heldBytes = 0;
+    const hold = (byteCount: number) => {
+      heldBytes += byteCount;
+      if (this.#addHeldBytes(packageId, byteCount) <= MAX_BYTES_IN_FLIGHT) return;
+      throw new Error('The package has too many requests in flight; let some of them finish first');
+    };
     try {
+      hold(CONNECTION_BYTES + (request.body?.length ?? 0));
       const { signal } = abort;
       const credential =
         credentialRef === undefined
           ? undefined
           : await unlessAborted(this.#credential(packageId, credentialRef), signal);
-      return await sendRequest(request, { allowedHosts, credential, signal });
+      return await sendRequest(request, { allowedHosts, credential, signal, hold });
     } finally {
       clearTimeout(timer);
+      this.#addHeldBytes(packageId, -heldBytes);
       this.#abortsByKey.delete(key);
     }
   }
@@ -78,6 +92,12 @@ export class PackageRequests {
     if (/[^\t\x20-\x7e]/.test(value))
       throw new Error(`Credential "${ref}" cannot be sent as a header`);
     return { header, value };
+  }
+
+  #addHeldBytes(packageId: string, byteCount: number): number {
+    const total = (this.#heldBytesByPackageId.get(packageId) ?? 0) + byteCount;
+    this.#heldBytesByPackageId.set(packageId, total);
+    return total;
   }
 
   #policyOf(packageId: string) {

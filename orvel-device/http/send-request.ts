@@ -11,6 +11,8 @@ export interface SendOptions {
   allowedHosts: readonly string[];
   credential?: Credential;
   signal: AbortSignal;
+  /** Told of each piece of the answer that is kept. It ends the request by throwing. */
+  hold(byteCount: number): void;
 }
 
 const MAX_REDIRECTS = 10;
@@ -21,7 +23,7 @@ const BODY_HEADERS = ['content-type', 'content-encoding', 'content-language'];
 /** Follows redirects itself, so that each address is checked before anything is sent to it. */
 export async function sendRequest(
   request: EncodedRequest,
-  { allowedHosts, credential, signal }: SendOptions,
+  { allowedHosts, credential, signal, hold }: SendOptions,
 ): Promise<HttpResponse> {
   let { method, body } = request;
   let url = allowedUrl(request.url, undefined, allowedHosts);
@@ -34,7 +36,7 @@ export async function sendRequest(
     const { status } = response;
     const location = REDIRECT_STATUSES.includes(status) ? response.headers.get('location') : null;
     if (location === null) {
-      return answerOf(response, await explained(readCapped(response), url, signal), request);
+      return answerOf(response, await explained(readCapped(response, hold), url, signal), request);
     }
     await response.body?.cancel().catch(() => {});
 
@@ -83,7 +85,7 @@ function explained<Result>(work: Promise<Result>, url: URL, signal: AbortSignal)
 }
 
 /** Counts what comes out of the decompression: a server could send without end. */
-async function readCapped({ body }: Response): Promise<Buffer> {
+async function readCapped({ body }: Response, hold: SendOptions['hold']): Promise<Buffer> {
   const pieces: Uint8Array[] = [];
   let byteCount = 0;
   for await (const piece of body ?? []) {
@@ -91,6 +93,7 @@ async function readCapped({ body }: Response): Promise<Buffer> {
     if (byteCount > HTTP_MAX_BODY_BYTES) {
       throw new Error(`The response's body is over the limit of ${HTTP_MAX_BODY_BYTES} bytes`);
     }
+    hold(piece.length);
     pieces.push(piece);
   }
   return Buffer.concat(pieces);
