@@ -29,6 +29,8 @@ export interface FrontendServer {
 
 const DEFAULT_PORT = 9337;
 const MAX_BYTES_WITHOUT_TOKEN = 64 * 1024;
+/** A web page can try thousands of times a second, and each try would be a line of output. */
+const REFUSAL_WARNING_INTERVAL_MS = 10_000;
 
 export function getFrontendPort(): number {
   return Number(process.env.FRONTEND_PORT) || DEFAULT_PORT;
@@ -50,7 +52,7 @@ export async function setupFrontendServer(
     wsEngine: LargeMessageServer,
   });
   cutOffStrangers(httpServer, server);
-  server.use(admitByToken);
+  server.use(admissionByToken());
   server.on('connection', (socket) => serveClient(socket, options));
   bindCallTable(rpcClientCalls, (name, args) =>
     broadcastCall(server.sockets.sockets.values(), name, args),
@@ -75,10 +77,16 @@ function cutOffStrangers(httpServer: HttpServer, server: Server): void {
   });
 }
 
-function admitByToken(socket: Socket, next: (refusal?: Error) => void): void {
-  const isAdmitted = isClientToken(socket.handshake.auth.token);
-  if (!isAdmitted) console.warn('Unauthorized access attempt on frontend server');
-  next(isAdmitted ? undefined : new Error('unauthorized'));
+function admissionByToken(): (socket: Socket, next: (refusal?: Error) => void) => void {
+  let nextWarningAt = 0;
+  return (socket, next) => {
+    if (isClientToken(socket.handshake.auth.token)) return next();
+    if (performance.now() >= nextWarningAt) {
+      nextWarningAt = performance.now() + REFUSAL_WARNING_INTERVAL_MS;
+      console.warn('Unauthorized access attempt on frontend server');
+    }
+    next(new Error('unauthorized'));
+  };
 }
 
 function serveClient(socket: Socket, options: FrontendServerOptions): void {

@@ -206,6 +206,19 @@ test("the host's calls end when their last recipient goes", async (t) => {
   assert.equal(await host.call('routerCount'), 0);
 });
 
+test('a page that keeps trying without the token does not fill the log', async (t) => {
+  const host = await startHost(t);
+  const socket = new WebSocket(`ws://127.0.0.1:${host.port}/socket.io/?EIO=4&transport=websocket`);
+  t.after(() => socket.terminate());
+  await once(socket, 'message');
+  for (let tries = 0; tries < 200; tries++) {
+    socket.send('40');
+    await once(socket, 'message');
+  }
+  await eventually(() => assert.match(host.output, /Unauthorized/));
+  assert.ok(host.output.split('Unauthorized').length < 20);
+});
+
 test('a connection without the token is cut before it has sent much', async (t) => {
   const host = await startHost(t);
   const socket = new WebSocket(`ws://127.0.0.1:${host.port}/socket.io/?EIO=4&transport=websocket`);
