@@ -14,12 +14,21 @@ interface Usage {
   bytes: number;
 }
 
+export interface Sender {
+  readonly senderKey: string;
+  /** Stands for the address that the letter came from. */
+  readonly senderNetwork: string;
+}
+
 const MIB = 1024 * 1024;
 const KEPT_MS = 30 * 86_400_000;
 const RECIPIENT_QUOTA: Usage = { count: MAX_LETTERS, bytes: 4 * MIB };
 /** In one mailbox, so that no single sender can fill it. */
 const SHARE_QUOTA: Usage = { count: 100, bytes: MIB };
 const SENDER_QUOTA: Usage = { count: 5000, bytes: 16 * MIB };
+// Keys cost nothing, so the two quotas above would hold no stranger back.
+const NETWORK_SHARE_QUOTA: Usage = { count: MAX_LETTERS / 2, bytes: 2 * MIB };
+const NETWORK_QUOTA: Usage = { count: 10_000, bytes: 32 * MIB };
 const PAGE_BYTES = 256 * 1024;
 
 const OF_RECIPIENT = 'userId = @userId AND publicKey = @publicKey';
@@ -38,6 +47,7 @@ export class Letters {
         userId TEXT NOT NULL,
         publicKey TEXT NOT NULL,
         senderKey TEXT NOT NULL,
+        senderNetwork TEXT NOT NULL,
         kind TEXT NOT NULL,
         postedAt INTEGER NOT NULL,
         bytes INTEGER NOT NULL,
@@ -45,6 +55,7 @@ export class Letters {
       );
       CREATE INDEX IF NOT EXISTS lettersByRecipient ON letters (userId, publicKey);
       CREATE INDEX IF NOT EXISTS lettersBySender ON letters (senderKey, userId, bytes);
+      CREATE INDEX IF NOT EXISTS lettersByNetwork ON letters (senderNetwork, userId, bytes);
       CREATE INDEX IF NOT EXISTS lettersByAge ON letters (postedAt);`);
     const usage = (where: string) =>
       database.prepare<object, Usage>(
@@ -59,9 +70,14 @@ export class Letters {
         { usage: usage(OF_RECIPIENT), quota: RECIPIENT_QUOTA },
         { usage: usage('senderKey = @senderKey AND userId = @userId'), quota: SHARE_QUOTA },
         { usage: usage('senderKey = @senderKey'), quota: SENDER_QUOTA },
+        {
+          usage: usage('senderNetwork = @senderNetwork AND userId = @userId'),
+          quota: NETWORK_SHARE_QUOTA,
+        },
+        { usage: usage('senderNetwork = @senderNetwork'), quota: NETWORK_QUOTA },
       ],
-      insert: database.prepare(`INSERT INTO letters
-        VALUES (NULL, @userId, @publicKey, @senderKey, @kind, @postedAt, @bytes, @envelope)`),
+      insert: database.prepare(`INSERT INTO letters VALUES
+        (NULL, @userId, @publicKey, @senderKey, @senderNetwork, @kind, @postedAt, @bytes, @envelope)`),
       page: database.prepare<object, { letterId: number; envelope: string }>(`
         SELECT letterId, envelope FROM letters
         WHERE ${OF_RECIPIENT} AND letterId > @afterLetterId AND postedAt > @expiredAt
@@ -75,10 +91,10 @@ export class Letters {
   }
 
   /** Answers whether every quota had room for it. */
-  add({ userId, publicKey }: UserAddress, senderKey: string, mail: MailEnvelope): boolean {
+  add({ userId, publicKey }: UserAddress, sender: Sender, mail: MailEnvelope): boolean {
     const envelope = JSON.stringify(mail);
     const bytes = Buffer.byteLength(envelope);
-    const parties = { userId, publicKey, senderKey };
+    const parties = { userId, publicKey, ...sender };
     const hasRoom = this.#statements.quotas.every(({ usage, quota }) => {
       const used = usage.get(parties)!;
       return used.count < quota.count && used.bytes + bytes <= quota.bytes;

@@ -9,8 +9,10 @@ import { connect } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
+import { promisify } from 'node:util';
 import { importJWK, jwtVerify } from 'jose';
 import { io } from 'socket.io-client';
+import { WebSocket } from 'ws';
 import { z } from 'zod';
 import { registerOrAuthenticate } from '../orvel-device/cloud-client/registration';
 import { openSocketIO, openWebSocket } from '../orvel-device/net/web-socket';
@@ -28,10 +30,12 @@ import {
   registrationStatement,
   SEND_SIGNAL_CALL,
 } from '../sdk/services/calls';
+import { ACKNOWLEDGE_MAIL_CALL } from '../sdk/services/mail';
 import { defineServiceCall } from '../sdk/services/service-call';
 import { createServiceSocket } from '../sdk/services/service-socket';
 import { errorMessage } from '../sdk/util/errors';
 import { newid } from '../sdk/util/ids';
+import { nextTurn } from '../sdk/util/timers';
 import {
   connectToService,
   keepToService,
@@ -227,6 +231,52 @@ test('a device that asks and never reads is hung up on', async (t) => {
   for (let count = 0; count < 200; count++) peerSocket.emit(largeCall.name, [], () => {});
   await eventually(() => assert.equal(service.links.find(device), undefined));
   assert.ok(answerCount < 100, `${answerCount} answers were made`);
+});
+
+test('a long list is refused unread, and a message of countless values ends the link', async (t) => {
+  captureConsole(t);
+  const { error } = ACKNOWLEDGE_MAIL_CALL.request.safeParse(Array(60_000).fill(null));
+  assert.ok(error && error.issues.length < 100);
+
+  const service = await startTestService(t);
+  for (const values of [Array(100_000).fill(null), Array(400).fill(Array(400).fill(null))]) {
+    const { connection } = await connectToService(t, service);
+    await assert.rejects(connection.emit(ACKNOWLEDGE_MAIL_CALL.name, values), /been closed/);
+  }
+});
+
+test('what the libraries hold by themselves ends with the stranger who caused it', async (t) => {
+  const { settings, web } = await startTestService(t);
+  const countConnections = promisify(web.server.getConnections.bind(web.server));
+
+  const upgrade = connect(settings.port, '127.0.0.1').resume();
+  upgrade.write(
+    'GET /none HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n',
+  );
+  await once(web.server, 'upgrade');
+  upgrade.end('never read');
+  await eventually(async () => assert.equal(await countConnections(), 0));
+
+  const floods: Record<string, (socket: WebSocket) => void> = {
+    'unknown namespaces': (socket) => socket.send(`40/${'x'.repeat(100_000)},`),
+    pings: (socket) => {
+      for (let count = 0; count < 500; count++) socket.ping(Buffer.alloc(125));
+    },
+  };
+  for (const [name, flood] of Object.entries(floods)) {
+    const address = `ws://127.0.0.1:${settings.port}/socket.io/?EIO=4&transport=websocket`;
+    const socket = new WebSocket(address).on('error', () => {});
+    t.after(() => socket.terminate());
+    await once(socket, 'message');
+    socket.send('40');
+    socket.pause();
+    for (let round = 0; socket.readyState === socket.OPEN; round++) {
+      assert.ok(round < 200, `${name} are still taken`);
+      flood(socket);
+      await new Promise((resolve) => socket.ping(undefined, undefined, resolve));
+      await nextTurn();
+    }
+  }
 });
 
 test('behind a proxy, limits count against the address that the proxy saw', async (t) => {

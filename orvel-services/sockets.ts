@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { type Namespace, Server, type Socket } from 'socket.io';
 import { transportProfile } from '../sdk/device-links/transport';
+import { boundUnreadPongs } from '../sdk/device-links/wire/unread-pongs';
 import { type RateLimit, rateLimit } from './rate-limit';
 import type { Settings } from './settings';
 import { Tally } from './tally';
@@ -13,7 +14,7 @@ const JOIN_TIMEOUT_MS = 10_000;
 const PING_TIMEOUT_MS = 60_000;
 // Time for what was sent to leave. Left to the library, a peer that doesn't read lingers for 30 s.
 const LINGER_MS = 2000;
-export const MAX_UNREAD_BYTES = 16 * 1024 * 1024;
+const JOIN_PACKET_TYPE = '0';
 
 /**
  * The service's Socket.IO namespaces, over WebSocket alone. A connection joins one namespace, once,
@@ -25,12 +26,16 @@ export class Sockets {
   readonly #served = new WeakSet<Namespace>();
   readonly #sessionsByAddress: Tally;
   readonly #limitOpenings: RateLimit;
-  readonly #joined = new WeakSet<Session>();
+  readonly #requestsWithSession = new WeakSet<IncomingMessage>();
 
   constructor(web: WebServer, { maxSocketsPerAddress }: Settings) {
     this.#web = web;
     this.#sessionsByAddress = new Tally(maxSocketsPerAddress);
     this.#limitOpenings = rateLimit(3 * maxSocketsPerAddress, 'minute');
+    // The library only half closes an upgrade that it has no use for, which then stays for good.
+    web.server.on('upgrade', (request, tcp) => {
+      setTimeout(() => this.#requestsWithSession.has(request) || tcp.destroy(), LINGER_MS).unref();
+    });
   }
 
   /** Call it once for each name on a path. */
@@ -38,10 +43,8 @@ export class Sockets {
     const namespace = (this.#serversByPath.get(path) ?? this.#attach(path)).of(name);
     this.#served.add(namespace);
     return namespace.use((socket, next) => {
-      const session = socket.conn;
-      if (this.#joined.has(session)) return session.close(true);
-      this.#joined.add(session);
-      socket.once('disconnect', () => setImmediate(() => session.close()));
+      if (socket.request.socket.destroyed) return;
+      socket.once('disconnect', () => setImmediate(() => socket.conn.close()));
       next();
     });
   }
@@ -83,9 +86,12 @@ export class Sockets {
     const release = this.#sessionsByAddress.take(this.addressOf(session));
     if (!release) return void tcp.destroy();
     tcp.once('close', release);
-    // The library answers some frames by itself, whether or not the answers are read.
-    tcp.on('data', () => {
-      if (tcp.writableLength > MAX_UNREAD_BYTES) tcp.destroy();
+    this.#requestsWithSession.add(session.request);
+    boundUnreadPongs(session);
+    // Also a request that fails counts: the library's refusal repeats the name, read or not.
+    let joinCount = 0;
+    session.prependListener('data', (packet) => {
+      if (packet[0] === JOIN_PACKET_TYPE && ++joinCount > 1) tcp.destroy();
     });
     session.once('close', () => linger(session));
   }

@@ -9,6 +9,7 @@ import type { Channel, ChannelOwner } from './channel';
 
 const LABEL = 'orvel';
 const MAX_REMOTE_CANDIDATES = 64;
+const CANDIDATE_LINE = /^a=(candidate:.*)\r?\n?/gm;
 // The library can lose a message that arrives together with the close.
 const CLOSE_DELAY_MS = 100;
 // Time for what is buffered to leave, and to be sent again if a packet is lost.
@@ -66,7 +67,12 @@ export class WebRtcChannel implements Channel {
       if (++this.#candidateCount <= MAX_REMOTE_CANDIDATES) this.#addCandidate(signal.candidate);
       return;
     }
-    this.#connection.setRemoteDescription(signal.sdp.sdp, signal.type);
+    // Candidates inside the description are counted and checked like the others.
+    const { sdp } = signal.sdp;
+    for (const [, candidate = ''] of sdp.matchAll(CANDIDATE_LINE)) {
+      this.signal({ type: 'candidate', candidate: { candidate } });
+    }
+    this.#connection.setRemoteDescription(sdp.replace(CANDIDATE_LINE, ''), signal.type);
     const candidates = this.#earlyCandidates ?? [];
     this.#earlyCandidates = undefined;
     for (const candidate of candidates) this.#addCandidate(candidate);

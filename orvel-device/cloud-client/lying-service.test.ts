@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
-import { createServer } from 'node:net';
+import { EventEmitter, once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import { type TestContext, test } from 'node:test';
+import { WebSocketServer } from 'ws';
 import { z } from 'zod';
 import { Devices } from '../../sdk/data/devices/devices';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
@@ -16,8 +17,10 @@ import {
   RELAY_TICKET_CALL,
 } from '../../sdk/services/calls';
 import { defineServiceCall } from '../../sdk/services/service-call';
+import { createServiceSocket } from '../../sdk/services/service-socket';
 import { TrustLevel } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
+import { nextTurn } from '../../sdk/util/timers';
 import {
   keepToService,
   startTestService,
@@ -29,6 +32,7 @@ import { eventually } from '../../test/support/eventually';
 import { freePort } from '../../test/support/free-port';
 import { openDevice, type TestDevice } from '../../test/support/network';
 import { CloudServer } from '../net/cloud-server';
+import { openWebSocket } from '../net/web-socket';
 import { registerOrAuthenticate } from './registration';
 import { RelayProtocolManager } from './relay-protocol-manager';
 import { openRelaySocket } from './relay-socket';
@@ -99,6 +103,45 @@ test('a service that floods is dropped, leaves little in the log, and is dialled
   await Promise.allSettled(Array.from({ length: 2500 }, () => caller.call(anyCall('junk'), 1)));
   await eventually(() => assert.ok(cloudServer.current && cloudServer.current !== current));
   assert.ok(logged().split('\n').length < 5, logged());
+});
+
+test('a listener that pings and never reads is dropped', async (t) => {
+  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
+  t.after(() => server.close());
+  await once(server, 'listening');
+  const opening = openWebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`, 60_000);
+  const [listener] = await once(server, 'connection');
+  t.after(() => listener.terminate());
+  listener.send('0{"sid":"a","upgrades":[],"pingInterval":25000,"pingTimeout":60000}');
+  await once(listener, 'message');
+  listener.send('40{"sid":"a"}');
+  const socket = await opening;
+  listener.on('error', () => {}).pause();
+  for (let round = 0; socket.connected; round++) {
+    assert.ok(round < 400, 'the pings are still answered');
+    for (let count = 0; count < 500; count++) listener.ping(Buffer.alloc(125));
+    await nextTurn();
+  }
+});
+
+test('a service that calls slowly and reads no answer gets no new allowance', async (t) => {
+  captureConsole(t);
+  let now = 0;
+  t.mock.method(performance, 'now', () => now);
+  for (const [unreadBytes, staysConnected] of [
+    [0, true],
+    [5_000_000, false],
+  ] as const) {
+    const incoming = new EventEmitter();
+    const socket = createServiceSocket('id', {
+      on: (event, handler) => incoming.on(event, handler as () => void),
+      send() {},
+      destroy() {},
+      getBufferedAmount: () => unreadBytes,
+    });
+    for (let count = 0; count < 2000; count++, now += 1000) incoming.emit('data', new Uint8Array());
+    assert.equal(socket.connected, staysConnected);
+  }
 });
 
 test('the relay joins contacts, but neither a stranger nor someone whom the service slips in', async (t) => {

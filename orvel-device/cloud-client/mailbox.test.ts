@@ -8,6 +8,7 @@ import {
   type MailEnvelope,
   type MailKind,
 } from '../../sdk/services/mail';
+import { newid } from '../../sdk/util/ids';
 import {
   connectToService,
   keepToService,
@@ -102,19 +103,25 @@ test("whoever takes another's id gets none of their mail, and can delete none", 
 test('a mailbox is bounded in letters, bytes and age, and each sender in their share of it', async (t) => {
   t.mock.method(console, 'debug', () => {});
   const service = await startTestService(t, { ORVEL_SERVICES_MAX_MAIL_MIB: '5' });
-  const open = () => openMailbox(t, service);
+  let address = '';
+  t.mock.method(service.web, 'addressOf', () => address);
+  const open = (from = newid()) => {
+    address = from;
+    return openMailbox(t, service);
+  };
   const [bob, carol, dan] = [await open(), await open(), await open()];
   for (const user of [bob, carol, dan]) await user.register();
-  const fill = async (to: Device, text: string, senderCount: number) => {
+  const fill = async (to: Device, text: string, senderCount: number, from?: string) => {
     const counts: number[] = [];
     while (counts.length < senderCount)
-      counts.push(await (await open()).postUntilRefused(to, text));
+      counts.push(await (await open(from)).postUntilRefused(to, text));
     return counts;
   };
   // It packs to nothing, which must not make a page of such letters look like an attack.
   const largest = 'a'.repeat(MAX_LETTER_LENGTH);
   assert.equal(await dan.post(bob.device, `${largest}a`), false);
-  assert.deepEqual(await fill(bob.device, 'small', 6), [100, 100, 100, 100, 100, 0]);
+  assert.deepEqual(await fill(bob.device, 'small', 4, 'one address'), [100, 100, 50, 0]);
+  assert.deepEqual(await fill(bob.device, 'small', 4), [100, 100, 50, 0]);
   assert.deepEqual(await fill(carol.device, largest, 6), [15, 15, 15, 15, 3, 0]);
   assert.deepEqual(await fill(dan.device, largest, 2), [15, 0], 'the disk has its limit too');
 

@@ -4,6 +4,7 @@ import { isWebTransportAddress } from '../../sdk/device-links/web-transport-addr
 import { createBinaryPeerSocket } from '../../sdk/device-links/wire/binary-peer-socket';
 import type { PeerSocket } from '../../sdk/device-links/wire/peer-socket';
 import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
+import { boundUnreadPongs } from '../../sdk/device-links/wire/unread-pongs';
 import { withTimeout } from '../../sdk/util/timers';
 import { mayReachHost } from './loopback-only';
 
@@ -48,6 +49,7 @@ export async function openSocketIO<Wrapped>(
     perMessageDeflate: false,
     transportOptions: { websocket: { maxPayload: MAX_MESSAGE_BYTES } },
   });
+  boundUnreadPongs(socket.io.engine);
   const opened = new Promise<Wrapped>((resolve, reject) => {
     socket.once('connect_error', reject);
     socket.once('connect', () => resolve(wrap(socket)));

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -69,6 +71,27 @@ test('a bad description or a failing signal handler ends that session and no oth
   await offerer.peer.whenGathered();
   for (const signal of signals.reverse()) answerer.signal(signal);
   await Promise.all([offerer.peer.whenOpen(), answerer.peer.whenOpen()]);
+});
+
+test('a candidate inside a description is tried, but no host name that loopback forbids', async (t) => {
+  const sidecar = await startSidecar(t);
+  const options = { connectionId: 'test', iceServers: [] };
+  let sdp = '';
+  const onSignal = (signal: WebRtcSignal) => {
+    if (signal.type === 'offer') sdp = signal.sdp.sdp;
+  };
+  await sidecar.createPairingSession({ ...options, initiator: true, onSignal }).peer.whenGathered();
+  const dialled: string[] = [];
+  for (const [index, host] of ['localhost', '127.0.0.1'].entries()) {
+    const socket = createSocket('udp4').on('message', () => dialled.push(host));
+    t.after(() => socket.close());
+    await once(socket.bind(0, '127.0.0.1'), 'listening');
+    sdp += `a=candidate:${index} 1 UDP ${9 - index} ${host} ${socket.address().port} typ host\r\n`;
+  }
+  const answerer = sidecar.createPairingSession({ ...options, initiator: false, onSignal() {} });
+  answerer.signal({ type: 'offer', sdp: { type: 'offer', sdp } });
+  await eventually(() => assert.ok(dialled.length >= 2));
+  assert.deepEqual(new Set(dialled), new Set(['127.0.0.1']));
 });
 
 test('a crash closes the channels, the next process serves again, and it ends with its input', async (t) => {

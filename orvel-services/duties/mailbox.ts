@@ -1,3 +1,4 @@
+import { createHmac } from 'node:crypto';
 import {
   ACKNOWLEDGE_MAIL_CALL,
   FETCH_MAIL_CALL,
@@ -7,7 +8,7 @@ import {
 import { coalesce } from '../../sdk/util/coalesce';
 import { sleep } from '../../sdk/util/timers';
 import type { Caller } from '../device-links';
-import { Letters } from '../letters';
+import { Letters, type Sender } from '../letters';
 import { rateLimit } from '../rate-limit';
 import type { Service } from '../service';
 
@@ -17,9 +18,9 @@ const NOTICE_GAP_MS = 250;
 const LETTER_OVERHEAD_BYTES = 1024;
 
 /** Keeps invites and notifications, sealed, until their recipient has dealt with them. */
-export function serveMailbox({ links, accounts, database, settings, everyHour }: Service): void {
+export function serveMailbox(service: Service): void {
+  const { links, accounts, database, settings, everyHour } = service;
   const letters = new Letters(database, settings.maxMailBytes);
-  // Keys cost nothing, so the quotas of each sender alone would hold nobody back.
   const limitPostedBytes = rateLimit(16 * 1024 * 1024, 'hour');
   const limitFetches = rateLimit(2000, 'minute');
   const noticesByDevice = new WeakMap<Caller, () => Promise<void>>();
@@ -29,7 +30,7 @@ export function serveMailbox({ links, accounts, database, settings, everyHour }:
     const recipient = { userId: envelope.to, publicKey };
     if (!accounts.isRegistered(recipient)) return 'unregistered';
     await limitPostedBytes(caller.address, envelope.box.contents.length + LETTER_OVERHEAD_BYTES);
-    if (!letters.add(recipient, caller.publicKey, envelope)) return 'full';
+    if (!letters.add(recipient, toSender(caller), envelope)) return 'full';
     for (const device of links.devicesOf(recipient)) notify(device);
     return 'taken';
   });
@@ -38,6 +39,12 @@ export function serveMailbox({ links, accounts, database, settings, everyHour }:
     return letters.page(caller, kinds, afterLetterId);
   });
   links.answer(ACKNOWLEDGE_MAIL_CALL, (letterIds, caller) => letters.delete(caller, letterIds));
+
+  /** A keyed hash, so that the database tells nobody's address. */
+  function toSender({ publicKey, address }: Caller): Sender {
+    const hash = createHmac('sha256', service.device.keys.secretKey).update(`network ${address}`);
+    return { senderKey: publicKey, senderNetwork: hash.digest('base64url') };
+  }
 
   function notify(device: Caller): void {
     const notice = noticesByDevice.get(device) ?? coalesce(() => sendNotice(device));

@@ -39,7 +39,10 @@ export function serveRegistration({
     const nonce = noncesByCaller.get(caller);
     noncesByCaller.delete(caller);
     const expected = nonce && registrationStatement(caller, origin, nonce);
-    if (!expected || !isStatementSignedBy(publicKey, signed, z.record(z.string()), expected)) {
+    if (
+      !expected ||
+      !isStatementSignedBy(publicKey, signed, z.object({}).passthrough(), expected)
+    ) {
       throw new Refusal(`The registration was not signed for this request at ${origin}`);
     }
     if (!accounts.keyOf(userId)) await limitNewAccounts(address);

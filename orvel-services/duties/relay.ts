@@ -4,7 +4,7 @@ import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-
 import { RELAY_NAMESPACE, RELAY_TICKET_CALL } from '../../sdk/services/calls';
 import { Refusal } from '../refusal';
 import type { Service } from '../service';
-import { hangUp, MAX_UNREAD_BYTES } from '../sockets';
+import { hangUp } from '../sockets';
 import { Tally } from '../tally';
 
 /** From the ticket's issue until the first of its two sockets has gone. */
@@ -16,6 +16,7 @@ interface Relay {
 }
 
 const TICKET_LIFETIME_MS = 15_000;
+const MAX_UNREAD_BYTES = 16 * 1024 * 1024;
 const PAUSE_ABOVE_BYTES = 2 * 1024 * 1024;
 const RESUME_BELOW_BYTES = 1024 * 1024;
 // The socket says "drain" only after a write that filled it, so we also look.

@@ -1,6 +1,7 @@
 import { concatBytes } from '@noble/hashes/utils.js';
 import { Decompress, gzipSync } from 'fflate';
 import { bufferToBytes } from '../util/buffer';
+import { isPlainObject } from '../util/plain-object';
 import { fromJSON, toJSON, toJSONKeepingBytes } from '../util/serial-json';
 import { getNativeCodecs } from './codecs';
 import { decodeMessagePack, encodeMessagePack } from './message-pack';
@@ -30,6 +31,8 @@ const WORTHWHILE_RATIO = 0.8;
 const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
 const MAX_STRANGER_BYTES = 1024 * 1024;
 const MAX_STRANGER_EXPANSION = 32;
+// Sixteen bytes for each, which true messages exceed.
+const MAX_STRANGER_VALUES = 65_536;
 const INFLATED_AT_ONCE = 4096;
 
 /** The byte form of boxed values and device-link messages: a flag byte, then MessagePack. */
@@ -59,7 +62,22 @@ export function txDecode<Value = unknown>(
   assertFits(body.length, maxBytes);
   // Views of a `Buffer` are `Buffer`s, and plain byte arrays must arrive as plain ones.
   const packed = bufferToBytes(flag === GZIP_FLAG ? decompress(body, maxBytes) : body);
-  return fromJSON(decodeMessagePack(packed));
+  const value = fromJSON<Value>(decodeMessagePack(packed));
+  if (isFromStranger) assertFewValues(value);
+  return value;
+}
+
+/** A shared reference counts wherever it stands, since a schema checks it in each place. */
+function assertFewValues(root: unknown): void {
+  const values = [root];
+  for (const value of values) {
+    if (!Array.isArray(value) && !isPlainObject(value)) continue;
+    const members = Array.isArray(value) ? value : Object.values(value);
+    if (values.length + members.length > MAX_STRANGER_VALUES) {
+      throw new Error(`Payload holds more than ${MAX_STRANGER_VALUES} values`);
+    }
+    for (const member of members) values.push(member);
+  }
 }
 
 function compressIfWorthwhile(bytes: Uint8Array): Uint8Array | undefined {

@@ -5,6 +5,7 @@ import { groupMemberSchema } from '../data/groups/members';
 import { userSchema } from '../data/users/users';
 import { dataBoxSchema, inviteIdentitySchema, inviteNonceSchema } from '../invites/shapes';
 import { zodPeerId } from '../orm/schema/field-schemas';
+import { boundedArray } from '../util/bounded-array';
 
 export const MAX_SEED_ENTRIES = 20;
 
@@ -15,9 +16,9 @@ export const groupApprovalSchema = z.strictObject({
   group: groupSchema,
   membership: groupMemberSchema,
   seed: z.strictObject({
-    groupMembers: z.array(groupMemberSchema).max(MAX_SEED_ENTRIES),
-    users: z.array(userSchema).max(MAX_SEED_ENTRIES),
-    devices: z.array(deviceInfoSchema).max(MAX_SEED_ENTRIES),
+    groupMembers: boundedArray(groupMemberSchema, MAX_SEED_ENTRIES),
+    users: boundedArray(userSchema, MAX_SEED_ENTRIES),
+    devices: boundedArray(deviceInfoSchema, MAX_SEED_ENTRIES),
   }),
   approver: inviteIdentitySchema,
   approverDeviceId: zodPeerId,

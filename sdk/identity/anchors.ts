@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { boundedArray } from '../util/bounded-array';
 
 export const ANCHOR_TYPES = ['orvel-services', 'https'] as const;
 export const MAX_ANCHORS = 8;
@@ -10,7 +11,7 @@ export const anchorRefSchema = z.object({
 });
 export type AnchorRef = z.infer<typeof anchorRefSchema>;
 
-export const anchorListSchema = z.array(anchorRefSchema).max(MAX_ANCHORS);
+export const anchorListSchema = boundedArray(anchorRefSchema, MAX_ANCHORS);
 
 /** Checks a list and brings it into the one form in which it is signed and published. */
 export function normalizeAnchorList(anchors: readonly AnchorRef[]): AnchorRef[] {

@@ -1,6 +1,7 @@
 // What the messages of a pairing are made of.
 import { z } from 'zod';
 import { displayNameSchema } from '../data/users/users';
+import { boundedArray } from '../util/bounded-array';
 import {
   DEVICE_PAIRING_MAX_NAMEPLATE,
   DEVICE_PAIRING_MAX_WEBSOCKET_URLS,
@@ -57,7 +58,7 @@ export const pairingTransportOptionsSchema = z.strictObject({
   webrtc: z.boolean(),
   websocket: z
     .strictObject({
-      urls: z.array(pairingWebSocketUrlSchema).min(1).max(DEVICE_PAIRING_MAX_WEBSOCKET_URLS),
+      urls: boundedArray(pairingWebSocketUrlSchema, DEVICE_PAIRING_MAX_WEBSOCKET_URLS, 1),
     })
     .optional(),
 });
@@ -84,7 +85,7 @@ const iceServerUrlSchema = urlTextSchema.regex(/^(stun|turns?):/, 'Expected a ST
 
 export const pairingIceServerSchema = z
   .strictObject({
-    urls: z.union([iceServerUrlSchema, z.array(iceServerUrlSchema).min(1).max(16)]),
+    urls: z.union([iceServerUrlSchema, boundedArray(iceServerUrlSchema, 16, 1)]),
     username: z.string().min(1).max(256).optional(),
     credential: z.string().min(1).max(512).optional(),
   })

@@ -1,5 +1,6 @@
 // The requests that a device makes of the signaller, and its answers.
 import { z } from 'zod';
+import { boundedArray } from '../util/bounded-array';
 import {
   pairingIceServerSchema,
   pairingNameplateSchema,
@@ -35,7 +36,7 @@ export const devicePairingRoomCreatedAckSchema = ack({
 });
 export const devicePairingRoomReadyAckSchema = ack({ expiresAt: pairingTimeSchema });
 export const devicePairingIceServersAckSchema = ack({
-  iceServers: z.array(pairingIceServerSchema).min(1).max(8),
+  iceServers: boundedArray(pairingIceServerSchema, 8, 1),
 });
 export const devicePairingSignalingAckSchema = ack({});
 

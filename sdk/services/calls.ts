@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { signedObjectSchema } from '../crypto/signed-object-schema';
 import { LATEST_APP_VERSION_RPC } from '../system/latest-app-version';
+import { boundedArray } from '../util/bounded-array';
 import { boundedBoxSchema, deviceAddressSchema, type UserAddress } from './addresses';
 import { defineServiceCall } from './service-call';
 
@@ -17,7 +18,7 @@ export const LATEST_VERSION_CALL = defineServiceCall(
 const iceTextSchema = z.string().max(512);
 const iceUrlSchema = iceTextSchema.regex(/^(stun|turn)s?:[!-~]+$/);
 const iceServerSchema = z.object({
-  urls: z.union([iceUrlSchema, z.array(iceUrlSchema).max(8)]),
+  urls: z.union([iceUrlSchema, boundedArray(iceUrlSchema, 8)]),
   username: iceTextSchema.optional(),
   credential: iceTextSchema.optional(),
 });
@@ -25,7 +26,7 @@ export type IceServer = z.infer<typeof iceServerSchema>;
 export const ICE_SERVERS_CALL = defineServiceCall(
   'getIceServers',
   nothingSchema,
-  z.array(iceServerSchema).max(8),
+  boundedArray(iceServerSchema, 8),
 );
 
 const tokenSchema = z.string().regex(/^[\w-]{22,64}$/);

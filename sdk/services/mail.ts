@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { notificationEnvelopeSchema } from '../data/notifications/envelope';
 import { inviteEnvelopeSchema } from '../invites/shapes';
+import { boundedArray } from '../util/bounded-array';
 import { boundedBoxSchema, userAddressSchema } from './addresses';
 import { nothingSchema } from './calls';
 import { defineServiceCall } from './service-call';
@@ -36,13 +37,13 @@ export const POST_MAIL_CALL = defineServiceCall(
 /** A page of the caller's letters, oldest first. An empty one is the last. */
 export const FETCH_MAIL_CALL = defineServiceCall(
   'mail.fetch',
-  z.object({ kinds: z.array(mailKindSchema).max(2), afterLetterId: letterIdSchema }),
-  z.array(letterSchema).max(LETTERS_PER_PAGE),
+  z.object({ kinds: boundedArray(mailKindSchema, 2), afterLetterId: letterIdSchema }),
+  boundedArray(letterSchema, LETTERS_PER_PAGE),
 );
 /** Deletes these letters of the caller. */
 export const ACKNOWLEDGE_MAIL_CALL = defineServiceCall(
   'mail.acknowledge',
-  z.array(letterIdSchema).max(LETTERS_PER_PAGE),
+  boundedArray(letterIdSchema, LETTERS_PER_PAGE),
   nothingSchema,
 );
 /** The service calls it on the recipient's connected devices. */

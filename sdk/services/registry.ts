@@ -4,16 +4,20 @@ import { anchorDocumentSchema, anchorKeyEntrySchema } from '../identity/anchor-d
 import { anchorListSchema } from '../identity/anchors';
 import { keyContestSignedSchema } from '../identity/key-contest';
 import { zodPeerId } from '../orm/schema/id-schema';
+import { boundedArray } from '../util/bounded-array';
 import { defineServiceCall } from './service-call';
 
 /** Followed by a user id. Plain HTTP, since every contact of that user must be able to ask. */
 export const REGISTRY_PATH = '/registry/';
 
+// Well above what a registry keeps for one user.
+const MAX_VIEW_ENTRIES = 512;
+
 /** What the anchor registry tells anybody about a user. */
 export const registryViewSchema = z.object({
   document: anchorDocumentSchema,
-  keys: z.array(z.object({ publicKey: z.string(), status: z.string() })),
-  contests: z.array(keyContestSignedSchema),
+  keys: boundedArray(z.object({ publicKey: z.string(), status: z.string() }), MAX_VIEW_ENTRIES),
+  contests: boundedArray(keyContestSignedSchema, MAX_VIEW_ENTRIES),
 });
 export type RegistryView = z.infer<typeof registryViewSchema>;
 

@@ -248,13 +248,18 @@ export class BinaryPeerSocket implements PeerSocket {
   }
 
   #spendAllowance(message: Uint8Array): boolean {
-    if (this.#renewal && this.#renewal.dueAt <= performance.now()) {
+    // Not for a peer that has stopped reading: our answers would pile up for ever.
+    if (this.#renewal && this.#renewal.dueAt <= performance.now() && !this.#isPeerBehind()) {
       this.#renewal.dueAt = performance.now() + this.#renewal.periodMs;
       this.#allowance = { ...STRANGER_ALLOWANCE };
     }
     this.#allowance.bytes -= message.length;
     this.#allowance.messages--;
     return this.#allowance.bytes >= 0 && this.#allowance.messages >= 0;
+  }
+
+  #isPeerBehind(): boolean {
+    return (this.#transport.getBufferedAmount?.() ?? 0) > this.#profile.lowWaterMark;
   }
 
   #parse(read: () => void): void {
