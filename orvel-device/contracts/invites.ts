@@ -57,7 +57,7 @@ export function provideInvites(): void {
         }),
         createGroupInvite: ownTool(async (input) => {
           const { role = Reader, mode } = parseChoices(input);
-          const terms = { uses: 'unlimited' as const, ...input, role, mode };
+          const terms = { ...input, uses: input.uses ?? 'unlimited', role, mode };
           return { invite: await issueGroupLink(service.context, terms) };
         }),
         inviteContactToGroup: ownTool(async (input) => {

@@ -1,6 +1,11 @@
 import type { DataContext } from '../../sdk/context/data-context';
+import { findUserOnRecord } from '../../sdk/data/users/lookup';
 import { anchorFields, hasSignedUserAnchors } from '../../sdk/data/users/signing';
-import { setUserTrustLevel, UserTrustLevels } from '../../sdk/data/users/trust-levels';
+import {
+  getUserTrustLevel,
+  setUserTrustLevel,
+  UserTrustLevels,
+} from '../../sdk/data/users/trust-levels';
 import { type User, Users } from '../../sdk/data/users/users';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
@@ -16,6 +21,15 @@ export async function isContact(
   return user?.publicKey === publicKey && !!(await UserTrustLevels(personal).get(userId));
 }
 
+/** A contact whom the user distrusts gets no more room than a stranger. */
+export async function isWelcome(
+  personal: DataContext,
+  person: Pick<InviteIdentity, 'userId' | 'publicKey'>,
+): Promise<boolean> {
+  const trustLevel = await getUserTrustLevel(personal, person.userId);
+  return trustLevel >= TrustLevel.Unknown && isContact(personal, person);
+}
+
 /** One who is a contact already keeps their trust level. */
 export async function addContact(
   personal: DataContext,
@@ -28,16 +42,23 @@ export async function addContact(
   if (!isKnown) await setUserTrustLevel(identity.userId, trustLevel, personal);
 }
 
-/** Passes for somebody of whom there is no record. */
+/** Passes for somebody of whom there is no record, neither the user's own nor a group's. */
 export async function assertKeyOnRecord(
   personal: DataContext,
   identity: InviteIdentity,
 ): Promise<void> {
-  const { accepted, state } = await evaluatePresentedKey(keyClaim(personal, identity));
+  const record = await findUserOnRecord(personal, identity.userId);
+  if (!record) return;
+  const { accepted, state } = await evaluatePresentedKey({
+    ...keyClaim(personal, identity),
+    record,
+  });
   if (accepted || state === 'no-record') return;
-  const name = (await Users(personal).get(identity.userId))?.name || identity.userId;
+  const mismatch = `This invite comes with another key than the one on record for "${record.name || record.userId}"`;
   throw new Error(
-    `This invite comes with another key than the one on record for "${name}". If you trust it, delete that person under People and accept it again.`,
+    record.source === 'userDataContext'
+      ? `${mismatch}. If you trust it, delete that person under People and accept it again.`
+      : `${mismatch} in one of your groups.`,
   );
 }
 

@@ -14,9 +14,12 @@ export const inviteIdOf = {
   /** Somebody's answer to a link of ours. By the key too: anybody can answer under any user id. */
   request: (nonce: string, { userId, publicKey }: InviteIdentity) =>
     derivedRowId('Invites', ['request', nonce, userId, publicKey]),
-  /** Somebody's link that we answered, or their direct invite. */
+  /** Somebody's link that we answered. */
   received: (nonce: string, { userId }: InviteIdentity) =>
     derivedRowId('Invites', ['received', nonce, userId]),
+  /** Somebody's direct invite. Apart from links, or accepting one would accept it under that nonce. */
+  offered: (nonce: string, { userId }: InviteIdentity) =>
+    derivedRowId('Invites', ['offered', nonce, userId]),
 };
 
 /** The personal `Invites` table. */
@@ -42,6 +45,12 @@ export class InviteRows {
     }
     if (row.status !== 'pending') throw new Error(`Invite was already ${row.status}`);
     return row;
+  }
+
+  /** The row of somebody's link that we answered, or else of their direct invite. */
+  async findIncoming(nonce: string, sender: InviteIdentity): Promise<Invite | undefined> {
+    const answered = await this.table.get(inviteIdOf.received(nonce, sender));
+    return answered ?? this.table.get(inviteIdOf.offered(nonce, sender));
   }
 
   /** Written weakly: another of the user's devices may have settled this invite already. */

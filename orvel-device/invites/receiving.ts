@@ -18,7 +18,7 @@ import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
 import { approveRequest } from './answering';
-import { addContact, isContact, isSamePerson } from './contacts';
+import { addContact, isSamePerson, isWelcome } from './contacts';
 import { acceptanceOf, declineOf, type InviteContext } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from './issuing';
@@ -78,7 +78,7 @@ export function applyMessage(context: InviteContext, received: ReceivedMessage):
 async function isContactsBoxKey({ userContext }: InviteContext, publicBoxKey: string) {
   const personal = userContext.userDataContext;
   const user = await Users(personal).findOne({ publicBoxKey });
-  return user !== undefined && isContact(personal, user);
+  return user !== undefined && isWelcome(personal, user);
 }
 
 /** Somebody has used a link of ours. Its terms are read from our own row, never from the message. */
@@ -159,7 +159,7 @@ async function takeApproval(
   const { message: approval, sender, box } = received;
   const { inviteNonce, group, membership } = approval;
   if (!inviteNonce || membership.userId !== userContext.userId) return HANDLED;
-  const row = await rows.table.get(inviteIdOf.received(inviteNonce, sender));
+  const row = await rows.findIncoming(inviteNonce, sender);
   if (!row) return holdDirectInvite(context, received, inviteNonce);
   if (!(await isSamePerson(userContext.userDataContext, row.counterpart, sender))) return HANDLED;
   if (row.mode === 'direct') return { reply: row.deliveryState && row.payload };
@@ -190,19 +190,19 @@ async function takeApproval(
 }
 
 async function holdDirectInvite(
-  { userContext, rows }: InviteContext,
+  context: InviteContext,
   { message, sender, box }: ReceivedMessage<GroupApproval>,
   nonce: string,
 ): Promise<Outcome> {
+  const { userContext, rows } = context;
   const { group, membership, approverDeviceId } = message;
-  if (!(await isContact(userContext.userDataContext, sender))) {
-    const held = await rows.table.count({ direction: 'in', mode: 'direct', status: 'pending' });
-    if (held >= MAX_INVITES_FROM_STRANGERS) return DEFERRED;
-  }
+  const hasRoom =
+    (await isWelcome(userContext.userDataContext, sender)) || (await hasRoomForStranger(context));
+  if (!hasRoom) return DEFERRED;
   const issuedAt = Math.min(membership.signedAt ?? Date.now(), Date.now());
   if (issuedAt + DIRECT_INVITE_LIFETIME_MS <= Date.now()) return HANDLED;
   await rows.add({
-    inviteId: inviteIdOf.received(nonce, sender),
+    inviteId: inviteIdOf.offered(nonce, sender),
     direction: 'in',
     type: 'group',
     mode: 'direct',
@@ -219,6 +219,20 @@ async function holdDirectInvite(
   return HANDLED;
 }
 
+/** Only the user's answer makes room: a sender can revoke an invite, or date it to expire at once. */
+async function hasRoomForStranger({ userContext, rows }: InviteContext): Promise<boolean> {
+  const unanswered = await rows.table.list({
+    direction: 'in',
+    mode: 'direct',
+    status: { $in: ['pending', 'revoked', 'expired'] },
+  });
+  let count = 0;
+  for (const { counterpart } of unanswered) {
+    if (!counterpart || !(await isWelcome(userContext.userDataContext, counterpart))) count++;
+  }
+  return count < MAX_INVITES_FROM_STRANGERS;
+}
+
 /** The other side's word on a request of ours, or on a direct invite in either direction. */
 async function takeAnswer(
   context: InviteContext,
@@ -227,7 +241,7 @@ async function takeAnswer(
 ): Promise<Outcome> {
   const { userContext, rows } = context;
   const row =
-    (await rows.table.get(inviteIdOf.received(answer.inviteNonce, sender))) ??
+    (await rows.findIncoming(answer.inviteNonce, sender)) ??
     (await rows.table.get(inviteIdOf.issued(answer.inviteNonce)));
   if (!row) return DEFERRED;
   if (!(await isSamePerson(userContext.userDataContext, row.counterpart, sender))) return HANDLED;

@@ -92,7 +92,8 @@ export class StoreDirectory {
       return isNamed && expiresAt.getTime() > Date.now();
     });
     if (theirs.some(({ direction, mode }) => direction === 'out' || mode !== 'direct')) return true;
-    return theirs.length > 0 && (await UserTrustLevels(personal).get(userId)) !== undefined;
+    const trust = theirs.length > 0 ? await UserTrustLevels(personal).get(userId) : undefined;
+    return trust !== undefined && trust.trustLevel >= TrustLevel.Unknown;
   }
 
   /** Someone whose key is on record, and whom the user has taken as a contact or is inviting. */

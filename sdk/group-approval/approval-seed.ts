@@ -37,13 +37,19 @@ export async function authoritySeed(
 }
 
 /** Makes a user known to the group's store and to our own. What either knows already is kept. */
-export async function introduceUser(groupContext: DataContext, user: User): Promise<void> {
+export async function introduceUser(
+  groupContext: DataContext,
+  user: User,
+  { isForGroupOnly = false } = {},
+): Promise<void> {
   const options = { restoreIfDeleted: true, weakInsert: true, insertOnly: true };
-  const personalUsers = Users(groupContext.userContext.userDataContext);
-  const known = await personalUsers.save({ ...user }, options);
-  // Left unsigned, it could lose to an impostor's row that another of our devices noted earlier.
-  const isPlaceholder = !known.signature && sameUserIdentity(known, user);
-  if (isPlaceholder && user.signature) await personalUsers.save({ ...user });
+  if (!isForGroupOnly) {
+    const personalUsers = Users(groupContext.userContext.userDataContext);
+    const known = await personalUsers.save({ ...user }, options);
+    // Left unsigned, it could lose to an impostor's row that another of our devices noted earlier.
+    const isPlaceholder = !known.signature && sameUserIdentity(known, user);
+    if (isPlaceholder && user.signature) await personalUsers.save({ ...user });
+  }
   await Users(groupContext).save({ ...user }, options);
 }
 

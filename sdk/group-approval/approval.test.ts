@@ -146,6 +146,31 @@ test("a joiner under a member's id needs that member's key, or the anchors' word
   assert.equal(await roleOf(next), Writer);
 });
 
+test("an impostor who was met first does not take a member's place", async () => {
+  const { ann, group, groupId } = await newGroup();
+  const dan = newIdentity('Dan');
+  const impostor = newIdentity('Dan', dan.userId);
+  await meet(ann, impostor);
+  await addMember(group, dan, Admin);
+  await assert.rejects(approve(ann, groupId, impostor, Reader), /under another key/);
+  assert.equal(await getUserRole(groupId, dan.userId, ann.userContext, dan.keys.publicKey), Admin);
+});
+
+test("another group's approval passes nobody off as a fellow member", async () => {
+  const { ann, bob, cat, group, groupId } = await newGroup();
+  await addMember(group, cat, Admin);
+  const impostor = await openPerson(newIdentity('Cat', cat.userId));
+  const approvalBy = async (founder: Person) =>
+    approve(founder, (await foundGroup(founder)).dataContextId, ann, Writer);
+
+  await assert.rejects(take(ann, await approvalBy(impostor)), /founder has another key/);
+  const approval = await approvalBy(bob);
+  const users = [...approval.seed.users, impostor.user];
+  await take(ann, { ...approval, seed: { ...approval.seed, users } });
+  assert.equal(await getUserRole(groupId, cat.userId, ann.userContext, cat.keys.publicKey), Admin);
+  assert.ok((await meet(ann, cat)) > TrustLevel.Unknown);
+});
+
 test('an approval that does not hold together writes nothing', async () => {
   const { ann, bob, cat, groupId } = await newGroup();
   const approval = await approve(ann, groupId, bob, Writer);
@@ -163,6 +188,13 @@ test('an approval that does not hold together writes nothing', async () => {
       /does not name the founder's key/,
     ],
     [{ seed: { ...seed, users: [placeholderOf(ann)] } }, /does not name the founder's key/],
+    [
+      {
+        group: { ...approval.group, groupId: bob.userId },
+        membership: { ...membership, groupId: bob.userId },
+      },
+      /names your personal store/,
+    ],
     [boxed(7), /did not contain a usable group secret/],
     [boxed(newKeys().secretKey), /does not match the group's public keys/],
   ];
@@ -183,6 +215,15 @@ test("an approval replaces neither a known group's key nor the joiner's own prof
   const swapped = { ...approval, group: { ...approval.group, ...publicKeys }, boxedSecret };
   await assert.rejects(take(bob, swapped), /does not match the group's public keys/);
   assert.equal(await secretOf(bob, groupId), await secretOf(ann, groupId));
+});
+
+test("a member's imitation of a group does not pass for the real one afterwards", async () => {
+  const { ann, bob, cat, groupId } = await newGroup();
+  const approval = await approve(ann, groupId, bob, Writer);
+  const group = { ...approval.group, founderUserId: cat.userId };
+  const users = [...approval.seed.users, cat.user];
+  await take(bob, { ...approval, group, seed: { ...approval.seed, users } });
+  await assert.rejects(take(bob, approval), /another founder/);
 });
 
 test("a stranger who was met under the founder's id stops the join, until he is deleted", async () => {

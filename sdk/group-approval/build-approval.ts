@@ -8,6 +8,7 @@ import type { Group } from '../data/groups/groups';
 import { type GroupMember, GroupMembers, membershipFilter } from '../data/groups/members';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { groupRowToShare } from '../data/groups/share';
+import { keySucceeds } from '../data/users/signing';
 import { Users } from '../data/users/users';
 import { INVITE_NAME_MAX_LENGTH } from '../invites/shapes';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
@@ -88,20 +89,33 @@ async function ensureOwnMembership(
 
 /** Anyone can ask to join under a member's id; the grant would put their key in that member's place. */
 async function assertKeyIsTheirs(
-  { userContext, dataContextId: groupId }: DataContext,
+  groupContext: DataContext,
   { userId, publicKey, publicBoxKey }: GroupApprovalRequest['joiner'],
 ): Promise<void> {
+  const { userContext, dataContextId: groupId } = groupContext;
   const dataContext = userContext.userDataContext;
   const personal = await Users(dataContext).get(userId);
-  const { users } = await getGroupAuthority(userContext, groupId);
+  const counted = (await getGroupAuthority(userContext, groupId)).users.get(userId);
+  const record = personal?.publicKey ? personal : counted;
   const { accepted, state } = await evaluatePresentedKey({
     dataContext,
     userId,
     presentedKey: publicKey,
     presentedBoxKey: publicBoxKey,
-    record: personal?.publicKey ? personal : users.get(userId),
+    record,
   });
   if (!accepted && state !== 'no-record') throw new Error(KEY_NOT_CONFIRMED);
+
+  // Our record is of whoever we met first under this id, who need not be the member.
+  const member = await GroupMembers(groupContext).findOne(membershipFilter({ groupId, userId }));
+  const grantedKey = member?.deleted ? undefined : member?.publicKey;
+  if (!grantedKey || grantedKey === publicKey) return;
+  const proof = counted?.publicKey === publicKey ? counted : record;
+  if (!proof || !keySucceeds(proof, grantedKey)) {
+    throw new Error(
+      'The group has a member with this user id under another key. If that key was lost, remove the member first.',
+    );
+  }
 }
 
 async function grant(

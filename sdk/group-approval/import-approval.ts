@@ -5,8 +5,9 @@ import { Groups } from '../data/groups/groups';
 import { restoreGroup } from '../data/groups/lifecycle';
 import { saveGroupSecretKey, validateGroupSecretKey } from '../data/groups/secret-key';
 import { seedGroupContextFromShare } from '../data/groups/share';
+import { findUserOnRecord } from '../data/users/lookup';
 import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
-import { Users } from '../data/users/users';
+import type { User } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import type { GroupApproval } from './approval-message';
 import { introduceUser } from './approval-seed';
@@ -35,6 +36,10 @@ export async function importGroupApproval(
   const personalCopy = await Groups(userDataContext).get(groupId);
   validateGroupSecretKey(groupSecretKey, group);
   if (personalCopy) validateGroupSecretKey(groupSecretKey, personalCopy);
+  // Every member holds the group's key, and could have sent a copy with themselves as its founder.
+  if (personalCopy && personalCopy.founderUserId !== group.founderUserId) {
+    throw new Error('You already have a group with this id and another founder');
+  }
   await assertFounderKey(userDataContext, approval);
 
   if (personalCopy?.disabled) await restoreGroup(userContext, groupId);
@@ -46,7 +51,9 @@ export async function importGroupApproval(
   await seedGroupContextFromShare(userContext, share, [membership]);
   for (const user of seed.users) {
     // Our own profile we bring ourselves.
-    if (user.userId !== userId) await introduceUser(userContext.getDataContext(groupId), user);
+    if (user.userId === userId) continue;
+    const isForGroupOnly = await wouldHideFellowMember(userDataContext, user);
+    await introduceUser(userContext.getDataContext(groupId), user, { isForGroupOnly });
   }
   await saveGroupSecretKey(userDataContext, groupId, groupSecretKey, group);
   return { groupId, approverUserId: approver.userId, approverDeviceId };
@@ -62,15 +69,29 @@ async function assertFounderKey(
     throw new Error("Group approval does not name the founder's key");
   }
   const { userId, publicKey, publicBoxKey } = founder;
-  const known = await Users(personal).get(userId);
+  const known = await findUserOnRecord(personal, userId);
   if (!known?.publicKey || userId === personal.userContext.userId) return;
   // The approver may not have heard yet of a new key that we know.
   if (known.publicKey !== publicKey && keySucceeds(known, publicKey)) return;
-  const presented = { userId, presentedKey: publicKey, presentedBoxKey: publicBoxKey };
+  const presented = {
+    userId,
+    presentedKey: publicKey,
+    presentedBoxKey: publicBoxKey,
+    record: known,
+  };
   if ((await evaluatePresentedKey({ dataContext: personal, ...presented })).accepted) return;
+  const mismatch = `The group's founder has another key than the one on record for "${known.name}"`;
   throw new Error(
-    `The group's founder has another key than the one on record for "${known.name}". If you trust this invitation, delete that person under People and accept it again.`,
+    known.source === 'userDataContext'
+      ? `${mismatch}. If you trust this invitation, delete that person under People and accept it again.`
+      : `${mismatch} in one of your groups.`,
   );
+}
+
+/** A personal profile goes before any group's, so a false one would shut the true member out. */
+async function wouldHideFellowMember(personal: DataContext, user: User): Promise<boolean> {
+  const known = await findUserOnRecord(personal, user.userId);
+  return known?.source === 'otherDataContexts' && !keySucceeds(user, known.publicKey);
 }
 
 function assertConsistent(
@@ -81,6 +102,7 @@ function assertConsistent(
   if (membership.groupId !== group.groupId) {
     throw new Error('Group approval membership does not match the group');
   }
+  if (group.groupId === myUserId) throw new Error('Group approval names your personal store');
   const isApproverSeeded = seed.users.some(({ userId }) => userId === approver.userId);
   if (boxedSecret.fromPublicKey !== approver.publicBoxKey || !isApproverSeeded) {
     throw new Error('Group approval approver identity is inconsistent');

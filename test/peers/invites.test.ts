@@ -268,6 +268,50 @@ test('an approval counts only for the group that was asked for, or once the user
   assert.deepEqual((await bob.call('status')).groupIds, []);
 });
 
+test('what a stranger hands in is bounded, and passes for nobody and nothing else', async (t) => {
+  const [bob, eve] = await startPeople(t, ['Bob', 'Eve']);
+  await eve.call('connect', bob.address);
+  const groupId = await eve.call('createGroup', 'Trap');
+  const approval = await eve.call('approve', groupId, identityOf(bob), Reader);
+  const offer = (inviteNonce: string) => handIn(eve, bob, { ...approval, inviteNonce });
+  async function countOffersTaken(): Promise<number> {
+    for (let count = 0; count < 25; count++) {
+      const inviteNonce = newInviteNonce();
+      if (!(await offer(inviteNonce))) return count;
+      await handIn(eve, bob, { kind: 'invite-decline', inviteNonce, by: identityOf(eve) });
+    }
+    return Number.POSITIVE_INFINITY;
+  }
+  const { url, token } = (await invitesOn(eve).createContactInvite()).invite;
+  await offer(token.nonce);
+
+  await t.test('taking an invite back makes no room for another', async () => {
+    assert.equal(await countOffersTaken(), 19);
+  });
+
+  await t.test("accepting a link accepts no group that waits under the link's nonce", async () => {
+    await invitesOn(bob).acceptInvite({ token: url, trustLevel: TrustLevel.Malicious });
+    assert.deepEqual((await bob.call('status')).groupIds, []);
+    await rowOn(bob, { type: 'contact', status: 'accepted' });
+  });
+
+  await t.test('a contact who is distrusted has no more room than a stranger', async () => {
+    assert.equal(await countOffersTaken(), 0);
+  });
+
+  await t.test("a reply under a fellow member's id makes no contact", async () => {
+    const member = newUser();
+    await bob.call('approve', await bob.call('createGroup', 'Team'), identityOf(member), Admin);
+    await bob.call('deletePerson', member.userId); // as when another Admin has admitted them
+    const impostor = { userId: member.userId, keys: newKeys() };
+    const { nonce, epoch } = (await invitesOn(bob).createContactInvite()).invite.token;
+    const about = { inviteNonce: nonce, inviteEpoch: epoch };
+    const from = { responder: identityOf(impostor), responderDeviceId: newid() };
+    await handIn(eve, bob, { kind: 'contact-reply', ...about, ...from }, impostor);
+    assert.equal((await bob.call('contact', member.userId)).name, undefined);
+  });
+});
+
 test("an invite waits for a route, over a kill, and any of the issuer's devices carries it on", async (t) => {
   const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
   const laptop = await startPeer(t, { userId: ann.userId, keys: ann.keys });
