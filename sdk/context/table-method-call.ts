@@ -1,8 +1,10 @@
+import { Groups } from '../data/groups/groups';
 import { isClient, rpcServerCalls } from '../events/rpc';
 import type { TableContainer } from '../orm/table/container';
 import { checkRemoteTableSaveOptions, isRemotelyCallable } from '../orm/table/remote-table-methods';
 import type { Table } from '../orm/table/table';
 import { getUserContext } from './current';
+import type { DataContext } from './data-context';
 
 /** Where every table call of a window ends. */
 async function tableMethodCall(
@@ -17,7 +19,7 @@ async function tableMethodCall(
       'dataContextId not provided to tableMethodCall - defaulting to user context.  This is discouraged. If userDataContext was intended then pass it in explicitly.',
     );
   }
-  const { tableContainer } = (await getUserContext()).getDataContext(dataContextId);
+  const { tableContainer } = await openStore(dataContextId);
   const table = await findTable(tableContainer, tableName);
   const method = typeof methodName === 'string' ? Reflect.get(table, methodName) : undefined;
   if (typeof method !== 'function' || !isRemotelyCallable(methodName, method)) {
@@ -25,6 +27,17 @@ async function tableMethodCall(
   }
   checkRemoteTableSaveOptions(methodName, args);
   return method.apply(table, args);
+}
+
+/** A read that crosses a group's removal must not open it: it would be listed and synchronised again. */
+async function openStore(dataContextId: string): Promise<DataContext> {
+  const userContext = await getUserContext();
+  const { userId, userDataContext, groupDataContexts } = userContext;
+  const isOpen = !dataContextId || dataContextId === userId || groupDataContexts.has(dataContextId);
+  if (!isOpen && (await Groups(userDataContext).get(dataContextId))?.disabled) {
+    throw new Error(`Group ${dataContextId} is removed`);
+  }
+  return userContext.getDataContext(dataContextId);
 }
 
 async function findTable(container: TableContainer, tableName: string): Promise<Table> {

@@ -261,6 +261,8 @@ test("a removed group leaves both of the user's devices, stays with the others, 
     await openGroup(ann, tab);
     await ann.see(notice);
   }
+  const lateRead = `OrvelSDK.rpcServerCalls.tableMethodCall('${groupId}', 'Users', 'count')`;
+  await assert.rejects(ann.page.evaluate(lateRead), /is removed/);
   assert.ok(!(await ann.host.call('groupIds')).includes(groupId), 'Looking has opened it again');
 
   await ann.button('Groups').click();
@@ -273,4 +275,27 @@ test("a removed group leaves both of the user's devices, stays with the others, 
   ]);
   await openGroup(ann, 'Files');
   await ann.see(/^51 files/);
+});
+
+test("another Admin's names and icon neither cover nor widen the window", async () => {
+  const name = `<img src=x onerror=alert(1)>\u202e${'W'.repeat(3000)}`;
+  const iconClassName = 'bi-bug modal-backdrop';
+  await bob.host.call('editGroup', groupId, { name, description: name, iconClassName });
+  await bob.host.call('addMembers', groupId, [name.slice(0, 128)]);
+  await ann.goTo('identity/groups');
+  await ann.page.locator('.list-group .bi-bug').waitFor();
+  assert.equal(await ann.page.locator('.modal-backdrop').count(), 0);
+
+  const screens = {
+    groups: () => ann.goTo('identity/groups'),
+    members: () => openGroup(ann, 'Members'),
+    people: () => ann.goTo('identity/people'),
+  };
+  for (const [screen, open] of Object.entries(screens)) {
+    await open();
+    const list = ann.page.locator('.list-group:visible', { hasText: '<img' });
+    const { width } = (await list.boundingBox())!;
+    assert.ok(width < 1000, `The list of ${screen} is ${width} pixels wide`);
+    await ann.page.screenshot({ path: `.screenshots/hostile-${screen}.png` });
+  }
 });
