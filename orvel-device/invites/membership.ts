@@ -1,4 +1,5 @@
 import type { UserContext } from '../../sdk/context/user-context';
+import { signedByKey } from '../../sdk/crypto/signatures';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
@@ -77,16 +78,21 @@ export async function admit(
   return outgoing(context, { ...approval, approver }, joiner);
 }
 
-/** Takes back what a direct invite granted, unless the person has become a member in another way. */
+/**
+ * Takes back what a direct invite granted, unless the person has become a member in another way.
+ * `onlyOwnGrant` also spares a membership that another Admin has signed since.
+ */
 export async function withdrawGrant(
-  { userContext, rows }: InviteContext,
+  { userContext, localDevice, rows }: InviteContext,
   { groupId, counterpart, createdAt }: Invite,
+  { onlyOwnGrant = false } = {},
 ): Promise<void> {
   if (!groupId || !counterpart || !(await findOwnGroup(userContext, groupId))) return;
   const { userId } = counterpart;
   const members = GroupMembers(userContext.getDataContext(groupId));
   const member = await members.findOne(membershipFilter({ groupId, userId }));
   if (!member || member.deleted || member.role === GroupMemberRole.None) return;
+  if (onlyOwnGrant && signedByKey(member) !== localDevice.publicKey) return;
   const accepted = await rows.table.list({ groupId, status: 'accepted' });
   const hasJoinedSince = accepted.some(
     (other) => other.counterpart?.userId === userId && (other.resolvedAt ?? 0) > createdAt,

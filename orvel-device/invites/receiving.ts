@@ -278,7 +278,7 @@ async function takeDecline(
     const hasStood = row.status === 'pending' || row.status === 'accepted';
     if (hasStood) await context.rows.resolve(row, 'revoked', { note });
   } else if (row.status === 'pending') {
-    if (row.mode === 'direct') await withdrawGrant(context, row);
+    if (row.mode === 'direct') await withdrawGrant(context, row, { onlyOwnGrant: true });
     await context.rows.resolve(row, 'declined', { note });
   }
   return HANDLED;

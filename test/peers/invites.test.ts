@@ -181,6 +181,24 @@ for (const route of ['a direct link', 'the service alone'] as const) {
   });
 }
 
+test('declining an old invite keeps the membership that another Admin has given since', async (t) => {
+  const [ann, admin, bob] = await startPeople(t, ['Ann', 'Admin', 'Bob']);
+  const groupId = await foundWithNotes(ann, 'Team');
+  await admit(ann, groupId, admin, Admin);
+  for (const peer of [admin, bob]) await peer.call('connect', ann.address);
+  const untilBobIs = (role: GroupMemberRole, on: Peer) =>
+    eventually(async () => assert.equal(await on.call('roleOf', groupId, bob.userId), role));
+  await eventually(async () => assert.ok((await ann.call('contact', bob.userId)).name));
+  const { result } = await invitesOn(ann).inviteContactToGroup({ groupId, userId: bob.userId });
+  await untilBobIs(Reader, admin);
+  await admit(admin, groupId, bob, Writer);
+  await untilBobIs(Writer, ann);
+
+  await invitesOn(bob).declineInvite(await rowOn(bob, { mode: 'direct' }));
+  await rowOn(ann, { inviteId: result.inviteId, status: 'declined' });
+  assert.equal(await ann.call('roleOf', groupId, bob.userId), Writer);
+});
+
 test('forged, expired, revoked, used-up and replayed invites write no membership', async (t) => {
   const [ann, bob, eve] = await startPeople(t, ['Ann', 'Bob', 'Eve']);
   for (const peer of [bob, eve]) await peer.call('connect', ann.address);
@@ -297,6 +315,22 @@ test('what a stranger hands in is bounded, and passes for nobody and nothing els
 
   await t.test('a contact who is distrusted has no more room than a stranger', async () => {
     assert.equal(await countOffersTaken(), 0);
+  });
+
+  await t.test('made-up people fill a reusable link to its bound, and go with it', async () => {
+    const bobs = invitesOn(bob);
+    const { nonce, epoch } = (await bobs.createContactInvite({ profile: true })).invite.token;
+    const taken = [];
+    for (let count = 0; count < 201; count++) {
+      const madeUp = newUser();
+      const from = { responder: identityOf(madeUp), responderDeviceId: newid() };
+      const about = { inviteNonce: nonce, inviteEpoch: epoch };
+      taken.push(await handIn(eve, bob, { kind: 'contact-reply', ...about, ...from }, madeUp));
+    }
+    assert.equal(taken.indexOf(false), 200);
+    await bobs.regenerateProfileInvite();
+    const { invites } = await bobs.listInvites({ direction: 'in', status: 'pending' });
+    assert.equal(invites.filter(({ type }) => type === 'contact').length, 0);
   });
 
   await t.test("a reply under a fellow member's id makes no contact", async () => {

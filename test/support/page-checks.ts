@@ -78,7 +78,8 @@ function settle(page: Page): Promise<void> {
     await document.fonts.ready;
     await new Promise(requestAnimationFrame);
     await new Promise(requestAnimationFrame);
-    const transitions = document.getAnimations().filter((each) => each instanceof CSSTransition);
-    await Promise.allSettled(transitions.map(({ finished }) => finished));
+    // Ended, not awaited: one in content that is not drawn, as in a closed disclosure, may never end.
+    for (const each of document.getAnimations()) if (each instanceof CSSTransition) each.finish();
+    await new Promise(requestAnimationFrame);
   });
 }
