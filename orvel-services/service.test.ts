@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { createHmac } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
-import { get as httpGet, type RequestOptions } from 'node:http';
+import { get as httpGet, type RequestOptions, type ServerResponse } from 'node:http';
 import { get as httpsGet } from 'node:https';
 import { connect } from 'node:net';
 import { join } from 'node:path';
@@ -115,6 +115,21 @@ test('the feed serves the files of its folder and no others', async (t) => {
   }
   assert.equal((await request(port, '/keys.json')).status, 404);
   assert.equal((await request(port, '/ping', { method: 'POST' })).status, 405);
+});
+
+test('requests that wait behind an unread answer begin only in their turn', async (t) => {
+  const { settings, web } = await startTestService(t);
+  const begun: ServerResponse[] = [];
+  web.get('/slow', (response) => begun.push(response));
+  let requestCount = 0;
+  web.server.on('request', () => requestCount++);
+  const tcp = connect(settings.port, '127.0.0.1');
+  t.after(() => tcp.destroy());
+  tcp.write('GET /slow HTTP/1.1\r\nHost: x\r\n\r\n'.repeat(20));
+  await eventually(() => assert.equal(requestCount, 20));
+  assert.equal(begun.length, 1);
+  begun[0]!.end();
+  await eventually(() => assert.equal(begun.length, 2));
 });
 
 test('a verified device is told the newest version and ICE servers, and nobody else is', async (t) => {
@@ -257,17 +272,29 @@ test('what the libraries hold by themselves ends with the stranger who caused it
   upgrade.end('never read');
   await eventually(async () => assert.equal(await countConnections(), 0));
 
+  const open = async () => {
+    const address = `ws://127.0.0.1:${settings.port}/socket.io/?EIO=4&transport=websocket`;
+    const socket = new WebSocket(address).on('error', () => {});
+    t.after(() => socket.terminate());
+    await once(socket, 'message');
+    return socket;
+  };
+  const ballast = JSON.stringify(Array(1000).fill({}));
+  for (const packet of [`40{"a":${ballast}}`, `451-["_bin",${ballast}]`, '459-["_bin"]']) {
+    const socket = await open();
+    socket.send(packet);
+    const [code] = await once(socket, 'close');
+    assert.equal(code, 1006, 'cut off, and not just timed out');
+  }
+
   const floods: Record<string, (socket: WebSocket) => void> = {
-    'unknown namespaces': (socket) => socket.send(`40/${'x'.repeat(100_000)},`),
+    'unknown namespaces': (socket) => socket.send('40/none,'),
     pings: (socket) => {
       for (let count = 0; count < 500; count++) socket.ping(Buffer.alloc(125));
     },
   };
   for (const [name, flood] of Object.entries(floods)) {
-    const address = `ws://127.0.0.1:${settings.port}/socket.io/?EIO=4&transport=websocket`;
-    const socket = new WebSocket(address).on('error', () => {});
-    t.after(() => socket.terminate());
-    await once(socket, 'message');
+    const socket = await open();
     socket.send('40');
     socket.pause();
     for (let round = 0; socket.readyState === socket.OPEN; round++) {

@@ -14,7 +14,11 @@ const JOIN_TIMEOUT_MS = 10_000;
 const PING_TIMEOUT_MS = 60_000;
 // Time for what was sent to leave. Left to the library, a peer that doesn't read lingers for 30 s.
 const LINGER_MS = 2000;
-const JOIN_PACKET_TYPE = '0';
+// A Socket.IO packet begins with its type, and a binary one goes on with its number of attachments.
+const JOIN_PACKET = /^0/;
+const BINARY_PACKET = /^[56]/;
+const FRAME_PACKET = /^51-/;
+const MAX_KEPT_PACKET_LENGTH = 256;
 
 /**
  * The service's Socket.IO namespaces, over WebSocket alone. A connection joins one namespace, once,
@@ -88,13 +92,26 @@ export class Sockets {
     tcp.once('close', release);
     this.#requestsWithSession.add(session.request);
     boundUnreadPongs(session);
-    // Also a request that fails counts: the library's refusal repeats the name, read or not.
-    let joinCount = 0;
-    session.prependListener('data', (packet) => {
-      if (packet[0] === JOIN_PACKET_TYPE && ++joinCount > 1) tcp.destroy();
-    });
+    vetPackets(session);
     session.once('close', () => linger(session));
   }
+}
+
+/**
+ * The library keeps a join request for the socket's life, and a binary packet until its attachments
+ * have come; parsed, either takes twenty times its length. It also repeats every unknown namespace
+ * in a refusal, whether or not that is read.
+ */
+function vetPackets(session: Session): void {
+  let joinCount = 0;
+  const isAllowed = (packet: string) => {
+    const isShort = packet.length <= MAX_KEPT_PACKET_LENGTH;
+    if (JOIN_PACKET.test(packet)) return isShort && ++joinCount === 1;
+    return !BINARY_PACKET.test(packet) || (isShort && FRAME_PACKET.test(packet));
+  };
+  session.prependListener('data', (packet) => {
+    if (typeof packet === 'string' && !isAllowed(packet)) session.request.socket.destroy();
+  });
 }
 
 /** Ends a socket in bounded time, also when its peer has stopped reading. */

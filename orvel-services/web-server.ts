@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { createServer as createTlsServer } from 'node:https';
@@ -82,6 +83,8 @@ export class WebServer {
     const routePath = this.#routesByPath.has(path) ? path : path.slice(0, path.indexOf('/', 1) + 1);
     const route = this.#routesByPath.get(routePath) ?? answerNotFound;
     try {
+      // An answer that waits behind another is not told when the caller goes, and would keep its file.
+      if (!response.socket) await once(response, 'socket');
       await route(response, path.slice(routePath.length));
     } catch (error) {
       if (response.headersSent || response.destroyed) return void response.destroy();
