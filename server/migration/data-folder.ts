@@ -15,12 +15,13 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { getUserHomeDirectory } from '../base/host-paths';
 import { getDesktop } from '../desktop/current';
 import { tryInstanceLock } from '../desktop/system/instance-lock';
-import { copyAfresh, hasEntry, logMigration } from './move-folders';
+import { copyAfresh, hasEntry, logMigration, renameOrCopy } from './move-folders';
 
+const STALE = '.stale-';
 const SENTINEL = '.migrated-from-userdata';
 /** A database beside the log of another is a corrupt one. */
 const DATABASE_SUFFIXES = ['', '-wal', '-shm', '-journal'];
@@ -90,7 +91,7 @@ function copyIn(source: string, target: string): void {
     copyAfresh(realpathSync(source), draft);
     rmSync(join(draft, SENTINEL), { force: true });
     flushFiles(draft);
-    moveIn(draft, target, `.stale-${time.replaceAll(':', '-')}`);
+    moveIn(draft, target, STALE + time.replaceAll(':', '-'));
   } finally {
     rmSync(draft, { recursive: true, force: true }); // on a full disk, it holds the last room
   }
@@ -122,13 +123,32 @@ function moveIn(draft: string, target: string, staleMark: string): void {
     const isMerged = hasEntry(from) && lstatSync(from).isDirectory() && isFolder(to);
     if (isMerged) moveIn(from, to, staleMark);
     const suffixes = DATABASE_SUFFIXES.filter((suffix) => suffix || !isMerged);
+    setAside(
+      to,
+      suffixes.filter((suffix) => hasEntry(to + suffix)),
+      staleMark,
+    );
     for (const suffix of suffixes) {
-      if (hasEntry(to + suffix)) renameSync(to + suffix, to + staleMark + suffix);
-    }
-    for (const suffix of suffixes) {
-      if (hasEntry(from + suffix)) renameSync(from + suffix, to + suffix);
+      if (hasEntry(from + suffix)) renameOrCopy(from + suffix, to + suffix);
     }
   }
+}
+
+/** Companions that an interrupted start has left behind follow their database, with its last commits. */
+function setAside(path: string, suffixes: string[], staleMark: string): void {
+  if (suffixes.length === 0) return;
+  const earlier = suffixes.includes('') ? undefined : lastSetAside(path);
+  const isFree = earlier && !suffixes.some((suffix) => hasEntry(earlier + suffix));
+  const stalePath = isFree ? earlier : path + staleMark;
+  for (const suffix of suffixes) renameSync(path + suffix, stalePath + suffix);
+}
+
+function lastSetAside(path: string): string | undefined {
+  const last = readdirSync(dirname(path))
+    .filter((name) => name.startsWith(basename(path) + STALE) && !COMPANION_SUFFIX.test(name))
+    .sort()
+    .at(-1);
+  return last && join(dirname(path), last);
 }
 
 function isSameFolder(first: string, second: string): boolean {

@@ -147,8 +147,22 @@ test('ended before any step, the copy is finished by the next start and nothing 
     ]);
     for (const text of Object.values(NEW_DATA))
       assert.ok(names.map(textOf).includes(text), `${text} at step ${lastStep}`);
+    const setAside = names.find((name) => textOf(name) === 'new a');
+    assert.equal(textOf(`${setAside}-wal`), 'new log', `at step ${lastStep}`);
     assert.deepEqual([tree('app'), readdirSync(join(home, 'orvel'))], [OLD_DATA, ['data']]);
   }
+});
+
+test('the data also arrives in a folder that lies on another disk', (t) => {
+  const { tree } = homeWith(t, { ...OLD_DATA, ...NEW_DATA });
+  const restore = interceptChanges(t, (name, path) => {
+    if (name === 'renameSync' && path.includes('data.migrating/'))
+      throw Object.assign(new Error(), { code: 'EXDEV' });
+  });
+  migrateOrvelDirs();
+  restore();
+  const files = tree('orvel');
+  assert.deepEqual([files['orvel/data/dbs/a.sqlite'], SENTINEL in files], ['old a', true]);
 });
 
 test('a further instance leaves the data alone while another process holds the lock', (t) => {

@@ -45,16 +45,23 @@ export function removeEmptyFolder(folder: string): void {
 
 export function moveEntry(source: string, target: string): void {
   mkdirSync(dirname(target), { recursive: true });
+  const how =
+    renameOrCopy(source, target) === 'renamed' ? 'Moved' : 'Copied+removed (cross-device)';
+  logMigration(`${how}: ${source} → ${target}`);
+}
+
+/** Between two file systems nothing can be renamed. */
+export function renameOrCopy(source: string, target: string): 'renamed' | 'copied' {
   try {
     renameSync(source, target);
-    logMigration(`Moved: ${source} → ${target}`);
+    return 'renamed';
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
     // Under its own name, half a copy would be taken for the whole at the next start.
     copyAfresh(source, `${target}.migrating`);
     renameSync(`${target}.migrating`, target);
     rmSync(source, { recursive: true });
-    logMigration(`Copied+removed (cross-device): ${source} → ${target}`);
+    return 'copied';
   }
 }
 
