@@ -1,7 +1,7 @@
 // The host as users start it: its code in one file, V8's compiled form of that code beside it,
 // and a small launcher that puts the two together.
 import { copyFileSync, readFileSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { Script } from 'node:vm';
 import { build } from 'esbuild';
 import { hostBundleOptions } from './bundle.mjs';
@@ -22,7 +22,8 @@ export async function buildHost(entry, outdir) {
   });
   copyFileSync('scripts/host-launcher.mjs', launcherPath);
   // It holds what V8 compiles before a first run. One with every function takes longer to load.
-  const script = new Script(readFileSync(codePath, 'utf8'), { filename: resolve(codePath) });
+  // Stack traces take the name from the cache, so a whole path would show the builder's to users.
+  const script = new Script(readFileSync(codePath, 'utf8'), { filename: codePath });
   writeFileSync(`${codePath}.cache`, script.createCachedData());
   return launcherPath;
 }

@@ -40,7 +40,7 @@ export interface HostShellHooks {
 }
 
 /** Time for the answer to leave before its connection is closed. */
-const EXIT_DELAY_MS = 200;
+export const EXIT_DELAY_MS = 200;
 
 let hooks: HostShellHooks | undefined;
 

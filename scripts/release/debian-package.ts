@@ -1,5 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { copyNativeModules } from './native-modules';
@@ -34,7 +42,7 @@ export function buildDebianPackage(options: DebianPackageOptions): string {
     const application = join(root, INSTALL_FOLDER);
     cpSync(distFolder, application, { recursive: true, filter: (path) => !path.endsWith('.map') });
     copyNativeModules(application);
-    cpSync(realpathSync(process.execPath), join(application, 'bin/node'));
+    copyNode(join(application, 'bin'));
     cpSync(
       join(distFolder, 'public/images/orvel-512x512.png'),
       join(root, 'usr/share/icons/hicolor/512x512/apps/orvel.png'),
@@ -50,7 +58,7 @@ export function buildDebianPackage(options: DebianPackageOptions): string {
       0o755,
     );
     write('usr/share/applications/orvel.desktop', DESKTOP_ENTRY);
-    write('DEBIAN/control', controlFile(options, architecture));
+    write('DEBIAN/control', controlFile(options, architecture, sizeInKiB(root)));
     execFileSync('chmod', ['-R', 'u=rwX,go=rX', root]); // whatever the builder's mask is
     mkdirSync(outFolder, { recursive: true });
     execFileSync('dpkg-deb', ['--root-owner-group', `-Z${compression}`, '--build', root, file]);
@@ -58,6 +66,20 @@ export function buildDebianPackage(options: DebianPackageOptions): string {
   } finally {
     rmSync(root, { recursive: true, force: true });
   }
+}
+
+/** With its licence, from where an archive or a system package of Node.js keeps that. */
+function copyNode(folder: string): void {
+  const program = realpathSync(process.execPath);
+  cpSync(program, join(folder, 'node'));
+  const licence = ['../LICENSE', '../share/doc/nodejs/copyright']
+    .map((path) => join(dirname(program), path))
+    .find((path) => existsSync(path));
+  if (licence) cpSync(licence, join(folder, 'LICENSE'));
+}
+
+function sizeInKiB(folder: string): number {
+  return Number.parseInt(execFileSync('du', ['-sk', folder], { encoding: 'utf8' }), 10);
 }
 
 const DESKTOP_ENTRY = `[Desktop Entry]
@@ -72,12 +94,17 @@ Categories=Office;
 Terminal=false
 `;
 
-function controlFile({ version, maintainer }: DebianPackageOptions, architecture: string): string {
+function controlFile(
+  { version, maintainer }: DebianPackageOptions,
+  architecture: string,
+  installedKiB: number,
+): string {
   const { header } = process.report.getReport() as { header: { glibcVersionRuntime: string } };
   return `Package: orvel
 Version: ${version}
 Architecture: ${architecture}
 Maintainer: ${maintainer}
+Installed-Size: ${installedKiB}
 Section: utils
 Priority: optional
 Depends: libc6 (>= ${header.glibcVersionRuntime}), libstdc++6, libgcc-s1, chromium | google-chrome-stable | microsoft-edge-stable, gnome-keyring | libpam-kwallet5 | keepassxc, default-dbus-session-bus | dbus-session-bus, xdg-utils, pkexec | policykit-1

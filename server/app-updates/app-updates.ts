@@ -1,4 +1,5 @@
 import { LATEST_APP_VERSION_RPC } from '../../orvel-device/contracts/app-updates';
+import { EXIT_DELAY_MS } from '../../orvel-device/contracts/host-shell';
 import type { CloudConnection } from '../../orvel-device/net/cloud-connection';
 import { peekUserContext } from '../../sdk/context/current';
 import {
@@ -10,6 +11,7 @@ import { getPersistentVar } from '../../sdk/data/settings/persistent-vars-table'
 import { environmentSetting } from '../../sdk/util/environment';
 import { errorMessage } from '../../sdk/util/errors';
 import { isObject } from '../../sdk/util/serial-json';
+import { sleep } from '../../sdk/util/timers';
 import { onCloudServerConnected } from '../connections/device-client';
 import { credentialStore } from '../credentials/credential-store';
 import { getDesktop } from '../desktop/current';
@@ -72,6 +74,7 @@ function createController(): AppUpdateController {
     installNeedsElevation: app.platform === 'linux' && !appImagePath,
     appImagePath,
     shutdownForRestart,
+    letAnswerLeave: () => sleep(EXIT_DELAY_MS),
     readInstallOnRestart: readStoredInstallOnRestart,
   });
 }

@@ -146,7 +146,7 @@ export class AppUpdateController {
     if (this.#isEnding) return;
     this.#state.publish({ state: 'installing', error: undefined });
     // Before the installer starts, since on Windows it ends the application two seconds later.
-    await this.#stopRuntimes();
+    await this.#stopOnRequest();
     this.#installer.start(this.#state.download?.version, true);
   }
 
@@ -160,7 +160,7 @@ export class AppUpdateController {
 
   async #restartWithoutUpdate(): Promise<void> {
     this.#state.publish({ state: 'restarting' });
-    await this.#stopRuntimes();
+    await this.#stopOnRequest();
     this.#installer.restartWithoutInstall();
   }
 
@@ -233,6 +233,10 @@ export class AppUpdateController {
     const { fileExists = existsSync } = this.#deps;
     const file = this.#state.download?.file;
     if (file && !fileExists(file)) throw new Error(`Downloaded update is missing: ${file}`);
+  }
+
+  #stopOnRequest(): Promise<unknown> {
+    return Promise.all([this.#stopRuntimes(), this.#deps.letAnswerLeave?.()]);
   }
 
   async #stopRuntimes(): Promise<void> {

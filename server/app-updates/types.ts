@@ -52,6 +52,8 @@ export interface AppUpdateControllerDeps {
   installNeedsElevation?: boolean;
   appImagePath?: string;
   shutdownForRestart(): Promise<void>;
+  /** Gives the answer to "Update & restart" the time to leave before the process ends. */
+  letAnswerLeave?(): Promise<void>;
   readInstallOnRestart(): Promise<boolean>;
   logger?: UpdateLogger;
   now?: () => number;

@@ -1,7 +1,15 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
-import { chmodSync, cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { buildApplication } from '../../scripts/build-application.mjs';
@@ -37,7 +45,7 @@ test('a release runs without the checkout, refuses a tampered update, and comes 
   const [asked, hostPid] = [join(tools, 'asked'), join(tools, 'pid')];
   const pkexec = `#!/bin/sh
     echo $PPID > ${hostPid}
-    [ -e ${asked} ] || { touch ${asked}; exit 126; }
+    [ -e ${asked} ] || { touch ${asked}; echo Request dismissed >&2; exit 126; }
     dpkg-deb --extract "$4" ${root}`;
   writeFileSync(join(tools, 'pkexec'), pkexec);
   chmodSync(join(tools, 'pkexec'), 0o755);
@@ -90,7 +98,17 @@ test('a release runs without the checkout, refuses a tampered update, and comes 
   await orvel.tool('installUpdateAndRestart');
   assert.equal(await first.exited, 0);
   await reaches({ currentVersion: '0.1.0', state: 'downloaded', downloadedVersion: '0.1.1' });
-  await orvel.run('tools', 'run', 'installUpdateAndRestart');
+  await orvel.tool('installUpdateAndRestart');
   await reaches({ currentVersion: '0.1.1', state: 'up-to-date' });
   assert.match(await orvel.text('groups', 'list'), /Kept/);
+
+  const userData = join(home, '.config', 'Orvel');
+  assert.deepEqual(readdirSync(join(userData, 'updates')), []);
+  assert.match(
+    readFileSync(join(userData, 'logs', 'updates.log'), 'utf8'),
+    /download failed: .* not the file that was signed.*install failed with code 126: Request dismissed/s,
+  );
+  // The user's own menu entry outlives the package, and must not be offered then.
+  const menuEntry = readFileSync(join(home, '.local/share/applications/orvel.desktop'), 'utf8');
+  assert.ok(menuEntry.includes(`\nTryExec=${join(installed, 'bin/node')}\n`), menuEntry);
 });

@@ -37,7 +37,7 @@ async function clientOf(entry: FeedEntry | string, served = PROGRAM) {
     appImagePath,
     command: [],
     quit: () => events.push('quit'),
-    log() {},
+    logFile: join(feedFolder, 'updates.log'),
   });
   for (const name of [
     'checking',

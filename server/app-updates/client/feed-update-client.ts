@@ -12,6 +12,7 @@ import {
   type ReleaseTarget,
 } from './feed-entry';
 import { installDebianPackageAfterExit, swapAppImage } from './install-release';
+import { appendUpdateLog } from './update-log';
 
 const MAX_ENTRY_BYTES = 16_384;
 /** A feed that falls silent must not keep every later check from running. */
@@ -34,7 +35,7 @@ export interface FeedClientOptions extends ReleaseTarget {
   /** What starts the application again. */
   command: readonly string[];
   quit(): void;
-  log(line: string): void;
+  logFile: string;
 }
 
 /** Updates from a signed feed. A file gets its name only once size and digest are those that were signed. */
@@ -53,7 +54,7 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
   }
 
   async check(): Promise<void> {
-    const { getFeed, currentVersion, log } = this.#options;
+    const { getFeed, currentVersion } = this.#options;
     this.emit('checking');
     try {
       const { url, publicKey } = getFeed();
@@ -61,32 +62,39 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
       for await (const chunk of fetchBounded(url, feedEntryName(this.#options), MAX_ENTRY_BYTES))
         chunks.push(chunk);
       const entry = openFeedEntry(Buffer.concat(chunks).toString(), this.#options, publicKey);
-      log(`The feed offers ${entry.version}; this is ${currentVersion}`);
+      this.#log(`The feed offers ${entry.version}; this is ${currentVersion}`);
       const isNewer = isNewerVersion(currentVersion, entry.version);
+      // What an earlier run has downloaded is installed by now.
+      if (!isNewer && !this.#downloadedFile && !this.#downloading) await this.#removeDownloads();
       this.#found = isNewer ? { entry, feedUrl: url } : undefined;
       this.emit(isNewer ? 'found' : 'nothingNewer', entry.version);
     } catch (error) {
-      log(`The check failed: ${errorMessage(error)}`);
+      this.#log(`The check failed: ${errorMessage(error)}`);
       this.emit('error', error);
       throw error;
     }
   }
 
   download(): Promise<void> {
-    this.#downloading ??= this.#download().finally(() => {
-      this.#downloading = undefined;
-    });
+    this.#downloading ??= this.#download()
+      .catch((error) => {
+        this.#log(`The download failed: ${errorMessage(error)}`);
+        throw error;
+      })
+      .finally(() => {
+        this.#downloading = undefined;
+      });
     return this.#downloading;
   }
 
   quitAndInstall({ runAfter }: { runAfter: boolean }): void {
-    const { appImagePath, command, quit, log } = this.#options;
+    const { appImagePath, command, quit, logFile } = this.#options;
     const file = this.#downloadedFile;
     if (!file) throw new Error('No update has been downloaded');
-    log(`Installing ${file}`);
+    this.#log(`Installing ${file}`);
     if (appImagePath) swapAppImage(file, appImagePath);
     else
-      installDebianPackageAfterExit(file, runAfter ? command : [], (error) =>
+      installDebianPackageAfterExit({ file, logFile, command: runAfter ? command : [] }, (error) =>
         this.emit('error', error),
       );
     quit();
@@ -95,14 +103,14 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
   async #download(): Promise<void> {
     if (!this.#found) throw new Error('No newer version has been found');
     const { entry, feedUrl } = this.#found;
-    const { folder, appImagePath, log } = this.#options;
+    const { folder, appImagePath } = this.#options;
     if (!entry.file.endsWith(appImagePath ? '.AppImage' : '.deb')) {
       throw new Error(`This installation cannot install ${entry.file}`);
     }
     const file = join(folder, entry.file);
     const isCached = (await digestOfFile(file).catch(() => undefined)) === entry.sha512;
     if (!isCached) await this.#fetchRelease(feedUrl, entry, file);
-    log(`${isCached ? 'Kept' : 'Downloaded'} ${file}`);
+    this.#log(`${isCached ? 'Kept' : 'Downloaded'} ${file}`);
     this.#downloadedFile = file;
     this.emit('downloaded', { version: entry.version, file });
   }
@@ -126,9 +134,19 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
     } finally {
       await rm(draft, { force: true });
     }
-    for (const older of await readdir(folder)) {
-      if (older !== name) await rm(join(folder, older), { force: true });
+    await this.#removeDownloads(name);
+  }
+
+  /** Only to free the room, so a failure stops nothing. */
+  async #removeDownloads(keptName?: string): Promise<void> {
+    const { folder } = this.#options;
+    for (const name of await readdir(folder).catch(() => [])) {
+      if (name !== keptName) await rm(join(folder, name)).catch(() => {});
     }
+  }
+
+  #log(line: string): void {
+    appendUpdateLog(this.#options.logFile, line);
   }
 }
 

@@ -1,12 +1,11 @@
-import { appendFileSync, mkdirSync, readFileSync, renameSync, statSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { z } from 'zod';
 import { environmentSetting } from '../../../sdk/util/environment';
 import { ownCommand } from '../../desktop/system/installation';
 import type { DesktopApp } from '../../desktop/types';
 import { FeedUpdateClient, type UpdateFeed } from './feed-update-client';
 
-const MAX_LOG_BYTES = 1024 ** 2;
 const feedSchema = z.object({ url: z.string(), publicKey: z.string() });
 
 /** The client for this installation, and whether it has a feed to ask. */
@@ -27,18 +26,7 @@ export function createHostUpdateClient(app: DesktopApp, appImagePath: string | u
     appImagePath,
     command: ownCommand(),
     quit: () => app.quit(),
-    log: (line) => appendLog(join(userData, 'logs', 'updates.log'), line),
+    logFile: join(userData, 'logs', 'updates.log'),
   });
   return { updater, supported: usesDevConfig || (app.isPackaged && releaseFeed.url !== undefined) };
-}
-
-/** A file, since an install happens after the stores that hold the console logs are closed. */
-function appendLog(path: string, line: string): void {
-  try {
-    mkdirSync(dirname(path), { recursive: true });
-    appendFileSync(path, `${new Date().toISOString()} [debug] ${line}\n`);
-    if (statSync(path).size > MAX_LOG_BYTES) renameSync(path, `${path}.old`);
-  } catch {
-    // An update does not wait for its log.
-  }
 }

@@ -31,9 +31,11 @@ async function registerOnLinux({ scheme, name, command, paths }: SchemeHandler):
     'Type=Application',
     `Name=${name}`,
     `Exec=${command.map(quoteForDesktopEntry).join(' ')} %u`,
+    `TryExec=${command[0]}`, // the entry outlives an uninstall, and the menu then leaves it out
     `Icon=${paths.icon}`,
     `StartupWMClass=${name}`,
     `MimeType=${mimeType};`,
+    'Categories=Office;',
     'Terminal=false',
   ];
   await mkdir(folder, { recursive: true });
