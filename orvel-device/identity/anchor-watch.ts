@@ -56,7 +56,10 @@ export async function checkOwnAnchors(
   const documents = views.flatMap(({ document }) => document ?? []);
 
   const unknownKeys = new Set(documents.flatMap((each) => each.keys.map((key) => key.publicKey)));
-  for (const { publicKey } of [keys, ...keySuccession]) unknownKeys.delete(publicKey);
+  // An earlier key beside ours is an anchor that lags. In place of ours, it is a thief's recovery.
+  if (unknownKeys.delete(keys.publicKey)) {
+    for (const { publicKey } of keySuccession) unknownKeys.delete(publicKey);
+  }
   // A rotation of ours that was cut short is to be run again, not answered by signing out.
   const staged = unknownKeys.size > 0 && (await getStagedKey?.());
   if (staged) unknownKeys.delete(hydrateKeys(staged.secretKey).publicKey);

@@ -45,8 +45,10 @@ export async function copyOwnProfileTo(groupContext: DataContext): Promise<void>
   if (deepEqual(own, inGroup)) return;
   const isUnderOtherKey = inGroup && inGroup.publicKey !== own.publicKey;
   if (isUnderOtherKey && !(await mayReplace(groupContext, inGroup, own))) return;
+  // On a new device a group may arrive before the profile does. Its roles hang on the hand-overs.
+  if (!isUnderOtherKey && inGroup?.keySuccession && !own.keySuccession) return;
   try {
-    await Users(groupContext).save(own);
+    await Users(groupContext).save(own, { weakInsert: !own.name });
   } catch (error) {
     console.error(`Error syncing my user row to group ${dataContextId}:`, error);
   }

@@ -159,3 +159,40 @@ test('with an https anchor, nothing changes until the user has placed each docum
   assert.equal(after.registry?.keys?.[0]?.status, 'revoked');
   assert.equal(await host.call('readSecret', 'personal'), 'personal');
 });
+
+test('a name that is typed on a device that is apart undoes no rotation, and an old key that comes back is noticed', async (t) => {
+  const { env, site } = await startWorld(t);
+  const ada = newUser();
+  const { userId } = ada;
+  const apart = { ...env, ORVEL_SERVICES_URL: '' };
+  const [desk, laptop] = await Promise.all([Host.start(t, apart, ada), Host.start(t, apart)]);
+  await desk.call('introduce', 'Ada');
+  await desk.identity.setAnchors({ anchors: [site.anchor] });
+  const groupId = await desk.call('createGroup', 'Hers');
+  const { manualDocument, newPublicKey } = await desk.identity.rotateKey();
+  site.place(manualDocument);
+  await desk.restartBy(() => desk.identity.rotateKey({ confirm: true }));
+
+  await laptop.identity.signIn({ userId, secretKey: (await desk.call('record'))!.secretKey });
+  for (const name of ['Ada L', 'Ada Lovelace']) await laptop.call('introduce', name);
+  await laptop.connectTo(desk);
+  async function untilBothHold(name: string): Promise<void> {
+    for (const host of [laptop, desk]) {
+      await eventually(async () => {
+        for (const storeId of [undefined, groupId]) {
+          const row = await host.call('profile', userId, storeId);
+          const held = [row?.name, row?.anchors, row?.keySuccession?.length];
+          assert.deepEqual(held, [name, [site.anchor], 1]);
+        }
+        assert.equal(await host.call('role', groupId, userId, newPublicKey), Founder);
+      });
+    }
+  }
+  await untilBothHold('Ada');
+  await laptop.call('introduce', 'Ada Lovelace');
+  await untilBothHold('Ada Lovelace');
+
+  site.place({ ...manualDocument, keys: [{ publicKey: ada.keys.publicKey, issuedAt: 'today' }] });
+  await desk.identity.getKeyInfo();
+  assert.equal((await desk.call('notices'))[0]?.pendingPublicKey, ada.keys.publicKey);
+});

@@ -135,7 +135,7 @@ async function startSite(t: Owner) {
   let placed: string | undefined;
   const tls = { key: readFileSync(key), cert: readFileSync(certificate) };
   const server = createServer(tls, (_request, response) =>
-    response.writeHead(placed ? 200 : 404).end(placed),
+    response.writeHead(placed ? 200 : 404, { 'Cache-Control': 'max-age=0' }).end(placed),
   );
   const port = await freePort();
   await once(server.listen(port, '127.0.0.1'), 'listening');

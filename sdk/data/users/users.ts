@@ -47,6 +47,13 @@ export type UserRowChangeGuard = (
   stored: User,
 ) => Promise<UserRowChangeDecision>;
 
+/**
+ * The author time of a rename, which the store raises above the version that it holds. A profile
+ * travels whole: dated by the clock, a rename on a device that has not heard of a rotation or of
+ * new anchors would undo them everywhere, and with them the user's roles.
+ */
+const JUST_AFTER_STORED = 1;
+
 // A symbol, so that no caller can send this option over a link.
 const identityResolution = Symbol('identityResolution');
 type UserSaveOptions = SaveOptions & { [identityResolution]?: true };
@@ -66,9 +73,11 @@ export class UsersTable extends Table<User> {
     if (UsersTable.isPassthrough || isResolved) return super.save(user, options);
 
     const { userContext } = await dataContextOfTable(this);
-    if (!this.groupId && user.userId === userContext.userId) return super.save(user, options);
-
     const stored = await this.get(user.userId);
+    if (!this.groupId && user.userId === userContext.userId) {
+      const isRename = stored !== undefined && hasSameKeysAndAnchors(user, stored);
+      return super.save(user, isRename ? { writtenAt: JUST_AFTER_STORED, ...options } : options);
+    }
     if (!stored) {
       verifyUserSignature(user);
       return super.save(user, options);
@@ -134,6 +143,14 @@ export function writeResolvedUserKey(dataContext: DataContext, user: User): Prom
 /** Without a guard, the default one is back. */
 export function setUserRowChangeGuard(guard?: UserRowChangeGuard): void {
   rowChangeGuard = guard ?? refuseIdentityChanges;
+}
+
+function hasSameKeysAndAnchors(a: User, b: User): boolean {
+  return (
+    a.publicKey === b.publicKey &&
+    sameAnchorList(a.anchors, b.anchors) &&
+    a.keySuccession?.length === b.keySuccession?.length
+  );
 }
 
 async function refuseIdentityChanges(
