@@ -158,6 +158,29 @@ test('a recovery waits out its delay under one notice, and is then adopted by it
   assert.equal(await storedKey(), recovered.keys.publicKey);
 });
 
+test('the wait begins when the anchors list the key, however long ago it was first shown', async (t) => {
+  stopTime(t);
+  for (const [history, expected] of [
+    [['silent'], 'recovery-pending'],
+    [['dissenting'], 'recovery-pending'],
+    [['listing', 'dissenting'], 'recovery-pending'],
+    [['listing', 'silent'], 'confirmed-recovery'],
+  ] as const) {
+    const { bob, recovered, present } = await knowingBob();
+    const answers = { silent: ABSTAIN, dissenting: listing(bob), listing: listing(recovered) };
+    const presentWhile = (anchorsAre: keyof typeof answers) => {
+      setAnchorFetcher(async () => answers[anchorsAre]);
+      return present(recovered);
+    };
+    for (const anchorsAre of history) {
+      await presentWhile(anchorsAre);
+      t.mock.timers.setTime(Date.now() + DAY_MS);
+    }
+    t.mock.timers.setTime(Date.now() + 3 * DAY_MS);
+    assert.equal(await presentWhile('listing'), expected, history.join());
+  }
+});
+
 test('a contest stops a recovery, however it comes, until a person accepts it', async (t) => {
   stopTime(t);
   for (const road of ['before', 'meanwhile', 'after', 'fetched']) {

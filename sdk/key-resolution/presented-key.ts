@@ -90,10 +90,17 @@ async function resolveAnew(
     userId,
     presentedKey,
     firstSeenAt: known?.firstSeenAt ?? now,
+    listedSince: listedSince(verdict, known, now),
     lastCheckedAt: now,
     ...verdict,
     contested: known?.contested || isNewlyContested,
   });
+}
+
+/** Anchors that do not answer leave the waiting time running; one that dissents ends it. */
+function listedSince({ state }: AnchorKeyVerdict, known: KeyResolution | undefined, now: string) {
+  if (state === 'vetoed') return undefined;
+  return known?.listedSince ?? (state === 'pending' ? undefined : now);
 }
 
 async function anchorVerdict(

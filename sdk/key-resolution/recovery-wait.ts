@@ -15,8 +15,8 @@ export function recoveryDelayMs(): number {
 }
 
 /** In milliseconds since the epoch; not a number when the row's time cannot be read. */
-export function recoveryReadyAt({ firstSeenAt }: KeyResolution): number {
-  return Date.parse(firstSeenAt) + recoveryDelayMs();
+export function recoveryReadyAt({ firstSeenAt, listedSince }: KeyResolution): number {
+  return Date.parse(listedSince ?? firstSeenAt) + recoveryDelayMs();
 }
 
 export function isRecoveryDue(resolution: KeyResolution): boolean {

@@ -17,8 +17,12 @@ export const keyResolutionSchema = z.object({
   resolutionId: zodPeerId,
   userId: zodPeerId,
   presentedKey: z.string(),
-  /** A recovery's waiting time counts from here, so it never changes. */
   firstSeenAt: z.string(),
+  /**
+   * Since when the anchors list the key, and so the start of a recovery's waiting time. Anybody can
+   * present a key days ahead, while its owner has nothing to see and nothing to contest.
+   */
+  listedSince: z.string().optional(),
   lastCheckedAt: z.string(),
   state: z.enum(KEY_RESOLUTION_STATES),
   successionByRecordKey: z.boolean(),
