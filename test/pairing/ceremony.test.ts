@@ -20,11 +20,15 @@ import { hydrateKeys, newKeys } from '../../sdk/crypto/keys';
 import { Device } from '../../sdk/device-links/device';
 import type { BinaryPeerTransport } from '../../sdk/device-links/transport';
 import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
+import { parsePairingCode } from '../../sdk/pairing/code';
 import {
   DEVICE_PAIRING_WEBSOCKET_NAMESPACE,
   DEVICE_PAIRING_SIGNALING_EVENTS as EVENTS,
 } from '../../sdk/pairing/constants';
 import type { PairingCredentials } from '../../sdk/pairing/credentials';
+import { startPairingPake } from '../../sdk/pairing/pake';
+import { PairingSignaller } from '../../sdk/pairing/signaller';
+import type { PairingSignal } from '../../sdk/pairing/signals';
 import { devicePairingStateSchema, type PairingPhase } from '../../sdk/pairing/state';
 import { deferred } from '../../sdk/util/deferred';
 import {
@@ -300,4 +304,29 @@ test("a neighbour can make no room at a device's own signaller, and gets one try
     ...pake,
   });
   assert.equal((await destination.reach('error')).error, 'CPace received a low-order point');
+});
+
+test('a signaller that alters what it passes on ends the ceremony before anybody is asked', async (t) => {
+  const guess = parsePairingCode('7-aardvark-adroitness-absurd');
+  const { share } = startPairingPake('source', guess, 'http://localhost');
+  const ownCertificate = (sdp: string) => sdp.replace(/(?<=sha-256 )\S+/, `${'AB:'.repeat(31)}AB`);
+  const lies: ((signal: PairingSignal) => object)[] = [
+    (it) => (it.kind === 'pake' ? { ...it, payload: { share } } : it),
+    (it) =>
+      it.kind === 'offer'
+        ? { ...it, payload: { ...it.payload, sdp: ownCertificate(it.payload.sdp) } }
+        : it,
+  ];
+  const { answer } = PairingSignaller.prototype;
+  const answering = t.mock.method(PairingSignaller.prototype, 'answer');
+  for (const alter of lies) {
+    answering.mock.mockImplementation(function (this: PairingSignaller, visitor, event, request) {
+      const passed = event === EVENTS.signal ? alter(request as PairingSignal) : request;
+      return answer.call(this, visitor, event, passed);
+    });
+    const { source, destination, steps, showCode } = await twoDevices(t);
+    await source.controller.startSource(await showCode());
+    assert.match((await destination.reach('error')).error ?? '', /authentication failed/);
+    assert.deepEqual([(await source.reach('error')).remoteDevice, steps], [undefined, []]);
+  }
 });
