@@ -59,6 +59,8 @@ export function keyTools(session: KeySession, accessLevel: AccessLevel): SystemT
   });
   const account = () => runningAccount(session);
   const userIdOr = (given?: string) => signedInOrGiven(session, given);
+  const accountOr = async (given?: string) =>
+    (await session.getUserId()) ? account() : userIdOr(given);
 
   return {
     getKeyInfo: tool(async () => ({
@@ -95,11 +97,11 @@ export function keyTools(session: KeySession, accessLevel: AccessLevel): SystemT
       return { status: 'unbound' };
     }),
     startAnchorSession: tool(async ({ userId }) => {
-      await factors.startAnchorSession(await userIdOr(userId));
+      await factors.startAnchorSession(await accountOr(userId));
       return { status: 'sent' };
     }),
     confirmAnchorSession: tool(async ({ userId, code }) =>
-      factors.confirmAnchorSession(await userIdOr(userId), code),
+      factors.confirmAnchorSession(await accountOr(userId), code),
     ),
 
     passkeyRegisterStart: tool(async ({ origin }) =>

@@ -1,6 +1,8 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import type { KeySet } from '../../sdk/crypto/keys';
+import type { SignedObject } from '../../sdk/crypto/signatures';
 import { type User, Users } from '../../sdk/data/users/users';
+import type { AccountRequest } from '../../sdk/identity/account-statements';
 import type { KeyRotation } from '../../sdk/identity/credential-record';
 import type { StagedKey } from '../../sdk/identity/staged-key';
 
@@ -31,4 +33,12 @@ export async function readProfileOfKey({ userContext, keys }: Account): Promise<
   const profile = await readOwnProfile(userContext);
   if (profile.publicKey === keys.publicKey) return profile;
   throw new Error("This device does not hold the account's key on record");
+}
+
+/** A request to the registry, with the user's statement of this moment. */
+export function signedRequest(
+  { userContext: { userId }, keys }: Account,
+  sign: (request: AccountRequest, secretKey: string) => SignedObject,
+) {
+  return { userId, signed: sign({ userId, issuedAt: new Date().toISOString() }, keys.secretKey) };
 }

@@ -1,5 +1,6 @@
 import { signUserObject, withoutAnchors } from '../../sdk/data/users/signing';
 import { type User, Users } from '../../sdk/data/users/users';
+import { signAnchorChange } from '../../sdk/identity/account-statements';
 import { type AnchorDocument, buildAnchorDocument } from '../../sdk/identity/anchor-document';
 import {
   type AnchorRef,
@@ -9,7 +10,7 @@ import {
 } from '../../sdk/identity/anchors';
 import { parseInput } from '../../sdk/orm/schema/parse-input';
 import { PUBLISH_ANCHORS_CALL } from '../../sdk/services/registry';
-import { type Account, readProfileOfKey } from './account';
+import { type Account, readProfileOfKey, signedRequest } from './account';
 import { readRegistry } from './anchor-fetcher';
 import { type AnchorView, describeViews, viewAnchors } from './anchor-views';
 import {
@@ -40,18 +41,17 @@ export async function setAnchors(account: Account, given: AnchorRef[]): Promise<
   if (!isConfirmed && onRecord.length > 0 && anchors.length > 0) {
     throw updateFirst(views, profile, anchors);
   }
-  if (service) await publishAtService(profile, anchors);
+  if (service) await publishAtService(account, anchors);
   await storeAnchors(account, anchors);
   return anchors;
 }
 
 /** An email or a passkey recovers nothing unless the service is among the anchors on record. */
 export async function addServiceAnchor(account: Account, token?: string): Promise<void> {
-  const profile = await readProfileOfKey(account);
-  const { anchors: onRecord = [] } = profile;
+  const { anchors: onRecord = [] } = await readProfileOfKey(account);
   if (onRecord.some(isServiceAnchor)) return;
   const anchors = normalizeAnchorList([...onRecord, requireServiceAnchor()]);
-  await publishAtService(profile, anchors, token);
+  await publishAtService(account, anchors, token);
   await setAnchors(account, anchors);
 }
 
@@ -63,15 +63,17 @@ export async function storeAnchors(account: Account, anchors: AnchorRef[]): Prom
   await users.save(signUserObject(changed, account.keys.secretKey));
 }
 
-async function publishAtService(profile: User, anchors: AnchorRef[], token?: string) {
-  const { userId, publicKey } = profile;
+async function publishAtService(account: Account, anchors: AnchorRef[], token?: string) {
+  const { userId } = account.userContext;
+  const { publicKey } = account.keys;
   const view = await readRegistry(requireServiceAnchor().url, userId);
   if (!view?.document.keys.some((entry) => entry.publicKey === publicKey)) {
     throw new Error("The key registry does not hold this account's current key");
   }
   if (isListIn(view.document, anchors)) return;
   token ??= sessionTokenOf(userId);
-  await callRegistry(PUBLISH_ANCHORS_CALL, { userId, token, anchors });
+  const request = signedRequest(account, (dated, key) => signAnchorChange(dated, anchors, key));
+  await callRegistry(PUBLISH_ANCHORS_CALL, { ...request, token, anchors });
 }
 
 function isListIn(document: AnchorDocument, anchors: AnchorRef[]): boolean {

@@ -5,6 +5,7 @@ import {
   signEmailStatus,
   signEmailUnbind,
   signPasskeyRegister,
+  signSessionRequest,
 } from '../../sdk/identity/account-statements';
 import {
   type AnchorSession,
@@ -21,7 +22,7 @@ import {
   recoveryEmailSchema,
 } from '../../sdk/services/registry';
 import { errorMessage } from '../../sdk/util/errors';
-import type { Account } from './account';
+import { type Account, signedRequest } from './account';
 import { addServiceAnchor } from './anchor-list';
 import { callRegistry, holdSession } from './service-anchor';
 
@@ -42,12 +43,14 @@ export async function unbindEmail(account: Account): Promise<void> {
   await callRegistry(EMAIL_UNBIND_CALL, signedRequest(account, signEmailUnbind));
 }
 
-export async function startAnchorSession(userId: string): Promise<void> {
-  await callRegistry(EMAIL_SESSION_START_CALL, { userId });
+/** `asker` is the signed-in account, or only the id of one whose key is lost. */
+export async function startAnchorSession(asker: Account | string): Promise<void> {
+  await callRegistry(EMAIL_SESSION_START_CALL, sessionRequest(asker));
 }
 
-export async function confirmAnchorSession(userId: string, code: string) {
-  return holdSession(userId, await callRegistry(EMAIL_SESSION_FINISH_CALL, { userId, code }));
+export async function confirmAnchorSession(asker: Account | string, code: string) {
+  const request = { ...sessionRequest(asker), code };
+  return holdSession(request.userId, await callRegistry(EMAIL_SESSION_FINISH_CALL, request));
 }
 
 export function passkeyRegisterStart(account: Account, origin: string) {
@@ -70,14 +73,14 @@ export async function passkeyAuthFinish(userId: string, response: object) {
   return holdSession(userId, await callRegistry(PASSKEY_SESSION_FINISH_CALL, request));
 }
 
+function sessionRequest(asker: Account | string) {
+  return typeof asker === 'string' ? { userId: asker } : signedRequest(asker, signSessionRequest);
+}
+
 function bindRequest(account: Account, email: string) {
   if (!recoveryEmailSchema.safeParse(email).success) throw new Error('That is no email address');
   const sign: typeof signEmailStatus = (request, key) => signEmailBind({ ...request, email }, key);
   return { ...signedRequest(account, sign), email };
-}
-
-function signedRequest({ userContext: { userId }, keys }: Account, sign: typeof signEmailStatus) {
-  return { userId, signed: sign({ userId, issuedAt: new Date().toISOString() }, keys.secretKey) };
 }
 
 async function putServiceOnRecord(account: Account, factor: string, { token }: AnchorSession) {

@@ -1,3 +1,4 @@
+import { verifyAnchorChange } from '../../sdk/identity/account-statements';
 import { type AnchorRef, normalizeAnchorList } from '../../sdk/identity/anchors';
 import {
   CONTEST_CALL,
@@ -23,6 +24,8 @@ export function serveAnchorRegistry(service: Service): void {
   const registry = new Registry(database, accounts);
   // Each is a write that waits for the disk.
   const limitWrites = rateLimit(120, 'hour');
+  // A record remembers only so many keys. Pushing one out to publish it anew must outlast the wait.
+  const limitRecoveries = rateLimit(3, 'day');
   serveRecoveryEmail(service, registry);
   servePasskeys(service, registry);
 
@@ -35,15 +38,19 @@ export function serveAnchorRegistry(service: Service): void {
 
   links.answer(PUBLISH_KEY_CALL, async (request, { address }) => {
     await limitWrites(address);
-    registry.save(withKey(registry.inSession(request), request.entry));
+    const changed = () => withKey(registry.inSession(request), request.entry);
+    if (changed().recovery) await limitRecoveries(request.userId);
+    registry.save(changed());
     return {};
   });
 
   links.answer(PUBLISH_ANCHORS_CALL, async (request, { address }) => {
     await limitWrites(address);
+    const record = registry.inSession(request);
+    // A new list has no waiting time: with the mailbox alone, a thief could name a site of his own.
+    registry.signedFor(request, (check) => verifyAnchorChange(check, request.anchors));
     const anchors = checkedAnchors(request.anchors);
-    const updatedAt = new Date().toISOString();
-    registry.save({ ...registry.inSession(request), anchors, updatedAt });
+    registry.save({ ...record, anchors, updatedAt: new Date().toISOString() });
     return {};
   });
 

@@ -9,7 +9,8 @@ import { type Environment, parseSettings } from '../settings';
 
 /** A code is good for one purpose, one user and the mailbox that it went to. */
 export interface CodeSubject {
-  purpose: 'bind' | 'session';
+  /** Anybody can ask for "recovery"; the other two take the account's key. */
+  purpose: 'bind' | 'rotation' | 'recovery';
   userId: string;
   email: string;
 }
@@ -20,7 +21,8 @@ const MAX_TRIES = 5;
 const SMTP_TIMEOUTS = { connectionTimeout: 5000, greetingTimeout: 5000, socketTimeout: 10_000 };
 const USES = {
   bind: 'make this address the recovery email of an Orvel account',
-  session: 'publish a new signing key, or new anchors, for your Orvel account',
+  rotation: 'change the signing key or the anchors of your Orvel account, on a signed-in device',
+  recovery: 'publish a new signing key for your Orvel account',
 };
 
 const settingsSchema = z
@@ -58,7 +60,7 @@ export class MailedCodes {
     const { purpose, userId, email } = subject;
     if (!this.#transport) throw new Refusal('This service sends no email: SMTP_URL is not set');
     await this.#limitFromAddress(callerAddress);
-    // By purpose, so that a stranger who uses up one kind cannot keep the owner from the other.
+    // By purpose, so that a stranger who uses up one kind cannot keep the owner from another.
     await this.#limitForUser(`${purpose} ${userId}`);
     if (purpose === 'bind') await this.#limitToMailbox(email.toLowerCase());
     await this.#limitInAll('');

@@ -2,6 +2,7 @@ import {
   verifyEmailBind,
   verifyEmailStatus,
   verifyEmailUnbind,
+  verifySessionRequest,
 } from '../../sdk/identity/account-statements';
 import {
   EMAIL_BIND_FINISH_CALL,
@@ -13,7 +14,8 @@ import {
 } from '../../sdk/services/registry';
 import { Refusal } from '../refusal';
 import type { Service } from '../service';
-import { MailedCodes } from './mailed-codes';
+import { type CodeSubject, MailedCodes } from './mailed-codes';
+import { keyOnRecord } from './record';
 import type { Registry, SignedRequest } from './registry';
 
 /** The user's key binds a mailbox. A code mailed there opens a session without that key. */
@@ -22,10 +24,14 @@ export function serveRecoveryEmail({ links, environment }: Service, registry: Re
   const recordToBind = ({ email, ...request }: SignedRequest & { email: string }) =>
     registry.signedFor(request, (check) => verifyEmailBind({ ...check, email }));
 
-  function boundRecord(userId: string) {
+  /** The key on record has codes of its own: a stranger can spoil the others, and use them up. */
+  function boundRecord({ userId, signed }: Pick<SignedRequest, 'userId'> & Partial<SignedRequest>) {
     const record = registry.find(userId);
     if (!record?.email) throw new Refusal('No recovery email is bound to this account');
-    return { record, subject: { purpose: 'session', userId, email: record.email } as const };
+    const isOwner = signed?.publicKey === keyOnRecord(record);
+    if (isOwner) registry.signedFor({ userId, signed }, verifySessionRequest);
+    const purpose = isOwner ? 'rotation' : 'recovery';
+    return { record, subject: { purpose, userId, email: record.email } satisfies CodeSubject };
   }
 
   links.answer(EMAIL_STATUS_CALL, (request) => {
@@ -53,14 +59,14 @@ export function serveRecoveryEmail({ links, environment }: Service, registry: Re
     return {};
   });
 
-  links.answer(EMAIL_SESSION_START_CALL, async ({ userId }, { address }) => {
-    await codes.send(boundRecord(userId).subject, address);
+  links.answer(EMAIL_SESSION_START_CALL, async (request, { address }) => {
+    await codes.send(boundRecord(request).subject, address);
     return {};
   });
 
-  links.answer(EMAIL_SESSION_FINISH_CALL, ({ userId, code }) => {
-    const { record, subject } = boundRecord(userId);
-    codes.redeem(subject, code);
+  links.answer(EMAIL_SESSION_FINISH_CALL, (request) => {
+    const { record, subject } = boundRecord(request);
+    codes.redeem(subject, request.code);
     return registry.openSession(record);
   });
 }

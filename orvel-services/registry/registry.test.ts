@@ -4,10 +4,13 @@ import { readRegistry } from '../../orvel-device/identity/anchor-fetcher';
 import { callRegistry } from '../../orvel-device/identity/service-anchor';
 import { type KeySet, newKeys } from '../../sdk/crypto/keys';
 import {
+  signAnchorChange,
   signEmailBind,
   signEmailStatus,
   signEmailUnbind,
+  signSessionRequest,
 } from '../../sdk/identity/account-statements';
+import type { AnchorRef } from '../../sdk/identity/anchors';
 import { KEY_CONTEST_PURPOSE, signKeyContest } from '../../sdk/identity/key-contest';
 import { handOverEntry } from '../../sdk/identity/key-succession';
 import { DEFAULT_RECOVERY_DELAY_MS } from '../../sdk/key-resolution/recovery-wait';
@@ -57,7 +60,7 @@ async function withBoundEmail(t: TestContext) {
     return mail.codeFor(email);
   }
   const redeem = (code: string) => cloud.call(calls.EMAIL_SESSION_FINISH_CALL, { userId, code });
-  return { service, cloud, askForCode, redeem };
+  return { service, mail, cloud, askForCode, redeem };
 }
 
 test('only a fresh statement of the right purpose, by the key on record, changes the email', async (t) => {
@@ -130,6 +133,44 @@ test("a session is its user's alone, and ends with its time or with the email", 
     [view?.document.keys, view?.contests],
     [[recovered(next)], [contest(owner, next)]],
   );
+});
+
+test("a stranger can neither use up nor spoil the codes of the key's holder", async (t) => {
+  const { mail, cloud, askForCode, redeem } = await withBoundEmail(t);
+  const byOwner = () => ({ userId, signed: signSessionRequest(dated(), owner.secretKey) });
+  for (let count = 0; count < 10; count++) await askForCode();
+  const forged = {
+    ...signSessionRequest(dated(), newKeys().secretKey),
+    publicKey: owner.publicKey,
+  };
+  await assert.rejects(
+    cloud.call(calls.EMAIL_SESSION_START_CALL, { userId, signed: forged }),
+    /not signed/,
+  );
+  await cloud.call(calls.EMAIL_SESSION_START_CALL, byOwner());
+  for (let tries = 0; tries < 6; tries++) await assert.rejects(redeem('guess'));
+  await cloud.call(calls.EMAIL_SESSION_FINISH_CALL, { ...byOwner(), code: mail.codeFor(email) });
+});
+
+test('the mailbox alone changes no anchors, and recovers only a few times a day', async (t) => {
+  const { service, cloud, askForCode, redeem } = await withBoundEmail(t);
+  const { token } = await redeem(await askForCode());
+  const publishKey = (entry: ReturnType<typeof recovered>) =>
+    cloud.call(calls.PUBLISH_KEY_CALL, { userId, token, entry });
+  const [thief, next] = [newKeys(), newKeys()];
+  for (const keys of [newKeys(), newKeys(), thief]) await publishKey(recovered(keys));
+  await assert.rejects(publishKey(recovered(newKeys())), /Too many requests/);
+
+  const anchors: AnchorRef[] = [{ type: 'https', url: 'https://site.example/' }];
+  const publishAnchors = ({ secretKey }: KeySet, signedList = anchors) => {
+    const signed = signAnchorChange(dated(), signedList, secretKey);
+    return cloud.call(calls.PUBLISH_ANCHORS_CALL, { userId, token, anchors, signed });
+  };
+  await assert.rejects(publishAnchors(thief), /only after the waiting time/);
+  await publishKey(handedOver(owner, next));
+  await assert.rejects(publishAnchors(next, []), /not signed/);
+  await publishAnchors(next);
+  assert.deepEqual((await readRegistry(service.url, userId))?.document.anchors, anchors);
 });
 
 test('without a mail server that takes it, asking for a code fails', async (t) => {

@@ -30,6 +30,7 @@ export const recoveryEmailSchema = z.string().email().max(254);
 const done = z.object({});
 const user = z.object({ userId: zodPeerId });
 const signedByUser = user.extend({ signed: signedObjectSchema });
+const maybeSignedByUser = signedByUser.partial({ signed: true });
 const inSession = user.extend({ token: z.string() });
 const email = recoveryEmailSchema;
 const code = z.string().max(64);
@@ -55,12 +56,12 @@ export const EMAIL_BIND_FINISH_CALL = defineServiceCall(
 export const EMAIL_UNBIND_CALL = defineServiceCall('registry:email-unbind', signedByUser, done);
 export const EMAIL_SESSION_START_CALL = defineServiceCall(
   'registry:email-session-start',
-  user,
+  maybeSignedByUser,
   done,
 );
 export const EMAIL_SESSION_FINISH_CALL = defineServiceCall(
   'registry:email-session-finish',
-  user.extend({ code }),
+  maybeSignedByUser.extend({ code }),
   anchorSessionSchema,
 );
 
@@ -92,7 +93,7 @@ export const PUBLISH_KEY_CALL = defineServiceCall(
 );
 export const PUBLISH_ANCHORS_CALL = defineServiceCall(
   'registry:publish-anchors',
-  inSession.extend({ anchors: anchorListSchema }),
+  inSession.extend({ anchors: anchorListSchema, signed: signedObjectSchema }),
   done,
 );
 export const CONTEST_CALL = defineServiceCall('registry:contest', keyContestSignedSchema, done);
