@@ -272,11 +272,8 @@ test('forgetting the checkpoints waits for a vacuum, as every write does', async
   const { sync } = await SyncedStore.open();
   const order: string[] = [];
   mock.method(sync.store.checkpoints, 'clear', () => order.push('cleared'));
-  const vacuum = sync.store.db.vacuum?.();
+  const vacuum = sync.store.db.vacuum?.().then(() => order.push('vacuumed'));
   await nextTurn();
-  const reset = sync.resetDeviceSyncInfo();
-  await nextTurn();
-  order.push('vacuuming');
-  await Promise.all([vacuum, reset]);
-  assert.deepEqual(order, ['vacuuming', 'cleared']);
+  await Promise.all([vacuum, sync.resetDeviceSyncInfo()]);
+  assert.deepEqual(order, ['vacuumed', 'cleared']);
 });
