@@ -27,14 +27,17 @@ export class WebRtcChannel implements Channel {
   #earlyMessages: Uint8Array[] | undefined = [];
   /** Until the remote description is there: the library refuses them before. */
   #earlyCandidates: Candidate[] | undefined = [];
+  /** Our own, while they are held back. */
+  #heldCandidates: Candidate[] | undefined;
   #candidateCount = 0;
   #unreportedBytes = 0;
 
   constructor(
-    { id, isInitiator, ice, bindAddress }: SidecarCommand & { type: 'open' },
+    { id, isInitiator, ice, bindAddress, holdsCandidates }: SidecarCommand & { type: 'open' },
     owner: ChannelOwner,
   ) {
     this.#owner = owner;
+    if (holdsCandidates) this.#heldCandidates = [];
     this.#isLoopbackOnly = bindAddress !== undefined;
     const connection = new PeerConnection(String(id), {
       iceServers: ice.map(toIceServer),
@@ -46,10 +49,9 @@ export class WebRtcChannel implements Channel {
       if (type !== 'offer' && type !== 'answer') return;
       owner.report({ type: 'signal', signal: { type, sdp: { type, sdp } } });
     });
-    connection.onLocalCandidate((line, sdpMid) => {
-      const candidate = { candidate: line.replace(/^a=/, ''), sdpMid };
-      owner.report({ type: 'signal', signal: { type: 'candidate', candidate } });
-    });
+    connection.onLocalCandidate((line, sdpMid) =>
+      this.#reportCandidate({ candidate: line.replace(/^a=/, ''), sdpMid }),
+    );
     // Each kind of callback has a queue of its own: a turn later, the others have been heard.
     connection.onGatheringStateChange((state) => {
       if (state === 'complete') setImmediate(() => owner.report({ type: 'gathered' }));
@@ -76,6 +78,9 @@ export class WebRtcChannel implements Channel {
     const candidates = this.#earlyCandidates ?? [];
     this.#earlyCandidates = undefined;
     for (const candidate of candidates) this.#addCandidate(candidate);
+    const held = this.#heldCandidates ?? [];
+    this.#heldCandidates = undefined;
+    for (const candidate of held) this.#reportCandidate(candidate);
   }
 
   send(message: Uint8Array): void {
@@ -121,6 +126,11 @@ export class WebRtcChannel implements Channel {
     } catch {
       this.#owner.report({ type: 'closed', reason: 'Data channel closed' });
     }
+  }
+
+  #reportCandidate(candidate: Candidate): void {
+    if (this.#heldCandidates) this.#heldCandidates.push(candidate);
+    else this.#owner.report({ type: 'signal', signal: { type: 'candidate', candidate } });
   }
 
   #addCandidate(remote: Candidate): void {

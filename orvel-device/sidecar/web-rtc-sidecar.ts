@@ -38,6 +38,11 @@ export interface SidecarPairingOptions {
   iceServers: readonly IceServer[];
   /** To be passed to the other side. One that throws closes the peer with its error. */
   onSignal(signal: WebRtcSignal): void;
+  /**
+   * Reports no candidate until the other end's description is set. An end that already knows where
+   * to call can start its handshake in the middle of that step, and its certificate is then refused.
+   */
+  holdsCandidates?: boolean;
 }
 
 /** A bare data channel, for messages of up to 96 KiB. The caller carries its signals. */
@@ -110,8 +115,9 @@ export class WebRTCSidecar implements ProtocolManager {
     initiator,
     iceServers,
     onSignal,
+    holdsCandidates,
   }: SidecarPairingOptions): SidecarPairingSession {
-    const peer = this.#openChannel(initiator, iceServers, onSignal);
+    const peer = this.#openChannel(initiator, iceServers, onSignal, holdsCandidates);
     return {
       peer,
       signal: (signal) => peer.signal(signal),
@@ -209,12 +215,20 @@ export class WebRTCSidecar implements ProtocolManager {
     isInitiator: boolean,
     iceServers: readonly IceServer[],
     onSignal: (signal: WebRtcSignal) => void,
+    holdsCandidates = false,
   ): SidecarChannel {
     this.#assertReady();
     this.#lastOpenedId += 2;
     const id = this.#lastOpenedId;
     const ice = toIceEndpoints(iceServers);
-    this.#command({ type: 'open', id, isInitiator, ice, bindAddress: bindAddress() });
+    this.#command({
+      type: 'open',
+      id,
+      isInitiator,
+      ice,
+      holdsCandidates,
+      bindAddress: bindAddress(),
+    });
     return this.#addChannel(id, onSignal);
   }
 

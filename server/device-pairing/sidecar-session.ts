@@ -11,6 +11,7 @@ export async function createScopedSidecarPairingSession(
   await sidecar.whenReady();
   const session = sidecar.createPairingSession({
     ...options,
+    holdsCandidates: true,
     onSignal(signal) {
       if (signal.type === 'candidate') {
         return onLocalCandidate(pairingIceCandidateSchema.parse(signal.candidate));

@@ -34,6 +34,7 @@ export function channelBetween(left: WebRTCSidecar, right: WebRTCSidecar) {
   const offerer = left.createPairingSession({
     ...shared,
     initiator: true,
+    holdsCandidates: true,
     onSignal: (signal) => answerer.signal(signal),
   });
   const answerer = right.createPairingSession({

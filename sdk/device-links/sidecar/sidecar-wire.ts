@@ -22,7 +22,14 @@ export interface IceEndpoint {
 }
 
 export type SidecarCommand =
-  | { type: 'open'; id: number; isInitiator: boolean; ice: IceEndpoint[]; bindAddress?: string }
+  | {
+      type: 'open';
+      id: number;
+      isInitiator: boolean;
+      ice: IceEndpoint[];
+      bindAddress?: string;
+      holdsCandidates?: boolean;
+    }
   | { type: 'signal'; id: number; signal: WebRtcSignal }
   | { type: 'close'; id: number }
   | { type: 'listen'; port: number; keyFile: string; bindAddress?: string };
