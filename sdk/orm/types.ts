@@ -154,10 +154,12 @@ export interface SqlDatabase {
   runInTransaction?<Result>(work: () => Result): Result;
   /** Hands over the values of one row after another until `take` says no, and returns the columns. */
   readWhile?(sql: string, take: (values: unknown[]) => boolean): Promise<string[]>;
+  /** For a statement that may never end: it is undone when it takes too long. Other writes wait. */
+  execBounded?(sql: string, timeoutMs?: number): Promise<{ changes: number }>;
   isReadOnlyQuery?(sql: string): Promise<boolean>;
   /** Gives free space back without holding up the process. Reads go on meanwhile; writes wait. */
   vacuum?(): Promise<void>;
-  /** Completes when the database is open, and no vacuum stands in the way of a synchronous write. */
+  /** Completes when the database is open, and no other writer stands in the way of a synchronous write. */
   whenWritable?(): Promise<void>;
   /** Rises with every write: what was read holds for as long as it stays the same. */
   readonly writeCount?: number;

@@ -4,6 +4,7 @@ import { after, mock, test } from 'node:test';
 import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
 import { getUserContext } from '../../sdk/context/current';
 import { databaseOfStore } from '../../sdk/data/store-database';
+import { deferred } from '../../sdk/util/deferred';
 import { newid } from '../../sdk/util/ids';
 import type { DataExplorerApi } from '../../shared/data-explorer';
 import { BRIDGE_CHANNELS } from '../../shared/desktop-bridge';
@@ -14,7 +15,7 @@ import { NOTES } from '../../test/support/notes-table';
 import { peerCommands } from '../../test/support/peer-commands';
 import { newUser, peerEnvironment } from '../../test/support/peers';
 import { enterScratchHome } from '../../test/support/scratch';
-import { readApart } from '../database/apart-reader';
+import { readApart } from '../database/apart-statement';
 import { storeFilePath } from '../database/paths';
 import { trustedWindows } from '../window/registry';
 import { initializeDataExplorerHandlers } from './handlers';
@@ -99,6 +100,27 @@ test('a query that never ends is stopped, and the store is written meanwhile', a
   );
   await peerCommands.saveMany(3);
   await stopped;
+});
+
+test('a write that never ends is undone, while reads go on and other writes wait', async (t) => {
+  await ask('executeQuery', 'CREATE TABLE counted (n)', true);
+  const database = databaseOfStore(userContext.userDataContext);
+  const execBounded = database.execBounded!.bind(database);
+  const started = deferred<void>();
+  t.mock.method(Object(database), 'execBounded', (sql: string) => {
+    setTimeout(started.resolve, 500);
+    return execBounded(sql, 2000);
+  });
+  const endless = `${NUMBERS} INSERT INTO counted SELECT n FROM numbers`;
+  const stopped = assert.rejects(ask('executeQuery', endless, true), /timed out after 2 seconds/);
+  await started.promise;
+  const noteId = newid();
+  const saved = peerCommands.save({ noteId, title: 'meanwhile' });
+  assert.equal(await peerCommands.count(), 3);
+  await Promise.all([stopped, saved]);
+  assert.deepEqual(await rowsOf('SELECT count(*) FROM counted'), [[0]]);
+  assert.equal((await peerCommands.get(noteId))?.title, 'meanwhile');
+  await peerCommands.delete(noteId);
 });
 
 test('tables are listed with their sizes, which are estimated where they cannot be measured', async (t) => {

@@ -53,7 +53,7 @@ async function handleExecuteQuery(
     const database = databaseOfStore(await activeStore());
     if (await database.isReadOnlyQuery?.(sql)) return await readTypedQuery(database, sql);
     if (isWriteEnabled !== true) throw new Error(WRITES_ARE_OFF);
-    const { changes } = await database.exec(sql);
+    const { changes } = await (database.execBounded?.(sql) ?? database.exec(sql));
     return { columns: [], rows: [], rowCount: 0, isWriteOperation: true, changesCount: changes };
   } catch (error) {
     throw new Error(`Query execution failed: ${errorMessage(error)}`);

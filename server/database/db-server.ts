@@ -1,5 +1,5 @@
 import type { Row, SqlParams, TransactionalDatabase } from '../../sdk/orm/types';
-import { readApart } from './apart-reader';
+import { readApart, writeApart } from './apart-statement';
 import { allowedPragmaOf, Connection } from './connection';
 import { openForReading, openForWriting } from './encrypted-file';
 import { removeDatabaseFile, trackOpenFile, untrackOpenFile } from './open-files';
@@ -26,7 +26,8 @@ export class DBServer implements TransactionalDatabase {
   readonly #getDbSecret: DbSecretProvider;
   #opening: Promise<void> | undefined;
   #connections: Connections | undefined;
-  #vacuuming: Promise<void> | undefined;
+  /** Another thread or process, which holds the write lock until this settles. */
+  #otherWriter: Promise<unknown> | undefined;
   #writeCount = 0;
 
   constructor(getDbSecret: DbSecretProvider, userId: string, groupId?: string) {
@@ -74,6 +75,17 @@ export class DBServer implements TransactionalDatabase {
     return this.#opened(NOT_OPEN).writer.runAlone(sql, params);
   }
 
+  /** In a process of its own too. Reads go on meanwhile, and other writes wait. */
+  async execBounded(sql: string, timeoutMs?: number): Promise<{ changes: number }> {
+    // Most pragmas change only the connection that runs them.
+    if (allowedPragmaOf(sql)) return this.exec(sql);
+    try {
+      return await this.#writeElsewhere((path, key) => writeApart({ path, key, sql, timeoutMs }));
+    } finally {
+      this.#writeCount++;
+    }
+  }
+
   getSync<Result = Row>(sql: string, params: SqlParams = []): Result | undefined {
     const { reader } = this.#opened('Database not open. Call openDb() first or use async get().');
     return reader.get(sql, params);
@@ -97,19 +109,11 @@ export class DBServer implements TransactionalDatabase {
 
   async whenWritable(): Promise<void> {
     await this.openDb();
-    while (this.#vacuuming !== undefined) await this.#vacuuming.catch(() => {});
+    while (this.#otherWriter !== undefined) await this.#otherWriter.catch(() => {});
   }
 
-  async vacuum(): Promise<void> {
-    await this.openDb();
-    const key = await this.#getDbSecret();
-    this.#opened(NOT_OPEN);
-    this.#vacuuming ??= vacuumInThread(storeFilePath(this.userId, this.groupId), key).finally(
-      () => {
-        this.#vacuuming = undefined;
-      },
-    );
-    await this.#vacuuming;
+  vacuum(): Promise<void> {
+    return this.#writeElsewhere(vacuumInThread);
   }
 
   /** Whether it is one statement that returns rows and changes nothing, as SQLite judges it. */
@@ -136,6 +140,21 @@ export class DBServer implements TransactionalDatabase {
 
   async rekeyDb(_newKey: string): Promise<never> {
     throw new Error('rekeyDb not implemented');
+  }
+
+  /** Our own writes would wait for the lock by blocking the process, so `whenWritable` holds them. */
+  async #writeElsewhere<Result>(
+    write: (path: string, key: string) => Promise<Result>,
+  ): Promise<Result> {
+    await this.openDb();
+    const key = await this.#getDbSecret();
+    while (this.#otherWriter !== undefined) await this.whenWritable();
+    this.#opened(NOT_OPEN);
+    const writing = write(storeFilePath(this.userId, this.groupId), key).finally(() => {
+      this.#otherWriter = undefined;
+    });
+    this.#otherWriter = writing;
+    return writing;
   }
 
   async #open(isCurrent: () => boolean): Promise<void> {

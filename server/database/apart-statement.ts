@@ -1,31 +1,38 @@
 /*
  * SQL that a person or an agent typed may run for hours, and nothing can interrupt a statement of
- * our driver, not even in a worker thread. So it is read by a process of its own, which can be
- * killed, while the host goes on serving.
+ * our driver, not even in a worker thread. So it is run by a process of its own, which can be
+ * killed, while the host goes on serving. A write that is killed has committed nothing.
  */
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { deserialize } from 'node:v8';
 import { findDriver, unlockingPragmas } from './encrypted-file';
 
-export interface ApartRead {
+export interface ApartStatement {
   path: string;
   key: string;
   sql: string;
   timeoutMs?: number;
 }
 
-/** What the reader is told, on its standard input: a command line would show the key. */
+/** What that process is told, on its standard input: a command line would show the key. */
 interface Order {
   driverPath: string;
   path: string;
   pragmas: string[];
   sql: string;
+  isWrite: boolean;
   lifetimeMs: number;
   maxRowSize: number;
 }
 
-type Report = { columns: string[] } | { values: unknown[] } | { error: string } | { isDone: true };
+interface Outcome {
+  columns: string[];
+  changes: number;
+}
+
+type Report =
+  { columns: string[] } | { values: unknown[] } | { error: string } | { changes: number };
 
 const TIMEOUT_MS = 30_000;
 const ORPHAN_GRACE_MS = 5000;
@@ -34,68 +41,97 @@ const MAX_ROW_SIZE = 64 * 1024 * 1024;
 
 /** Hands over the values of one row after another until `take` says no, and returns the columns. */
 export async function readApart(
-  { path, key, sql, timeoutMs = TIMEOUT_MS }: ApartRead,
+  statement: ApartStatement,
   take: (values: unknown[]) => boolean,
 ): Promise<string[]> {
+  return (await runApart(statement, false, take)).columns;
+}
+
+/** Holds the file's write lock while it runs, so the caller must keep its own writes back. */
+export async function writeApart(statement: ApartStatement): Promise<{ changes: number }> {
+  const { changes } = await runApart(statement, true, () => true);
+  return { changes };
+}
+
+async function runApart(
+  { path, key, sql, timeoutMs = TIMEOUT_MS }: ApartStatement,
+  isWrite: boolean,
+  take: (values: unknown[]) => boolean,
+): Promise<Outcome> {
   const driverPath = findDriver();
   const lifetimeMs = timeoutMs + ORPHAN_GRACE_MS;
-  const pragmas = unlockingPragmas(key);
-  const order: Order = { driverPath, path, pragmas, sql, lifetimeMs, maxRowSize: MAX_ROW_SIZE };
-  const reader = spawn(process.execPath, ['-e', `(${runReader})(require)`], {
+  const pragmas = [...unlockingPragmas(key), 'synchronous = FULL'];
+  const order: Order = {
+    driverPath,
+    path,
+    pragmas,
+    sql,
+    isWrite,
+    lifetimeMs,
+    maxRowSize: MAX_ROW_SIZE,
+  };
+  const child = spawn(process.execPath, ['-e', `(${runOrder})(require)`], {
     stdio: ['pipe', 'pipe', 'ignore'],
     windowsHide: true,
   });
   let failure = 'The process that ran the query stopped';
   const timer = setTimeout(() => {
     failure = `The query timed out after ${timeoutMs / 1000} seconds, and was stopped`;
-    reader.kill('SIGKILL');
+    child.kill('SIGKILL');
   }, timeoutMs);
   // Either shows below, as output that ends too early.
-  reader.on('error', () => {});
-  reader.stdin.on('error', () => {});
-  reader.stdin.end(JSON.stringify(order));
+  child.on('error', () => {});
+  child.stdin.on('error', () => {});
+  child.stdin.end(JSON.stringify(order));
   try {
     let columns: string[] = [];
-    for await (const line of createInterface(reader.stdout)) {
-      if (reader.killed) break; // its last line may be cut short
+    for await (const line of createInterface(child.stdout)) {
+      if (child.killed) break; // its last line may be cut short
       const report: Report = deserialize(Buffer.from(line, 'base64'));
       if ('error' in report) throw new Error(report.error);
+      if ('changes' in report) return { columns, changes: report.changes };
       if ('columns' in report) columns = report.columns;
-      else if ('isDone' in report || !take(report.values)) return columns;
+      else if (!take(report.values)) return { columns, changes: 0 };
     }
     throw new Error(failure);
   } finally {
     clearTimeout(timer);
-    reader.kill('SIGKILL');
-    reader.stdout.destroy();
+    child.kill('SIGKILL');
+    child.stdout.destroy();
   }
 }
 
 /** The whole of the other process. It travels as text, so it can use nothing but its argument. */
-function runReader(load: NodeJS.Require): void {
+function runOrder(load: NodeJS.Require): void {
   const { readFileSync, writeFileSync } = load('node:fs');
   const { serialize } = load('node:v8');
   const { Worker } = load('node:worker_threads');
   const report = (what: Report) => writeFileSync(1, `${serialize(what).toString('base64')}\n`);
   const order: Order = JSON.parse(readFileSync(0, 'utf8'));
-  const { driverPath, path, pragmas, sql, lifetimeMs, maxRowSize } = order;
+  const { driverPath, path, pragmas, sql, isWrite, lifetimeMs, maxRowSize } = order;
   // Should the host die, nobody else would end a statement that never does.
   const watchdog = `setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${lifetimeMs})`;
   // With an output of its own: sharing ours would make it non-blocking, and cut long reports short.
   new Worker(watchdog, { eval: true, stdout: true, stderr: true }).unref();
   try {
-    const connection = new (load(driverPath))(path, { readonly: true });
+    const connection = new (load(driverPath))(path, { readonly: !isWrite, fileMustExist: true });
     for (const pragma of pragmas) connection.pragma(pragma);
-    const statement = connection.prepare(sql).raw();
+    const statement = connection.prepare(sql);
+    if (isWrite) {
+      const { changes } = statement.run();
+      if (connection.inTransaction) throw new Error('A statement cannot leave a transaction open');
+      report({ changes });
+      return;
+    }
     report({ columns: statement.columns().map(({ name }: { name: string }) => name) });
-    for (const values of statement.iterate()) {
+    for (const values of statement.raw().iterate()) {
       let size = 0;
       for (const value of values) size += value?.length ?? 0;
       if (size > maxRowSize)
         throw new Error('A row of the result is too large. Select less of it.');
       report({ values });
     }
-    report({ isDone: true });
+    report({ changes: 0 });
   } catch (error) {
     report({ error: error instanceof Error ? error.message : String(error) });
   }
