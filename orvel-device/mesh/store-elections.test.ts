@@ -100,3 +100,11 @@ test('a report names only stores that its reader may read now, and a malformed o
   ]);
   await assert.rejects(answer({ stores: 'all' }), { message: 'Malformed net.info report' });
 });
+
+test('a report to show holds one entry for each shared store, however many were sent', async (t) => {
+  const { device, seenBy } = network(t, { ab: ['s'] });
+  const entry = (store: string) => ({ store, connectedDeviceIds: ['a'], preferredDeviceIds: [] });
+  const stores = ['s', 'foreign', 's', 's'].map(entry);
+  seenBy('a', 'b').call = async () => ({ connectionSlotsAvailable: 1, stores });
+  assert.deepEqual((await device('a').elections.askForReport('b'))?.stores, [entry('s')]);
+});

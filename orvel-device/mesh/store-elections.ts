@@ -156,12 +156,14 @@ export class StoreElections {
     };
   }
 
+  /** Answers the part that counts: one entry for each shared store, however many were sent. */
   #takeReport(neighbour: Neighbour, unparsed: unknown): NetworkReport {
     const report = networkReportSchema.safeParse(unparsed).data;
     if (!report) throw new Error(`Malformed ${NETWORK_INFO_CALL} report`);
+    const entriesByStoreId = new Map(report.stores.map((entry) => [entry.store, entry]));
+    const stores = neighbour.sharedStoreIds.flatMap((id) => entriesByStoreId.get(id) ?? []);
     const infosByStoreId = new Map<string, NetworkInfo>();
-    for (const { store, connectedDeviceIds, preferredDeviceIds } of report.stores) {
-      if (!neighbour.sharedStoreIds.includes(store)) continue;
+    for (const { store, connectedDeviceIds, preferredDeviceIds } of stores) {
       infosByStoreId.set(store, {
         deviceId: neighbour.deviceId,
         connections: connectedDeviceIds.map((deviceId) => ({ deviceId })),
@@ -170,7 +172,7 @@ export class StoreElections {
       });
     }
     this.#infosByNeighbour.set(neighbour, infosByStoreId);
-    return report;
+    return { ...report, stores };
   }
 
   #prefers(storeId: string, deviceId: string): boolean {
