@@ -4,6 +4,7 @@ import { countOf } from '../../../sdk/util/text';
 import type { ExplorerQueryResult } from '../../../shared/data-explorer';
 import { ListEnd } from '../../components/lists/growing-list';
 import { SCROLLABLE } from '../../components/scrollable';
+import { cellText } from './cell-text';
 
 export interface QueryResultProps {
   result: ExplorerQueryResult;
@@ -77,9 +78,7 @@ function Cell({ value }: { value: unknown }) {
   if (value === null) return <td className="fst-italic text-body-secondary">null</td>;
   return (
     <td>
-      <div className="orvel-query-cell">
-        {typeof value === 'object' ? JSON.stringify(value, null, 2) : String(value)}
-      </div>
+      <div className="orvel-query-cell">{cellText(value)}</div>
     </td>
   );
 }
