@@ -1,9 +1,11 @@
 // Value types, variables, tools and the search that finds them, in order.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../support/eventually';
 import { reviewScreen } from '../support/page-checks';
+import { admit, newUser, startPeer } from '../support/peers';
 import { startScreens } from './fixture';
 
 const { app, field, openTab, untilBoxes, enterNewGroup } = await startScreens();
@@ -234,4 +236,37 @@ test("a group's variable belongs to the group, and cannot be given a personal sc
     'Save failed: Write not authorized: PersistentVars: personal and device settings do not belong in a group',
   );
   assert.equal((await stored('fuel')).scope, 'group');
+});
+
+test('a hostile row neither covers nor floods the list, and a Reader is told that nothing is saved', async (t) => {
+  const [founder, laptop] = await Promise.all([startPeer(t, newUser()), startPeer(t, app.user)]);
+  const groupId = await founder.call('createGroup', 'Reading Room');
+  await admit(founder, groupId, laptop, GroupMemberRole.Reader);
+  await laptop.call('connect', await app.host.call('address'));
+  await app.button(/^Current group/).click();
+  await app.reloadBy(() => app.button('Reading Room').click());
+  await founder.call('connect', await app.host.call('address'));
+  const schema = { type: 'none' as const, fields: [] };
+  const row = {
+    peerTypeId: newid(),
+    name: 'cup',
+    iconClass: 'modal d-block bi-cup',
+    schema,
+    description: 'tea '.repeat(1000),
+  };
+  await app.host.call('saveValueType', row);
+
+  const refusal = 'failed: Write not authorized: PeerTypes: you can only read in this group';
+  await app.goTo('peer-types');
+  await app.see('tea … (4000 characters)');
+  await create('value type', 'mine');
+  await untilBoxes(`Save ${refusal}`);
+  await link('cup').click();
+  await field('Name:').fill('mug');
+  await save.click();
+  await untilBoxes(`Save ${refusal}`);
+  await app.button('Toggle Dropdown').click();
+  await app.button('Delete').click();
+  await untilBoxes(/^Are you sure/, `Delete ${refusal}`);
+  assert.deepEqual(await app.host.call('valueTypes'), [row]);
 });

@@ -1,6 +1,7 @@
 // The small pieces that the network viewer's screens are made of.
 import type { ReactNode } from 'react';
 import { TrustLevel } from '../../../sdk/system/levels';
+import { abridged } from '../../base/abridged';
 import { classNames } from '../../base/class-names';
 import { Icon } from '../../components/icon';
 import { SectionHeading, type SectionHeadingProps } from '../../components/section-heading';
@@ -162,7 +163,7 @@ export function Preview({ text }: { text: string }) {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
     <pre className="orvel-preview" tabIndex={0}>
-      {text}
+      {abridged(text)}
     </pre>
   );
 }

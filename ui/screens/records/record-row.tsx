@@ -1,3 +1,5 @@
+import { abridged } from '../../base/abridged';
+import { glyphOf, Icon } from '../../components/icon';
 import { MarkdownWithMentions } from '../../mentions/markdown-with-mentions';
 
 export interface RecordRowProps {
@@ -8,17 +10,19 @@ export interface RecordRowProps {
   summary?: string;
 }
 
+const SUMMARY_MAX_LENGTH = 2000;
+
 export function RecordRow({ icon, name, path, summary }: RecordRowProps) {
   return (
     <div className="py-2">
       <div className="text-truncate">
-        <i className={`${icon} me-2`} aria-hidden />
+        <Icon name={glyphOf(icon)} className="me-2" />
         &nbsp;
-        <a href={`#${path}`}>{name || '<empty-name>'}</a>
+        <a href={`#${path}`}>{abridged(name, SUMMARY_MAX_LENGTH) || '<empty-name>'}</a>
       </div>
       {summary && (
         <div className="orvel-record-summary">
-          <MarkdownWithMentions content={summary} />
+          <MarkdownWithMentions content={abridged(summary, SUMMARY_MAX_LENGTH)} />
         </div>
       )}
     </div>

@@ -1,5 +1,6 @@
 import type { Observable } from '../../../sdk/events/observable';
 import { useObservable } from '../../base/hooks/use-observable';
+import { glyphOf, Icon } from '../../components/icon';
 import { Input } from '../../components/input';
 
 /** A field for a class of the icon font, beside the icon that it names. */
@@ -17,7 +18,7 @@ export function IconPicker({ icon, id }: { icon: Observable<string | undefined>;
         onChange={({ target }) => icon(target.value)}
       />
       <span className="flex-shrink-0 fs-5" style={{ width: 22 }} aria-hidden>
-        <i className={iconClass} />
+        <Icon name={glyphOf(iconClass)} />
       </span>
     </div>
   );

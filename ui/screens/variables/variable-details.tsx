@@ -11,10 +11,10 @@ import { camelCaseToSpaces } from '../../../sdk/util/text';
 import { checkPersistentVar } from '../../../sdk/write-checks/persistent-vars';
 import { useObservable } from '../../base/hooks/use-observable';
 import { Checkbox } from '../../components/checkbox';
-import { SaveButton } from '../../components/save-button';
 import { ScreenTabBody, Tabs } from '../../components/tabs';
 import { DescriptionField, NameField, RecordHeader } from '../records/record-fields';
 import { RecordLoader } from '../records/record-loader';
+import { RecordSaveButton } from '../records/record-saving';
 import { VariableValue } from './variable-value';
 
 type VariableDoc = EditableDoc<PersistentVarRow>;
@@ -60,7 +60,7 @@ function VariableEditor({ doc }: { doc: VariableDoc }) {
   return (
     <>
       <RecordHeader icon={getIconClassName(doc.table)} name={doc.qs.name} hint={NAME_HINT}>
-        <SaveButton doc={doc} onClick={() => saveVariable(doc)} />
+        <RecordSaveButton doc={doc} check={checkScope} />
       </RecordHeader>
       <Tabs tabs={[{ name: 'Info', content: <ScreenTabBody>{info}</ScreenTabBody> }]} />
     </>
@@ -68,9 +68,8 @@ function VariableEditor({ doc }: { doc: VariableDoc }) {
 }
 
 /** In a group's store, a row of another scope would be refused by every other device. */
-async function saveVariable(doc: VariableDoc): Promise<void> {
-  await checkLocalSave(doc.table, doc.toJS(), checkPersistentVar);
-  await doc.save();
+function checkScope(row: PersistentVarRow): Promise<void> {
+  return checkLocalSave(PersistentVars(), row, checkPersistentVar);
 }
 
 function ScopeChoice({ scope }: { scope: Observable<PersistentVarScope> }) {

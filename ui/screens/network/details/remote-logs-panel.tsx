@@ -3,6 +3,7 @@ import type { RemoteLogQuery, RemoteLogs } from '../../../../sdk/contracts/syste
 import type { ConsoleLog, LogLevel } from '../../../../sdk/logging/console-logs-table';
 import { errorMessage } from '../../../../sdk/util/errors';
 import { camelCaseToSpaces } from '../../../../sdk/util/text';
+import { abridged } from '../../../base/abridged';
 import { ErrorAlert } from '../../../components/error-alert';
 import { formatTime } from '../formats';
 import { diagnosticsTools } from '../network-actions';
@@ -168,7 +169,7 @@ function LogRow({ timestamp, level, process, source, message, context, stackTrac
         <Badge>{process}</Badge>
         {source && <Muted>{source}</Muted>}
       </div>
-      <div>{message}</div>
+      <div>{abridged(message)}</div>
       {(context || stackTrace) && (
         <details>
           <summary>Details</summary>

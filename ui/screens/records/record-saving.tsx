@@ -1,0 +1,39 @@
+import { getUserContext } from '../../../sdk/context/current';
+import { getUserRole } from '../../../sdk/data/authority/authority';
+import { writeNotAuthorized } from '../../../sdk/data/write-check';
+import type { EditableDoc } from '../../../sdk/orm/table/editable-doc';
+import type { Table } from '../../../sdk/orm/table/table';
+import type { Row } from '../../../sdk/orm/types';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { SaveButton } from '../../components/save-button';
+
+export interface RecordSaveButtonProps<T extends Row> {
+  doc: EditableDoc<T>;
+  /** Refuses a save by failing. */
+  check?(row: T): Promise<void>;
+}
+
+export function RecordSaveButton<T extends Row>({ doc, check }: RecordSaveButtonProps<T>) {
+  async function save(): Promise<void> {
+    await assertMayWrite(doc.table);
+    await check?.(doc.toJS());
+    await doc.save();
+  }
+  async function remove(): Promise<void> {
+    await assertMayWrite(doc.table);
+    await doc.delete();
+  }
+  return <SaveButton doc={doc} onClick={save} onDelete={remove} />;
+}
+
+/** A Reader's change would look saved here, and no other device would ever take it. */
+export async function assertMayWrite<T extends Row>({
+  groupId,
+  tableName,
+}: Table<T>): Promise<void> {
+  if (!groupId) return;
+  const userContext = await getUserContext();
+  const role = await getUserRole(groupId, userContext.userId, userContext);
+  if (role < GroupMemberRole.Writer)
+    throw writeNotAuthorized(tableName, 'you can only read in this group');
+}
