@@ -35,7 +35,6 @@ import { defineServiceCall } from '../sdk/services/service-call';
 import { createServiceSocket } from '../sdk/services/service-socket';
 import { errorMessage } from '../sdk/util/errors';
 import { newid } from '../sdk/util/ids';
-import { nextTurn } from '../sdk/util/timers';
 import {
   connectToService,
   keepToService,
@@ -287,23 +286,9 @@ test('what the libraries hold by themselves ends with the stranger who caused it
     assert.equal(code, 1006, 'cut off, and not just timed out');
   }
 
-  const floods: Record<string, (socket: WebSocket) => void> = {
-    'unknown namespaces': (socket) => socket.send('40/none,'),
-    pings: (socket) => {
-      for (let count = 0; count < 500; count++) socket.ping(Buffer.alloc(125));
-    },
-  };
-  for (const [name, flood] of Object.entries(floods)) {
-    const socket = await open();
-    socket.send('40');
-    socket.pause();
-    for (let round = 0; socket.readyState === socket.OPEN; round++) {
-      assert.ok(round < 200, `${name} are still taken`);
-      flood(socket);
-      await new Promise((resolve) => socket.ping(undefined, undefined, resolve));
-      await nextTurn();
-    }
-  }
+  const asker = await open();
+  for (const packet of ['40', '40/none,']) asker.send(packet);
+  assert.equal((await once(asker, 'close'))[0], 1006, 'a second request to join');
 });
 
 test('behind a proxy, limits count against the address that the proxy saw', async (t) => {

@@ -1,7 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { type Namespace, Server, type Socket } from 'socket.io';
 import { transportProfile } from '../sdk/device-links/transport';
-import { boundUnreadPongs } from '../sdk/device-links/wire/unread-pongs';
 import { type RateLimit, rateLimit } from './rate-limit';
 import type { Settings } from './settings';
 import { Tally } from './tally';
@@ -91,7 +90,6 @@ export class Sockets {
     if (!release) return void tcp.destroy();
     tcp.once('close', release);
     this.#requestsWithSession.add(session.request);
-    boundUnreadPongs(session);
     vetPackets(session);
     session.once('close', () => linger(session));
   }

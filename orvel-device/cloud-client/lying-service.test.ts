@@ -32,7 +32,7 @@ import { eventually } from '../../test/support/eventually';
 import { freePort } from '../../test/support/free-port';
 import { openDevice, type TestDevice } from '../../test/support/network';
 import { CloudServer } from '../net/cloud-server';
-import { openWebSocket } from '../net/web-socket';
+import { openSocketIO } from '../net/web-socket';
 import { registerOrAuthenticate } from './registration';
 import { RelayProtocolManager } from './relay-protocol-manager';
 import { openRelaySocket } from './relay-socket';
@@ -109,17 +109,22 @@ test('a listener that pings and never reads is dropped', async (t) => {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
   t.after(() => server.close());
   await once(server, 'listening');
-  const opening = openWebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`, 60_000);
+  const opening = openSocketIO(
+    `ws://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    { timeoutMs: 60_000 },
+    (socket) => socket,
+  );
   const [listener] = await once(server, 'connection');
   t.after(() => listener.terminate());
   listener.send('0{"sid":"a","upgrades":[],"pingInterval":25000,"pingTimeout":60000}');
   await once(listener, 'message');
   listener.send('40{"sid":"a"}');
   const socket = await opening;
-  listener.on('error', () => {}).pause();
+  listener.on('error', () => {});
+  Object(socket.io.engine.transport).ws._socket.cork(); // as if the system's buffers were full
   for (let round = 0; socket.connected; round++) {
     assert.ok(round < 400, 'the pings are still answered');
-    for (let count = 0; count < 500; count++) listener.ping(Buffer.alloc(125));
+    for (let count = 0; count < 500; count++) listener.send('2');
     await nextTurn();
   }
 });

@@ -4,12 +4,13 @@ import { isWebTransportAddress } from '../../sdk/device-links/web-transport-addr
 import { createBinaryPeerSocket } from '../../sdk/device-links/wire/binary-peer-socket';
 import type { PeerSocket } from '../../sdk/device-links/wire/peer-socket';
 import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
-import { boundUnreadPongs } from '../../sdk/device-links/wire/unread-pongs';
 import { withTimeout } from '../../sdk/util/timers';
 import { mayReachHost } from './loopback-only';
 
 // Anybody may listen where we dial, and the library parses a message whole before we see it.
 const MAX_MESSAGE_BYTES = 2 * transportProfile('ws').maxFramePayload;
+// Days of ordinary pings.
+const MAX_UNREAD_PONGS = 10_000;
 const SOCKET_SCHEMES: Record<string, string> = {
   'http:': 'ws',
   'ws:': 'ws',
@@ -49,7 +50,7 @@ export async function openSocketIO<Wrapped>(
     perMessageDeflate: false,
     transportOptions: { websocket: { maxPayload: MAX_MESSAGE_BYTES } },
   });
-  boundUnreadPongs(socket.io.engine);
+  boundUnreadPongs(socket);
   const opened = new Promise<Wrapped>((resolve, reject) => {
     socket.once('connect_error', reject);
     socket.once('connect', () => resolve(wrap(socket)));
@@ -63,4 +64,14 @@ export async function openSocketIO<Wrapped>(
     socket.io.engine.transport.close();
     throw error;
   }
+}
+
+/** The library answers every ping by itself, and keeps the answers that the listener does not read. */
+function boundUnreadPongs({ io: { engine } }: Socket): void {
+  let unreadCount = 0;
+  engine.on('ping', () => {
+    const { ws } = Object(engine.transport); // private by its types
+    unreadCount = ws?.bufferedAmount > 0 ? unreadCount + 1 : 0;
+    if (unreadCount > MAX_UNREAD_PONGS) ws.terminate();
+  });
 }
