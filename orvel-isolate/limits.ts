@@ -33,6 +33,8 @@ export const DEFAULT_LIMITS = {
   maxUnhandledChars: 256 * 1024 ** 2,
   /** The host keeps each variable that has been asked for, until it exits. */
   maxVariables: 10_000,
+  /** The host does nothing else while it compiles a query. This holds about 25,000 ids. */
+  maxQueryChars: 1024 ** 2,
 };
 
 export type IsolateLimits = Readonly<typeof DEFAULT_LIMITS>;

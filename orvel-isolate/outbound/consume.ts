@@ -13,6 +13,7 @@ import { notifyHandlerName } from '../../worker/handler-names';
 import type { PackageBuild } from '../build';
 import type { Caller } from '../process/worker-process';
 import type { HostCallOrigin } from './host-calls';
+import { assertQueryFits } from './query-size';
 
 const ignoreNotification: ContractNotify = async () => {};
 
@@ -35,6 +36,7 @@ export async function consume(message: unknown, origin: HostCallOrigin): Promise
 
 function readCall(message: unknown, { services }: PackageBuild): ContractCall {
   const call = parseContractCall(message);
+  if (call.member === 'table') assertQueryFits(call.operation, call.args, services.limits);
   // Whatever the package says, it stays in its own data context.
   call.dataContextId = services.options.dataContextId;
   if (call.targetDeviceId && !isToolRun(call)) {

@@ -21,6 +21,7 @@ import type { Caller } from '../process/worker-process';
 import { tableGatewayOf, variableGatewayOf } from '../services';
 import { consume } from './consume';
 import type { Deliveries } from './deliveries';
+import { assertQueryFits } from './query-size';
 
 /** Who makes a host call. It is the host's own knowledge: no part of it comes from the worker. */
 export interface HostCallOrigin {
@@ -88,6 +89,7 @@ function accessTable(call: z.infer<typeof tableCall>, { build, deliveries }: Hos
   if (isIsolatedTableOperation(operation)) {
     const onlyArgument = call.record ?? call.recordId;
     const args = call.args ?? (onlyArgument === undefined ? [] : [onlyArgument]);
+    assertQueryFits(operation, args, build.services.limits);
     return gateway.call(table, operation, args);
   }
   const handlerName = tableWatchHandlerName(tableName);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { DataFilter } from '../types';
 import { dataFilterToSqlWhere } from './filter';
 import { dataQueryToSqliteQuery, type SqlQuery } from './query';
 
@@ -40,6 +41,21 @@ test('malformed filters are refused', () => {
   ];
   for (const [tags, message] of cases) {
     assert.throws(() => dataFilterToSqlWhere({ tags }), { message });
+  }
+});
+
+test('a small query whose SQL would be huge is refused', () => {
+  const name = 'a'.repeat(5000);
+  const words = 'b '.repeat(5000);
+  let nested: DataFilter = { a: 1 };
+  for (let depth = 0; depth < 11; depth++) nested = { $expr: { nested, b: 1, c: 2, d: 3, e: 4 } };
+  const table = { tableName: 'T', metaData: { fields: [{ name, type: 'string' as const }] } };
+  for (const query of [
+    { filter: nested },
+    { filter: { [name]: { $matchWords: words } } },
+    { textSearch: words },
+  ]) {
+    assert.throws(() => dataQueryToSqliteQuery({ ...query, table }), /filter is too large/);
   }
 });
 

@@ -3,6 +3,9 @@ import { quoteIdentifier, quoteText } from './quoting';
 
 export const ALWAYS_TRUE = '(1=1)';
 
+/** Words and expressions repeat their subject, so a filter of a few lines could fill the memory. */
+const MAX_CONDITION_CHARS = 4 * 1024 ** 2;
+
 const SIGNS_BY_OPERATOR = new Map([
   ['$gt', '>'],
   ['$gte', '>='],
@@ -23,13 +26,13 @@ export function filterCondition(filter: unknown, params?: unknown[]): string {
   if (Array.isArray(filter)) return joined(filter, 'OR', params);
   if (!isFilter(filter)) return literal(filter);
   return group(
-    Object.entries(filter).map(([name, value]) => memberCondition(name, value, params)),
+    boundedSql(Object.entries(filter), ([name, value]) => memberCondition(name, value, params)),
     'AND',
   );
 }
 
 export function substrDirectiveToSqlite([text, start, length]: readonly unknown[]): string {
-  return `substr(${[text, start, length].map(dataFilterToSqlWhere).join(', ')})`;
+  return `substr(${boundedSql([text, start, length], dataFilterToSqlWhere).join(', ')})`;
 }
 
 export function group(conditions: readonly string[], joiner: 'AND' | 'OR'): string {
@@ -40,9 +43,20 @@ export function containsCondition(subject: string, text: string): string {
   return `${subject} LIKE ${quoteText(`%${text}%`)}`;
 }
 
+/** The SQL of each item. Fails as soon as the texts together are too long. */
+export function boundedSql<Item>(items: readonly Item[], toSql: (item: Item) => string): string[] {
+  let chars = 0;
+  return items.map((item) => {
+    const sql = toSql(item);
+    chars += sql.length;
+    if (chars > MAX_CONDITION_CHARS) throw new Error('The filter is too large');
+    return sql;
+  });
+}
+
 function joined(filters: unknown[], joiner: 'AND' | 'OR', params?: unknown[]): string {
   return group(
-    filters.map((filter) => filterCondition(filter, params)),
+    boundedSql(filters, (filter) => filterCondition(filter, params)),
     joiner,
   );
 }
@@ -67,7 +81,7 @@ function expressionCondition(members: unknown): string {
   const [expression, ...conditions] = Object.values(members);
   const sql = dataFilterToSqlWhere(expression);
   const subject = isFilter(expression) ? sql : `(${sql})`;
-  return conditions.map((value) => valueCondition(subject, '$expr', value)).join(' AND ');
+  return boundedSql(conditions, (value) => valueCondition(subject, '$expr', value)).join(' AND ');
 }
 
 function valueCondition(subject: string, name: string, value: unknown, params?: unknown[]): string {
@@ -97,17 +111,16 @@ function operatorCondition(
       return `(${subject} <> ${compared(operand, params)} OR ${subject} IS NULL)`;
     case '$in':
     case '$nin': {
-      const elements = listOperand(operator, operand).map(dataFilterToSqlWhere).join(', ');
+      const elements = boundedSql(listOperand(operator, operand), dataFilterToSqlWhere).join(', ');
       return `${subject} ${operator === '$in' ? 'IN' : 'NOT IN'} (${elements})`;
     }
     case '$exists':
       return `${subject} ${operand ? 'IS NOT NULL' : 'IS NULL'}`;
     case '$matchWords':
       if (typeof operand !== 'string') throw new Error('$matchWords value must be a string');
-      return operand
-        .split(' ')
-        .map((word) => containsCondition(subject, word))
-        .join(' AND ');
+      return boundedSql(operand.split(' '), (word) => containsCondition(subject, word)).join(
+        ' AND ',
+      );
   }
   const sign = SIGNS_BY_OPERATOR.get(operator);
   if (!sign) throw new Error(`Unknown operator: ${operator}`);

@@ -1,6 +1,6 @@
 import { parseSortKey } from '../query/sort-order';
 import type { DataFilter, ITableMetaData, QueryOptions, SortBy } from '../types';
-import { ALWAYS_TRUE, containsCondition, filterCondition, group } from './filter';
+import { ALWAYS_TRUE, boundedSql, containsCondition, filterCondition, group } from './filter';
 import { quoteIdentifier } from './quoting';
 
 export interface SqlQuery extends QueryOptions {
@@ -26,11 +26,11 @@ export function dataFilterToSqliteTextSearch(query: SqlQuery): string {
   const columns = table.metaData.fields.map(({ name }) => quoteIdentifier(name));
   const inAnyColumn = (text: string) =>
     group(
-      columns.map((column) => containsCondition(column, text)),
+      boundedSql(columns, (column) => containsCondition(column, text)),
       'OR',
     );
   if (textSearchExact) return inAnyColumn(textSearch);
-  return group(textSearch.trim().split(/\s+/).map(inAnyColumn), 'AND');
+  return group(boundedSql(textSearch.trim().split(/\s+/), inAnyColumn), 'AND');
 }
 
 function clauses(query: SqlQuery, params?: unknown[]): string[] {
