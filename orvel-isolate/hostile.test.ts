@@ -18,9 +18,11 @@ import {
 import { isProcessAlive, openIsolate } from '../test/support/isolate';
 import type { commands } from '../test/support/looping-host';
 import { startProgram } from '../test/support/program';
+import { walkSandbox } from '../test/support/sandbox-walk';
 import { scratchFolder } from '../test/support/scratch';
 import { testUserContext } from '../test/support/user-context';
 import { workerScriptPath } from '../test/support/worker-script';
+import { SANDBOX_GLOBAL_NAMES } from '../worker/sandbox/globals';
 import { DEFAULT_LIMITS } from './limits';
 import { createLauncher } from './process/launcher';
 
@@ -112,39 +114,19 @@ test('nothing of the process is in reach, and nothing shared can be changed', as
   );
 });
 
-test('no chain of members leads from what a package is given to the process', async () => {
-  const { visited, found } = await evaluate(`
-    const thrownBy = async (work) => { try { await work(); } catch (error) { return error; } };
-    const target = new EventTarget();
-    let event;
-    target.addEventListener('a', (heard) => { event = heard; }, { signal: AbortSignal.timeout(1e6) });
-    target.dispatchEvent(new Event('a'));
-    const seen = new Set([
-      globalThis, target, event, AbortSignal.timeout(1e6), AbortSignal.any([AbortSignal.abort()]),
-      new AbortController(), new URL('https://a.example/?b=c').searchParams.entries(),
-      new TextEncoder().encode('a'), new TextDecoder(), new Intl.Segmenter().segment('a'),
-      setTimeout(() => {}), crypto.subtle.digest('SHA-256', new Uint8Array(1)),
-      await crypto.subtle.generateKey({ name: 'ECDH', namedCurve: 'P-256' }, true, ['deriveBits']),
-      ...await Promise.all([
-        () => new URL('no'), () => atob('*'), () => structuredClone(() => {}), () => crypto.subtle.digest('no', 1),
-        () => __orvelHostCall('no', '1'), () => { const deeper = () => [deeper()]; deeper(); },
-      ].map(thrownBy)),
-    ]);
-    const found = [];
-    for (const value of seen) {
-      if (Object(value) !== value) continue;
-      const keys = Reflect.ownKeys(value);
-      found.push(...keys.filter((key) => ['binding', 'execPath', 'postMessage', '_idleNext', 'readFileSync'].includes(key)));
-      seen.add(Object.getPrototypeOf(value));
-      for (const key of keys) {
-        const { value: member, get, set } = Object.getOwnPropertyDescriptor(value, key);
-        seen.add(member).add(get).add(set);
-      }
-      try { for (const entry of Map.prototype.values.call(value)) seen.add(entry); } catch {}
-    }
-    return { visited: seen.size, found };`);
-  assert.ok(visited > 1000);
-  assert.deepEqual(found, []);
+test('nothing that a package can get hold of leads out, or lets it change the worker', async () => {
+  const walker = await isolate.load(
+    guestPackage({
+      tools: { walk: walkSandbox },
+      toolSettings: { walk: { timeoutMs: 120_000 } },
+      manifest: { tables },
+    }),
+  );
+  const { visitedCount, ...found } = await walker.run('walk', SANDBOX_GLOBAL_NAMES);
+  assert.ok(visitedCount > 5000);
+  // The worker never uses these two, and to freeze them every start would load the segmenter's data.
+  const unfrozen = ['segments.__proto__', 'segmentIterator.__proto__'];
+  assert.deepEqual(found, { unfrozen, foreign: [], sloppy: [], evaluators: [], internals: [] });
 });
 
 test('the platform’s objects lend a package neither an internal class nor the inspector', async () => {
@@ -315,6 +297,26 @@ test('a package cannot hold subscriptions or variables without number', async ()
   );
   await assert.rejects(greedy.run('watch'), /at most 20 subscriptions/);
   await assert.rejects(greedy.run('read'), /at most 30 variables/);
+});
+
+test('a query that would hold the host up is refused', async () => {
+  const list = (...args: unknown[]) =>
+    prober.run('ctx', { use: 'callOwnedTable', args: ['notes', 'list', args] });
+  const ids = (length: number) => ({ id: { $in: Array.from({ length }, newid) } });
+  assert.deepEqual(await list(ids(20_000)), []);
+  await assert.rejects(list(ids(30_000)), /query is too large/);
+  const call = {
+    contractId: probing.contractId,
+    version: 1,
+    member: 'table',
+    name: 'notes',
+    operation: 'count',
+    args: [ids(30_000)],
+  };
+  await assert.rejects(
+    evaluate(`await __orvelHostCall('contract.consume', '${JSON.stringify(call)}')`),
+    /query is too large/,
+  );
 });
 
 test('the host does its other work in the midst of a burst of messages', async () => {

@@ -17,6 +17,24 @@ for (const owner of [...classes.flatMap((each) => [each, each.prototype]), searc
   }
 }
 
+// A package has no blobs, and Node takes any object for one and hands its members to native code.
+Reflect.deleteProperty(URL, 'createObjectURL');
+Reflect.deleteProperty(URL, 'revokeObjectURL');
+
+// No global leads to these, so the sandbox's freeze misses them, but a package's objects do.
+Object.freeze(searchParamsIterator);
+Object.freeze(CustomEvent.prototype);
+Object.freeze(WeakRef.prototype);
+Object.freeze(listenerPrototype());
+
+/** Of the records in which every event target of the process keeps its listeners. */
+function listenerPrototype(): object | undefined {
+  const target = new EventTarget();
+  target.addEventListener('sample', () => {});
+  const key = Object.getOwnPropertySymbols(target).find((each) => each.description === 'kEvents');
+  return key && Object.getPrototypeOf(Reflect.get(target, key).get('sample').next);
+}
+
 /**
  * Node's own clone lets an object name the internal class that its copy is to be, such as a file
  * handle, and from that a package gets to every file. This one knows only the language's types.

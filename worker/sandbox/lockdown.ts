@@ -18,7 +18,10 @@ const TYPED_ARRAYS = [
 export function ensureSandboxLockdown(): void {
   if (isLockedDown()) return;
   normalizeBinaryBuiltIns();
-  const PlatformError = Error;
+  const { Error: PlatformError, TextDecoder } = globalThis;
+  // The library would give the real decoder to every compartment, also to one that a package makes.
+  // Its native handle can be swapped for any object, which is then read as raw memory.
+  Reflect.deleteProperty(globalThis, 'TextDecoder');
   try {
     lockdown({
       errorTaming: 'unsafe', // stack traces stay
@@ -32,6 +35,8 @@ export function ensureSandboxLockdown(): void {
     });
   } catch (error) {
     if (!/already locked down/i.test(String(error)) || !isLockedDown()) throw error;
+  } finally {
+    Object.assign(globalThis, { TextDecoder });
   }
   // The freeze puts another in its place, but the platform's own errors still lead to this one. Its
   // stack trace hook would hand a package the frames of the worker, with their functions.
