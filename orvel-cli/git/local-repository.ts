@@ -40,6 +40,7 @@ export async function createBundle(
     [...tips, ...exclusions],
   );
   if (!newObjects) return undefined;
+  await assertWholeHistory([...tips, ...exclusions]);
   // A bundle holds refs, and what is pushed may be a bare revision.
   const refs = tips.map((_, index) => `refs/orvel/push-${process.pid}/${index}`);
   await git(
@@ -56,6 +57,16 @@ export async function createBundle(
       ['update-ref', '--stdin'],
       refs.map((ref) => `delete ${ref}`),
     );
+  }
+}
+
+/** A shallow clone passes its oldest commits off as roots, and nobody could fetch what they lack. */
+async function assertWholeHistory(revisions: readonly string[]): Promise<void> {
+  const roots = await git(['rev-list', '--max-parents=0', '--stdin'], revisions);
+  for (const root of roots.split('\n').filter(Boolean)) {
+    if (/^tree \w+\nparent /.test(await git(['cat-file', 'commit', root]))) {
+      throw new Error('shallow update not allowed: run "git fetch --unshallow" first');
+    }
   }
 }
 

@@ -87,6 +87,13 @@ test('a push that has diverged is refused until it is merged or forced', async (
   assert.equal(await run(ann, 'git pull -q; git log --format=%s'), 'amended\nanns\nsecond\nfirst');
 });
 
+test('a shallow clone can add to a history, and cannot push one that nobody could clone', async () => {
+  await run(ann, 'git clone -q --depth 1 "file://$PWD" ../shallow');
+  const elsewhere = `orvel://${groupId}/${newid()}`;
+  assert.match(await refusal(ann, `git -C ../shallow push ${elsewhere} main`), /shallow update/);
+  await run(ann, `cd ../shallow; ${commit('shallow')}; git push ${address} main:shallow`);
+});
+
 test('two pushes made apart lose no commit', async () => {
   await ben.program.stop();
   await run(ann, `${commit('north')}; git push`);
