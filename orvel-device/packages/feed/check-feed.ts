@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { withoutLogin } from '../../../sdk/contracts/system/package-rules';
 import { hashBytes } from '../../../sdk/crypto/hashes';
 import { verifyPackageAuthorSignature } from '../../../sdk/data/packages/author';
 import { BoundedMap } from '../../../sdk/util/bounded-map';
@@ -49,7 +50,7 @@ export function checkPackageRemoteForNewVersion(
     tag,
     http,
   ).catch((error) => {
-    console.error(`[remote-checker] Error checking ${updateUrl} for ${tag}:`, error);
+    console.error(`[remote-checker] Error checking ${withoutLogin(updateUrl)} for ${tag}:`, error);
     if (checksByKey.get(key) === check) checksByKey.delete(key);
     return undefined;
   });

@@ -76,6 +76,10 @@ test('a release that is not what its pointer and its signature say is refused, a
     assert.match(logged().split('[remote-checker]').at(-1) ?? '', refusal);
   }
   assert.equal(await PackageVersions(store).count({ packageId }), 1);
+
+  await checkPackageRemoteForNewVersion(packageId, 'http://ann:secret@127.0.0.1', 'stable', http);
+  assert.match(logged(), /cannot hold a login/);
+  assert.doesNotMatch(logged(), /ann:secret/);
 });
 
 test("the first release pins its publisher's key, and no other key or package is served from then on", async (t) => {

@@ -1,3 +1,5 @@
+import { withoutLogin } from '../../../sdk/contracts/system/package-rules';
+
 export interface PackageHttpClient {
   fetchJson(url: string): Promise<unknown>;
   fetchBinary(url: string): Promise<Uint8Array>;
@@ -14,6 +16,8 @@ export const feedHttpClient: PackageHttpClient = {
 };
 
 async function download(url: string, maxBytes: number): Promise<Buffer> {
+  // `fetch` refuses it too, in words that quote the password.
+  if (withoutLogin(url) !== url) throw new Error("A feed's address cannot hold a login");
   const { ok, status, body } = await fetch(url, {
     signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS),
   });
