@@ -51,10 +51,11 @@ let groupId = '';
 const tile = ({ page }: App<JourneyCommands>, section: string, name: string | RegExp) =>
   page.getByRole('list', { name: section }).getByRole('button', { name, exact: true });
 
+/** In the store that Ann's window shows. */
 async function rebuild(path: string, text: string | RegExp, replacement: string): Promise<void> {
   editFile(path, text, replacement);
   await buildPackage(folder);
-  await orvel.text('packages', 'reload', packageId);
+  await orvel.text('packages', 'reload', packageId, '-c', groupId || 'personal');
 }
 
 function enter(app: App<JourneyCommands>, storeId: string): Promise<void> {
@@ -137,7 +138,7 @@ test('promoted and added through "Get apps", it reaches a member, and both edit 
   await ben.see('All done');
 });
 
-test('a Writer can neither add nor remove an app, and is told so', async () => {
+test('a Writer can neither add, rename nor remove an app, and is told so', async () => {
   await ben.host.call('storePackage', {}, { name: 'Private' });
   await ben.goTo('');
   await tile(ben, 'More in Home', 'My List').click({ button: 'right' });
@@ -153,6 +154,9 @@ test('a Writer can neither add nor remove an app, and is told so', async () => {
 
   const bensBoxes = acceptMessageBoxes(ben.page);
   await ben.goTo(`packages/${packageId}`);
+  await ben.page.getByLabel('Name', { exact: true }).fill('His List');
+  await ben.button(/^Save/).click();
+  assert.match(await bensBoxes.next(), /^Save failed: Only an admin/);
   await ben.button('Toggle Dropdown').click();
   await ben.button('Uninstall').click();
   assert.equal(await bensBoxes.next(), 'Are you sure you want to uninstall this?');
@@ -221,6 +225,20 @@ test('an app that lacks a contract waits, and starts by itself once its provider
   await reviewScreen(ann.page, 'package-waiting');
   await ann.button('Add Atlas to Home').click();
   for (const member of [ann, ben]) await member.see('Nothing left');
+});
+
+test("the author's builds in a group show in her open tab, and the members keep the release", async () => {
+  editFile(join(folder, 'package.json'), '"0.0.2"', '"0.0.3"');
+  await rebuild(screenSource, 'Nothing left', 'First try');
+  await ann.see('First try');
+  await rebuild(screenSource, 'First try', 'Second try');
+  await ann.see('Second try');
+  await ben.see('Nothing left');
+
+  await ann.goTo(`packages/${packageId}`);
+  await ann.button('Toggle Dropdown').click();
+  await ann.reloadBy(() => ann.button('Reload Package').click());
+  await ann.see('Running v0.0.3 (dev) on this device');
 });
 
 test('a name without ASCII letters gets a folder of its own, and the editor opens that', async () => {
