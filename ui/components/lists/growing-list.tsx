@@ -11,17 +11,24 @@ const STEP = 40;
 
 /** For items that are all at hand and may be thousands: it draws more as the user nears the end. */
 export function GrowingList<Item>({ items, className, children }: GrowingListProps<Item>) {
-  const [count, setCount] = useState(STEP);
+  const { shown, end } = useGrowingItems(items);
   return (
     <>
-      <div className={className}>{items.slice(0, count).map((item) => children(item))}</div>
-      {count < items.length && <ListEnd key={count} onSeen={() => setCount(count + STEP)} />}
+      <div className={className}>{shown.map((item) => children(item))}</div>
+      {end}
     </>
   );
 }
 
+/** The items to draw so far. `end` goes after them, and adds more when it comes into view. */
+export function useGrowingItems<Item>(items: readonly Item[], step = STEP) {
+  const [count, setCount] = useState(step);
+  const end = count < items.length && <ListEnd key={count} onSeen={() => setCount(count + step)} />;
+  return { shown: items.slice(0, count), end };
+}
+
 /** It lies over the last rows, so that the next ones are there before scrolling or tabbing needs them. */
-export function ListEnd({ onSeen }: { onSeen(): void }) {
+function ListEnd({ onSeen }: { onSeen(): void }) {
   const marker = useRef<HTMLDivElement>(null);
   const isSeen = useOnScreen(marker);
   useEffect(() => {

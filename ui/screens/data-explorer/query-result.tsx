@@ -1,8 +1,7 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: a result's rows and columns have only their places
-import { useState } from 'react';
 import { countOf } from '../../../sdk/util/text';
 import type { ExplorerQueryResult } from '../../../shared/data-explorer';
-import { ListEnd } from '../../components/lists/growing-list';
+import { useGrowingItems } from '../../components/lists/growing-list';
 import { SCROLLABLE } from '../../components/scrollable';
 import { cellText } from './cell-text';
 
@@ -39,7 +38,7 @@ export function QueryResult({ result, onClear }: QueryResultProps) {
 }
 
 function ResultTable({ columns, rows }: ExplorerQueryResult) {
-  const [shownCount, setShownCount] = useState(ROWS_PER_STEP);
+  const { shown, end } = useGrowingItems(rows, ROWS_PER_STEP);
   if (rows.length === 0) {
     return (
       <p className="text-body-secondary m-3">Query executed successfully but returned no rows.</p>
@@ -57,7 +56,7 @@ function ResultTable({ columns, rows }: ExplorerQueryResult) {
             </tr>
           </thead>
           <tbody>
-            {rows.slice(0, shownCount).map((values, row) => (
+            {shown.map((values, row) => (
               <tr key={row}>
                 {values.map((value, column) => (
                   <Cell key={column} value={value} />
@@ -67,9 +66,7 @@ function ResultTable({ columns, rows }: ExplorerQueryResult) {
           </tbody>
         </table>
       </div>
-      {shownCount < rows.length && (
-        <ListEnd key={shownCount} onSeen={() => setShownCount(shownCount + ROWS_PER_STEP)} />
-      )}
+      {end}
     </>
   );
 }

@@ -4,6 +4,7 @@ import type {
 } from '../../../../sdk/contracts/system/network-shape';
 import { type Column, ColumnTable } from '../../../components/column-table';
 import { InfoPopover } from '../../../components/info-popover';
+import { useGrowingItems } from '../../../components/lists/growing-list';
 import { formatTime } from '../formats';
 import { ActionButton, Card, DisclosureButton, Id, Muted, Preview } from '../parts';
 import { useIdSet } from '../use-id-set';
@@ -18,8 +19,9 @@ export interface RecoveryTableProps {
   onAction(entry: Entry, action: RecoveryAction): unknown;
 }
 
-/** The queue of one store. */
+/** The queue of one store. One faulty device can fill it with thousands of entries. */
 export function RecoveryTable({ title, entries, isBusy, onAction }: RecoveryTableProps) {
+  const { shown, end } = useGrowingItems(entries);
   const openRecords = useIdSet();
   const openErrors = useIdSet();
 
@@ -87,10 +89,11 @@ export function RecoveryTable({ title, entries, isBusy, onAction }: RecoveryTabl
       <ColumnTable
         label={title}
         columns={columns}
-        rows={entries}
+        rows={shown}
         keyOf={({ syncRecoveryId }) => syncRecoveryId}
         detailsOf={detailsOf}
       />
+      {end}
     </Card>
   );
 }
