@@ -154,3 +154,13 @@ test('a key that was adopted from a group keeps its hand-over when the device si
     assert.deepEqual((await Users(store).get(ann.userId))?.keySuccession, next.user.keySuccession);
   }
 });
+
+test("a new device's first profile does not take the hand-overs off a group's row", async () => {
+  const ann = await openPerson(rotated(newIdentity('Ann')));
+  const group = await foundGroup(ann);
+  await ann.userContext.syncMyUserToAllGroups();
+  const { keySuccession, ...bare } = ann.user;
+  await Users(ann.personal).signAndSave({ ...bare, name: '' });
+  await ann.userContext.syncMyUserToAllGroups();
+  assert.deepEqual((await Users(group).get(ann.userId))?.keySuccession, keySuccession);
+});
