@@ -242,8 +242,11 @@ test('a device that asks and never reads is hung up on', async (t) => {
   await untilConnected(service, device);
 
   Object(socket.io.engine.transport).ws.pause();
-  for (let count = 0; count < 200; count++) peerSocket.emit(largeCall.name, [], () => {});
-  await eventually(() => assert.equal(service.links.find(device), undefined));
+  // One at a time: calls that arrive together are all run before the first answer is sent.
+  for (let count = 1; count <= 200 && service.links.find(device); count++) {
+    peerSocket.emit(largeCall.name, [], () => {});
+    await eventually(() => assert.ok(answerCount === count || !service.links.find(device)));
+  }
   assert.ok(answerCount < 100, `${answerCount} answers were made`);
 });
 

@@ -95,9 +95,10 @@ test('a peer that stops reading holds the sender back, from either end', async (
     [near, far],
     [far, near],
   ] as const) {
-    const arrived = new Promise<Uint8Array>((resolve) =>
-      receiver.socket.onRawBytes('file', resolve),
-    );
+    const arrived = new Promise<Uint8Array | undefined>((resolve) => {
+      receiver.socket.onRawBytes('file', resolve);
+      receiver.onEnded(() => resolve(undefined));
+    });
     const sentBytes = () => sender.socket.stats!.bytesSent;
     const before = sentBytes();
     for (const socket of tap.sockets) socket.cork();
@@ -110,7 +111,7 @@ test('a peer that stops reading holds the sender back, from either end', async (
     );
     for (const socket of tap.sockets) socket.uncork();
     await sending;
-    assert.equal(Buffer.compare(await arrived, file), 0);
+    assert.equal(Buffer.compare((await arrived) ?? assert.fail('The link ended'), file), 0);
   }
 });
 
