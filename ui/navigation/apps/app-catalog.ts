@@ -5,6 +5,8 @@ import { useObservable } from '../../base/hooks/use-observable';
 import { allPackages } from './all-packages';
 import { type AppPackage, SYSTEM_APPS_PACKAGE_ID, systemPackage } from './system-apps';
 
+export const DEFAULT_APP_ICON = 'bi-box-seam';
+
 /** One app that can be opened. */
 export interface AppCatalogEntry {
   path: string;
@@ -67,7 +69,7 @@ function catalogEntry(owner: AppPackage, navItem: AppNav): AppCatalogEntry {
     navItem,
     name: navItem.name,
     displayName: navItem.displayName || navItem.name,
-    iconClassName: navItem.iconClassName || 'bi-box-seam',
+    iconClassName: navItem.iconClassName || DEFAULT_APP_ICON,
     color: isSystem ? 'system' : resolveAppColor(packageId, navItem),
     kind: isSystem ? 'system' : 'package',
   };

@@ -1,5 +1,5 @@
-import { Icon } from '../../components/icon';
-import type { AppCatalogEntry } from '../../navigation/apps/app-catalog';
+import { glyphOf, Icon } from '../../components/icon';
+import { type AppCatalogEntry, DEFAULT_APP_ICON } from '../../navigation/apps/app-catalog';
 
 export type AppLook = Pick<AppCatalogEntry, 'iconClassName' | 'color'>;
 
@@ -7,7 +7,7 @@ export type AppLook = Pick<AppCatalogEntry, 'iconClassName' | 'color'>;
 export function AppIcon({ look }: { look: AppLook }) {
   return (
     <span className={`orvel-app-icon orvel-app-color-${look.color}`}>
-      <Icon name={look.iconClassName} />
+      <Icon name={glyphOf(look.iconClassName) ?? DEFAULT_APP_ICON} />
     </span>
   );
 }

@@ -5,6 +5,7 @@ import { resolveAppColor } from '../../../sdk/system/app-colors';
 import { errorMessage } from '../../../sdk/util/errors';
 import { groupBy } from '../../../sdk/util/group-by';
 import { packagesTools } from '../../clients/packages';
+import { DEFAULT_APP_ICON } from '../../navigation/apps/app-catalog';
 import type { AppLook } from './app-icon';
 
 export interface PackageDisplay extends AppLook {
@@ -60,7 +61,7 @@ export function packageToAddDisplay({
   const [first] = appNavs;
   return {
     title: first && appNavs.length === 1 ? first.displayName || first.name : name,
-    iconClassName: first?.iconClassName || 'bi-box-seam',
+    iconClassName: first?.iconClassName || DEFAULT_APP_ICON,
     color: resolveAppColor(packageId, first ?? { name }),
     noScreen: !first,
   };

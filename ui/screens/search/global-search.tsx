@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { countOf } from '../../../sdk/util/text';
 import { EmptyState } from '../../components/empty-state';
-import { Icon } from '../../components/icon';
+import { glyphOf, Icon } from '../../components/icon';
 import { useAppCatalog } from '../../navigation/apps/app-catalog';
 import { SEARCH_SOURCES, type SearchSection, searchSections } from './search-sections';
 
@@ -99,7 +99,7 @@ function Section({ category, results }: SearchSection) {
               className="orvel-search-card card flex-row align-items-center gap-3 w-100 px-3 py-2 text-start"
               onClick={open}
             >
-              <Icon name={icon} className="fs-4 text-body-secondary" />
+              <Icon name={glyphOf(icon)} className="fs-4 text-body-secondary" />
               <span className="d-grid">
                 <span className="fw-medium text-truncate">{name}</span>
                 <small className="orvel-search-caption text-truncate">{caption}</small>

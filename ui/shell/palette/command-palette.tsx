@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { groupBy } from '../../../sdk/util/group-by';
 import { countOf } from '../../../sdk/util/text';
 import { useObservable } from '../../base/hooks/use-observable';
-import { Icon } from '../../components/icon';
+import { glyphOf, Icon } from '../../components/icon';
 import { KeyCap } from '../../components/key-cap';
 import { ModalLayer } from '../../components/modal-layer';
 import { useAppCatalog } from '../../navigation/apps/app-catalog';
@@ -132,7 +132,7 @@ function RowList({
               onMouseMove={() => onHighlight(index)}
               onClick={row.run}
             >
-              <Icon name={row.iconClassName} />
+              <Icon name={glyphOf(row.iconClassName)} />
               <span className="orvel-fill">
                 <span className="d-block text-truncate">{row.label}</span>
                 <small className="d-block text-truncate">{row.detail}</small>

@@ -1,11 +1,11 @@
-import { Icon } from '../../components/icon';
+import { glyphOf, Icon } from '../../components/icon';
 import { isLauncher, launcherApp, type Tab } from '../../navigation/tabs/tab';
 import { closeTab } from '../../navigation/tabs/tab-actions';
 
 export function TabLabel({ tab }: { tab: Tab }) {
   return (
     <>
-      <Icon name={tab.iconClassName} />
+      <Icon name={glyphOf(tab.iconClassName)} />
       <span className="text-truncate">{tab.title}</span>
     </>
   );
