@@ -75,6 +75,7 @@ export class WebRtcChannel implements Channel {
       this.signal({ type: 'candidate', candidate: { candidate } });
     }
     this.#connection.setRemoteDescription(sdp.replace(CANDIDATE_LINE, ''), signal.type);
+    this.#owner.report({ type: 'described' });
     const candidates = this.#earlyCandidates ?? [];
     this.#earlyCandidates = undefined;
     for (const candidate of candidates) this.#addCandidate(candidate);

@@ -34,6 +34,7 @@ export class SidecarChannel implements BinaryPeerTransport {
   readonly #seam: ChannelSeam;
   readonly #opened = deferred<boolean>();
   readonly #gathered = deferred();
+  readonly #described = deferred();
   readonly #listeners: { [Event in keyof TransportEvents]: Listeners<TransportEvents[Event]> } = {
     data: new Listeners('[Sidecar] Error in data handler:'),
     close: new Listeners('[Sidecar] Error in close handler:'),
@@ -55,6 +56,11 @@ export class SidecarChannel implements BinaryPeerTransport {
   /** Completes when no more local candidates will come. */
   whenGathered(): Promise<void> {
     return this.#gathered.promise;
+  }
+
+  /** Completes when the other side's description is set, or the channel has closed. */
+  whenDescribed(): Promise<void> {
+    return this.#described.promise;
   }
 
   on<Event extends keyof TransportEvents>(
@@ -96,6 +102,7 @@ export class SidecarChannel implements BinaryPeerTransport {
     this.#seam.onClosed();
     this.#opened.resolve(false);
     this.#gathered.resolve();
+    this.#described.resolve();
     this.#listeners.close.notifyAndClear();
   }
 
@@ -103,6 +110,7 @@ export class SidecarChannel implements BinaryPeerTransport {
   takeReport(report: ChannelReport): void {
     if (report.type === 'opened') this.#opened.resolve(true);
     else if (report.type === 'gathered') this.#gathered.resolve();
+    else if (report.type === 'described') this.#described.resolve();
     else if (report.type === 'closed') this.destroy(report.reason);
     else if (report.type === 'signal') this.#passSignal(report.signal);
     else {

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { Connection } from '../../sdk/device-links/connection';
 import type { Device } from '../../sdk/device-links/device';
-import type { DescriptionType, WebRtcSignal } from '../../sdk/device-links/sidecar/sidecar-wire';
+import type { WebRtcSignal } from '../../sdk/device-links/sidecar/sidecar-wire';
 import { getTrustLevelFn } from '../../sdk/device-links/trust';
 import { wrapWrtc } from '../../sdk/device-links/wire/wrap-binary-peer';
 import { newid } from '../../sdk/util/ids';
@@ -20,6 +20,7 @@ export interface ChannelSource {
 
 const AVAILABLE_TOPIC = 'wrtc.available';
 const OFFER_TOPIC = 'wrtc.offer';
+const CANDIDATES_TOPIC = 'wrtc.candidates';
 const PATH = 'webrtc';
 const MAX_CANDIDATES = 32;
 // A STUN server that is away must not hold up the others; a carried question waits five seconds.
@@ -33,20 +34,26 @@ const descriptionSchema = z.object({
     .array(z.object({ candidate: z.string().max(512), sdpMid: z.string().max(256).nullish() }))
     .max(MAX_CANDIDATES),
 });
-const offerSchema = descriptionSchema.extend({
+const questionSchema = descriptionSchema.extend({
   connectionId: z.string().regex(/^[a-z\d]{16,64}$/),
 });
+const offerSchema = questionSchema.omit({ candidates: true });
+const candidatesSchema = questionSchema.omit({ sdp: true });
 type Description = z.infer<typeof descriptionSchema>;
 
 /**
  * Device links over data channels. The offer is one carried question and the answer is its answer,
- * each with all its candidates, so whoever carries them keeps no state and can read neither.
+ * so whoever carries them keeps no state and can read neither. The offerer's candidates follow in a
+ * question of their own once it has set the answer: an answerer that knew earlier where to call
+ * could start its handshake in the middle of that step, and its certificate would be refused.
  */
 export class WebRtcLinks {
   readonly #manager: ConnectionManager;
   readonly #localDevice: Device;
   readonly #source: ChannelSource;
   readonly #stops: (() => void)[];
+  /** Channels that we answered, until their offerer's candidates come. */
+  readonly #answeredByOffer = new Map<string, SidecarChannel>();
 
   constructor(manager: ConnectionManager, localDevice: Device, source: ChannelSource) {
     this.#manager = manager;
@@ -55,6 +62,9 @@ export class WebRtcLinks {
     this.#stops = [
       manager.carriedMessages.handle(AVAILABLE_TOPIC, () => source.isAvailable()),
       manager.carriedMessages.handle(OFFER_TOPIC, (offer, sender) => this.#answer(offer, sender)),
+      manager.carriedMessages.handle(CANDIDATES_TOPIC, (body, sender) =>
+        this.#takeCandidates(body, sender),
+      ),
     ];
   }
 
@@ -82,10 +92,17 @@ export class WebRtcLinks {
   async #offer(device: KnownDevice, connectionId: string): Promise<Connection> {
     const { channel, describe } = this.#begin(true);
     try {
-      const offer = { ...(await describe()), connectionId };
-      const answer = await this.#manager.carriedMessages.ask(device, OFFER_TOPIC, offer);
-      if (!answer) throw new Error('The offer got no answer');
-      signalDescription(channel, 'answer', descriptionSchema.parse(answer));
+      const { carriedMessages } = this.#manager;
+      const { sdp, candidates } = await describe();
+      const reply = await carriedMessages.ask(device, OFFER_TOPIC, { connectionId, sdp });
+      if (!reply) throw new Error('The offer got no answer');
+      const answer = descriptionSchema.parse(reply);
+      channel.signal({ type: 'answer', sdp: { type: 'answer', sdp: answer.sdp } });
+      signalCandidates(channel, answer.candidates);
+      await withTimeout(channel.whenDescribed(), OPEN_TIMEOUT_MS, 'The sidecar is too slow');
+      if (channel.closeReason) throw new Error(channel.closeReason);
+      // Not waited for: where we can reach the other end, the channel opens without them.
+      carriedMessages.ask(device, CANDIDATES_TOPIC, { connectionId, candidates }).catch(() => {});
       await withTimeout(channel.whenOpen(), OPEN_TIMEOUT_MS, 'The data channel did not open');
       return this.#wrap(connectionId, channel, true);
     } catch (error) {
@@ -102,8 +119,19 @@ export class WebRtcLinks {
       path: PATH,
       open: async () => this.#wrap(offer.connectionId, channel, false),
     });
-    signalDescription(channel, 'offer', offer);
+    const key = offerKey(sender, offer.connectionId);
+    this.#answeredByOffer.set(key, channel);
+    channel.on('close', () => this.#answeredByOffer.delete(key));
+    channel.signal({ type: 'offer', sdp: { type: 'offer', sdp: offer.sdp } });
     return describe();
+  }
+
+  #takeCandidates(body: unknown, sender: CarriedSender): void {
+    const { connectionId, candidates } = candidatesSchema.parse(body);
+    const key = offerKey(sender, connectionId);
+    const channel = this.#answeredByOffer.get(key);
+    this.#answeredByOffer.delete(key);
+    if (channel) signalCandidates(channel, candidates);
   }
 
   #begin(isInitiator: boolean) {
@@ -129,11 +157,10 @@ export class WebRtcLinks {
   }
 }
 
-function signalDescription(
-  channel: SidecarChannel,
-  type: DescriptionType,
-  { sdp, candidates }: Description,
-): void {
-  channel.signal({ type, sdp: { type, sdp } });
+function offerKey(sender: CarriedSender, connectionId: string): string {
+  return `${sender.publicKey}:${connectionId}`;
+}
+
+function signalCandidates(channel: SidecarChannel, candidates: Description['candidates']): void {
   for (const candidate of candidates) channel.signal({ type: 'candidate', candidate });
 }

@@ -7,7 +7,7 @@ import { LengthPrefixedReader, withLengthPrefix } from './length-prefixed';
 /** Pairing needs this much; the frames of a device link stay within 64 KiB. */
 export const MAX_CHANNEL_MESSAGE_BYTES = 96 * 1024;
 
-export type DescriptionType = 'offer' | 'answer';
+type DescriptionType = 'offer' | 'answer';
 
 export type WebRtcSignal =
   | { type: DescriptionType; sdp: { type: DescriptionType; sdp: string } }
@@ -38,6 +38,8 @@ export type ChannelReport =
   | { type: 'signal'; signal: WebRtcSignal }
   /** No more candidates will come. */
   | { type: 'gathered' }
+  /** The other side's description is set. */
+  | { type: 'described' }
   | { type: 'opened' }
   /** So many more of the bytes that the host sent have left the sidecar's buffer. */
   | { type: 'written'; byteCount: number }
