@@ -1,5 +1,6 @@
 import type { KeyPublication } from '../../sdk/contracts/system/identity-shape';
 import { hydrateKeys, newKeys } from '../../sdk/crypto/keys';
+import { signKeyClaim } from '../../sdk/identity/account-statements';
 import type { AnchorKeyEntry } from '../../sdk/identity/anchor-document';
 import type { AnchorRef } from '../../sdk/identity/anchors';
 import { PUBLISH_KEY_CALL } from '../../sdk/services/registry';
@@ -14,6 +15,11 @@ import {
   requireServiceAnchor,
   sessionTokenOf,
 } from './service-anchor';
+
+export interface NewKey {
+  entry: AnchorKeyEntry;
+  secretKey: string;
+}
 
 const DEFAULT_WAIT_MS = 60_000;
 const POLL_INTERVAL_MS = 2000;
@@ -37,10 +43,14 @@ export function isAwaitingPlacement(
 }
 
 /** A retry needs no session for a key that the registry has already. */
-export async function publishKeyAtService(userId: string, entry: AnchorKeyEntry): Promise<void> {
+export async function publishKeyAtService(
+  userId: string,
+  { entry, secretKey }: NewKey,
+): Promise<void> {
   const view = await readRegistry(requireServiceAnchor().url, userId);
   if (view?.document.keys.some(({ publicKey }) => publicKey === entry.publicKey)) return;
-  await callRegistry(PUBLISH_KEY_CALL, { userId, token: sessionTokenOf(userId), entry });
+  const signed = signKeyClaim({ userId, issuedAt: entry.issuedAt }, secretKey);
+  await callRegistry(PUBLISH_KEY_CALL, { userId, token: sessionTokenOf(userId), entry, signed });
 }
 
 /** Waits until every one of them shows the entry: a single one that does not is a veto. */
@@ -74,14 +84,14 @@ async function untilListed(
 export async function publishKey(
   anchors: readonly AnchorRef[],
   userId: string,
-  entry: AnchorKeyEntry,
+  key: NewKey,
   { publish }: KeyPublication,
 ): Promise<AnchorView[]> {
   if (publish !== 'manual' && anchors.some(isServiceAnchor)) {
     // The registry goes last: it would disown the old key while the others may never follow.
     const byHand = anchors.filter((anchor) => !isServiceAnchor(anchor));
-    await untilListed(byHand, userId, entry);
-    await publishKeyAtService(userId, entry);
+    await untilListed(byHand, userId, key.entry);
+    await publishKeyAtService(userId, key);
   }
-  return untilListed(anchors, userId, entry);
+  return untilListed(anchors, userId, key.entry);
 }

@@ -35,7 +35,7 @@ export async function recoverKey(
     return { publicKey, committed: false, manualDocument, warnings };
   }
 
-  await publishKey(anchors, userId, entry, publication);
+  await publishKey(anchors, userId, { entry, secretKey: keys.secretKey }, publication);
   await host.signIn(userId, keys.secretKey);
   const userContext = await getUserContext();
   const profile = await readOwnProfile(userContext);

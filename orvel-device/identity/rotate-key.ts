@@ -1,12 +1,18 @@
 import type { IdentityTools, KeyRotationResult } from '../../sdk/contracts/system/identity-shape';
-import { type AnchorKeyEntry, buildAnchorDocument } from '../../sdk/identity/anchor-document';
+import { buildAnchorDocument } from '../../sdk/identity/anchor-document';
 import { handOverEntry } from '../../sdk/identity/key-succession';
 import { rotatedAwayNoticeOf } from '../../sdk/key-resolution/rotated-away';
 import { errorMessage } from '../../sdk/util/errors';
 import { type Account, type KeyCustody, readProfileOfKey } from './account';
 import { readRegistry } from './anchor-fetcher';
 import { finishRotation, logWarnings } from './finish-rotation';
-import { isAwaitingPlacement, publishKey, publishKeyAtService, stageKey } from './publish-key';
+import {
+  isAwaitingPlacement,
+  type NewKey,
+  publishKey,
+  publishKeyAtService,
+  stageKey,
+} from './publish-key';
 import { serviceAnchor } from './service-anchor';
 
 export interface RotatingHost extends KeyCustody {
@@ -50,8 +56,9 @@ export async function rotateKey(
     };
   }
 
-  await publishKey(anchors, userId, entry, publication);
-  const warnings = publication.publish === 'manual' ? [] : await tellService(userId, entry);
+  const newKey = { entry, secretKey };
+  await publishKey(anchors, userId, newKey, publication);
+  const warnings = publication.publish === 'manual' ? [] : await tellService(userId, newKey);
   await host.persistRotatedKey({ secretKey, oldPublicKey: keys.publicKey, reason });
   let rewrappedSecrets = 0;
   try {
@@ -78,12 +85,12 @@ export async function rotateKey(
 }
 
 /** The service keeps mail by key, so it should know the new one also when it is no anchor. */
-async function tellService(userId: string, entry: AnchorKeyEntry): Promise<string[]> {
+async function tellService(userId: string, key: NewKey): Promise<string[]> {
   const service = serviceAnchor();
   if (!service) return [];
   try {
     if (!(await readRegistry(service.url, userId))) throw new Error('no recovery email is bound');
-    await publishKeyAtService(userId, entry);
+    await publishKeyAtService(userId, key);
     return [];
   } catch (error) {
     return [`The cloud service has not taken the new key: ${errorMessage(error)}`];

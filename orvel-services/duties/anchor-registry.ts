@@ -1,4 +1,4 @@
-import { verifyAnchorChange } from '../../sdk/identity/account-statements';
+import { verifyAnchorChange, verifyKeyClaim } from '../../sdk/identity/account-statements';
 import { type AnchorRef, normalizeAnchorList } from '../../sdk/identity/anchors';
 import {
   CONTEST_CALL,
@@ -38,8 +38,14 @@ export function serveAnchorRegistry(service: Service): void {
 
   links.answer(PUBLISH_KEY_CALL, async (request, { address }) => {
     await limitWrites(address);
-    const changed = () => withKey(registry.inSession(request), request.entry);
-    if (changed().recovery) await limitRecoveries(request.userId);
+    const { userId, entry, signed } = request;
+    const changed = () => withKey(registry.inSession(request), entry);
+    const { recovery } = changed();
+    // Else whoever took an id first could hand it to its owner unnoticed, and keep a passkey to it.
+    if (!verifyKeyClaim({ signed, userId, recordPublicKey: entry.publicKey })) {
+      throw new Refusal('The request is not signed by the new key');
+    }
+    if (recovery) await limitRecoveries(userId);
     registry.save(changed());
     return {};
   });

@@ -6,7 +6,11 @@ import {
   verifyAuthenticationResponse,
   verifyRegistrationResponse,
 } from '@simplewebauthn/server';
-import { decodeClientDataJSON } from '@simplewebauthn/server/helpers';
+import {
+  decodeAttestationObject,
+  decodeClientDataJSON,
+  isoBase64URL,
+} from '@simplewebauthn/server/helpers';
 import { z } from 'zod';
 import { decodeBase64, encodeBase64 } from '../../sdk/crypto/base64url';
 import { verifyPasskeyRegister } from '../../sdk/identity/account-statements';
@@ -102,6 +106,7 @@ export function servePasskeys({ links, environment }: Service, registry: Registr
       const response = registrationSchema.parse(given);
       const { site, bindingKey, expected } = end(userId, response.response.clientDataJSON);
       if (!bindingKey) throw new Error('no new passkey was asked for');
+      refuseCertificates(response);
       const { registrationInfo } = await verifyRegistrationResponse({ response, ...expected });
       if (!registrationInfo) throw new Error('it does not verify');
       const { id, publicKey, counter } = registrationInfo.credential;
@@ -147,6 +152,14 @@ export function servePasskeys({ links, environment }: Service, registry: Registr
     registry.save({ ...record, passkeys });
     return registry.openSession(record);
   });
+}
+
+/** We ask for none, and the library would fetch any revocation list that one of them names. */
+function refuseCertificates({ response }: RegistrationResponseJSON): void {
+  const attestation = decodeAttestationObject(isoBase64URL.toBuffer(response.attestationObject));
+  const format = attestation.get('fmt');
+  const isSelfAttested = format === 'packed' && !attestation.get('attStmt').get('x5c');
+  if (format !== 'none' && !isSelfAttested) throw new Error('no attestation was asked for');
 }
 
 /** Whatever fails in checking the browser's answer is the caller's to know. */

@@ -8,6 +8,7 @@ import {
   signEmailBind,
   signEmailStatus,
   signEmailUnbind,
+  signKeyClaim,
   signSessionRequest,
 } from '../../sdk/identity/account-statements';
 import type { AnchorRef } from '../../sdk/identity/anchors';
@@ -39,6 +40,10 @@ const bindRequest = (keys = owner) => ({
 const recovered = ({ publicKey }: KeySet) => ({ publicKey, issuedAt: 'today' });
 const handedOver = (from: KeySet, to: KeySet) =>
   handOverEntry({ userId, ...recovered(to) }, from.secretKey);
+const newKey = (keys: KeySet, from?: KeySet) => ({
+  entry: from ? handedOver(from, keys) : recovered(keys),
+  signed: signKeyClaim({ userId, issuedAt: 'today' }, keys.secretKey),
+});
 const contest = ({ publicKey, secretKey }: KeySet, { publicKey: pendingKey }: KeySet) =>
   signKeyContest(
     { purpose: KEY_CONTEST_PURPOSE, userId, publicKey, pendingKey, at: 'now' },
@@ -108,9 +113,8 @@ test('a code has five tries, one use and ten minutes, and a stranger gets only s
 
 test("a session is its user's alone, and ends with its time or with the email", async (t) => {
   const { service, cloud, askForCode, redeem } = await withBoundEmail(t);
-  const entry = handedOver(owner, newKeys());
   const publish = (token: string, id = userId) =>
-    cloud.call(calls.PUBLISH_KEY_CALL, { userId: id, token, entry });
+    cloud.call(calls.PUBLISH_KEY_CALL, { userId: id, token, ...newKey(newKeys(), owner) });
   const { token } = await redeem(await askForCode());
   await assert.rejects(publish('none'), /Open a session/);
   await assert.rejects(publish(token, newid()), /Open a session/);
@@ -119,7 +123,7 @@ test("a session is its user's alone, and ends with its time or with the email", 
   t.mock.timers.reset();
 
   const next = newKeys();
-  await cloud.call(calls.PUBLISH_KEY_CALL, { userId, token, entry: recovered(next) });
+  await cloud.call(calls.PUBLISH_KEY_CALL, { userId, token, ...newKey(next) });
   assert.equal(service.accounts.keyOf(userId), next.publicKey);
   await cloud.call(calls.CONTEST_CALL, contest(owner, next));
   assert.equal(service.accounts.keyOf(userId), owner.publicKey);
@@ -155,11 +159,11 @@ test("a stranger can neither use up nor spoil the codes of the key's holder", as
 test('the mailbox alone changes no anchors, and recovers only a few times a day', async (t) => {
   const { service, cloud, askForCode, redeem } = await withBoundEmail(t);
   const { token } = await redeem(await askForCode());
-  const publishKey = (entry: ReturnType<typeof recovered>) =>
-    cloud.call(calls.PUBLISH_KEY_CALL, { userId, token, entry });
+  const publishKey = (keys: KeySet, from?: KeySet) =>
+    cloud.call(calls.PUBLISH_KEY_CALL, { userId, token, ...newKey(keys, from) });
   const [thief, next] = [newKeys(), newKeys()];
-  for (const keys of [newKeys(), newKeys(), thief]) await publishKey(recovered(keys));
-  await assert.rejects(publishKey(recovered(newKeys())), /Too many requests/);
+  for (const keys of [newKeys(), newKeys(), thief]) await publishKey(keys);
+  await assert.rejects(publishKey(newKeys()), /Too many requests/);
 
   const anchors: AnchorRef[] = [{ type: 'https', url: 'https://site.example/' }];
   const publishAnchors = ({ secretKey }: KeySet, signedList = anchors) => {
@@ -167,10 +171,24 @@ test('the mailbox alone changes no anchors, and recovers only a few times a day'
     return cloud.call(calls.PUBLISH_ANCHORS_CALL, { userId, token, anchors, signed });
   };
   await assert.rejects(publishAnchors(thief), /only after the waiting time/);
-  await publishKey(handedOver(owner, next));
+  await publishKey(next, owner);
   await assert.rejects(publishAnchors(next, []), /not signed/);
   await publishAnchors(next);
   assert.deepEqual((await readRegistry(service.url, userId))?.document.anchors, anchors);
+});
+
+test('whoever took a user id first cannot slip the record under its true owner', async (t) => {
+  const { service, cloud, askForCode, redeem } = await withBoundEmail(t);
+  const { token } = await redeem(await askForCode());
+  const [squatter, victim] = [owner, newKeys()];
+  for (const entry of [handedOver(squatter, victim), recovered(victim)]) {
+    for (const signed of [newKey(squatter).signed, signEmailStatus(dated(), victim.secretKey)]) {
+      const publishing = cloud.call(calls.PUBLISH_KEY_CALL, { userId, token, entry, signed });
+      await assert.rejects(publishing, /not signed by the new key/);
+    }
+  }
+  assert.equal(service.accounts.keyOf(userId), squatter.publicKey);
+  await assert.rejects(cloud.call(calls.EMAIL_BIND_START_CALL, bindRequest(victim)), /another key/);
 });
 
 test('without a mail server that takes it, asking for a code fails', async (t) => {

@@ -10,6 +10,7 @@ export const ACCOUNT_EMAIL_STATUS_PURPOSE = 'orvel-account-email-status';
 export const ACCOUNT_EMAIL_UNBIND_PURPOSE = 'orvel-account-email-unbind';
 export const ACCOUNT_PASSKEY_REGISTER_PURPOSE = 'orvel-account-passkey-register';
 const ACCOUNT_SESSION_PURPOSE = 'orvel-account-session';
+const ACCOUNT_KEY_CLAIM_PURPOSE = 'orvel-account-key-claim';
 const ACCOUNT_ANCHORS_PURPOSE = 'orvel-account-anchors';
 
 /** What a user asks of the account service. Whether it is recent enough, the service judges. */
@@ -73,6 +74,15 @@ export function signSessionRequest(request: AccountRequest, secretKey: string) {
 
 export function verifySessionRequest(check: AccountStatementCheck): boolean {
   return verifyFor(ACCOUNT_SESSION_PURPOSE, check);
+}
+
+/** A new key's own word that it is to be this user's. */
+export function signKeyClaim(request: AccountRequest, secretKey: string) {
+  return signFor(ACCOUNT_KEY_CLAIM_PURPOSE, request, secretKey);
+}
+
+export function verifyKeyClaim(check: AccountStatementCheck): boolean {
+  return verifyFor(ACCOUNT_KEY_CLAIM_PURPOSE, check);
 }
 
 export function signAnchorChange(request: AccountRequest, anchors: AnchorRef[], secretKey: string) {

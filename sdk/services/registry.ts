@@ -88,7 +88,7 @@ export const PASSKEY_SESSION_FINISH_CALL = defineServiceCall(
 
 export const PUBLISH_KEY_CALL = defineServiceCall(
   'registry:publish-key',
-  inSession.extend({ entry: anchorKeyEntrySchema }),
+  inSession.extend({ entry: anchorKeyEntrySchema, signed: signedObjectSchema }),
   done,
 );
 export const PUBLISH_ANCHORS_CALL = defineServiceCall(
