@@ -1,6 +1,6 @@
 import { peekUserContext } from '../../sdk/context/current';
 import { Users } from '../../sdk/data/users/users';
-import { anchorDocumentSchema } from '../../sdk/identity/anchor-document';
+import { fetchedDocumentSchema } from '../../sdk/identity/anchor-document';
 import type { AnchorRef } from '../../sdk/identity/anchors';
 import type { SignedKeyContest } from '../../sdk/identity/key-contest';
 import {
@@ -40,7 +40,7 @@ export async function fetchAnchor(
   }
   if (protocol !== 'https:') return ABSTAIN;
   const response = await get(url);
-  const document = anchorDocumentSchema.safeParse(await readJSON(response, MAX_DOCUMENT_BYTES));
+  const document = fetchedDocumentSchema.safeParse(await readJSON(response, MAX_DOCUMENT_BYTES));
   if (!document.success) throw new Error('The anchor holds no identity document');
   const maxAge = /\bmax-age=(\d+)/i.exec(response.headers.get('cache-control') ?? '')?.[1];
   return {

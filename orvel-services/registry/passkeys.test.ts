@@ -120,3 +120,8 @@ test("a new passkey's certificate cannot make the service fetch an address", asy
   await assert.rejects(bind('apple', [['x5c', [new X509Certificate(pem).raw]]]), /not accepted/);
   assert.deepEqual(fetched, []);
 });
+
+test('an outsized response is refused before it is decoded', async (t) => {
+  const { bind } = await openAccount(t);
+  await assert.rejects(bind('none', [['padding', Buffer.alloc(20_000)]]), /malformed/);
+});

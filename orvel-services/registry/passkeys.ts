@@ -42,10 +42,15 @@ const MAX_PASSKEYS = 16;
 const MAX_PASSKEY_LENGTH = 4096;
 
 const settingsSchema = z.object({ PASSKEY_ORIGINS: listSetting(z.string().url()) });
-// Only what is read here; the library checks the rest.
+const encodedSchema = z.string().max(16 * 1024);
+// Only what is read here or costly to decode; the library checks the rest.
 const responseSchema = z.object({
   id: z.string(),
-  response: z.object({ clientDataJSON: z.string() }),
+  response: z.object({
+    clientDataJSON: encodedSchema,
+    attestationObject: encodedSchema.optional(),
+    authenticatorData: encodedSchema.optional(),
+  }),
 });
 const isResponse = (value: unknown) => responseSchema.safeParse(value).success;
 const registrationSchema = z.custom<RegistrationResponseJSON>(isResponse);

@@ -20,7 +20,7 @@ import { newid } from '../../sdk/util/ids';
 import { startTestService } from '../../test/support/cloud-service';
 import { captureConsole } from '../../test/support/console';
 import { startMailServer } from '../../test/support/mail-server';
-import { keyOnRecord, newRecord, withContest, withKey } from './record';
+import { keyOnRecord, newRecord, recordToView, withContest, withKey } from './record';
 
 const userId = newid();
 const email = 'ada@mail.example';
@@ -255,4 +255,13 @@ test("a thief cannot push the owner's key or contest out of the record", () => {
   for (let round = 0; round < 20; round++) record = withContest(record, contest(thief, newKeys()));
   assert.deepEqual([keyOnRecord(record), record.contests[0]], [owner.publicKey, objection]);
   assert.deepEqual([record.formerKeys.length, record.contests.length], [17, 1 + 16 + 8]);
+});
+
+test("a lying registry's long lists are refused without a look at each entry", () => {
+  const view = recordToView(newRecord(userId, owner.publicKey));
+  for (const list of ['keys', 'anchors']) {
+    const document = { ...view.document, [list]: Array(5000).fill({}) };
+    const { error } = calls.registryViewSchema.safeParse({ ...view, document });
+    assert.ok(error && error.issues.length < 5000);
+  }
 });

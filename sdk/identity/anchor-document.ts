@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { zodPeerId } from '../orm/schema/field-schemas';
+import { boundedArray } from '../util/bounded-array';
 import { type AnchorRef, anchorRefSchema, normalizeAnchorList } from './anchors';
 import { KEY_ROTATION_REASONS } from './credential-record';
 
@@ -30,6 +31,14 @@ export const anchorDocumentSchema = z.object({
   updatedAt: z.string().min(1),
 });
 export type AnchorDocument = z.infer<typeof anchorDocumentSchema>;
+
+const MAX_FETCHED_ENTRIES = 512;
+
+/** For what an anchor sends: finding every fault in a long list would stall the process. */
+export const fetchedDocumentSchema = anchorDocumentSchema.extend({
+  keys: boundedArray(anchorKeyEntrySchema, MAX_FETCHED_ENTRIES),
+  anchors: boundedArray(anchorRefSchema, MAX_FETCHED_ENTRIES),
+});
 
 /**
  * The document we publish. It lists the current key alone: readers count every listed key as

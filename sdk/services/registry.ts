@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { signedObjectSchema } from '../crypto/signed-object-schema';
-import { anchorDocumentSchema, anchorKeyEntrySchema } from '../identity/anchor-document';
+import { anchorKeyEntrySchema, fetchedDocumentSchema } from '../identity/anchor-document';
 import { anchorListSchema } from '../identity/anchors';
 import { keyContestSignedSchema } from '../identity/key-contest';
 import { zodPeerId } from '../orm/schema/id-schema';
@@ -15,7 +15,7 @@ const MAX_VIEW_ENTRIES = 512;
 
 /** What the anchor registry tells anybody about a user. */
 export const registryViewSchema = z.object({
-  document: anchorDocumentSchema,
+  document: fetchedDocumentSchema,
   keys: boundedArray(z.object({ publicKey: z.string(), status: z.string() }), MAX_VIEW_ENTRIES),
   contests: boundedArray(keyContestSignedSchema, MAX_VIEW_ENTRIES),
 });
