@@ -69,13 +69,17 @@ test('the viewer shows a link from its start to its end, and steers it', async (
   assert.deepEqual([personal?.groupName, personal?.preferredDeviceIds], ['Personal', [deviceId]]);
   assert.ok(personal?.connectedDevices[0]?.timestampLastApplied);
 
-  await laptop.call('writeLogs', 'warn', ['disk is full', 'full moon', 'the disk is not full']);
+  const from = await laptop.call('writeLogs', 'warn', [
+    'disk is full',
+    'full moon',
+    'the disk is not full',
+  ]);
   await laptop.call('writeLogs', 'info', ['full disk']);
   const query = { level: 'warn', search: 'full disk', pageSize: 1 } as const;
   for (const [change, messages, truncated] of [
     [{}, ['the disk is not full'], true],
     [{ pageSize: 2 }, ['the disk is not full', 'disk is full'], false],
-    [{ pageSize: 9, sinceTimestamp: 2 }, ['the disk is not full'], false],
+    [{ pageSize: 9, sinceTimestamp: from + 1 }, ['the disk is not full'], false],
     [{ process: '$process' }, [], false],
   ] as const) {
     const answer = await tools.queryRemoteLogs({ deviceId, query: { ...query, ...change } });

@@ -58,11 +58,19 @@ export const serviceCommands = {
     const groups = Groups((await getUserContext()).getDataContext(groupId));
     await groups.signAndSave({ ...(await groups.get(groupId))!, name });
   },
-  async writeLogs(level: LogLevel, messages: string[]) {
+  /** A millisecond apart from the time answered, two hours ago: rows a day old are cleaned away. */
+  async writeLogs(level: LogLevel, messages: string[]): Promise<number> {
+    const from = Date.now() - 7_200_000;
     const row = { level, process: 'host', processInstanceId: 'one' };
     for (const [index, message] of messages.entries()) {
-      await (await ConsoleLogs()).save({ ...row, logId: newid(), timestamp: index + 1, message });
+      await (await ConsoleLogs()).save({
+        ...row,
+        logId: newid(),
+        timestamp: from + index,
+        message,
+      });
     }
+    return from;
   },
   /** Writes a change that no device can make a row of, since the note has no title. */
   writeBrokenNote: (storeId?: string) => receiveNote({ stars: 1 }, Date.now(), storeId),
