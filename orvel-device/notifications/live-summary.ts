@@ -1,4 +1,7 @@
-import type { NotificationSummary } from '../../sdk/contracts/system/notifications-shape';
+import {
+  EMPTY_NOTIFICATION_SUMMARY,
+  type NotificationSummary,
+} from '../../sdk/contracts/system/notifications-shape';
 import {
   NOTIFICATION_FRESH_MS,
   NOTIFICATION_PRIORITY_RING_MS,
@@ -30,14 +33,7 @@ const PUBLISH_INTERVAL_MS = 50;
  * and whenever time alone changes it.
  */
 export class LiveSummary {
-  readonly summary = observable<NotificationSummary>({
-    count: 0,
-    dot: false,
-    active: 0,
-    ringing: [],
-    paused: false,
-    revision: 0,
-  });
+  readonly summary = observable<NotificationSummary>(EMPTY_NOTIFICATION_SUMMARY);
   readonly #getSettings: () => NotificationSettings;
   readonly #openById = new Map<string, OpenNotification>();
   readonly #throttle = new Throttle(() => this.publish(), PUBLISH_INTERVAL_MS);

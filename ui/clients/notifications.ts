@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
 import { hostContractConsumer } from '../../sdk/contracts/host-client/host-consumer';
 import { getNotificationsContractDefinition } from '../../sdk/contracts/system/notifications';
-import type {
-  NotificationActionInput,
-  NotificationQuery,
-  NotificationSummary,
-  NotificationsContract,
+import {
+  EMPTY_NOTIFICATION_SUMMARY,
+  type NotificationActionInput,
+  type NotificationQuery,
+  type NotificationSummary,
+  type NotificationsContract,
 } from '../../sdk/contracts/system/notifications-shape';
 import type { NotificationRow } from '../../sdk/data/notifications/notifications';
 import { observable } from '../../sdk/events/observable';
@@ -30,14 +31,6 @@ export interface NotificationsState {
 }
 
 const DATE_FIELDS = ['createdAt', 'expiresAt', 'seenAt', 'handledAt', 'snoozedUntil'] as const;
-const EMPTY_SUMMARY: NotificationSummary = {
-  count: 0,
-  dot: false,
-  active: 0,
-  ringing: [],
-  paused: false,
-  revision: 0,
-};
 
 export const notificationsContract = hostContractConsumer<NotificationsContract>(
   getNotificationsContractDefinition(),
@@ -48,7 +41,7 @@ export const notificationHostControls = observable<NotificationHostControls>();
 
 export function useNotificationSummary(): NotificationSummary {
   const { consumer } = useHostContract(notificationsContract);
-  return useObservable(consumer?.observables.summary)[0] ?? EMPTY_SUMMARY;
+  return useObservable(consumer?.observables.summary)[0] ?? EMPTY_NOTIFICATION_SUMMARY;
 }
 
 /** Listed again with every new summary, which the host publishes after each change. */

@@ -1,5 +1,6 @@
 import { type ColorModePreference, colorModeLoaded, colorModePreference } from '../base/color-mode';
 import { useObservable } from '../base/hooks/use-observable';
+import { DropdownToggle } from './dropdown-toggle';
 
 const DARK = { preference: 'dark', label: 'Dark', icon: 'bi-moon-stars' } as const;
 const CHOICES: readonly { preference: ColorModePreference; label: string; icon: string }[] = [
@@ -13,15 +14,7 @@ export function ColorModeDropdown() {
   const current = CHOICES.find(({ preference }) => preference === stored) ?? DARK;
   return (
     <div className="dropdown">
-      <button
-        type="button"
-        className="btn btn-sm orvel-apps-ghost dropdown-toggle"
-        data-bs-toggle="dropdown"
-        data-bs-offset="0,6"
-        aria-expanded="false"
-      >
-        Color Mode: {current.label}
-      </button>
+      <DropdownToggle offset="0,6">Color Mode: {current.label}</DropdownToggle>
       <ul className="dropdown-menu shadow">
         {CHOICES.map((choice) => (
           <li key={choice.preference}>

@@ -1,5 +1,6 @@
 import { useObservable } from '../base/hooks/use-observable';
 import { LAYOUT_CHOICES, selectedRootLayoutId, setRootLayout } from '../shell-state/layout-choice';
+import { DropdownToggle } from './dropdown-toggle';
 import { Icon } from './icon';
 
 export function LayoutPicker() {
@@ -7,15 +8,7 @@ export function LayoutPicker() {
   const chosen = LAYOUT_CHOICES.find(({ id }) => id === chosenId);
   return (
     <div className="dropdown">
-      <button
-        type="button"
-        className="btn btn-sm orvel-apps-ghost dropdown-toggle"
-        data-bs-toggle="dropdown"
-        data-bs-offset="0,6"
-        aria-expanded="false"
-      >
-        Layout: {chosen?.name ?? String(chosenId)}
-      </button>
+      <DropdownToggle offset="0,6">Layout: {chosen?.name ?? String(chosenId)}</DropdownToggle>
       <ul className="dropdown-menu shadow" style={{ width: 'min(22rem, 100vw - 3rem)' }}>
         {LAYOUT_CHOICES.map(({ id, name, description, iconClassName }) => (
           <li key={id}>

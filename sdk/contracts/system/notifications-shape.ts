@@ -66,3 +66,12 @@ export interface NotificationSummary {
   /** Changes with every new summary. */
   revision: number;
 }
+
+export const EMPTY_NOTIFICATION_SUMMARY: Readonly<NotificationSummary> = {
+  count: 0,
+  dot: false,
+  active: 0,
+  ringing: [],
+  paused: false,
+  revision: 0,
+};

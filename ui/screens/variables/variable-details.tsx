@@ -11,6 +11,7 @@ import { camelCaseToSpaces } from '../../../sdk/util/text';
 import { checkPersistentVar } from '../../../sdk/write-checks/persistent-vars';
 import { useObservable } from '../../base/hooks/use-observable';
 import { Checkbox } from '../../components/checkbox';
+import { DropdownToggle } from '../../components/dropdown-toggle';
 import { ScreenTabBody, Tabs } from '../../components/tabs';
 import { DescriptionField, NameField, RecordHeader } from '../records/record-fields';
 import { RecordLoader } from '../records/record-loader';
@@ -76,14 +77,7 @@ function ScopeChoice({ scope }: { scope: Observable<PersistentVarScope> }) {
   const [current, choose] = useObservable(scope);
   return (
     <div className="dropdown">
-      <button
-        type="button"
-        className="btn btn-sm orvel-apps-ghost dropdown-toggle"
-        data-bs-toggle="dropdown"
-        aria-expanded="false"
-      >
-        Scope: {camelCaseToSpaces(current)}
-      </button>
+      <DropdownToggle>Scope: {camelCaseToSpaces(current)}</DropdownToggle>
       <ul className="dropdown-menu shadow">
         {SCOPE_CHOICES.map((choice) => (
           <li key={choice}>
