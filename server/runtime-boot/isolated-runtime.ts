@@ -1,8 +1,6 @@
 import { dirname, join } from 'node:path';
-import { disposeScheduler } from '../../orvel-device/scheduler/scheduler';
 import { createIsolatedPackageRuntimeFactory } from '../../orvel-isolate/factory';
 import { WORKER_SCRIPT_NAME } from '../../orvel-isolate/process/launcher';
-import { peekUserContext } from '../../sdk/context/current';
 import { setIsolatedPackageRuntimeFactory } from '../../sdk/package-runtime/runtime';
 import { getLoginShellPath } from '../base/login-shell-path';
 import { getDesktop } from '../desktop/current';
@@ -19,12 +17,4 @@ export function registerDesktopIsolatedPackageRuntime(): void {
     },
   });
   setIsolatedPackageRuntimeFactory(factory);
-}
-
-/** The scheduler first: the runs that it has begun still need their packages. */
-export async function disposeDesktopIsolatedPackageRuntimes(): Promise<void> {
-  const userContext = peekUserContext();
-  if (!userContext) return;
-  await disposeScheduler(userContext);
-  await userContext.disposeIsolatedRuntimes();
 }
