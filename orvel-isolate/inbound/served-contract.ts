@@ -16,6 +16,7 @@ import type {
   IsolatedToolDeclaration,
 } from '../../sdk/package-runtime/artifact/types';
 import { ISOLATED_CONTRACT_TABLE_OPERATIONS } from '../../sdk/package-runtime/gateways/types';
+import { BoundedMap } from '../../sdk/util/bounded-map';
 import { toolHandlerName } from '../../worker/handler-names';
 import type { PackageBuild } from '../build';
 import { tableGatewayOf } from '../services';
@@ -29,7 +30,9 @@ export interface ServedContract {
   readonly call: (...args: Required<Parameters<ContractProvider>>) => Promise<unknown>;
 }
 
-const servedByKeyByBuild = new WeakMap<PackageBuild, Map<string, ServedContract>>();
+/** Callers choose the version, and a package can declare that it answers any number of them. */
+const MAX_KEPT_CONTRACTS = 100;
+const servedByKeyByBuild = new WeakMap<PackageBuild, BoundedMap<string, ServedContract>>();
 
 /** Nothing when the build does not answer that version. */
 export function serveContract(
@@ -37,7 +40,9 @@ export function serveContract(
   requested: ContractVersion,
 ): ServedContract | undefined {
   const key = keyOfContract(requested);
-  const kept = servedByKeyByBuild.get(build)?.get(key);
+  const servedByKey = servedByKeyByBuild.get(build) ?? new BoundedMap(MAX_KEPT_CONTRACTS);
+  servedByKeyByBuild.set(build, servedByKey);
+  const kept = servedByKey.get(key);
   if (kept) return kept;
   const contract = build.implementationOf(requested);
   if (!contract) return undefined;
@@ -52,7 +57,7 @@ export function serveContract(
       return accessObservable(build, contract, call, context);
     },
   };
-  servedByKeyByBuild.set(build, (servedByKeyByBuild.get(build) ?? new Map()).set(key, served));
+  servedByKey.set(key, served);
   return served;
 }
 
