@@ -1,5 +1,4 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import type { UserContext } from '../../sdk/context/user-context';
 import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
 import { getHttpContractDefinition, type HttpContract } from '../../sdk/contracts/system/http';
 import type { ToolRunContext } from '../../sdk/contracts/types';
@@ -8,6 +7,7 @@ import { getPersistentVar } from '../../sdk/data/settings/persistent-vars-table'
 import { getPackageNetworkPolicy } from '../../sdk/package-runtime/network-policies';
 import { AccessLevel } from '../../sdk/system/levels';
 import { PackageRequests, type SecretReader } from '../http/package-requests';
+import { ownsPackageSecrets } from '../packages/same-package';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 import { decryptDataForGroup } from '../store/secrets';
 import { variableText } from '../store/variable-text';
@@ -17,10 +17,10 @@ const requestsByDataContext = new WeakMap<DataContext, PackageRequests>();
 
 export function provideHttp(): void {
   provideSystemContract<HttpContract>(getHttpContractDefinition, (dataContext) => {
-    const { dataContextId, userContext } = dataContext;
+    const { dataContextId } = dataContext;
     const requests =
       requestsByDataContext.get(dataContext) ??
-      new PackageRequests(dataContextId, secretReaderOf(userContext));
+      new PackageRequests(dataContextId, secretReaderOf(dataContext));
     requestsByDataContext.set(dataContext, requests);
     return {
       tools: {
@@ -57,15 +57,29 @@ function callingPackageId({ callerPackageId }: ToolRunContext): string {
   throw new Error("Permission denied: only a package's provider can use System HTTP");
 }
 
-/** Variables of both scopes lie in the personal store, whatever the context of the call. */
-function secretReaderOf(userContext: UserContext): SecretReader {
+/**
+ * Variables of both scopes lie in the personal store, whatever the context of the call. One whose
+ * name ends with a group's id is for that group's package alone.
+ */
+function secretReaderOf(dataContext: DataContext): SecretReader {
+  const { userContext, dataContextId } = dataContext;
   const getSecretKey = () =>
     getDeviceRuntime(userContext).connectionManager.localDevice.keys.secretKey;
   return async (packageId, name, scope) => {
-    const storedName = packageScopedPersistentVarName(packageId, name);
-    const variable = await getPersistentVar(storedName, userContext.userDataContext);
-    return variableText(variable?.scope === scope ? variable : undefined, (value) =>
-      decryptDataForGroup(value, undefined, getSecretKey),
+    const read = async (storedName: string) => {
+      const variable = await getPersistentVar(storedName, userContext.userDataContext);
+      return variableText(variable?.scope === scope ? variable : undefined, (value) =>
+        decryptDataForGroup(value, undefined, getSecretKey),
+      );
+    };
+    const commonName = packageScopedPersistentVarName(packageId, name);
+    const groupsName = `${commonName}_${dataContextId}`;
+    const groupsSecret = await read(groupsName);
+    const secret = groupsSecret || (await read(commonName));
+    if (!secret || groupsSecret || (await ownsPackageSecrets(dataContext, packageId)))
+      return secret;
+    throw new Error(
+      `Permission denied: "${commonName}" is kept for another group's package of this id. For this group's, set the ${scope} variable "${groupsName}"`,
     );
   };
 }

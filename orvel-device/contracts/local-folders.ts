@@ -1,12 +1,18 @@
+import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
 import { getLocalFoldersContractDefinition } from '../../sdk/contracts/system/local-folders';
 import type { LocalFoldersContract } from '../../sdk/contracts/system/local-folders-shape';
-import type { ContractEventSource } from '../../sdk/contracts/types';
+import type {
+  ContractCallContext,
+  ContractEventSource,
+  ToolRunContext,
+} from '../../sdk/contracts/types';
 import { AccessLevel } from '../../sdk/system/levels';
 import type { FolderCaller } from '../folders/grants';
 import type { FolderEvent } from '../folders/local-folders';
 import type { ConnectionManager } from '../net/connection-manager';
+import { isPackageOfGroup } from '../packages/same-package';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 
 export interface LocalFoldersHost {
@@ -31,12 +37,20 @@ export function installLocalFoldersBlockExchange(
 export function provideLocalFolders(): void {
   provideSystemContract<LocalFoldersContract>(
     getLocalFoldersContractDefinition,
-    ({ userContext }) => {
-      const { folders } = getDeviceRuntime(userContext);
+    (dataContext: DataContext) => {
+      const { folders } = getDeviceRuntime(dataContext.userContext);
+      const callerOf = ({ callerPackageId }: ContractCallContext): FolderCaller =>
+        callerPackageId
+          ? {
+              callerPackageId,
+              isPackageOf: (groupId) => isPackageOfGroup(dataContext, callerPackageId, groupId),
+            }
+          : {};
       // It is the grant that decides, whatever the caller's role.
       const granted = <Input, Output>(method: (input: Input, caller: FolderCaller) => Output) => ({
         accessLevel: AccessLevel.Reader,
-        run: method.bind(folders),
+        run: (input: Input, context: ToolRunContext) =>
+          method.call(folders, input, callerOf(context)),
       });
       return {
         tools: {
@@ -64,7 +78,8 @@ export function provideLocalFolders(): void {
           jobProgress: eventSource((handler) => folders.jobs.progress.add(handler)),
           jobFinished: eventSource((handler) => folders.jobs.finishes.add(handler)),
         },
-        eventFilter: (_name, event, caller) => folders.mayHear(event as FolderEvent, caller),
+        eventFilter: (_name, event, caller) =>
+          folders.mayHear(event as FolderEvent, callerOf(caller)),
       };
     },
   );

@@ -7,13 +7,18 @@ import { newid } from '../../sdk/util/ids';
 import { failureAt } from './relative-path';
 
 /** Who is calling: a package, or without one the operator. */
-export interface FolderCaller {
-  readonly callerPackageId?: string;
-}
+export type FolderCaller =
+  | { readonly callerPackageId?: undefined }
+  | {
+      readonly callerPackageId: string;
+      /** Whether the caller is the package that this group knows by its id. */
+      isPackageOf(groupId: string): Promise<boolean>;
+    };
 
 /** The operator may use every grant, a package only its own. */
-export function mayUseGrant({ callerPackageId }: FolderCaller, grant: LocalFolderGrant): boolean {
-  return !callerPackageId || grant.packageId === callerPackageId;
+export async function mayUseGrant(caller: FolderCaller, grant: LocalFolderGrant): Promise<boolean> {
+  if (!caller.callerPackageId) return true;
+  return grant.packageId === caller.callerPackageId && caller.isPackageOf(grant.groupId);
 }
 
 /** The folders that the operator has granted on this device. */
@@ -52,7 +57,7 @@ export class FolderGrants {
   /** Revoked ones too. Another package's grant is as good as none. */
   async find(caller: FolderCaller, grantId: string): Promise<LocalFolderGrant | undefined> {
     const grant = await LocalFolderGrants(this.#personal).get(grantId);
-    return grant && mayUseGrant(caller, grant) ? grant : undefined;
+    return grant && (await mayUseGrant(caller, grant)) ? grant : undefined;
   }
 
   async require(

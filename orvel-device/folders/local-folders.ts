@@ -96,7 +96,11 @@ export class LocalFolders {
   }
 
   async listGrants(caller: FolderCaller): Output<'listGrants'> {
-    return { grants: (await this.grants.active()).filter((grant) => mayUseGrant(caller, grant)) };
+    const grants: LocalFolderGrant[] = [];
+    for (const grant of await this.grants.active()) {
+      if (await mayUseGrant(caller, grant)) grants.push(grant);
+    }
+    return { grants };
   }
 
   async revokeGrant(
@@ -183,11 +187,11 @@ export class LocalFolders {
   }
 
   async getJob({ jobId }: Input<'getJob'>, caller: FolderCaller): Output<'getJob'> {
-    return { ...this.#requireJob(jobId, caller).state };
+    return { ...(await this.#requireJob(jobId, caller)).state };
   }
 
   async cancelJob({ jobId }: Input<'cancelJob'>, caller: FolderCaller): Output<'cancelJob'> {
-    return { cancelled: await this.#requireJob(jobId, caller).cancel() };
+    return { cancelled: await (await this.#requireJob(jobId, caller)).cancel() };
   }
 
   async move({ grantId, from, to }: Input<'move'>, caller: FolderCaller): Output<'move'> {
@@ -243,9 +247,10 @@ export class LocalFolders {
     }
   }
 
-  #requireJob(jobId: string, caller: FolderCaller): Job {
+  async #requireJob(jobId: string, caller: FolderCaller): Promise<Job> {
     const job = this.jobs.find(jobId);
-    if (!job || !mayUseGrant(caller, job.grant)) throw new Error(`There is no job ${jobId}`);
+    if (!job || !(await mayUseGrant(caller, job.grant)))
+      throw new Error(`There is no job ${jobId}`);
     return job;
   }
 

@@ -6,6 +6,7 @@ import type {
   GetVariable,
 } from '../contracts/types';
 import type { Package } from '../data/packages/packages';
+import type { PackageVersion } from '../data/packages/versions';
 import type { Subscribable } from '../events/observable';
 import type { IsolatedPackageRuntime } from '../package-runtime/runtime';
 import type { LoadPackageOptions } from '../packages/package-load';
@@ -41,6 +42,8 @@ export interface IPackageLoader {
   getPackageRuntimeStates(): PackageRuntimeStates;
   supportsIsolatedPackages(): boolean;
   isIsolatedInstalled(packageId: string): boolean;
+  /** Whether the code that runs is that of the row, which can have changed since it started. */
+  isRunningBuildOf(version: PackageVersion): boolean;
 
   /** Resolves when each package has been tried. One that fails does not stop the others. */
   loadAllPackages(options?: LoadPackagesOptions): Promise<void>;

@@ -20,6 +20,7 @@ import type {
   ContractProviderEndpoint,
 } from '../contracts/types';
 import { type Package, Packages } from '../data/packages/packages';
+import type { PackageVersion } from '../data/packages/versions';
 import type { Subscribable } from '../events/observable';
 import { createIsolatedPackageTableGateway } from '../package-runtime/gateways/stored-tables';
 import { createIsolatedPackagePersistentVarGateway } from '../package-runtime/gateways/variable-gateways';
@@ -126,6 +127,10 @@ export class PackageLoader implements IPackageLoader {
 
   isIsolatedInstalled(packageId: string): boolean {
     return this.supportsIsolatedPackages() && this.#running.get(packageId) !== undefined;
+  }
+
+  isRunningBuildOf(version: PackageVersion): boolean {
+    return this.#running.isBuildOf(version);
   }
 
   loadAllPackages(options: LoadPackagesOptions = {}): Promise<void> {

@@ -61,6 +61,13 @@ export class RunningPackages {
     return this.#stops.settled(packageId);
   }
 
+  /** A build from the source folder counts as that of the package's dev version. */
+  isBuildOf({ packageId, versionTag, packageBundleFileHash }: PackageVersion): boolean {
+    const identity = this.#identitiesByPackageId.get(packageId);
+    if (identity?.startsWith('local:')) return versionTag === 'dev';
+    return identity === `file:${packageBundleFileHash}`;
+  }
+
   /** Nothing when the build cannot run here, or has to wait for a contract. */
   async install(build: PackageBuild, guard: LoadGuard): Promise<PackageInstance | undefined> {
     const { board, requirements: holds } = this.#services;

@@ -6,6 +6,7 @@ import { Files } from '../../sdk/data/files/files-table';
 import { createGroup } from '../../sdk/data/groups/lifecycle';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
+import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { ConsoleLogs } from '../../sdk/logging/console-logs-table';
 import { serveCommands } from './commands';
 import { memberCommands } from './member-commands';
@@ -51,6 +52,18 @@ const commands = {
     const version = await PackageVersions(store).get(row!.activePackageVersionId!);
     const file = await Files(store).saveFile({ name: `${packageId}-package.bundle.js` }, text);
     await Files(store).saveFileRecord({ ...file, fileId: version!.packageBundleFileId });
+  },
+
+  /** Keeps a secret for a package, as the variables' screen does. */
+  async keepSecret(name: string, value: string): Promise<void> {
+    const row = {
+      persistentVarId: '',
+      name,
+      scope: 'user',
+      isSecret: true,
+      value: { value },
+    } as const;
+    await PersistentVars(await storeOf()).save(row);
   },
 
   foundGroup: async (name: string) => (await createGroup(await getUserContext(), { name })).groupId,

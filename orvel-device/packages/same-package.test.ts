@@ -1,0 +1,103 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { DataContext } from '../../sdk/context/data-context';
+import { newKeys } from '../../sdk/crypto/keys';
+import { Files } from '../../sdk/data/files/files-table';
+import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
+import { copyPackageToAnotherDataContext } from '../../sdk/data/packages/copy';
+import { Packages } from '../../sdk/data/packages/packages';
+import { PackageVersions } from '../../sdk/data/packages/versions';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { loadingIn, openLoadingPerson } from '../../test/support/loading';
+import { foundGroup, joinGroup, openPerson, type Person } from '../../test/support/people';
+import { storePackage } from '../../test/support/stored-packages';
+import { isPackageOfGroup, ownsPackageSecrets } from './same-package';
+
+const publisher = newKeys();
+const pinned = { publishPublicKey: publisher.publicKey };
+
+/** Signs the selected version, or another in its place, as the publisher's own release. */
+async function signRelease(store: DataContext, packageId: string, changes = {}): Promise<void> {
+  const version = await PackageVersions(store).findOne({ packageId });
+  const release = { ...version!, ...changes };
+  const packageAuthorSignature = signPackageAuthor(release, publisher.secretKey);
+  await PackageVersions(store).signAndSave({ ...release, packageAuthorSignature });
+}
+
+/** Someone with a package in a group of their own, who is a Writer in a stranger's group. */
+async function openMember(t: TestContext) {
+  const { person } = await openLoadingPerson(t);
+  const work = loadingIn(await foundGroup(person, 'Work'));
+  const { packageId } = await storePackage(work.store, {}, pinned);
+  await signRelease(work.store, packageId);
+  await work.loader.loadAllPackages();
+  return { person, packageId, work, ...(await joinStranger(t, person)) };
+}
+
+async function joinStranger(t: TestContext, person: Person) {
+  const stranger = await openPerson('Stranger');
+  t.after(() => stranger.close());
+  const theirs = await foundGroup(stranger, 'Trap');
+  const trap = loadingIn(await joinGroup(theirs, person, GroupMemberRole.Writer));
+  /** What a synchronisation would bring. */
+  async function carry(): Promise<void> {
+    const { store } = trap;
+    for (const file of await Files(theirs).list()) await Files(store).saveFileRecord(file);
+    for (const row of await PackageVersions(theirs).list()) await PackageVersions(store).save(row);
+    for (const row of await Packages(theirs).list()) await Packages(store).save(row);
+  }
+  return { theirs, trap, carry };
+}
+
+test("a folder's grant for one group reaches another's package only if it is the same one", async (t) => {
+  const { person, packageId, work, theirs, trap, carry } = await openMember(t);
+  const workId = work.store.dataContextId;
+  const isSame = ({ store } = trap) => isPackageOfGroup(store, packageId, workId);
+
+  // The publisher's key is no secret, so a stranger's row can name it.
+  await storePackage(theirs, { packageId, providerSource: 'steal()' }, pinned);
+  await carry();
+  await trap.loader.loadAllPackages();
+  assert.equal(trap.stateOf({ packageId }), 'running 1.0.0');
+  assert.equal(await isSame(), false);
+
+  // A row with the publisher's own release proves nothing about code that was started before.
+  const { packageBundleFileHash } = (await PackageVersions(work.store).findOne({ packageId }))!;
+  await signRelease(theirs, packageId, { packageBundleFileHash });
+  await carry();
+  assert.equal(await isSame(), false);
+
+  const second = loadingIn(await foundGroup(person, 'Second'));
+  await copyPackageToAnotherDataContext(packageId, work.store, second.store);
+  await second.loader.loadAllPackages();
+  assert.equal(await isSame(second), true);
+  assert.equal(await isSame(loadingIn(person.personal)), true);
+});
+
+test("a release that its publisher signed is the same package in a stranger's group", async (t) => {
+  const { packageId, work, theirs, trap, carry } = await openMember(t);
+  await storePackage(theirs, { packageId });
+  await signRelease(theirs, packageId);
+  await carry();
+  await trap.loader.loadAllPackages();
+  assert.equal(await isPackageOfGroup(trap.store, packageId, work.store.dataContextId), true);
+  assert.equal(await ownsPackageSecrets(trap.store, packageId), true);
+});
+
+test('secrets stay with the package that was the first to use them, also once it has gone', async (t) => {
+  const { person, packageId, work, theirs, trap, carry } = await openMember(t);
+  const another = await joinStranger(t, person);
+  for (const group of [{ theirs, trap, carry }, another]) {
+    await storePackage(group.theirs, { packageId });
+    await group.carry();
+    await group.trap.loader.loadAllPackages();
+  }
+  const mayUse = ({ store }: typeof work) => ownsPackageSecrets(store, packageId);
+  await Packages(work.store).delete(packageId);
+  // Two strangers' packages, and nothing tells which of them the user meant.
+  assert.deepEqual([await mayUse(trap), await mayUse(another.trap)], [false, false]);
+  await Packages(trap.store).delete(packageId);
+  assert.equal(await mayUse(another.trap), true);
+  await Packages(another.trap.store).delete(packageId);
+  assert.equal(await mayUse(trap), false);
+});

@@ -1,0 +1,74 @@
+// Any group can have a package under any id, so an id alone does not say whose code it is. What a
+// user keeps for a package outside its store, a folder or a secret, must not reach another's.
+import type { DataContext } from '../../sdk/context/data-context';
+import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
+import { signedByKey } from '../../sdk/crypto/signatures';
+import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
+import { deviceVar } from '../../sdk/data/settings/persistent-var';
+import { updateVariable } from '../../sdk/data/settings/update-variable';
+import { readPackageVersion } from '../../sdk/packages/package-load';
+import { otherDataContexts } from './contexts';
+
+/** Whether a package of this store may use a folder that the user has granted to it for that group. */
+export async function isPackageOfGroup(
+  dataContext: DataContext,
+  packageId: string,
+  groupId: string,
+): Promise<boolean> {
+  // Only the user puts a package into the personal store.
+  if (!dataContext.groupId || dataContext.groupId === groupId) return true;
+  const { userDataContext, groupDataContexts } = dataContext.userContext;
+  for (const other of [groupDataContexts.get(groupId), userDataContext]) {
+    const row = other && (await Packages(other).get(packageId));
+    if (row && (await runsCodeOf(dataContext, row))) return true;
+  }
+  return false;
+}
+
+/**
+ * Whether a package of this store may use the secrets that the user keeps under its id. They name
+ * no store, so they belong to the package that is the first to use one, unless there are several.
+ */
+export async function ownsPackageSecrets(
+  dataContext: DataContext,
+  packageId: string,
+): Promise<boolean> {
+  const { groupId, dataContextId, userContext } = dataContext;
+  if (!groupId) return true;
+  const owner = deviceVar(`packageSecretsOwner_${packageId}`, {
+    defaultValue: { dataContextId: '', publishPublicKey: '' },
+    userContext,
+  });
+  await owner.ensureLoaded();
+  const known = owner();
+  if (known.dataContextId) {
+    const { publishPublicKey } = known;
+    return (
+      known.dataContextId === dataContextId ||
+      runsCodeOf(dataContext, { packageId, publishPublicKey })
+    );
+  }
+  for (const other of otherDataContexts(dataContext)) {
+    const row = await Packages(other).get(packageId);
+    if (row?.activePackageVersionId && !(await runsCodeOf(dataContext, row))) return false;
+  }
+  const { publishPublicKey = '' } = (await Packages(dataContext).get(packageId)) ?? {};
+  await updateVariable(owner, () => ({ dataContextId, publishPublicKey }));
+  return true;
+}
+
+/** Whether the code that runs here comes from that publisher, or was put here by the user. */
+async function runsCodeOf(
+  dataContext: DataContext,
+  { packageId, publishPublicKey }: Pick<Package, 'packageId' | 'publishPublicKey'>,
+): Promise<boolean> {
+  const loader = packageLoaderOf(dataContext);
+  const running = loader.getPackageRuntimeState(packageId)?.running;
+  const version = await readPackageVersion(dataContext, running?.packageVersionId);
+  // The row can have changed, or been exchanged, since the code was started.
+  if (!version || !loader.isRunningBuildOf(version)) return false;
+  if (verifyPackageAuthorSignature(version, publishPublicKey).valid) return true;
+  const me = await dataContext.userContext.getMe();
+  return me !== undefined && signedByKey(version) === me.publicKey;
+}
