@@ -90,7 +90,7 @@ export async function runSelectedVersion(
     row,
     await readPackagePrefs(packageId, dataContext),
   );
-  // A selection may arrive before its version, and the resolver would move the group to an older one.
+  // A selection may arrive before its version, and the resolver would start an older one meanwhile.
   if (!(await readPackageVersion(dataContext, activePackageVersionId))) return;
   await resolveDevicePackageVersion(row, dataContext, {
     force: true,

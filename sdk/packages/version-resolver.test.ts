@@ -61,7 +61,8 @@ test('a device moves to the newest release that its range and tags allow', async
     const { loaded, pv, upgraded } = await resolveDevicePackageVersion(row, store);
     assert.deepEqual([loaded, pv?.version, upgraded], [true, expected, expected !== '1.2.0']);
     const { activePackageVersionId } = await readPackagePrefs(packageId, store);
-    assert.equal(activePackageVersionId, upgraded ? pv?.packageVersionId : undefined);
+    const isOwnChoice = upgraded && !settings.activePackageVersionId;
+    assert.equal(activePackageVersionId, isOwnChoice ? pv?.packageVersionId : undefined);
   }
 });
 
@@ -108,6 +109,20 @@ test("an Admin's upgrade moves the group along; a Writer's stays on the device",
   const [oldId, newId] = [version.packageVersionId, newer.packageVersionId];
   assert.deepEqual(await outcomeIn(writers), ['Notes', oldId, newId]);
   assert.deepEqual(await outcomeIn(founders), ['Renamed meanwhile', newId, undefined]);
+});
+
+test('while the selected version is still on its way, an older one stands in and changes no choice', async (t) => {
+  const { founders } = await openGroup(t);
+  const arriving = newid();
+  const { row, packageId } = await storePackage(
+    founders.store,
+    { version: '1.0.0' },
+    { activePackageVersionId: arriving },
+  );
+  await founders.loader.loadAllPackages();
+  assert.equal(founders.stateOf(row), 'running 1.0.0');
+  assert.equal((await Packages(founders.store).get(packageId))?.activePackageVersionId, arriving);
+  assert.deepEqual(await readPackagePrefs(packageId, founders.store), {});
 });
 
 test("in a group, code runs only by an Admin's choice or by the device's own", async (t) => {

@@ -139,6 +139,8 @@ class Resolution {
       throw error;
     });
     if (!isLoaded) return undefined;
+    // The selected version may still be on its way to this device: this one only stands in for it.
+    if (!active) return best;
     const isGroupsSelection = await this.#advanceGroupTo(best).catch(() => false);
     await this.#updatePrefs({
       activePackageVersionId: isGroupsSelection ? undefined : best.packageVersionId,
