@@ -24,7 +24,10 @@ export async function activateBestEligibleVersion(
   const range = row?.versionFollowRange ?? 'pinned';
   if (!row || range === 'pinned') return { activated: false };
 
+  const unmoved = { activated: false, activePackageVersionId: row.activePackageVersionId };
   const active = await readPackageVersion(dataContext, row.activePackageVersionId);
+  // It may be on its way here still, and any other could be older.
+  if (row.activePackageVersionId && !active) return unmoved;
   const isEligible = (candidate: PackageVersion) =>
     doesTagMatch(active?.versionTag, candidate.versionTag, row.followVersionTags) &&
     (!active || isVersionInRange(active.version, candidate.version, range)) &&
@@ -35,9 +38,7 @@ export async function activateBestEligibleVersion(
     const isNewer = !best || isNewerVersion(best.version, candidate.version);
     if (isNewer && isEligible(candidate)) best = candidate;
   }
-  if (!best || best === active) {
-    return { activated: false, activePackageVersionId: row.activePackageVersionId };
-  }
+  if (!best || best === active) return unmoved;
   const activePackageVersionId = best.packageVersionId;
   await Packages(dataContext).signAndSave({ ...row, activePackageVersionId });
   return { activated: true, activePackageVersionId };

@@ -50,6 +50,10 @@ test("a store moves to the newest of its publisher's releases that its rules all
     const selectedId = (await Packages(store).get(packageId))?.activePackageVersionId ?? '';
     assert.equal((await PackageVersions(store).get(selectedId))?.version, expected);
   }
+  const activePackageVersionId = newid(); // one that is still on its way here
+  await Packages(store).signAndSave({ ...row, activePackageVersionId });
+  const unmoved = { activated: false, activePackageVersionId };
+  assert.deepEqual(await activateBestEligibleVersion(store, row), unmoved);
 });
 
 test('stored releases and their promotions reach only the groups that the user runs and that trust the key', async (t) => {
