@@ -74,21 +74,27 @@ test("a folder's grant for one group reaches another's package only if it is the
   assert.equal(await isSame(loadingIn(person.personal)), true);
 });
 
-test("a release that its publisher signed is the same package in a stranger's group", async (t) => {
-  const { packageId, work, theirs, trap, carry } = await openMember(t);
-  await storePackage(theirs, { packageId });
-  await signRelease(theirs, packageId);
-  await carry();
-  await trap.loader.loadAllPackages();
-  assert.equal(await isPackageOfGroup(trap.store, packageId, work.store.dataContextId), true);
-  assert.equal(await ownsPackageSecrets(trap.store, packageId), true);
-});
+for (const [what, build, isSigned] of [
+  ['a release that its publisher signed', { providerSource: 'newer()' }, true],
+  ['the very same build, whoever released it,', {}, false],
+] as const) {
+  test(`${what} is the same package in a stranger's group`, async (t) => {
+    const { packageId, work, theirs, trap, carry } = await openMember(t);
+    await storePackage(theirs, { packageId, ...build });
+    if (isSigned) await signRelease(theirs, packageId);
+    await carry();
+    await trap.loader.loadAllPackages();
+    assert.equal(await isPackageOfGroup(trap.store, packageId, work.store.dataContextId), true);
+    assert.equal(await ownsPackageSecrets(trap.store, packageId), true);
+  });
+}
 
 test('secrets stay with the package that was the first to use them, also once it has gone', async (t) => {
   const { person, packageId, work, theirs, trap, carry } = await openMember(t);
   const another = await joinStranger(t, person);
   for (const group of [{ theirs, trap, carry }, another]) {
-    await storePackage(group.theirs, { packageId });
+    const providerSource = `from('${group.theirs.dataContextId}')`;
+    await storePackage(group.theirs, { packageId, providerSource });
     await group.carry();
     await group.trap.loader.loadAllPackages();
   }

@@ -5,6 +5,7 @@ import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
 import { signedByKey } from '../../sdk/crypto/signatures';
 import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
+import { PackageVersions } from '../../sdk/data/packages/versions';
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { readPackageVersion } from '../../sdk/packages/package-load';
@@ -21,7 +22,7 @@ export async function isPackageOfGroup(
   const { userDataContext, groupDataContexts } = dataContext.userContext;
   for (const other of [groupDataContexts.get(groupId), userDataContext]) {
     const row = other && (await Packages(other).get(packageId));
-    if (row && (await runsCodeOf(dataContext, row))) return true;
+    if (row && (await runsSameAs(other, row, dataContext))) return true;
   }
   return false;
 }
@@ -42,26 +43,29 @@ export async function ownsPackageSecrets(
   });
   await owner.ensureLoaded();
   const known = owner();
+  if (known.dataContextId === dataContextId) return true;
+  const others = otherDataContexts(dataContext);
   if (known.dataContextId) {
-    const { publishPublicKey } = known;
-    return (
-      known.dataContextId === dataContextId ||
-      runsCodeOf(dataContext, { packageId, publishPublicKey })
-    );
+    const store = others.find((other) => other.dataContextId === known.dataContextId);
+    return runsSameAs(store, { packageId, ...known }, dataContext);
   }
-  for (const other of otherDataContexts(dataContext)) {
+  for (const other of others) {
     const row = await Packages(other).get(packageId);
-    if (row?.activePackageVersionId && !(await runsCodeOf(dataContext, row))) return false;
+    if (row?.activePackageVersionId && !(await runsSameAs(other, row, dataContext))) return false;
   }
   const { publishPublicKey = '' } = (await Packages(dataContext).get(packageId)) ?? {};
   await updateVariable(owner, () => ({ dataContextId, publishPublicKey }));
   return true;
 }
 
-/** Whether the code that runs here comes from that publisher, or was put here by the user. */
-async function runsCodeOf(
-  dataContext: DataContext,
+/**
+ * Whether the code that runs here is what the other store has under the id: a release of the same
+ * publisher, or the very same build. What the user has put here is theirs in any case.
+ */
+async function runsSameAs(
+  other: DataContext | undefined,
   { packageId, publishPublicKey }: Pick<Package, 'packageId' | 'publishPublicKey'>,
+  dataContext: DataContext,
 ): Promise<boolean> {
   const loader = packageLoaderOf(dataContext);
   const running = loader.getPackageRuntimeState(packageId)?.running;
@@ -70,5 +74,10 @@ async function runsCodeOf(
   if (!version || !loader.isRunningBuildOf(version)) return false;
   if (verifyPackageAuthorSignature(version, publishPublicKey).valid) return true;
   const me = await dataContext.userContext.getMe();
-  return me !== undefined && signedByKey(version) === me.publicKey;
+  if (me && signedByKey(version) === me.publicKey) return true;
+
+  const { packageBundleFileHash } = version;
+  const same = other && (await PackageVersions(other).list({ packageId, packageBundleFileHash }));
+  // Any Writer can store a dev version in a group.
+  return !!same?.some(({ versionTag }) => versionTag !== 'dev' || !other?.groupId);
 }

@@ -52,7 +52,7 @@ export async function describeFolder(
   };
 }
 
-export async function readGitOrigin({ shell }: IPackageInstallerDeps, cwd: string) {
+async function readGitOrigin({ shell }: IPackageInstallerDeps, cwd: string) {
   const { stdout } = await shell.exec('git', ['remote', 'get-url', 'origin'], { cwd });
   return withoutLogin(stdout.trim()) || undefined;
 }

@@ -79,6 +79,6 @@ export function wrappedSchema(schema: z.ZodTypeAny): z.ZodTypeAny | undefined {
 }
 
 /** An effect that changes the value, before or after it is checked. */
-export function isTransform(schema: z.ZodTypeAny): boolean {
+function isTransform(schema: z.ZodTypeAny): boolean {
   return schemaKind(schema) === 'ZodEffects' && schema._def.effect.type !== 'refinement';
 }
