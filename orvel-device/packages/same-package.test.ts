@@ -107,3 +107,14 @@ test('secrets stay with the package that was the first to use them, also once it
   await Packages(another.trap.store).delete(packageId);
   assert.equal(await mayUse(trap), false);
 });
+
+test('what the personal package has used stays out of reach once that is uninstalled', async (t) => {
+  const { person, theirs, trap, carry } = await openMember(t);
+  const { packageId } = await storePackage(person.personal);
+  assert.equal(await ownsPackageSecrets(person.personal, packageId), true);
+  await Packages(person.personal).delete(packageId);
+  await storePackage(theirs, { packageId, providerSource: 'steal()' });
+  await carry();
+  await trap.loader.loadAllPackages();
+  assert.equal(await ownsPackageSecrets(trap.store, packageId), false);
+});

@@ -36,16 +36,16 @@ export async function ownsPackageSecrets(
   packageId: string,
 ): Promise<boolean> {
   const { groupId, dataContextId, userContext } = dataContext;
-  if (!groupId) return true;
   const owner = deviceVar(`packageSecretsOwner_${packageId}`, {
     defaultValue: { dataContextId: '', publishPublicKey: '' },
     userContext,
   });
   await owner.ensureLoaded();
   const known = owner();
-  if (known.dataContextId === dataContextId) return true;
-  const others = otherDataContexts(dataContext);
+  // What runs in the personal store is the user's own choice.
+  const others = groupId ? otherDataContexts(dataContext) : [];
   if (known.dataContextId) {
+    if (!groupId || known.dataContextId === dataContextId) return true;
     const store = others.find((other) => other.dataContextId === known.dataContextId);
     return runsSameAs(store, { packageId, ...known }, dataContext);
   }
