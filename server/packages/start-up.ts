@@ -10,6 +10,7 @@ import {
 } from '../../orvel-device/packages/propagation';
 import {
   ensurePackageVersionAppNavs,
+  hasUsersBuilds,
   installPackageFromBundles,
 } from '../../orvel-device/packages/source/install-bundles';
 import { getUserContext } from '../../sdk/context/current';
@@ -76,8 +77,8 @@ export async function syncDevBundles(userContext: UserContext): Promise<void> {
   const dataContext = userContext.getDataContext(userContext.currentlyActiveGroupId());
   await dataContext.packageLoader?.catalogReady;
   for (const row of await Packages(dataContext).list()) {
-    // Most packages have no folder here.
-    if (!row.disabled) await syncDevBundle(dataContext, row).catch(() => {});
+    if (row.disabled || !(await hasUsersBuilds(dataContext, row.packageId))) continue;
+    await syncDevBundle(dataContext, row).catch(() => {}); // most packages have no folder here
   }
   logger.log('Dev bundle sync complete');
 }

@@ -65,6 +65,17 @@ test("a row under the id of an Admin's own package is neither approved by a relo
   assert.notEqual(publishPublicKey, writersKey);
 });
 
+test("an Admin's row under the id of a member's own package draws no build of it into the group", async () => {
+  const { packageId, folder } = builtFolder();
+  await writer.orvel.text('packages', 'import', folder);
+  await admin.program.call('plantPackage', groupId, { packageId, publishPublicKey: writersKey });
+  await eventually(() => writer.orvel.text(...inGroup('get', packageId)));
+
+  await writer.program.call('reloadAll', groupId);
+  const [details] = await writer.orvel.json<PackageDetails>(...inGroup('get', packageId));
+  assert.deepEqual(details?.versions, []);
+});
+
 test('an Admin who imports a folder does not approve the feed that a Writer has named', async () => {
   const { packageId, folder } = builtFolder();
   await plant(packageId);

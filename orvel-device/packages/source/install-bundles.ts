@@ -1,6 +1,7 @@
 import type { DataContext } from '../../../sdk/context/data-context';
 import { packageLoaderOf } from '../../../sdk/contracts/catalog/describe';
 import type { PackageReloadOutcome } from '../../../sdk/contracts/system/packages-shape';
+import { signedByKey } from '../../../sdk/crypto/signatures';
 import { signPackageAuthorVersionOnHost } from '../../../sdk/data/packages/author-signing';
 import { rememberDevBuild } from '../../../sdk/data/packages/dev-build';
 import { Packages } from '../../../sdk/data/packages/packages';
@@ -75,15 +76,10 @@ export async function installAllPackageBundles(
   deps: IPackageInstallerDeps,
 ): Promise<PackageReloadOutcome[]> {
   const outcomes: PackageReloadOutcome[] = [];
-  for (const row of await Packages(dataContext).list()) {
-    const { packageId, name, disabled } = row;
+  for (const { packageId, name, disabled } of await Packages(dataContext).list()) {
     try {
-      // Or any Writer could draw a build of the user's into the group, by a row with its id.
-      const isWanted =
-        (await isPackageRowAdminSigned(row, dataContext)) ||
-        (await readStoredPackageLocalPath(packageId, dataContext));
-      const localPath =
-        isWanted && !disabled && (await findPackageFolder(packageId, dataContext, deps));
+      const isWanted = !disabled && (await hasUsersBuilds(dataContext, packageId));
+      const localPath = isWanted && (await findPackageFolder(packageId, dataContext, deps));
       if (!localPath) continue;
       const { warning } = await installPackageFromBundles(dataContext, deps, packageId, {
         localPath,
@@ -98,6 +94,22 @@ export async function installAllPackageBundles(
     }
   }
   return outcomes;
+}
+
+/**
+ * Whether the user works on the package in this store. Their folders serve all their stores, so a
+ * member who adds a row with its id would else be sent their builds, unreleased ones too.
+ */
+export async function hasUsersBuilds(
+  dataContext: DataContext,
+  packageId: string,
+): Promise<boolean> {
+  if (!dataContext.groupId || (await readStoredPackageLocalPath(packageId, dataContext)))
+    return true;
+  const me = await dataContext.userContext.getMe();
+  if (!me) return false;
+  const versions = await PackageVersions(dataContext).list({ packageId });
+  return versions.some((version) => signedByKey(version) === me.publicKey);
 }
 
 /** For a version that was stored without being loaded, whose apps would else never show. */
