@@ -114,6 +114,6 @@ async function mayReplace(groupContext: DataContext, inGroup: User, own: User): 
 }
 
 function emptyProfile(userId: string): User {
-  console.warn('My user object was not in db, creating now');
+  console.log('My user object was not in db, creating now');
   return { userId, name: '', publicKey: '', publicBoxKey: '' };
 }

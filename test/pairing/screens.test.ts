@@ -49,7 +49,7 @@ async function showCode(device: Device): Promise<string> {
 
 async function openForm(): Promise<void> {
   await link(desk, 'Add device').first().click();
-  await field(desk, 'Pairing code').waitFor(); // an earlier result gives way by itself
+  await field(desk, 'Pairing code').waitFor();
 }
 
 async function typeCode(code: string): Promise<void> {
@@ -152,7 +152,7 @@ test("the code is scanned and approved, and the new device has the account and t
     const { userId, noteCounts } = await laptop.host.call('account');
     assert.deepEqual([userId, noteCounts.Garden], [desk.user.userId, 10]);
   });
-  await laptop.goTo('identity/devices');
+  // Its window opened where the other one stood, and went on from the form to the list.
   await untilDevices(laptop, [/^Laptop This device/, /^Desk Seen .* Online Direct$/]);
   await untilDevices(desk, [/^Desk This device/, /^Laptop Seen .* Online Direct$/]);
 });
@@ -162,6 +162,7 @@ test('a third device follows straight after', async () => {
   await openForm();
   await typeCode(await showCode(tablet));
   await approveAndWelcome(tablet, 'Tablet');
+  await untilDevices(desk, [/^Desk/, /^Laptop/, /^Tablet/]); // the result gives way by itself
   await untilDevices(laptop, [/^Laptop/, /^Desk/, /^Tablet/]);
   await tablet.stop();
 });

@@ -28,9 +28,8 @@ export async function resolveRunnableVersion(
     const pv = versionId ? await PackageVersions(dataContext).get(versionId) : undefined;
     if (!pv) return undefined;
     if (pv.versionTag === 'dev' && !chosenId) {
-      throw new Error(
-        `Only a dev version (v${pv.version}) is selected; activate it on this device to run it`,
-      );
+      tellOfDevVersion(name, pv);
+      return undefined;
     }
     await assertPackageVersionRunnable(row, pv, dataContext);
     return { pv, dataContext };
@@ -38,6 +37,17 @@ export async function resolveRunnableVersion(
     console.warn(`Not showing ${name}: ${errorMessage(error)}`);
     return undefined;
   }
+}
+
+const toldVersionIds = new Set<string>();
+
+/** Said once and without alarm: nothing is wrong while another member still works on a package. */
+function tellOfDevVersion(name: string, { packageVersionId, version }: PackageVersion): void {
+  if (toldVersionIds.has(packageVersionId)) return;
+  toldVersionIds.add(packageVersionId);
+  console.log(
+    `Not showing ${name}: Only a dev version (v${version}) is selected; activate it on this device to run it`,
+  );
 }
 
 /** Tells when the row of a selected version arrives or changes, as a new dev build makes it do. */

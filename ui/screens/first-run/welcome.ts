@@ -5,7 +5,9 @@ import {
   persistOrvelServicesRegistration,
 } from '../../../sdk/data/settings/app-settings';
 import { cutDisplayName, getMe, Users } from '../../../sdk/data/users/users';
+import { NO_SERVICE_MESSAGE } from '../../../sdk/services/origin';
 import { TrustLevel } from '../../../sdk/system/levels';
+import { errorMessage } from '../../../sdk/util/errors';
 import { identityTools } from '../../clients/identity';
 
 export interface Names {
@@ -32,7 +34,10 @@ export async function finishWelcome(): Promise<void> {
     const { token } = await (await identityTools()).registerWithOrvelServices();
     await persistOrvelServicesRegistration(token);
   } catch (error) {
-    console.warn('Orvel services registration after welcome modal:', error);
+    const isWithoutService = errorMessage(error).includes(NO_SERVICE_MESSAGE); // a choice, no failure
+    if (!isWithoutService) {
+      console.warn('Orvel services registration after welcome modal:', error);
+    }
   }
   hasShownWelcomeModal(true);
 }

@@ -1,11 +1,11 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import {
   PAIRING_CODE_WORD_COUNT,
   parsePairingCode,
   splitPairingCode,
 } from '../../../sdk/pairing/code';
 import type { PairingDevicePresentation } from '../../../sdk/pairing/elements';
-import { isPairingOver } from '../../../sdk/pairing/state';
+import type { PairingState } from '../../../sdk/pairing/state';
 import { useTool } from '../../base/hooks/use-tool';
 import { BusyForm } from '../../components/busy-form';
 import { Icon } from '../../components/icon';
@@ -29,7 +29,8 @@ const PROGRESS_TEXTS: ProgressTexts = {
 
 /** Adds a device, as seen from the one that is signed in. */
 export function SourceDevicePairing({ onClose }: { onClose(): void }) {
-  const { state, start, decide, cancel } = usePairingActions(onClose);
+  const { state, hasOwnResult, start, decide, cancel } = usePairingActions(onClose);
+  useLeaveWhenAdded(state, onClose);
   const [typed, setTyped] = useState('');
   const [isScanning, setIsScanning] = useState(false);
   const [error, setError] = useState('');
@@ -60,7 +61,7 @@ export function SourceDevicePairing({ onClose }: { onClose(): void }) {
     setError(message);
   }, []);
 
-  if (isPairingOver(state.phase)) return <PairingResultView state={state} onExit={onClose} />;
+  if (hasOwnResult) return <PairingResultView state={state} onExit={onClose} />;
   if (state.phase === 'waiting-for-approval') {
     return (
       <PairingApprovalView
@@ -126,6 +127,19 @@ export function SourceDevicePairing({ onClose }: { onClose(): void }) {
       </PairingPane>
     </BusyForm>
   );
+}
+
+/**
+ * Goes on to the list of devices once the host takes a success away, and at once on the new device:
+ * its first window opens where the user's other one stands, which is here.
+ */
+function useLeaveWhenAdded({ phase, role }: PairingState, leave: () => void): void {
+  const previousPhase = useRef(phase);
+  useEffect(() => {
+    const wasAdded = previousPhase.current === 'complete' && phase === 'idle';
+    previousPhase.current = phase;
+    if (wasAdded || (phase === 'complete' && role === 'destination')) leave();
+  }, [phase, role, leave]);
 }
 
 function ScannerView({ onType, ...scanner }: QrScannerProps & { onType(): void }) {

@@ -7,6 +7,8 @@ import { identityContract, identityTools } from '../../clients/identity';
 
 export interface CeremonyControls {
   state: PairingState;
+  /** The host goes on publishing a result for a while. It is news only where its ceremony was on show. */
+  hasOwnResult: boolean;
   start(call: (tools: IdentityTools) => Promise<PairingState>): Promise<void>;
   decide(decision: 'approve' | 'reject'): Promise<void>;
   /** Ends the ceremony, and leaves the screen whatever comes of that. */
@@ -27,6 +29,7 @@ export function usePairingActions(onExit: () => void): CeremonyControls {
   const guard = usePairingSessionGuard(state);
   return {
     state,
+    hasOwnResult: isPairingOver(state.phase) && state.sessionId === guard.recorded.sessionId,
     async start(call) {
       guard.recorded = await call(await identityTools());
       if (!guard.isShown) await cancelQuietly(guard.recorded);
@@ -46,7 +49,8 @@ export function usePairingActions(onExit: () => void): CeremonyControls {
 function usePairingSessionGuard(state: PairingState) {
   const guard = useRef({ recorded: IDLE, isShown: true }).current;
   useEffect(() => {
-    if (state.sessionId) guard.recorded = state;
+    const isNews = !isPairingOver(state.phase) || state.sessionId === guard.recorded.sessionId;
+    if (state.sessionId && isNews) guard.recorded = state;
   }, [guard, state]);
   useEffect(() => {
     guard.isShown = true;
