@@ -52,15 +52,22 @@ export async function createPackage(
 
   await assertPackageDevTools(deps);
   const [packageId, contractId, appScreenId] = [newid(), newid(), newid()];
-  const templateWarning = await copyTemplate(deps, localPath, templateRepo);
-  await editPackageJson(deps, localPath, packageId, {
-    name: camelCaseToHyphens(name),
-    ...(author && { author }),
-    repository: undefined,
-  });
-  await fillPlaceholders(deps, localPath, { name, packageId, contractId, appScreenId });
-  await installAndBuild(deps, localPath);
-  await startRepository(deps, localPath);
+  let templateWarning: string | undefined;
+  try {
+    templateWarning = await copyTemplate(deps, localPath, templateRepo);
+    await editPackageJson(deps, localPath, packageId, {
+      name: camelCaseToHyphens(name),
+      ...(author && { author }),
+      repository: undefined,
+    });
+    await fillPlaceholders(deps, localPath, { name, packageId, contractId, appScreenId });
+    await installAndBuild(deps, localPath);
+    await startRepository(deps, localPath);
+  } catch (error) {
+    // The next try would find the folder, import it, and fail for want of a build, each time.
+    await deps.fs.remove(localPath);
+    throw error;
+  }
   const folder = { packageId, name, localPath };
   const added = await register(dataContext, deps, folder, options, () => ({}));
   return { ...added, created: true, templateWarning };

@@ -12,6 +12,19 @@ export const MISSING_NODE_MESSAGE = [
   'If Node is already installed through nvm, Homebrew, or fnm, those tools must be available in your login shell.',
 ].join('\n\n');
 
+export const OFFLINE_MESSAGE =
+  'npm could not reach its registry, where a package gets its build tools. Connect to the internet and try again.';
+
+/** Downloaded tools serve again without a connection, and without one npm gives up in seconds. */
+const NPM_INSTALL = [
+  'install',
+  '--prefer-offline',
+  '--no-audit',
+  '--no-fund',
+  '--fetch-retry-mintimeout=1000',
+  '--fetch-retry-maxtimeout=3000',
+];
+
 const FALLBACK_IDENTITY = { 'user.name': 'Orvel', 'user.email': 'orvel@localhost' };
 
 export async function assertPackageDevTools(
@@ -32,6 +45,9 @@ export function rewriteMissingDevToolError(error: unknown): Error {
     text.includes(`'${tool}' is not recognized`) ||
     (text.includes('enoent') && text.includes(tool));
   if (isMissing('git')) return new Error(MISSING_GIT_MESSAGE);
+  if (/npm err\S* code (eai_again|enotfound|enetunreach|etimedout|econnrefused)/.test(text)) {
+    return new Error(OFFLINE_MESSAGE, { cause: error });
+  }
   return isMissing('node') || isMissing('npm') ? new Error(MISSING_NODE_MESSAGE) : toError(error);
 }
 
@@ -40,7 +56,7 @@ export async function installAndBuild(
   cwd: string,
 ): Promise<void> {
   try {
-    await shell.exec('npm', ['install'], { cwd });
+    await shell.exec('npm', NPM_INSTALL, { cwd });
     await shell.exec('npm', ['run', 'build'], { cwd });
   } catch (error) {
     throw rewriteMissingDevToolError(error);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
 import { Packages } from '../../../sdk/data/packages/packages';
@@ -15,7 +15,12 @@ import { enterScratchHome, scratchFolder } from '../../../test/support/scratch';
 import { artifactText, storePackage } from '../../../test/support/stored-packages';
 import { buildPackageInstallerDeps } from '../installer-deps';
 import { createPackage, importExistingPackage } from './add-package';
-import { MISSING_GIT_MESSAGE, MISSING_NODE_MESSAGE, startRepository } from './dev-tools';
+import {
+  MISSING_GIT_MESSAGE,
+  MISSING_NODE_MESSAGE,
+  OFFLINE_MESSAGE,
+  startRepository,
+} from './dev-tools';
 import { nameToFolderSlug } from './folder-names';
 import { installAllPackageBundles } from './install-bundles';
 import { packageSdkVersionWarning } from './sdk-warning';
@@ -89,6 +94,23 @@ test('a missing git or npm is told before anything is written', async (t) => {
   symlinkSync(execFileSync('which', ['git']).toString().trim(), join(tools, 'git'));
   await assert.rejects(create(), { message: MISSING_NODE_MESSAGE });
   assert.equal(existsSync(join(home, 'orvel/packages/list')), false);
+});
+
+test('a package that could not be built leaves no folder in the way of the next try', async (t) => {
+  const { store } = await openLoadingPerson(t);
+  const [tools, template] = [scratchFolder(), scratchFolder()];
+  writeFiles(template, { 'package.json': '{}' });
+  await startRepository(deps, template);
+  const script =
+    '#!/bin/sh\n[ "$1" != install ] || { echo "npm error code EAI_AGAIN" >&2; exit 1; }\n';
+  writeFiles(tools, { npm: script });
+  chmodSync(join(tools, 'npm'), 0o755);
+  const offline = depsWith(`${tools}${delimiter}${process.env.PATH}`);
+  for (const _try of ['first', 'second']) {
+    const creation = createPackage(store, offline, { name: 'Trips', templateRepo: template });
+    await assert.rejects(creation, { message: OFFLINE_MESSAGE });
+  }
+  assert.equal(existsSync(join(home, 'orvel/packages/trips')), false);
 });
 
 test("the template's cache follows a new release at a new place, and serves on when that is gone", async () => {
