@@ -16,8 +16,16 @@ const AUTHORITY_TABLES = ['Users', 'Groups', 'GroupMembers'];
 
 const SIGNED_TABLES = new Set([...AUTHORITY_TABLES, 'Packages', 'PackageVersions']);
 
+/** Of the built-in tables, those that only people and packages write. Devices fill the others. */
+const AUTHORED_TABLES = new Set([VARIABLES_TABLE, 'Files', 'PeerTypes', 'ToolTests']);
+
 export function hasSignedRows({ tableName, metaData }: NamedTable): boolean {
   return SIGNED_TABLES.has(tableName) || metaData.signedBy !== undefined;
+}
+
+/** Whether a write that no other device would take must be refused here too. */
+export function isForWritersOnly({ tableName, metaData }: NamedTable): boolean {
+  return metaData.tableId !== undefined || AUTHORED_TABLES.has(tableName);
 }
 
 /** Whether the row carries a signature. Whether that holds is for the write check to say. */

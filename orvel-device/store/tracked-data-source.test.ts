@@ -2,7 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type DeviceRow, Devices } from '../../sdk/data/devices/devices';
 import { GroupMembers } from '../../sdk/data/groups/members';
+import { PeerTypes } from '../../sdk/data/peer-types';
+import { groupVar } from '../../sdk/data/settings/persistent-var';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
+import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
 import { TrustLevel } from '../../sdk/system/levels';
 import { deterministicPvarId, idFromKey, newid } from '../../sdk/util/ids';
@@ -203,13 +206,32 @@ test('a legacy setting moves to its id in one transaction, or not at all', async
   );
 });
 
-test("a Reader's write to a package table is refused, since it would reach nobody", async () => {
-  const localUser = { userId: 'ann', isWriter: async () => false };
+test("a Reader's own write is refused, since it would reach nobody", async () => {
+  let isWriter = true;
+  const localUser = { userId: 'ann', isWriter: async () => isWriter };
   const { store, notes } = await openNotes({ storeOptions: { localUser } });
-  await assert.rejects(notes.save({ noteId, title: 'a' }), {
-    message: `Write not authorized: ${NOTES}: ann isn't a Writer in the group`,
-  });
-  assert.equal(await TableDefinitions(store.dataContext).count(), 1);
+  const { dataContext } = store;
+  const setting = { persistentVarId: newid(), name: 'title', value: { value: 'a' } };
+  await PersistentVars(dataContext).save({ ...setting, scope: 'group' });
+  isWriter = false;
+  const title = groupVar<string>('title', { dataContext });
+  await title.ensureLoaded(); // whose id it cannot bring up to date
+  assert.equal(title(), 'a');
+  const valueType = {
+    peerTypeId: newid(),
+    name: 'a',
+    schema: { type: 'none' as const, fields: [] },
+  };
+  const writes = {
+    PersistentVars: () => updateVariable(title, () => 'b'),
+    PeerTypes: () => PeerTypes(dataContext).save(valueType),
+    [NOTES]: () => notes.save({ noteId, title: 'a' }),
+  };
+  for (const [tableName, write] of Object.entries<() => Promise<unknown>>(writes)) {
+    const message = `Write not authorized: ${tableName}: ann isn't a Writer in the group`;
+    await assert.rejects(write(), { message });
+  }
+  assert.equal(await TableDefinitions(dataContext).count(), 1);
   const personal = store.user.userContext.userDataContext.tableContainer;
   await personal.getTable<Note>(notesMetaData()).save({ noteId, title: 'a' });
 });

@@ -11,6 +11,7 @@ import type { HybridLogicalClock } from '../../sdk/util/hybrid-logical-clock';
 import { newid } from '../../sdk/util/ids';
 import type { Commit } from './commit';
 import { deleteRecord, saveRecord } from './local-writes';
+import { isForWritersOnly } from './table-kinds';
 import type { RecordState, TrackedRows } from './tracked-rows';
 
 /** The top of a synchronised table's chain: each write commits together with its change records. */
@@ -92,8 +93,7 @@ export class TrackedDataSource implements DataSource {
 
   /** One transaction of this device's own writes to the table. */
   async write<Result>(work: (commit: Commit) => Result): Promise<Result> {
-    // Built-in tables are exempt: the package loader fills some on every device.
-    if (this.metaData.tableId) await this.rows.store.assertMayWrite(this.tableName);
+    if (isForWritersOnly(this)) await this.rows.store.assertMayWrite(this.tableName);
     await this.rows.open();
     return this.rows.store.commit(work);
   }

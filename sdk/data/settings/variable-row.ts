@@ -5,6 +5,7 @@ import { copyValue } from '../../util/copy-value';
 import { deepEqual } from '../../util/deep-equal';
 import { errorMessage } from '../../util/errors';
 import { isDeterministicPvarId } from '../../util/ids';
+import { WRITE_NOT_AUTHORIZED } from '../write-check';
 import { type PersistentVarScope, persistentVarStorageName } from './names';
 import { type PersistentVarRow, PersistentVars } from './persistent-vars-table';
 
@@ -45,7 +46,7 @@ export class VariableRow {
     let row = await table.findOne({ name: escapeFilterText(this.storedName) });
     if (row) this.#isSecret = this.#variable.isSecret ?? row.isSecret;
     if (row && row.scope !== this.#variable.scope) row = await this.#resetToOurScope(row);
-    if (row && !isDeterministicPvarId(row.persistentVarId)) row = await table.migrateLegacyId(row);
+    if (row && !isDeterministicPvarId(row.persistentVarId)) row = await this.#moveFromLegacyId(row);
     this.#saved = copyValue(row);
   }
 
@@ -89,6 +90,16 @@ export class VariableRow {
     );
     const reset = { ...row, scope, isSecret: this.#isSecret, value: { value: defaultValue } };
     return PersistentVars(this.store).save(reset);
+  }
+
+  async #moveFromLegacyId(row: PersistentVarRow): Promise<PersistentVarRow> {
+    try {
+      return await PersistentVars(this.store).migrateLegacyId(row);
+    } catch (error) {
+      // A group's Reader may not move it, but can read it where it is.
+      if (errorMessage(error).startsWith(WRITE_NOT_AUTHORIZED)) return row;
+      throw error;
+    }
   }
 
   async #recoverFromFailedSave(row: PersistentVarRow, error: unknown): Promise<void> {
