@@ -79,6 +79,16 @@ test('a line is kept ten times in five seconds, whatever stands in front of it',
   assert.ok((await rowsOf('loop', 11)).some(({ message }) => message === 'boom later'));
 });
 
+test("of a package's endless output the newest lines are kept", async () => {
+  const logger = await readyLogger('endless', { process: 'worker' });
+  for (let line = 0; line < 12; line++) logger.log(`${line}`.padEnd(1_000_000, '.'));
+  await eventually(async () => {
+    const rows = await (await ConsoleLogs()).list({ source: 'endless' }, { sortBy: ['timestamp'] });
+    const lines = rows.map(({ message }) => Number.parseInt(message, 10));
+    assert.deepEqual(lines, [5, 6, 7, 8, 9, 10, 11]);
+  });
+});
+
 test("the console is kept as rows, and shows only other processes' rows", async (t) => {
   t.after(restoreConsole);
   await nextTurn(); // Node prints its warning about mock timers through the console

@@ -6,6 +6,7 @@ import { isObject, toJSONString } from '../util/serial-json';
 import { sleep } from '../util/timers';
 import { getTimestamp } from '../util/timestamp';
 import { type ConsoleLog, ConsoleLogs, type LogLevel } from './console-logs-table';
+import { OutputTail } from './output-tail';
 import { loggingProcess } from './process-identity';
 import { isRepeatedTooOften } from './repeats';
 
@@ -27,12 +28,14 @@ const FLUSH_PAUSE_MS = 10;
 export class Logger {
   readonly source: string;
   readonly process?: string;
+  readonly #tail?: OutputTail;
   pendingLogs: LogCall[] = [];
   waitingForConsoleLogsTable = true;
 
   constructor(source?: string, options?: LoggerOptions) {
     this.source = source ?? fileNameOf(framesAbove(new Error())[0]) ?? 'unknown';
     this.process = options?.process;
+    if (this.process) this.#tail = new OutputTail();
     ConsoleLogs().then(() => {
       this.waitingForConsoleLogsTable = false;
       return this.flushPendingLogs();
@@ -105,7 +108,10 @@ export class Logger {
         ...messageAndContext(head, rest),
         stackTrace,
       };
-      await (await ConsoleLogs()).insert(row);
+      const table = await ConsoleLogs();
+      await table.insert(row);
+      const outdatedIds = this.#tail?.add(row) ?? [];
+      if (outdatedIds.length > 0) await table.resolveSqlDataSource()?.bulkDelete(outdatedIds);
     } catch (error) {
       reportFailure(error);
     }
