@@ -28,14 +28,14 @@ const FLUSH_PAUSE_MS = 10;
 export class Logger {
   readonly source: string;
   readonly process?: string;
-  readonly #tail?: OutputTail;
+  readonly #outputTail?: OutputTail;
   pendingLogs: LogCall[] = [];
   waitingForConsoleLogsTable = true;
 
   constructor(source?: string, options?: LoggerOptions) {
     this.source = source ?? fileNameOf(framesAbove(new Error())[0]) ?? 'unknown';
     this.process = options?.process;
-    if (this.process) this.#tail = new OutputTail();
+    if (this.process) this.#outputTail = new OutputTail(reportFailure);
     ConsoleLogs().then(() => {
       this.waitingForConsoleLogsTable = false;
       return this.flushPendingLogs();
@@ -108,10 +108,8 @@ export class Logger {
         ...messageAndContext(head, rest),
         stackTrace,
       };
-      const table = await ConsoleLogs();
-      await table.insert(row);
-      const outdatedIds = this.#tail?.add(row) ?? [];
-      if (outdatedIds.length > 0) await table.resolveSqlDataSource()?.bulkDelete(outdatedIds);
+      if (this.#outputTail) this.#outputTail.add(row);
+      else await (await ConsoleLogs()).insert(row);
     } catch (error) {
       reportFailure(error);
     }

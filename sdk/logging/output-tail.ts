@@ -1,24 +1,58 @@
-import type { ConsoleLog } from './console-logs-table';
+import { coalesce } from '../util/coalesce';
+import { sleep } from '../util/timers';
+import { type ConsoleLog, ConsoleLogs } from './console-logs-table';
+
+/** Each transaction waits for the disk, and holds up the host for as long as thirty more rows do. */
+const GATHERED_FOR_MS = 20;
+const ROWS_AT_ONCE = 500;
 
 const MAX_KEPT_CHARS = 8_000_000;
-/** So many rows go at once that a flood of lines costs few deletes. */
+/** Below the limit, so that a flood of lines does not cost one delete for each. */
 const CHARS_AFTER_CUT = 0.9 * MAX_KEPT_CHARS;
 /** About what a row and its index entries take besides the message. */
 const ROW_CHARS = 300;
 
-/** The newest lines of one package, which may print without end: its older ones make room. */
+/** Stores what one package prints, which may be without end: many lines at a time, and the newest. */
 export class OutputTail {
-  readonly #rows: { logId: string; chars: number }[] = [];
-  #chars = 0;
+  readonly #onFailure: (error: unknown) => void;
+  readonly #waiting: ConsoleLog[] = [];
+  readonly #kept: { logId: string; chars: number }[] = [];
+  #keptChars = 0;
+  readonly #storeSoon = coalesce(() => this.#store());
 
-  /** Takes note of a stored row. Answers the ids of those that are to be deleted for it. */
-  add({ logId, message }: ConsoleLog): string[] {
-    const chars = ROW_CHARS + message.length;
-    this.#rows.push({ logId, chars });
-    this.#chars += chars;
-    if (this.#chars <= MAX_KEPT_CHARS) return [];
+  constructor(onFailure: (error: unknown) => void) {
+    this.#onFailure = onFailure;
+  }
+
+  add(row: ConsoleLog): void {
+    this.#waiting.push(row);
+    void this.#storeSoon();
+  }
+
+  async #store(): Promise<void> {
+    await sleep(GATHERED_FOR_MS);
+    const rows = this.#waiting.splice(0, ROWS_AT_ONCE);
+    if (this.#waiting.length > 0) void this.#storeSoon();
+    try {
+      const table = await ConsoleLogs();
+      await table.bulkSave(rows);
+      for (const { logId, message } of rows) this.#keep(logId, ROW_CHARS + message.length);
+      if (this.#keptChars > MAX_KEPT_CHARS) {
+        await table.resolveSqlDataSource()?.bulkDelete(this.#takeOldest());
+      }
+    } catch (error) {
+      this.#onFailure(error);
+    }
+  }
+
+  #keep(logId: string, chars: number): void {
+    this.#kept.push({ logId, chars });
+    this.#keptChars += chars;
+  }
+
+  #takeOldest(): string[] {
     let count = 0;
-    while (this.#chars > CHARS_AFTER_CUT) this.#chars -= this.#rows[count++]!.chars;
-    return this.#rows.splice(0, count).map((row) => row.logId);
+    while (this.#keptChars > CHARS_AFTER_CUT) this.#keptChars -= this.#kept[count++]!.chars;
+    return this.#kept.splice(0, count).map(({ logId }) => logId);
   }
 }
