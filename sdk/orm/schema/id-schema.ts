@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { isid } from '../../util/ids';
+import { hasIdForm, isid } from '../../util/ids';
 import { FieldType } from '../types';
 
 /** Kept in a schema's definition, which the library copies when a description is attached. */
@@ -17,9 +17,25 @@ export const zodPeerId = idSchema(INVALID_PEER_ID);
 /** A field that holds the id of a file. The file is kept for as long as a row names it. */
 export const zodFileId = idSchema(INVALID_PEER_ID, FILE_SUBTYPE);
 
+let isOfStoredRow = false;
+
+/**
+ * Runs the validation of a row on its way to the store. There an id only needs its form: what was
+ * made while a clock ran ahead would otherwise be stuck, and whatever refers to it, until that time.
+ */
+export function validatingStoredRow<Result>(validate: () => Result): Result {
+  isOfStoredRow = true;
+  try {
+    return validate();
+  } finally {
+    isOfStoredRow = false;
+  }
+}
+
 export function idSchema(message: string, subType?: string): z.ZodEffects<z.ZodString> {
   const schema = z.string().superRefine((text, context) => {
-    if (!isid(text)) context.addIssue({ code: z.ZodIssueCode.custom, message });
+    const isValid = isOfStoredRow ? hasIdForm(text) : isid(text);
+    if (!isValid) context.addIssue({ code: z.ZodIssueCode.custom, message });
   });
   const annotations: FieldAnnotations = { fieldType: FieldType.id, subType };
   Object.assign(schema._def, annotations);

@@ -1,6 +1,7 @@
 import { z } from 'zod';
-import { isid } from '../../util/ids';
+import { hasIdForm } from '../../util/ids';
 import { FieldType, type Row, type RowSchema } from '../types';
+import { validatingStoredRow } from './id-schema';
 
 /** Throws the schema's error. Of the parsed row, answers at least what the row itself lacks. */
 export type RowValidator = (row: Row) => Row;
@@ -17,7 +18,8 @@ const Kind = z.ZodFirstPartyTypeKind;
  */
 export function rowValidator(schema: RowSchema): RowValidator {
   const { unknownKeys, catchall } = schema._def;
-  if (unknownKeys === 'strict' || catchall._def.typeName !== Kind.ZodNever) return schema.parse;
+  const parse: RowValidator = (row) => validatingStoredRow(() => schema.parse(row));
+  if (unknownKeys === 'strict' || catchall._def.typeName !== Kind.ZodNever) return parse;
   const members = Object.entries<z.ZodTypeAny>(schema.shape);
   const checks = members.flatMap(([name, member]) => {
     const passes = quickCheckOf(member);
@@ -26,15 +28,15 @@ export function rowValidator(schema: RowSchema): RowValidator {
   const others = members.filter(([name]) => !checks.some((check) => check.name === name));
   const othersSchema = others.length > 0 ? z.object(Object.fromEntries(others)) : undefined;
   return (row) => {
-    for (const { name, passes } of checks) if (!passes(row[name])) return schema.parse(row);
-    return othersSchema ? othersSchema.parse(row) : row;
+    for (const { name, passes } of checks) if (!passes(row[name])) return parse(row);
+    return othersSchema ? validatingStoredRow(() => othersSchema.parse(row)) : row;
   };
 }
 
 function quickCheckOf({ _def: definition }: z.ZodTypeAny): QuickCheck | undefined {
   if (definition.checks?.length > 0 || definition.coerce) return undefined;
   if (definition.fieldType === FieldType.id)
-    return (value) => typeof value === 'string' && isid(value);
+    return (value) => typeof value === 'string' && hasIdForm(value);
   if (definition.base) {
     const [declared, base] = [definition.innerType, definition.base].map(quickCheckOf);
     return declared && base && ((value) => declared(value) && base(value));

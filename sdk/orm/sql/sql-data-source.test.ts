@@ -212,15 +212,17 @@ test('two saves of one new key both succeed, also after the database was closed'
   assert.deepEqual(await source.list(), [rows[1]]);
 });
 
-test('a row made under a clock that ran ahead can still be updated', async (t) => {
-  const source = new SQLDataSource(testDatabase(), notes([title]));
+test('what was made under a clock that ran ahead can be stored, changed and referred to', async (t) => {
+  const listId: Field = { name: 'listId', type: 'id', optional: true };
+  const source = new SQLDataSource(testDatabase(), notes([title, listId]));
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 86_400_000 });
   const row = await source.insert({ title: 'a' });
-  const unusedId = newid();
+  const ofAnotherDevice = { id: newid(), title: 'c' };
   t.mock.timers.reset();
   await source.save({ ...row, title: 'b' });
-  assert.deepEqual(await source.list(), [{ ...row, title: 'b' }]);
-  await assert.rejects(source.save({ id: unusedId, title: 'c' }), /Invalid id/);
+  await source.save({ ...ofAnotherDevice, listId: row.id });
+  assert.equal(await source.count({ title: { $in: ['b', 'c'] } }), 2);
+  await assert.rejects(source.save({ id: 'short', title: 'd' }), /Invalid id/);
 });
 
 test('typed SQL passes only when the database judges it read-only', async () => {

@@ -1,4 +1,3 @@
-import { z } from 'zod';
 import type { Emitter } from '../../events/events';
 import { errorMessage } from '../../util/errors';
 import { getFullTableName } from '../../util/full-table-name';
@@ -11,21 +10,20 @@ import { withoutEmptyFields } from '../schema/fields';
 import { initRecord } from '../schema/init-record';
 import { type RowValidator, rowValidator } from '../schema/row-validator';
 import { isToolCatalogPatch } from '../tool-catalog-patch-flag';
-import {
-  type CursorOptions,
-  type DataChangedEvent,
-  type DataFilter,
-  type DataSource,
-  type Field,
-  FieldType,
-  type FindOneOptions,
-  type ITableMetaData,
-  type QueryOptions,
-  type Row,
-  type RowSchema,
-  type SaveOptions,
-  type SqlDatabase,
-  type TransactionalDatabase,
+import type {
+  CursorOptions,
+  DataChangedEvent,
+  DataFilter,
+  DataSource,
+  Field,
+  FindOneOptions,
+  ITableMetaData,
+  QueryOptions,
+  Row,
+  RowSchema,
+  SaveOptions,
+  SqlDatabase,
+  TransactionalDatabase,
 } from '../types';
 import { isTransactional, whenWritable } from './database';
 import { migrateIndexes, migrateTable } from './migration';
@@ -56,8 +54,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
   /** Its definition is another device's word, and not from code. */
   isFallback = false;
   readonly #statements: TableStatements;
-  readonly #validateInsert: RowValidator;
-  readonly #validateUpdate: RowValidator;
+  readonly #validate: RowValidator;
   #build: Promise<boolean> | undefined;
 
   constructor(db: SqlDatabase, metaData: ITableMetaData, schema?: RowSchema) {
@@ -68,8 +65,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
     this.tableName = getFullTableName(metaData);
     this.primaryKeyName = metaData.primaryKeyName;
     this.#statements = new TableStatements(metaData);
-    this.#validateInsert = rowValidator(this.schema);
-    this.#validateUpdate = rowValidator(withKeyOfAnyTime(this.schema, metaData));
+    this.#validate = rowValidator(this.schema);
   }
 
   /** Builds the table once. True when that was a rebuild. */
@@ -283,7 +279,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
 
   applySchemaDefaults(record: Row): void {
     try {
-      const parsed = this.#validateInsert(record);
+      const parsed = this.#validate(record);
       if (parsed === record) return;
       for (const name in parsed) {
         if (record[name] === undefined && parsed[name] !== undefined) record[name] = parsed[name];
@@ -334,7 +330,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
     const row: Row = record;
     row[this.primaryKeyName] ||= newid();
     const namesToDefault = this.removeEmptyFields(row);
-    this.applyDefaults(row, this.#validateUpdate(row), namesToDefault);
+    this.applyDefaults(row, this.#validate(row), namesToDefault);
     return record;
   }
 
@@ -344,7 +340,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
 
   #mergePatch(stored: T | undefined, patch: T): T {
     const merged = { ...stored, ...patch };
-    this.#validateUpdate(merged);
+    this.#validate(merged);
     return merged;
   }
 
@@ -383,16 +379,4 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
     if (isTransactional(this.db)) return this.db;
     throw new Error(`The database of ${this.tableName} has no synchronous operations`);
   }
-}
-
-/** A row made under a clock that ran ahead has an id from the future, and must stay editable. */
-function withKeyOfAnyTime(
-  schema: RowSchema,
-  { fields, primaryKeyName }: ITableMetaData,
-): RowSchema {
-  const hasIdKey = fields.some(
-    ({ name, type }) => name === primaryKeyName && type === FieldType.id,
-  );
-  if (!hasIdKey) return schema;
-  return schema.extend({ [primaryKeyName]: z.string().regex(/^[0-9a-z]{25}$/i, 'Invalid id') });
 }

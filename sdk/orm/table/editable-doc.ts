@@ -1,6 +1,7 @@
 import { type Observable, observable } from '../../events/observable';
 import { copyValue } from '../../util/copy-value';
 import { platform } from '../../util/platform';
+import { validatingStoredRow } from '../schema/id-schema';
 import { FieldType, type Row } from '../types';
 import type { Table } from './table';
 
@@ -82,7 +83,7 @@ export function initDoc(record: Row, table: Table): EditableDoc {
     validate() {
       const copy = doc.toJS();
       doc.validationError(null);
-      const { error } = table.schema.safeParse(copy);
+      const { error } = validatingStoredRow(() => table.schema.safeParse(copy));
       if (!error) return copy;
       doc.validationError(error);
       throw error;
