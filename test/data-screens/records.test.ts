@@ -254,7 +254,7 @@ test('a hostile row neither covers nor floods the list, and a Reader is told tha
     schema,
     description: 'tea '.repeat(1000),
   };
-  await app.host.call('saveValueType', row);
+  await founder.call('saveValueType', row, groupId);
 
   const refusal = 'failed: Write not authorized: PeerTypes: you can only read in this group';
   await app.goTo('peer-types');

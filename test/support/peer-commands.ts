@@ -17,6 +17,7 @@ import { Devices } from '../../sdk/data/devices/devices';
 import { Files } from '../../sdk/data/files/files-table';
 import { createGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { type PeerType, PeerTypes } from '../../sdk/data/peer-types';
 import { Users } from '../../sdk/data/users/users';
 import { rpcServerCalls } from '../../sdk/events/rpc';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
@@ -101,6 +102,9 @@ export const peerCommands = {
   delete: (noteId: string, storeId?: string) => notesOf(storeId).delete(noteId),
   rows: (storeId?: string) => notesOf(storeId).list({}, { sortBy: ['noteId'] }),
   count: (storeId?: string) => notesOf(storeId).count(),
+
+  saveValueType: (row: PeerType, storeId: string) =>
+    PeerTypes(userContext.getDataContext(storeId)).save(row),
 
   /** New notes of about 200 bytes, in one bulk. Answers their ids. */
   async saveMany(count: number, storeId?: string): Promise<string[]> {
