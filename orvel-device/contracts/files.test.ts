@@ -13,6 +13,7 @@ import {
 import { getChunkStore } from '../../sdk/data/files/chunk-registry';
 import { Files } from '../../sdk/data/files/files-table';
 import { FILE_CHUNK_SIZE } from '../../sdk/data/files/limits';
+import { dataSourceChain } from '../../sdk/orm/sources/data-source-chain';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { contentOf } from '../../test/support/files';
@@ -59,7 +60,9 @@ test('a file that a Writer saves in pieces is read back, whole or by range, in i
 
 test('a Reader reads and lists, but neither saves nor collects', async () => {
   const group = await device.joinAs(GroupMemberRole.Reader);
-  const { fileId } = await Files(group).saveFile({ name: 'a.txt' }, 'abc');
+  const file = await Files(device.personal).saveFile({ name: 'a.txt' }, 'abc');
+  await dataSourceChain(Files(group).dataSource).at(-1)!.save({ ...file }); // as if it had synced
+  const { fileId } = file;
   const [files, storage] = [filesIn(group), storageIn(group)];
   assert.equal((await files.read({ fileId })).fileSize, 3);
   assert.deepEqual(
