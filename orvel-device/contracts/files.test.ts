@@ -61,7 +61,8 @@ test('a file that a Writer saves in pieces is read back, whole or by range, in i
 test('a Reader reads and lists, but neither saves nor collects', async () => {
   const group = await device.joinAs(GroupMemberRole.Reader);
   const file = await Files(device.personal).saveFile({ name: 'a.txt' }, 'abc');
-  await dataSourceChain(Files(group).dataSource).at(-1)!.save({ ...file }); // as if it had synced
+  const groupRows = dataSourceChain(Files(group).dataSource).at(-1);
+  await groupRows?.save({ ...file }); // as synchronisation would bring it
   const { fileId } = file;
   const [files, storage] = [filesIn(group), storageIn(group)];
   assert.equal((await files.read({ fileId })).fileSize, 3);
