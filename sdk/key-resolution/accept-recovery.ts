@@ -14,11 +14,13 @@ export function acceptRecovery(
 ): Promise<void> {
   const claim = { dataContext, userId, presentedKey: pendingKey };
   return inTurn(claim, async () => {
-    const resolution = await findResolution(claim);
+    const stored = await Users(dataContext).get(userId);
+    // Adopted elsewhere meanwhile, it has only its notice left to remove.
+    const isAdopted = stored?.publicKey === pendingKey;
+    const resolution = await findResolution(claim, isAdopted ? undefined : stored?.publicKey);
     if (resolution?.state !== 'confirmed-recovery') {
       throw new Error('No recovery is waiting for that key');
     }
-    const stored = await Users(dataContext).get(userId);
     if (!stored) throw new Error('No profile is stored for that user');
     const publicBoxKey = derivePublicBoxKey(pendingKey);
     if (!publicBoxKey) throw new Error('The recovered key is not a signing key');

@@ -39,7 +39,7 @@ export async function applyKeyContest(
   holdKeyContest(signed);
   const claim = { dataContext, userId, presentedKey: pendingKey };
   await inTurn(claim, async () => {
-    const resolution = await findResolution(claim);
+    const resolution = await findResolution(claim, recordPublicKey);
     if (!resolution) return;
     const contested = await markContested(claim, resolution);
     if (derivePublicBoxKey(pendingKey))

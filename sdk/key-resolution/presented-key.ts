@@ -45,7 +45,7 @@ async function evaluate(presented: PresentedKey): Promise<KeyVerdict> {
   if (presentedBoxKey !== boxKey) return { accepted: false, state: 'box-mismatch' };
   if (isCurrent) return { accepted: true, state: 'current' };
 
-  const known = await findResolution(presented);
+  const known = await findResolution(presented, record.publicKey);
   const resolution =
     known && isFresh(known)
       ? await withLateContests(presented, record, known)
@@ -89,6 +89,7 @@ async function resolveAnew(
     resolutionId: known?.resolutionId ?? newid(),
     userId,
     presentedKey,
+    recordKey: record.publicKey,
     firstSeenAt: known?.firstSeenAt ?? now,
     listedSince: listedSince(verdict, known, now),
     lastCheckedAt: now,

@@ -17,6 +17,8 @@ export const keyResolutionSchema = z.object({
   resolutionId: zodPeerId,
   userId: zodPeerId,
   presentedKey: z.string(),
+  /** The key that the presented one would replace. */
+  recordKey: z.string().optional(),
   firstSeenAt: z.string(),
   /**
    * Since when the anchors list the key, and so the start of a recovery's waiting time. Anybody can
@@ -37,7 +39,7 @@ export const KeyResolutions = defineSystemTable({
   description: 'Local cache of key changes waiting on anchors',
   schema: keyResolutionSchema,
   primaryKeyName: 'resolutionId',
-  indexes: [{ fields: ['userId', 'presentedKey'], unique: true }],
+  indexes: [{ fields: ['userId', 'presentedKey', 'recordKey'], unique: true }],
   localOnly: true,
 });
 
@@ -50,10 +52,18 @@ export interface KeyClaim {
 
 const turns = new KeyedQueue();
 
-export function findResolution(claim: KeyClaim): Promise<KeyResolution | undefined> {
+/**
+ * What was decided about the claim, if given against that key on record. Anybody can found a group
+ * that shows a user with a false key and false anchors: their verdict must not touch the true key.
+ */
+export function findResolution(
+  claim: KeyClaim,
+  recordKey?: string,
+): Promise<KeyResolution | undefined> {
   return KeyResolutions(claim.dataContext).findOne({
     userId: escapeFilterText(claim.userId),
     presentedKey: escapeFilterText(claim.presentedKey),
+    ...(recordKey && { recordKey: escapeFilterText(recordKey) }),
   });
 }
 

@@ -50,6 +50,18 @@ test('a key or an anchor list changes only with the word of the anchors on recor
   }
 });
 
+test("what one group's false record leads to counts for no other record of the user", async () => {
+  const { personal: personalContext } = await openPerson();
+  const bob = anchored(newIdentity('Bob'), OLD);
+  const impostor = anchored(newIdentity('Bob', bob.userId), NEW);
+  const stolen = rotated(impostor);
+  setAnchorFetcher(async ({ url }) => listing(url === NEW.url ? stolen : bob));
+  const presentAgainst = async ({ user: existing }: typeof bob) =>
+    (await resolveUserRowChange({ existing, incoming: stolen.user, personalContext })).action;
+  assert.equal(await presentAgainst(impostor), 'apply');
+  assert.equal(await presentAgainst(bob), 'refuse');
+});
+
 test('the Users table takes a rotated profile once the anchors confirm it', async () => {
   const { personal } = await openPerson();
   const bob = anchored(newIdentity('Bob'), OLD);
