@@ -21,12 +21,9 @@ import {
 } from './invite-context';
 import { inviteIdOf } from './invite-rows';
 import { groupFields, REVOKED } from './issuing';
-import { admit, join, roleOf } from './membership';
+import { admit, isStillMember, join } from './membership';
 
-export async function previewLink(
-  { userContext, localDevice }: InviteContext,
-  text: string,
-): Promise<InvitePreview> {
+export async function previewLink(context: InviteContext, text: string): Promise<InvitePreview> {
   const token = parseInviteToken(text, { allowExpired: true });
   const { type, inviter, group, expiresAt } = token;
   return {
@@ -34,12 +31,12 @@ export async function previewLink(
     inviter: { userId: inviter.userId, displayName: inviter.displayName },
     expiresAt,
     expired: isInviteExpired(token),
-    knownContact: await isContact(userContext.userDataContext, inviter),
+    knownContact: await isContact(context.userContext.userDataContext, inviter),
     group: group && {
       name: group.name,
       role: group.role,
       mode: group.mode,
-      alreadyMember: Boolean(await roleOf(userContext, group.groupId, localDevice)),
+      alreadyMember: await isStillMember(context, group.groupId, inviter),
     },
   };
 }
@@ -62,7 +59,7 @@ export async function acceptLink(
     throw new Error(earlier.note ?? `This invite was ${earlier.status}.`);
   }
   await addContact(userContext.userDataContext, inviter, trustLevel);
-  if (earlier) return acceptAgain(context, earlier);
+  if (earlier) return acceptAgain(context, earlier, token);
   return rows.add({
     inviteId,
     direction: 'in',
@@ -125,13 +122,27 @@ async function replyTo(context: InviteContext, token: OrvelInvite): Promise<Invi
   return { kind: 'contact-reply', ...about, responder: me, responderDeviceId: deviceId };
 }
 
-/** Takes up an approval that could not be imported, or brings back a group that the user removed. */
-async function acceptAgain(context: InviteContext, row: Invite): Promise<Invite> {
-  const { userContext } = context;
+/** Takes up an approval that could not be imported, brings back a removed group, or asks once more. */
+async function acceptAgain(
+  context: InviteContext,
+  row: Invite,
+  token: OrvelInvite,
+): Promise<Invite> {
+  const { userContext, rows } = context;
+  const { inviter, group } = token;
   if (row.status === 'pending') return row.mode === 'direct' ? acceptRow(context, row) : row;
-  const group = row.groupId && (await Groups(userContext.userDataContext).get(row.groupId));
-  if (group) await restoreGroup(userContext, group.groupId);
-  return row;
+  if (!group) return row;
+  const { groupId, mode } = group;
+  const personalCopy = await Groups(userContext.userDataContext).get(groupId);
+  if (personalCopy) await restoreGroup(userContext, groupId);
+  if (await isStillMember(context, groupId, inviter)) return row;
+  return rows.change(row, {
+    mode,
+    status: 'pending',
+    recipientUserId: inviter.userId,
+    resolvedAt: undefined,
+    ...outgoing(context, await replyTo(context, token), inviter),
+  });
 }
 
 /** The row holds the box as it came, so the group's secret key is stored only sealed. */

@@ -1,7 +1,7 @@
 // The inviter's side: links, direct invites, and taking them back.
 import type { IssuedInvite } from '../../sdk/contracts/system/invites-shape';
 import type { Invite } from '../../sdk/data/invites';
-import { Users } from '../../sdk/data/users/users';
+import { findUserOnRecord } from '../../sdk/data/users/lookup';
 import { bumpInviteEpoch, currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
 import { clampInviteExpiry, INVITE_EXPIRY } from '../../sdk/invites/lifetimes';
 import {
@@ -85,7 +85,7 @@ export async function inviteDirectly(
 ): Promise<Invite> {
   const { userContext, rows } = context;
   const group = await groupToInviteTo(userContext, groupId, role);
-  const contact = await Users(userContext.userDataContext).get(userId);
+  const contact = await findUserOnRecord(userContext.userDataContext, userId);
   if (!contact?.publicKey) throw new Error('Contact not found');
   const { name, publicKey, publicBoxKey } = contact;
 
@@ -124,7 +124,7 @@ export async function revoke(context: InviteContext, row: Invite): Promise<Invit
   const { rows } = context;
   if (row.direction !== 'out') throw new Error('Only an invite that you issued can be revoked');
   if (row.mode === 'direct') {
-    await withdrawGrant(context, row);
+    await withdrawGrant(context, row, 'revoked');
     const isKnownToThem = row.deliveryState === 'sent';
     return rows.resolve(
       row,

@@ -5,6 +5,7 @@ import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import type { Invite } from '../../sdk/data/invites';
+import { Users } from '../../sdk/data/users/users';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
@@ -57,6 +58,22 @@ export async function roleOf(
   return role === GroupMemberRole.None || keys.get(userId) === publicKey ? role : undefined;
 }
 
+/**
+ * Whether the user is in the group. Nobody tells a member that they were removed, but the inviter's
+ * devices, while they are connected, name the stores that they let us read.
+ */
+export async function isStillMember(
+  { userContext, localDevice, network }: InviteContext,
+  groupId: string,
+  inviter: InviteIdentity,
+): Promise<boolean> {
+  if (!(await roleOf(userContext, groupId, localDevice))) return false;
+  return network.connectionManager
+    .getLinks()
+    .filter(({ device }) => device.publicKey === inviter.publicKey)
+    .every(({ peerStoreIds }) => peerStoreIds?.includes(groupId) ?? true);
+}
+
 /** Writes the joiner's membership, and answers the approval. It neither unblocks nor lowers anybody. */
 export async function admit(
   context: InviteContext,
@@ -78,21 +95,30 @@ export async function admit(
   return outgoing(context, { ...approval, approver }, joiner);
 }
 
-/**
- * Takes back what a direct invite granted, unless the person has become a member in another way.
- * `onlyOwnGrant` also spares a membership that another Admin has signed since.
- */
+/** Takes back what a direct invite granted, unless the person is a member in another way by now. */
 export async function withdrawGrant(
   { userContext, localDevice, rows }: InviteContext,
   { groupId, counterpart, createdAt }: Invite,
-  { onlyOwnGrant = false } = {},
+  reason: 'declined' | 'revoked' | 'expired',
 ): Promise<void> {
   if (!groupId || !counterpart || !(await findOwnGroup(userContext, groupId))) return;
   const { userId } = counterpart;
-  const members = GroupMembers(userContext.getDataContext(groupId));
+  const group = userContext.getDataContext(groupId);
+  const members = GroupMembers(group);
   const member = await members.findOne(membershipFilter({ groupId, userId }));
   if (!member || member.deleted || member.role === GroupMemberRole.None) return;
-  if (onlyOwnGrant && signedByKey(member) !== localDevice.publicKey) return;
+
+  const isGrantOfAnother = signedByKey(member) !== localDevice.publicKey;
+  // A member's own device brings their signed profile.
+  const hasCome = !!(await Users(group).get(userId))?.signature;
+  const isSparedAfter = {
+    declined: isGrantOfAnother,
+    // Another Admin may only have changed the role that we offered.
+    revoked: isGrantOfAnother && hasCome,
+    // They may have accepted, though the word has not reached this device.
+    expired: hasCome,
+  };
+  if (isSparedAfter[reason]) return;
   const accepted = await rows.table.list({ groupId, status: 'accepted' });
   const hasJoinedSince = accepted.some(
     (other) => other.counterpart?.userId === userId && (other.resolvedAt ?? 0) > createdAt,

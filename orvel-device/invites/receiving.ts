@@ -102,11 +102,20 @@ async function takeRequest(
   const earlier =
     link.counterpart?.publicKey === sender.publicKey ? link : await rows.table.get(inviteId);
   if (earlier?.status === 'pending') return approveIfOpen(context, earlier);
-  if (earlier?.payload) return { reply: earlier.payload }; // our answer may have been lost
+  const wasRemoved =
+    earlier?.status === 'accepted' &&
+    !!earlier.groupId &&
+    !(await roleOf(userContext, earlier.groupId, sender));
+  // Our answer may have been lost.
+  if (earlier?.payload && !wasRemoved) return { reply: earlier.payload };
   const refusal = await whyRefused(context, link, sender);
-  if (refusal || earlier) {
+  if (refusal || (earlier && !wasRemoved)) {
     const { payload } = await declineOf(context, { counterpart: sender, nonce }, refusal);
     return { reply: payload };
+  }
+  if (earlier) {
+    await putToUserAgain(context, earlier);
+    return HANDLED;
   }
 
   const counterpartDeviceId = isJoin ? message.requesterDeviceId : message.responderDeviceId;
@@ -123,6 +132,17 @@ async function takeRequest(
   if (token.uses === 1) await rows.resolve(link, 'accepted');
   const terms = { parentInviteId, type, mode, nonce, epoch, expiresAt, ...groupFields(token) };
   return approveIfOpen(context, await rows.add({ inviteId, direction: 'in', ...from, ...terms }));
+}
+
+/** Somebody has removed the sender, so a person decides, even where the link lets anybody in. */
+function putToUserAgain({ rows }: InviteContext, request: Invite): Promise<Invite> {
+  return rows.change(request, {
+    mode: 'approve',
+    status: 'pending',
+    resolvedAt: undefined,
+    payload: undefined,
+    deliveryState: undefined,
+  });
 }
 
 async function whyRefused(
@@ -278,7 +298,7 @@ async function takeDecline(
     const hasStood = row.status === 'pending' || row.status === 'accepted';
     if (hasStood) await context.rows.resolve(row, 'revoked', { note });
   } else if (row.status === 'pending') {
-    if (row.mode === 'direct') await withdrawGrant(context, row, { onlyOwnGrant: true });
+    if (row.mode === 'direct') await withdrawGrant(context, row, 'declined');
     await context.rows.resolve(row, 'declined', { note });
   }
   return HANDLED;

@@ -1,8 +1,7 @@
-import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
-import { Users } from '../../sdk/data/users/users';
+import { INVITE_HISTORY_RETENTION_MS } from '../../sdk/data/invites';
 import type { InviteContext } from './invite-context';
 import { isOverdue } from './invite-rows';
-import { findOwnGroup, withdrawGrant } from './membership';
+import { withdrawGrant } from './membership';
 
 /** Ends the invites whose time is over, and forgets old history. */
 export async function tidyInvites(context: InviteContext): Promise<void> {
@@ -25,15 +24,8 @@ async function expire(context: InviteContext, inviteId: string): Promise<void> {
   if (row?.status !== 'pending' || !isOverdue(row)) return;
   const hasGranted = row.direction === 'out' && row.mode === 'direct';
   try {
-    if (hasGranted && !(await hasShownUp(context, row))) await withdrawGrant(context, row);
+    if (hasGranted) await withdrawGrant(context, row, 'expired');
   } finally {
     await rows.resolve(row, 'expired');
   }
-}
-
-/** Their signed profile is in the group: they accepted, though the word has not reached this device. */
-async function hasShownUp({ userContext }: InviteContext, { groupId, counterpart }: Invite) {
-  if (!groupId || !counterpart || !(await findOwnGroup(userContext, groupId))) return false;
-  const profile = await Users(userContext.getDataContext(groupId)).get(counterpart.userId);
-  return !!profile?.signature;
 }

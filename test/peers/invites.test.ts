@@ -181,22 +181,64 @@ for (const route of ['a direct link', 'the service alone'] as const) {
   });
 }
 
-test('declining an old invite keeps the membership that another Admin has given since', async (t) => {
-  const [ann, admin, bob] = await startPeople(t, ['Ann', 'Admin', 'Bob']);
-  const groupId = await foundWithNotes(ann, 'Team');
-  await admit(ann, groupId, admin, Admin);
-  for (const peer of [admin, bob]) await peer.call('connect', ann.address);
-  const untilBobIs = (role: GroupMemberRole, on: Peer) =>
-    eventually(async () => assert.equal(await on.call('roleOf', groupId, bob.userId), role));
-  await eventually(async () => assert.ok((await ann.call('contact', bob.userId)).name));
-  const { result } = await invitesOn(ann).inviteContactToGroup({ groupId, userId: bob.userId });
-  await untilBobIs(Reader, admin);
-  await admit(admin, groupId, bob, Writer);
-  await untilBobIs(Writer, ann);
+for (const end of ['declined', 'revoked'] as const) {
+  test(`an old invite that is ${end} leaves the membership that another Admin has given since`, async (t) => {
+    const [ann, admin, bob] = await startPeople(t, ['Ann', 'Admin', 'Bob']);
+    const groupId = await foundWithNotes(ann, 'Team');
+    await admit(ann, groupId, admin, Admin);
+    for (const peer of [admin, bob]) await peer.call('connect', ann.address);
+    const untilBobIs = (role: GroupMemberRole, on: Peer) =>
+      eventually(async () => assert.equal(await on.call('roleOf', groupId, bob.userId), role));
+    await eventually(async () => assert.ok((await ann.call('contact', bob.userId)).name));
+    const { result } = await invitesOn(ann).inviteContactToGroup({ groupId, userId: bob.userId });
+    await untilBobIs(Reader, admin);
+    await admit(admin, groupId, bob, Writer);
+    await untilBobIs(Writer, ann);
+    await converged([ann, bob], 3, groupId);
 
-  await invitesOn(bob).declineInvite(await rowOn(bob, { mode: 'direct' }));
-  await rowOn(ann, { inviteId: result.inviteId, status: 'declined' });
-  assert.equal(await ann.call('roleOf', groupId, bob.userId), Writer);
+    if (end === 'revoked') await invitesOn(ann).revokeInvite(result);
+    else await invitesOn(bob).declineInvite(await rowOn(bob, { mode: 'direct' }));
+    await rowOn(ann, { inviteId: result.inviteId, status: end });
+    assert.equal(await ann.call('roleOf', groupId, bob.userId), Writer);
+  });
+}
+
+test('a removed member asks again by the same link, and a person decides', async (t) => {
+  const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
+  const [anns, bobs] = [invitesOn(ann), invitesOn(bob)];
+  await bob.call('connect', ann.address);
+  const groupId = await foundWithNotes(ann, 'Team');
+  const token = (await anns.createGroupInvite({ groupId, mode: 'open' })).invite.url;
+  const isMember = async () => (await bobs.previewInvite({ token })).preview.group?.alreadyMember;
+  await bobs.acceptInvite({ token });
+  await converged([ann, bob], 3, groupId);
+  assert.equal(await isMember(), true);
+
+  await ann.call('setRole', groupId, bob.userId);
+  await eventually(async () => assert.equal(await isMember(), false));
+  assert.equal((await bobs.acceptInvite({ token })).result.status, 'pending');
+  const request = await rowOn(ann, { groupId, name: 'Bob', status: 'pending' });
+  assert.equal(await ann.call('roleOf', groupId, bob.userId), undefined);
+  await anns.approveJoinRequest(request);
+  await rowOn(bob, { groupId, status: 'accepted' });
+  await eventually(async () => assert.equal(await isMember(), true));
+});
+
+test('someone known only through another group can be invited', async (t) => {
+  const [ann, bob, cat] = await startPeople(t, ['Ann', 'Bob', 'Cat']);
+  const shared = await foundWithNotes(cat, 'Shared');
+  for (const peer of [ann, bob]) {
+    await admit(cat, shared, peer, Reader);
+    await peer.call('connect', cat.address);
+  }
+  await converged([ann, bob, cat], 3, shared);
+  const groupId = await foundWithNotes(ann, 'Team');
+  await ann.call('deletePerson', bob.userId);
+  await invitesOn(ann).inviteContactToGroup({ groupId, userId: bob.userId, role: Writer });
+  await bob.call('connect', ann.address);
+  const { inviteId } = await rowOn(bob, { mode: 'direct', groupName: 'Team' });
+  await invitesOn(bob).acceptInvite({ inviteId });
+  await converged([ann, bob], 3, groupId);
 });
 
 test('forged, expired, revoked, used-up and replayed invites write no membership', async (t) => {
