@@ -101,8 +101,12 @@ test('a contact is picked and invited, and is listed with the role that was offe
   await bob.see('Contact added.');
 
   await openGroup(ann, 'Members');
-  await ann.page.getByPlaceholder('Search contacts…').fill('bob');
-  await ann.page.getByRole('option', { name: /^Bob Baker/ }).click();
+  // Her own name has that letter too.
+  await ann.page.getByPlaceholder('Search contacts…').fill('a');
+  const contacts = ann.page.getByRole('listbox', { name: 'Results' }).getByRole('option');
+  await contacts.first().waitFor();
+  assert.equal(await contacts.count(), 1);
+  await contacts.filter({ hasText: 'Bob Baker' }).click();
   await ann.button('Invite contact').click();
   await ann.see('Invited 1. They will appear once they accept.');
   await bob.goTo('identity/activity');
@@ -116,6 +120,9 @@ test('a contact is picked and invited, and is listed with the role that was offe
   const ownRole = memberRow(ann, 'Ann Archer').locator('option:checked');
   assert.equal(await ownRole.textContent(), 'Founder');
   await reviewScreen(ann.page, 'group-members');
+  await memberRow(ann, 'Ann Archer').getByText('View').click();
+  await ann.see('Your public identity and account-level services');
+  await openGroup(ann, 'Members');
 });
 
 test('a link is made with the chosen terms, which the form keeps', async () => {

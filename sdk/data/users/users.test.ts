@@ -76,6 +76,10 @@ test('the own row is free of the rules in the personal store only, a resolved ke
   await assert.rejects(Users(group).save(next), /Identity changes need the identity module/);
   await writeResolvedUserKey(group, next);
   assert.deepEqual(await Users(group).get(ann.userId), next);
+  await assert.rejects(
+    Users(ann.personal).delete(ann.userId),
+    /Your own profile cannot be deleted/,
+  );
 });
 
 test('a signed profile still verifies after the store has kept it', async () => {

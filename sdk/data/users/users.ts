@@ -2,13 +2,14 @@ import { z } from 'zod';
 import { dataContextOfTable, getUserContext } from '../../context/current';
 import type { DataContext } from '../../context/data-context';
 import { anchorRefSchema, sameAnchorList } from '../../identity/anchors';
+import { recordIdOf } from '../../orm/record-id';
 import { zodPeerId } from '../../orm/schema/field-schemas';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
 import type { SaveOptions } from '../../orm/types';
 import { processSlot } from '../../util/process-slot';
 import { cutText } from '../../util/text';
-import { type RowSigner, signAsStored } from '../signing/signed-save';
+import { type RowSigner, signAsStored, signedInUserId } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
 import { verifyUserSignature, verifyUserSignedBySelf } from './signing';
 
@@ -89,6 +90,15 @@ export class UsersTable extends Table<User> {
     if (user.publicKey === stored.publicKey) verifyUserSignature(user, stored);
     else verifyUserSignedBySelf(user);
     return super.save(decision.row, options);
+  }
+
+  /** The next start would make the user a new, nameless profile, without anchors or earlier keys. */
+  override async delete(idOrUser: string | User): Promise<void> {
+    const isOwn =
+      !UsersTable.isPassthrough &&
+      recordIdOf(idOrUser, this.primaryKeyName) === (await signedInUserId(this));
+    if (isOwn) throw new Error('Your own profile cannot be deleted');
+    return super.delete(idOrUser);
   }
 
   @ProxyClientTableMethodCalls()

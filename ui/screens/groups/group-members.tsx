@@ -67,7 +67,7 @@ export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
       {canEdit && (
         <GroupInvitePanel
           groupId={groupId}
-          excludeUserIds={entries.map(({ member }) => member.userId)}
+          excludeUserIds={[userContext.userId, ...entries.map(({ member }) => member.userId)]}
           myRole={userRole}
         />
       )}

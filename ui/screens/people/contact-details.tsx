@@ -14,6 +14,7 @@ import { LoadingIndicator } from '../../components/loading-indicator';
 import { SaveButton } from '../../components/save-button';
 import { Tabs } from '../../components/tabs';
 import { TrustLevelDropdown } from '../../components/trust-level';
+import { AccountScreen } from '../account/account-screen';
 
 interface Contact {
   doc: EditableDoc<User>;
@@ -30,6 +31,7 @@ function ContactPage({ userId }: { userId: string }) {
   if (contact === undefined) return <LoadingIndicator />;
   if (contact === null) return <p className="text-body-secondary">Contact not found</p>;
   if (typeof contact === 'string') return <ErrorAlert text={contact} />;
+  if ('isSelf' in contact) return <AccountScreen />;
   const { doc } = contact;
   return (
     <>
@@ -50,8 +52,10 @@ function ContactPage({ userId }: { userId: string }) {
   );
 }
 
-async function readContact(userId: string): Promise<Contact | null> {
-  const personal = (await getUserContext()).userDataContext;
+/** A group's members lead here for the user too, whose own profile is only ever saved signed. */
+async function readContact(userId: string): Promise<Contact | { isSelf: true } | null> {
+  const { userId: ownId, userDataContext: personal } = await getUserContext();
+  if (userId === ownId) return { isSelf: true };
   const user = await Users(personal).get(userId);
   return user ? { doc: initDoc(user, Users(personal)), personal } : null;
 }
