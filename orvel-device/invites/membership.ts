@@ -21,7 +21,7 @@ export interface Admission {
 }
 
 /** One of the user's groups, unless they have removed it from their list. */
-export async function findOwnGroup(
+async function findOwnGroup(
   { userDataContext }: UserContext,
   groupId: string,
 ): Promise<Group | undefined> {

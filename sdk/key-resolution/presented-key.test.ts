@@ -212,6 +212,27 @@ test('only a recovery that the anchors confirm can be accepted', async () => {
   );
 });
 
+test('a recovery is announced only where it can be accepted', async () => {
+  const { present, notices } = await knowingBob();
+  const cat = anchored(newIdentity('Cat'), ...ANCHORS);
+  const recovered = newIdentity('Cat', cat.userId);
+  setAnchorFetcher(async () => listing(recovered));
+  assert.equal(await present(recovered, { record: cat.user }), 'recovery-pending');
+  assert.deepEqual(notices(), []);
+});
+
+test('made-up keys push each other out, but no key that the anchors have listed', async () => {
+  const { bob, recovered, personal, present } = await knowingBob();
+  setAnchorFetcher(async () => listing(recovered));
+  assert.equal(await present(recovered), 'recovery-pending');
+  for (let count = 0; count < 70; count++) {
+    assert.equal(await present(newIdentity('Bob', bob.userId)), 'vetoed');
+  }
+  const kept = await KeyResolutions(personal).list();
+  assert.equal(kept.length, 65);
+  assert.ok(kept.some(({ presentedKey }) => presentedKey === recovered.keys.publicKey));
+});
+
 test('a delay that is no usable number leaves the three days', () => {
   const delays = ['', 'soon', '-1', 'Infinity', '0'].map((setting) => {
     process.env.ORVEL_RECOVERY_DELAY_MS = setting;

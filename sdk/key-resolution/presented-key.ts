@@ -9,6 +9,7 @@ import { removeRecoveryNotice, writeRecoveryNotice } from './recovery-notices';
 import { cancelRecoveryTimer, isRecoveryDue, startRecoveryTimer } from './recovery-wait';
 import {
   findResolution,
+  forgetOldestUnlisted,
   inTurn,
   isFresh,
   type KeyClaim,
@@ -84,6 +85,7 @@ async function resolveAnew(
   const isNewlyContested =
     verdict.state === 'confirmed-recovery' &&
     isContested(claim, record.publicKey, await fetchContests(userId));
+  if (!known) await forgetOldestUnlisted(claim);
   const now = new Date().toISOString();
   return KeyResolutions(dataContext).save({
     resolutionId: known?.resolutionId ?? newid(),
@@ -133,7 +135,9 @@ async function finishRecovery(
   if (!resolution.contested) {
     startRecoveryTimer(presented, resolution, () => evaluateAgain(presented));
   }
-  await writeRecoveryNotice(presented, record.publicKey, resolution);
+  // Someone known only through a group has no profile here on which the new key could be accepted.
+  const stored = await Users(presented.dataContext).get(presented.userId);
+  if (stored) await writeRecoveryNotice(presented, record.publicKey, resolution);
   return { accepted: false, state: 'recovery-pending' };
 }
 

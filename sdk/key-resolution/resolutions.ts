@@ -50,6 +50,8 @@ export interface KeyClaim {
   presentedKey: string;
 }
 
+const MAX_UNLISTED_KEYS_PER_USER = 64;
+
 const turns = new KeyedQueue();
 
 /**
@@ -65,6 +67,24 @@ export function findResolution(
     presentedKey: escapeFilterText(claim.presentedKey),
     ...(recordKey && { recordKey: escapeFilterText(recordKey) }),
   });
+}
+
+/**
+ * Makes room for another key. Anybody can present made-up ones without end, under the id of anyone
+ * we know; what an anchor has listed once, or the true key has objected to, is kept.
+ */
+export async function forgetOldestUnlisted({ dataContext, userId }: KeyClaim): Promise<void> {
+  const table = KeyResolutions(dataContext);
+  const unlisted = await table.list(
+    {
+      userId: escapeFilterText(userId),
+      listedSince: { $exists: false },
+      contested: false,
+    },
+    { sortBy: ['lastCheckedAt'] },
+  );
+  const excess = unlisted.length + 1 - MAX_UNLISTED_KEYS_PER_USER;
+  for (const resolution of unlisted.slice(0, Math.max(0, excess))) await table.delete(resolution);
 }
 
 export function isFresh({ lastCheckedAt, cacheSeconds }: KeyResolution): boolean {
