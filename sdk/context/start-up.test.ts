@@ -89,7 +89,7 @@ test('the own profile is made and signed once, and a later start writes nothing'
   await userContext.syncUserAndGroupObjects(userId, keys);
   await userContext.syncUserAndGroupObjects(userId, keys);
   assert.deepEqual(written, [true]);
-  assert.equal(warn.mock.callCount(), 1);
+  assert.equal(warn.mock.callCount(), 0);
 });
 
 test('profiles and group rows are kept current between the personal store and the groups', async () => {
