@@ -6,6 +6,9 @@ export const ALWAYS_TRUE = '(1=1)';
 /** Words and expressions repeat their subject, so a filter of a few lines could fill the memory. */
 const MAX_CONDITION_CHARS = 4 * 1024 ** 2;
 
+/** SQLite refuses an expression of over 1,000 levels, and each AND or OR in a row adds one. */
+const LONGEST_ROW = 100;
+
 const SIGNS_BY_OPERATOR = new Map([
   ['$gt', '>'],
   ['$gte', '>='],
@@ -36,7 +39,7 @@ export function substrDirectiveToSqlite([text, start, length]: readonly unknown[
 }
 
 export function group(conditions: readonly string[], joiner: 'AND' | 'OR'): string {
-  return conditions.length > 0 ? `(${conditions.join(` ${joiner} `)})` : ALWAYS_TRUE;
+  return conditions.length > 0 ? `(${inRow(conditions, joiner)})` : ALWAYS_TRUE;
 }
 
 export function containsCondition(subject: string, text: string): string {
@@ -52,6 +55,14 @@ export function boundedSql<Item>(items: readonly Item[], toSql: (item: Item) => 
     if (chars > MAX_CONDITION_CHARS) throw new Error('The filter is too large');
     return sql;
   });
+}
+
+/** A long row is halved until its parts are short, so that its levels stay few. */
+function inRow(conditions: readonly string[], joiner: 'AND' | 'OR'): string {
+  if (conditions.length <= LONGEST_ROW) return conditions.join(` ${joiner} `);
+  const middle = Math.ceil(conditions.length / 2);
+  const halves = [conditions.slice(0, middle), conditions.slice(middle)];
+  return halves.map((half) => group(half, joiner)).join(` ${joiner} `);
 }
 
 function joined(filters: unknown[], joiner: 'AND' | 'OR', params?: unknown[]): string {
@@ -118,8 +129,9 @@ function operatorCondition(
       return `${subject} ${operand ? 'IS NOT NULL' : 'IS NULL'}`;
     case '$matchWords':
       if (typeof operand !== 'string') throw new Error('$matchWords value must be a string');
-      return boundedSql(operand.split(' '), (word) => containsCondition(subject, word)).join(
-        ' AND ',
+      return inRow(
+        boundedSql(operand.split(' '), (word) => containsCondition(subject, word)),
+        'AND',
       );
   }
   const sign = SIGNS_BY_OPERATOR.get(operator);

@@ -3,7 +3,7 @@ import { describe, test } from 'node:test';
 import { testDatabase } from '../../../test/support/database';
 import { isid, newid } from '../../util/ids';
 import { flagToolCatalogPatch } from '../tool-catalog-patch-flag';
-import type { Field, ITableMetaData, Row, SqlDatabase } from '../types';
+import type { DataFilter, Field, ITableMetaData, Row, SqlDatabase } from '../types';
 import { assertReadOnlyQuery } from './database';
 import { SQLDataSource } from './sql-data-source';
 
@@ -223,6 +223,16 @@ test('what was made under a clock that ran ahead can be stored, changed and refe
   await source.save({ ...ofAnotherDevice, listId: row.id });
   assert.equal(await source.count({ title: { $in: ['b', 'c'] } }), 2);
   await assert.rejects(source.save({ id: 'short', title: 'd' }), /Invalid id/);
+});
+
+test('a filter may hold thousands of words and alternatives', async () => {
+  const source = new SQLDataSource(testDatabase(), notes([title]));
+  const words = Array.from({ length: 3000 }, (_, index) => `w${index}`);
+  const { id } = await source.save({ title: words.join(' ') });
+  await source.save({ title: words.slice(1).join(' ') });
+  const found = async (filter: DataFilter) => (await source.list(filter)).map((row) => row.id);
+  assert.deepEqual(await found({ title: { $matchWords: words.toReversed().join(' ') } }), [id]);
+  assert.deepEqual(await found({ $or: [...words, id].map((each) => ({ id: each })) }), [id]);
 });
 
 test('typed SQL passes only when the database judges it read-only', async () => {
