@@ -3,6 +3,7 @@ import type { ConnectionManager } from '../net/connection-manager';
 import type { DeviceLink } from '../net/device-link';
 import { SyncEngine } from '../sync/sync-engine';
 import type { SyncRules } from '../sync/types';
+import { noteLastSeen } from './last-seen';
 import { type LinkServices, ServedLink } from './served-link';
 import { StoreElections } from './store-elections';
 import { readSystemLoad } from './system-load';
@@ -14,6 +15,7 @@ export class Mesh {
   readonly #services: LinkServices;
   readonly #servedByLink = new Map<DeviceLink, ServedLink>();
   readonly #stops: (() => void)[];
+  readonly #partings = new Set<Promise<void>>();
 
   /** Make it before the manager is given its first connection. */
   constructor(manager: ConnectionManager, files: FileService, rules: SyncRules) {
@@ -38,7 +40,10 @@ export class Mesh {
     this.#services = { userContext, syncEngine, files, elections, onPeerStores };
     this.#stops = [
       manager.onLinkOpened((link) => this.#serve(link)),
-      manager.onLinkClosed((link) => this.#release(link)),
+      manager.onLinkClosed((link) => {
+        this.#release(link);
+        this.#notePartingFrom(link);
+      }),
       manager.onResume(() => this.#catchUp()),
       syncEngine.onStatusChanged(() => this.#followSharing()),
     ];
@@ -49,6 +54,7 @@ export class Mesh {
     for (const stop of this.#stops.splice(0)) stop();
     for (const link of this.#servedByLink.keys()) this.#release(link);
     this.elections.dispose();
+    await Promise.all(this.#partings);
     await this.syncEngine.dispose();
   }
 
@@ -60,6 +66,13 @@ export class Mesh {
     const served = this.#servedByLink.get(link);
     this.#servedByLink.delete(link);
     served?.dispose();
+  }
+
+  #notePartingFrom({ deviceId }: DeviceLink): void {
+    const parting = noteLastSeen(this.#services.userContext, deviceId)
+      .catch((error) => console.error(`Could not note when ${deviceId} was last seen:`, error))
+      .finally(() => this.#partings.delete(parting));
+    this.#partings.add(parting);
   }
 
   #followSharing(): void {

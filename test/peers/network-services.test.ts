@@ -116,6 +116,8 @@ test('the viewer shows a link from its start to its end, and steers it', async (
   }
   await converged([desk, laptop], 3);
 
+  const linkMs = 60 * 60_000;
+  await desk.call('shiftClock', linkMs);
   await laptop.program.stop('SIGKILL');
   await untilStatus(desk, { state: 'offline', connectionCount: 0, disconnectedContextCount: 1 });
   assert.deepEqual(await tools.getDeviceDetails({ deviceId }), {});
@@ -126,6 +128,11 @@ test('the viewer shows a link from its start to its end, and steers it', async (
     devices.map((one) => [one.deviceId, one.userName]),
     [[deviceId, 'Ada']],
   );
+  await eventually(async () => {
+    const [gone] = (await tools.getDisconnectedDevices()).devices;
+    const [firstSeen, lastSeen] = [gone!.firstSeen, gone!.lastSeen].map((time) => +new Date(time));
+    assert.ok(lastSeen! - firstSeen! >= linkMs);
+  });
   assert.equal((await control.deleteDevice({ deviceId })).success, true);
   assert.deepEqual(await tools.getDisconnectedDevices(), { devices: [] });
 });
