@@ -107,6 +107,13 @@ test('versions are listed newest first, and can be pinned, promoted, activated a
   await app.button('Delete v1.0.0').click();
   assert.match(await boxes.next(), /^Delete version v1\.0\.0 \(.{8}\)\?$/);
   await app.see('3 versions');
+
+  await rowOf('v1.10.0').getByRole('button', { name: 'Activate' }).click(); // for this device alone
+  await app.button('Delete v1.0.1').click();
+  await boxes.next();
+  assert.match(await boxes.next(), /^Failed to delete version: The group runs it/);
+  await rowOf('v1.0.1').getByRole('button', { name: 'Activate' }).click();
+  await app.see('Running v1.0.1 (stable) on this device');
 });
 
 test('a folder is granted through the picker, which may be cancelled, and revoked', async () => {

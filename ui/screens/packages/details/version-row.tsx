@@ -1,4 +1,5 @@
 import { packageVersionPromotionTargets } from '../../../../sdk/contracts/system/package-rules';
+import { Packages } from '../../../../sdk/data/packages/packages';
 import {
   hasDeviceFollowOverride,
   readPackagePrefs,
@@ -11,6 +12,7 @@ import { classNames } from '../../../base/class-names';
 import { useTool } from '../../../base/hooks/use-tool';
 import { activatePackageVersion, isGroupAdmin } from '../../../clients/package-versions';
 import { packagesTools } from '../../../clients/packages';
+import { assertMayWrite } from '../../records/record-saving';
 import { ActionButton } from '../action-button';
 import { shortHash, VersionLabel } from '../version-badges';
 import { changePackage } from './change-package';
@@ -42,9 +44,7 @@ export function VersionRow({
   const activation = useVersionAction('activate', onNote, () =>
     activatePackageVersion(packageId, pv),
   );
-  const deletion = useVersionAction('delete', onNote, () =>
-    PackageVersions().delete(packageVersionId),
-  );
+  const deletion = useVersionAction('delete', onNote, () => deleteVersion(pv));
   const promotion = useVersionAction('promote', onNote, promote);
   const deleteQuestion = `Delete version v${pv.version} (${shortHash(pv)})?`;
 
@@ -148,6 +148,16 @@ function useVersionAction<Args extends unknown[]>(
     onNote('');
     return alertingFailure(`Failed to ${verb} version`, () => work(...args));
   });
+}
+
+/** A device with a choice of its own would otherwise take the app away from all the others. */
+async function deleteVersion({ packageId, packageVersionId }: PackageVersion): Promise<void> {
+  const groupsChoice = (await Packages().get(packageId))?.activePackageVersionId;
+  if (packageVersionId === groupsChoice) {
+    throw new Error('The group runs it. Activate another version for the group first');
+  }
+  await assertMayWrite(PackageVersions());
+  await PackageVersions().delete(packageVersionId);
 }
 
 /** For the whole group if an Admin asks and this device follows the group. */
