@@ -116,7 +116,7 @@ test('each query tab keeps its text and result, and the last typing outlives the
   assert.ok(!(await app.page.getByRole('switch').isChecked()));
 });
 
-test('a table is deleted only under its exact name, and a refusal leaves the dialog open', async () => {
+test('a table is deleted only under its exact name, in a dialog that stays after a refusal but not over another tab', async () => {
   await openScreen('Tables');
   await app.button('Delete Users').click();
   await app.page.keyboard.type('users');
@@ -125,7 +125,9 @@ test('a table is deleted only under its exact name, and a refusal leaves the dia
   await reviewScreen(app.page, 'explorer-delete', WIDE);
   await app.button('Delete Table').click();
   await untilBoxes(/^Error deleting table: .*built-in table/);
-  await app.button('Cancel').click();
+  await app.page.keyboard.press('Control+Tab');
+  await app.page.getByRole('dialog').waitFor({ state: 'detached' });
+  await app.page.keyboard.press('Control+Shift+Tab');
 
   await app.button(`Delete ${NOTES}`).click();
   await app.page.keyboard.type(`${NOTES}\n`);

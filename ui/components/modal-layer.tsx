@@ -1,6 +1,8 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useInertSiblings } from '../base/hooks/use-inert-siblings';
+import { useLatest } from '../base/hooks/use-latest';
+import { useIsTabActive } from '../navigation/tabs/tab-context';
 
 export interface ModalLayerProps {
   label: string;
@@ -14,7 +16,15 @@ export interface ModalLayerProps {
 export function ModalLayer({ label, maxWidthPx, onClose, children }: ModalLayerProps) {
   const layer = useRef<HTMLDivElement>(null);
   const [opener] = useState(document.activeElement);
+  const isOnShow = useIsTabActive();
+  const latestOnClose = useLatest(onClose);
   useInertSiblings(layer);
+
+  // A key can change the tab under the dialog.
+  useEffect(() => {
+    if (!isOnShow) latestOnClose.current();
+  }, [isOnShow, latestOnClose]);
+
   useEffect(
     () => () => {
       const isFocusLost = document.activeElement === document.body;
