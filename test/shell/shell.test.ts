@@ -90,7 +90,7 @@ test('hidden tabs keep their screens, and the keys walk and close the tabs', asy
   await app.see('activeTabs_');
   await runFromPalette('tools');
   await untilTabs('Apps', 'Console Logs', 'Variables', 'Tools*');
-  await app.page.getByPlaceholder('Search or create Tools').waitFor();
+  await app.page.getByPlaceholder('Search Tools').waitFor();
   assert.equal(await app.page.getByPlaceholder('Search system variable').count(), 1);
   await reviewScreen(app.page, 'default-list');
 

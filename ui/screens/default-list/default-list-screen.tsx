@@ -27,11 +27,14 @@ function TableList({ table, segment }: { table: Table; segment: string }) {
     fieldNamed('name') ?? fieldNamed('title') ?? fields.find(({ type }) => type === 'string');
   if (!nameField) throw new Error('No name field found to create new record with');
   const pathOf = (row: Row) => `${segment}/${row[primaryKeyName]}`;
+  const rowNamed = (name: string) =>
+    table.initRecord({ [primaryKeyName]: newid(), [nameField.name]: name });
+  // A tool, for one, needs more than a name: its table would refuse whatever is typed here.
+  const canCreate = table.schema.safeParse(rowNamed('name')).success;
 
   const create = async (text: string) => {
     try {
-      const name = text.trim().replace(/\s+/g, '_');
-      const row = table.initRecord({ [primaryKeyName]: newid(), [nameField.name]: name });
+      const row = rowNamed(text.trim().replace(/\s+/g, '_'));
       mainContentPath(pathOf(await table.insert(row)));
     } catch (error) {
       window.alert(`Save failed: ${errorMessage(error)}`);
@@ -42,7 +45,7 @@ function TableList({ table, segment }: { table: Table; segment: string }) {
     <ListScreen
       table={table}
       sortBy={[`-${primaryKeyName}`]}
-      newRecord={create}
+      newRecord={canCreate ? create : undefined}
       renderItem={(row) => (
         <div className="py-1 text-truncate">
           <Icon name={iconClassName || 'bi-question'} />
