@@ -2,7 +2,8 @@ import { errorMessage } from '../../sdk/util/errors';
 
 /**
  * Runs the work, and answers whether it succeeded. A failure is shown in an alert as
- * "<heading>: <message>", and is logged too if `logText` is given.
+ * "<heading>: <message>", and is logged too if `logText` is given. A heading that the message
+ * brings along is not said twice.
  */
 export async function alertingFailure(
   heading: string,
@@ -14,7 +15,8 @@ export async function alertingFailure(
     return true;
   } catch (error) {
     if (logText) console.error(logText, error);
-    window.alert(`${heading}: ${errorMessage(error)}`);
+    const message = errorMessage(error);
+    window.alert(message.startsWith(`${heading}: `) ? message : `${heading}: ${message}`);
     return false;
   }
 }

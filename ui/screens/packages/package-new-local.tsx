@@ -7,6 +7,7 @@ import { packagesTools } from '../../clients/packages';
 import { BackLink } from '../../components/back-link';
 import { BusyForm } from '../../components/busy-form';
 import { TextField } from '../../components/text-field';
+import { useTabTitle } from '../../navigation/tabs/use-tab-title';
 import { addAndShow } from './add-by-text';
 import { AddingView } from './adding-view';
 
@@ -14,6 +15,7 @@ import { AddingView } from './adding-view';
 export function PackageNewLocal() {
   const [name, setName] = useState('');
   const creation = useTool(create);
+  useTabTitle('New Local Package');
 
   if (creation.pending) return <AddingView />;
   return (
