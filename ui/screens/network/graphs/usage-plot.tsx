@@ -32,7 +32,7 @@ export function UsagePlot(props: UsagePlotProps) {
   const pointsOf = (some: readonly Sample[]) =>
     some.map(({ time, value }) => `${xOf(time)},${yOf(value)}`).join(' ');
   const colorOf = (value: number) => zoneColor(value, colorZones, color);
-  const newest = samples.at(-1);
+  const [oldest, newest] = [samples[0], samples.at(-1)];
 
   return (
     <div
@@ -59,10 +59,10 @@ export function UsagePlot(props: UsagePlotProps) {
             </g>
           );
         })}
-        {samples.length > 1 && (
+        {oldest && newest && oldest !== newest && (
           <g fill="none" strokeWidth={2} strokeLinecap="round" strokeLinejoin="round">
-            <polygon
-              points={`${pointsOf(samples)} ${right},${bottom} ${LEFT},${bottom}`}
+            <polygon // not from the left edge: that would draw a slope over the time before
+              points={`${pointsOf(samples)} ${xOf(newest.time)},${bottom} ${xOf(oldest.time)},${bottom}`}
               fill={`url("#${gradientId}")`}
             />
             {linePieces(samples, colorOf).map((piece) => (
