@@ -169,8 +169,11 @@ test('a typed address or id is asked about, and its failure is told', async () =
   await app.see('Package not found');
 });
 
-test('uninstalling leads back to a list without the package', async () => {
+test('a description of any length leaves the window alive, and uninstalling leads back to a list without the package', async () => {
   await app.goTo(`packages/${packageId}`);
+  await app.host.call('changePackage', packageId, { description: '**a** `b` '.repeat(80_000) });
+  await page.getByRole('tab', { name: 'Info' }).click();
+  await app.see(/… \(800000 characters\)$/);
   await app.button('Toggle Dropdown').click();
   await app.button('Uninstall').click();
   await boxes.next();

@@ -1,5 +1,8 @@
 import { cutText } from '../../sdk/util/text';
 
+/** For a text that stands beside others in a list. */
+export const SUMMARY_MAX_LENGTH = 2000;
+
 /** A text of any length, fit to draw: a megabyte in one element freezes the window for seconds. */
 export function abridged(text: string, maxLength = 20_000): string {
   if (text.length <= maxLength) return text;

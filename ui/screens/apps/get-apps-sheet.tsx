@@ -1,5 +1,6 @@
 import { type RefObject, useId, useRef, useState } from 'react';
 import type { PackageToAdd } from '../../../sdk/contracts/system/packages-shape';
+import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
 import { classNames } from '../../base/class-names';
 import { useTool } from '../../base/hooks/use-tool';
 import { ErrorAlert } from '../../components/error-alert';
@@ -130,7 +131,7 @@ function SheetRow({ item, isInstalled, canAdd, onAdd }: SheetRowProps) {
     >
       <div className="orvel-get-apps-desc">
         {display.noScreen && <span className="orvel-get-apps-tag">No screen</span>}
-        {item.description}
+        {abridged(item.description ?? '', SUMMARY_MAX_LENGTH)}
       </div>
     </OfferRow>
   );

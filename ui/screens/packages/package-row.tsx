@@ -1,5 +1,6 @@
 import type { Package } from '../../../sdk/data/packages/packages';
 import { packagePrefsVar } from '../../../sdk/data/packages/preferences';
+import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
 import { alertingFailure } from '../../base/alerting-failure';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { useObservable } from '../../base/hooks/use-observable';
@@ -52,7 +53,7 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
       </a>
       {pkg.description && (
         <Tooltip
-          markdownContent={pkg.description}
+          markdownContent={abridged(pkg.description, SUMMARY_MAX_LENGTH)}
           positions={['bottom', 'top', 'right', 'left']}
           handleClassName=""
         />

@@ -1,4 +1,4 @@
-import { abridged } from '../../base/abridged';
+import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
 import { glyphOf, Icon } from '../../components/icon';
 import { MarkdownWithMentions } from '../../mentions/markdown-with-mentions';
 
@@ -9,8 +9,6 @@ export interface RecordRowProps {
   /** Markdown. */
   summary?: string;
 }
-
-const SUMMARY_MAX_LENGTH = 2000;
 
 export function RecordRow({ icon, name, path, summary }: RecordRowProps) {
   return (

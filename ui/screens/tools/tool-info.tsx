@@ -1,5 +1,6 @@
 import type { ToolAvailability } from '../../../sdk/contracts/catalog/entry';
 import { getAccessLevelLabel } from '../../../sdk/system/levels';
+import { abridged } from '../../base/abridged';
 import { TermList } from '../../components/term-list';
 import { MarkdownWithMentions } from '../../mentions/markdown-with-mentions';
 import type { ToolProps } from './tool-details';
@@ -20,8 +21,10 @@ export function ToolInfo({ tool, entry }: ToolProps) {
             level === undefined ? 'Unavailable' : `${getAccessLevelLabel(level)} (${level})`,
         }}
       />
-      <MarkdownWithMentions content={(entry ?? tool).usageDescription} />
-      {tool.detailedDescription && <MarkdownWithMentions content={tool.detailedDescription} />}
+      <MarkdownWithMentions content={abridged((entry ?? tool).usageDescription)} />
+      {tool.detailedDescription && (
+        <MarkdownWithMentions content={abridged(tool.detailedDescription)} />
+      )}
     </>
   );
 }

@@ -6,6 +6,7 @@ import type {
 import { missingContractLabel } from '../../../../sdk/packages/requirements';
 import type { PackageRuntimeStatus } from '../../../../sdk/packages/runtime-state';
 import { joinNames } from '../../../../sdk/util/text';
+import { abridged, SUMMARY_MAX_LENGTH } from '../../../base/abridged';
 import { useTool } from '../../../base/hooks/use-tool';
 import { packagesTools } from '../../../clients/packages';
 import { Icon } from '../../../components/icon';
@@ -44,7 +45,7 @@ export function NeedSections({ needs, ...context }: { needs: ContractNeed[] } & 
         <Icon name="bi-plug" className="me-2" />
         {missingContractLabel(need)}
       </h2>
-      {need.description && <div className="orvel-waiting-desc">{need.description}</div>}
+      {need.description && <div className="orvel-waiting-desc">{summarized(need.description)}</div>}
       {Boolean(need.providerPackageIds?.length) && (
         <div className="orvel-waiting-desc">
           {context.appName} names which packages may provide it.
@@ -122,7 +123,11 @@ function AddRow({ entry, groupLabel, canAdd, onAttempt }: { entry: PackageToAdd 
   const display = packageToAddDisplay(entry);
   const { add, unmet } = providersToAdd(entry);
   const otherTitles = add.slice(0, -1).map((other) => packageToAddDisplay(other).title);
-  const facts = [`In ${entry.sourceName}`, entry.version && `v${entry.version}`, entry.description];
+  const facts = [
+    `In ${entry.sourceName}`,
+    entry.version && `v${entry.version}`,
+    summarized(entry.description),
+  ];
   const adding = useTool(
     async () => {
       for (const item of add) await addPackage(item);
@@ -159,4 +164,8 @@ function AddRow({ entry, groupLabel, canAdd, onAttempt }: { entry: PackageToAdd 
       )}
     </OfferRow>
   );
+}
+
+function summarized(description = ''): string {
+  return abridged(description, SUMMARY_MAX_LENGTH);
 }

@@ -3,6 +3,7 @@ import type { Package } from '../../../../sdk/data/packages/packages';
 import { packageLocalPathVar } from '../../../../sdk/data/packages/preferences';
 import type { EditableDoc } from '../../../../sdk/orm/table/editable-doc';
 import { packagesRootDir } from '../../../../sdk/system/packages-root';
+import { abridged } from '../../../base/abridged';
 import { useLiveQuery } from '../../../base/hooks/use-live-query';
 import { useObservable } from '../../../base/hooks/use-observable';
 import { openInEditorOnHost, openOnHost } from '../../../clients/host-shell';
@@ -65,7 +66,7 @@ export function PackageInfo({ pkg, doc }: { pkg: Package; doc: EditableDoc<Packa
       <FollowPolicy pkg={pkg} />
       <hr />
       <InfoField label="Description:" help={HELP.description}>
-        <MarkdownWithMentions content={pkg.description} />
+        <MarkdownWithMentions content={abridged(pkg.description ?? '')} />
       </InfoField>
       <PackageNetworkPanel packageId={pkg.packageId} />
     </>

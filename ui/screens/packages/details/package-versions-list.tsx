@@ -14,9 +14,11 @@ import { useObservable } from '../../../base/hooks/use-observable';
 import { usePromise } from '../../../base/hooks/use-promise';
 import { isGroupAdmin, watchVersions } from '../../../clients/package-versions';
 import { ErrorAlert } from '../../../components/error-alert';
+import { useGrowingItems } from '../../../components/lists/growing-list';
 import { LoadingIndicator } from '../../../components/loading-indicator';
 import { VersionRow } from './version-row';
 
+/** Any Writer can add development builds, and thousands of rows would take the window seconds. */
 export function PackageVersionsList({ pkg }: { pkg: Package }) {
   const { packageId, activePackageVersionId: groupsChoice } = pkg;
   const [prefs] = useObservable(packagePrefsVar(packageId));
@@ -29,6 +31,7 @@ export function PackageVersionsList({ pkg }: { pkg: Package }) {
     },
     [packageId],
   );
+  const { shown, end } = useGrowingItems(value?.versions ?? []);
   if (!value) return error ? <ErrorAlert text={error.message} /> : <LoadingIndicator />;
 
   const { versions, namesByUserId } = value;
@@ -53,7 +56,7 @@ export function PackageVersionsList({ pkg }: { pkg: Package }) {
       {versions.length === 0 && <p>No versions found for this package.</p>}
       <p className="small text-body-secondary mb-2">{countOf(versions.length, 'version')}</p>
       <ul className="list-group" aria-label="Versions">
-        {versions.map((pv) => (
+        {shown.map((pv) => (
           <VersionRow
             key={pv.packageVersionId}
             pv={pv}
@@ -65,6 +68,7 @@ export function PackageVersionsList({ pkg }: { pkg: Package }) {
           />
         ))}
       </ul>
+      {end}
     </>
   );
 }
