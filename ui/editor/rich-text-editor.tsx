@@ -8,14 +8,19 @@ import { ListPlugin } from '@lexical/react/LexicalListPlugin';
 import { MarkdownShortcutPlugin } from '@lexical/react/LexicalMarkdownShortcutPlugin';
 import { RichTextPlugin } from '@lexical/react/LexicalRichTextPlugin';
 import { TabIndentationPlugin } from '@lexical/react/LexicalTabIndentationPlugin';
-import { type CSSProperties, useRef } from 'react';
+import { type CSSProperties, useRef, useState } from 'react';
 import { useObservableState } from '../base/hooks/use-observable';
 import { MentionGroupContext } from '../mentions/mention-chip';
 import { EDITOR_CONFIG } from './editor-config';
 import type { MarkdownEditorEffects } from './editor-effects';
 import { customMarkdownTransformers } from './markdown/markdown-forms';
-import { MarkdownPlugin, type MarkdownValue } from './markdown/markdown-plugin';
+import {
+  MarkdownPlugin,
+  type MarkdownPluginProps,
+  type MarkdownValue,
+} from './markdown/markdown-plugin';
 import { MentionsPlugin } from './mentions/mentions-plugin';
+import { PlainTextEditor } from './plain-text-editor';
 import { EditorAutoLinkPlugin } from './plugins/auto-link-plugin';
 import { MoveLineWithAltArrowsPlugin } from './plugins/move-line-plugin';
 import { OwnerKeysPlugin } from './plugins/owner-keys-plugin';
@@ -45,6 +50,14 @@ const FOCUS_DELAY_MS = 10;
 
 /** The editor itself. Screens use `MarkdownEditor`, which puts off loading this module. */
 export function RichTextEditor(props: MarkdownEditorProps) {
+  const { value } = props;
+  // Kept while the value is edited, so that the editor never changes under the user's hands.
+  const [refused, setRefused] = useState<{ value: MarkdownValue }>();
+  if (refused?.value === value) return <PlainTextEditor {...props} />;
+  return <FormattedTextEditor {...props} onRefused={() => setRefused({ value })} />;
+}
+
+function FormattedTextEditor(props: MarkdownEditorProps & Pick<MarkdownPluginProps, 'onRefused'>) {
   const { value, groupId, effects, maxHeight, mentions = true, label = 'Text' } = props;
   const mentionsOpen = useObservableState(false, true);
   const editable = useRef<HTMLDivElement>(null);
@@ -67,7 +80,7 @@ export function RichTextEditor(props: MarkdownEditorProps) {
             <ListPlugin />
             {mentions && <MentionsPlugin mentionsOpen={mentionsOpen} groupId={groupId} />}
             <EditorAutoLinkPlugin />
-            <MarkdownPlugin markdownObs={value} />
+            <MarkdownPlugin markdownObs={value} onRefused={props.onRefused} />
             {/* After the text has been read, or there would be no end to put the caret at. */}
             {props.autoFocus && <AutoFocusPlugin defaultSelection="rootEnd" />}
             <MarkdownShortcutPlugin transformers={customMarkdownTransformers} />

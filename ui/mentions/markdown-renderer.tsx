@@ -16,6 +16,8 @@ import { ErrorBoundary } from '../components/error-boundary';
 import { readLegacyToken } from './legacy-token';
 import { MentionChip } from './mention-chip';
 import { limitNesting } from './nesting-limit';
+import { PlainText } from './plain-text';
+import { isQuickToRead } from './reading-limits';
 
 const TAGS_WITH_TOKENS = 'p h1 h2 h3 h4 h5 h6 li strong em blockquote code th td'.split(' ');
 const FOOTNOTE_LINK = '#user-content-fn';
@@ -28,17 +30,20 @@ const COMPONENTS: Components = {
 };
 
 /** Screens use `MarkdownWithMentions`. Memoised, since the library parses whenever it renders. */
-export const MarkdownRenderer = memo(({ content }: { content?: string }) => (
-  <ErrorBoundary
-    logText="A text could not be shown as markdown:"
-    resetKey={content}
-    renderFailure={() => <p style={{ whiteSpace: 'pre-wrap' }}>{content}</p>}
-  >
-    <Markdown remarkPlugins={PLUGINS} urlTransform={filterUrl} components={COMPONENTS}>
-      {content}
-    </Markdown>
-  </ErrorBoundary>
-));
+export const MarkdownRenderer = memo(({ content = '' }: { content?: string }) => {
+  if (!isQuickToRead(content)) return <PlainText text={content} />;
+  return (
+    <ErrorBoundary
+      logText="A text could not be shown as markdown:"
+      resetKey={content}
+      renderFailure={() => <PlainText text={content} />}
+    >
+      <Markdown remarkPlugins={PLUGINS} urlTransform={filterUrl} components={COMPONENTS}>
+        {content}
+      </Markdown>
+    </ErrorBoundary>
+  );
+});
 
 export function filterUrl(url: string): string {
   return parseMentionUrl(url) ? url : defaultUrlTransform(url);

@@ -12,6 +12,8 @@ import {
 } from 'lexical';
 import { useEffect, useRef } from 'react';
 import type { Subscribable } from '../../../sdk/events/observable';
+import { useLatest } from '../../base/hooks/use-latest';
+import { isQuickToRead } from '../../mentions/reading-limits';
 import { customMarkdownTransformers } from './markdown-forms';
 import { MarkdownWriter } from './markdown-writer';
 
@@ -19,18 +21,31 @@ import { MarkdownWriter } from './markdown-writer';
 export type MarkdownValue = ((markdown: string) => unknown) &
   Subscribable<string | null | undefined>;
 
+export interface MarkdownPluginProps {
+  markdownObs: MarkdownValue;
+  /** Told of a text that would freeze the editor. It is not read, and nothing is written any more. */
+  onRefused(): void;
+}
+
 /** Keeps the editor's document and the markdown in an observable in step. */
-export function MarkdownPlugin({ markdownObs }: { markdownObs: MarkdownValue }) {
+export function MarkdownPlugin({ markdownObs, onRefused }: MarkdownPluginProps) {
   const [editor] = useLexicalComposerContext();
   // Each direction acts only on a text that differs from this one, so neither echoes the other.
   const lastExchanged = useRef('');
+  const latestOnRefused = useLatest(onRefused);
 
   useEffect(() => {
     const writer = new MarkdownWriter();
+    let hasRefused = false;
 
     function read(isFirst: boolean): void {
       const markdown = markdownObs() ?? '';
-      if (markdown === lastExchanged.current) return;
+      if (markdown === lastExchanged.current || hasRefused) return;
+      if (!isQuickToRead(markdown)) {
+        hasRefused = true;
+        latestOnRefused.current();
+        return;
+      }
       lastExchanged.current = markdown;
       editor.update(() => {
         if (isFirst) $addUpdateTag(HISTORY_MERGE_TAG);
@@ -39,6 +54,7 @@ export function MarkdownPlugin({ markdownObs }: { markdownObs: MarkdownValue }) 
     }
 
     function write({ editorState, dirtyElements, tags }: UpdateListenerPayload): void {
+      if (hasRefused) return;
       // An undo swaps the whole state, and tells nothing of what it changed.
       if (tags.has(HISTORIC_TAG)) writer.forgetAll();
       else if (dirtyElements.size === 0) return;
@@ -63,7 +79,7 @@ export function MarkdownPlugin({ markdownObs }: { markdownObs: MarkdownValue }) 
       reading.dispose();
       stopWriting();
     };
-  }, [editor, markdownObs]);
+  }, [editor, markdownObs, latestOnRefused]);
 
   return null;
 }

@@ -1,0 +1,31 @@
+const LENGTH_MAX = 100_000;
+const LINES_MAX = 3000;
+const MARKS_MAX = 12_000;
+const PARAGRAPH_MARKS_MAX = 4000;
+const LINE_MARKS_MAX = 1000;
+
+const LONG_WORD = /\S{2000}/;
+/** Where a paragraph surely ends: at an empty line, or at the next item of a bulleted list. */
+const PARAGRAPH_END = /\n(?=\s*\n| {0,3}[-*+] \S)/;
+const MARK = /[*_~`=<>&\\[\]@|\t]|www\.|https?:/g;
+
+/**
+ * Whether the markdown libraries can read a text without freezing the window. For some texts they
+ * take time by the square of their length: 20 KB of `x`, `=`, `x`, `=` … on lines of their own took
+ * 43 seconds. The limits lie far above what people write, and hold the worst text to a second or two.
+ */
+export function isQuickToRead(markdown: string): boolean {
+  const lines = markdown.split('\n');
+  return (
+    markdown.length <= LENGTH_MAX &&
+    lines.length <= LINES_MAX &&
+    !LONG_WORD.test(markdown) &&
+    countMarks(markdown) <= MARKS_MAX &&
+    lines.every((line) => countMarks(line) <= LINE_MARKS_MAX) &&
+    markdown.split(PARAGRAPH_END).every((text) => countMarks(text) <= PARAGRAPH_MARKS_MAX)
+  );
+}
+
+function countMarks(text: string): number {
+  return text.match(MARK)?.length ?? 0;
+}
