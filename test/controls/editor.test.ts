@@ -333,6 +333,28 @@ test("another person's text cannot stop the page, load a file, or lead away by a
   assert.equal(await page.evaluate('location.href'), address);
 });
 
+test('a text that would freeze the window is shown and edited as it is written', async () => {
+  const texts = ['a*_'.repeat(6000), 'x\n=\n'.repeat(5000), `${'a '.repeat(60_000)}end`];
+  for (const content of texts) {
+    await show('View', { content });
+    const shown = page.locator('.markdown');
+    await expectEqual(async () => content.startsWith((await shown.textContent()) || '-'), true);
+    assert.equal(await shown.locator('em, h1, p').count(), 0);
+
+    await edit({ text: content });
+    await expectMarkdown(content);
+    await press('Control+End');
+    await type('!');
+    await expectMarkdown(`${content}!`);
+  }
+  await inspect('plain-editor');
+
+  await edit({ text: '**short**' });
+  await setMarkdown(texts[0]!);
+  await expectEqual(() => text.inputValue(), texts[0]);
+  await expectMarkdown(texts[0]!);
+});
+
 test('a chip opens its record, and asks first when it is in several places', async () => {
   const route = () => page.evaluate('mainContentPath()');
   await edit({ text: `${ADA} [plan](orvel://task/${plan.taskId})` });
@@ -357,6 +379,11 @@ test('a chip opens its record, and asks first when it is in several places', asy
 
 test('chips follow their records, also over a new link to the host', async () => {
   await show('View', { content: MILK });
+  // Of the classes that a package names, only the glyph: any other could cover the window.
+  await expectEqual(
+    async () => (await find('link').locator('i').getAttribute('class'))?.split(' '),
+    ['bi', 'bi-check2-square', 'orvel-mention-icon'],
+  );
   await tasks.save({ ...milk, title: 'Buy cream' });
   await expectTexts(find('link'), 'Buy cream');
   await host.restartServer();

@@ -29,6 +29,7 @@ const mentions: MentionSource = {
   kind: 'task',
   trigger: '#',
   label: 'To-do',
+  iconClassName: 'bi bi-check2-square vw-100',
   titleField: 'title',
   statusField: 'state',
   doneValues: ['done'],

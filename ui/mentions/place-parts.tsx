@@ -1,8 +1,6 @@
 // What chips, the chooser and the picker all show of a mentioned record.
 import type { MentionPlace } from '../../sdk/contracts/system/mentions-shape';
-import { classNames } from '../base/class-names';
-
-const LINK_ICON = 'bi bi-link-45deg';
+import { glyphOf, Icon } from '../components/icon';
 
 export interface MentionIconProps {
   kind?: string;
@@ -10,10 +8,10 @@ export interface MentionIconProps {
   className?: string;
 }
 
-/** "@" for a person, else the record's icon. */
+/** "@" for a person, else the icon that the record's package names. */
 export function MentionIcon({ kind, iconClassName, className }: MentionIconProps) {
   if (kind === 'user') return '@';
-  return <i className={classNames(iconClassName || LINK_ICON, className)} aria-hidden />;
+  return <Icon name={glyphOf(iconClassName) ?? 'bi-link-45deg'} className={className} />;
 }
 
 export function titleOf({ title, kindLabel }: MentionPlace): string {

@@ -3,7 +3,7 @@ import type { Table } from '../../../sdk/orm/table/table';
 import type { Row } from '../../../sdk/orm/types';
 import { errorMessage } from '../../../sdk/util/errors';
 import { newid } from '../../../sdk/util/ids';
-import { Icon } from '../../components/icon';
+import { glyphOf, Icon } from '../../components/icon';
 import { ListScreen } from '../../components/lists/list-screen';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { parseRoute } from '../../navigation/routes/parse-route';
@@ -48,7 +48,7 @@ function TableList({ table, segment }: { table: Table; segment: string }) {
       newRecord={canCreate ? create : undefined}
       renderItem={(row) => (
         <div className="py-1 text-truncate">
-          <Icon name={iconClassName || 'bi-question'} />
+          <Icon name={glyphOf(iconClassName) ?? 'bi-question'} />
           &nbsp;
           <a href={`#${pathOf(row)}`}>{typeof row.name === 'string' ? row.name : '<empty-name>'}</a>
         </div>
