@@ -4,7 +4,7 @@ import { after, test } from 'node:test';
 import { startApp } from '../support/app';
 import { eventually } from '../support/eventually';
 import { contactInviteFrom } from '../support/invite-tokens';
-import { reviewScreen } from '../support/page-checks';
+import { chooseTheme, reviewScreen } from '../support/page-checks';
 
 const app = await startApp();
 after(() => app.stop());
@@ -102,6 +102,13 @@ test('hidden tabs keep their screens, and the keys walk and close the tabs', asy
   await untilTabs('Apps', 'Console Logs', 'Tools*');
   await app.button('Close Tools').click();
   await untilTabs('Apps', 'Console Logs*');
+  await chooseTheme(app.page, 'light');
+  await app.button('Apps').hover();
+  await app.until(
+    `getComputedStyle(document.querySelector('.orvel-tab:hover')).backgroundColor`,
+    'rgba(255, 255, 255, 0.42)',
+  );
+  await chooseTheme(app.page, 'dark');
   assert.equal(await search.inputValue(), 'initialization');
   await search.clear();
   await press('Control+h');
