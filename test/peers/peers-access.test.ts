@@ -2,41 +2,15 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { type TestContext, test } from 'node:test';
-import { installHostCodecs } from '../../orvel-device/native/codecs';
-import { openWebSocket } from '../../orvel-device/net/web-socket';
 import { changesToBytes } from '../../orvel-device/sync/exchange/protocol';
 import { CONTRACT_REQUEST_CHANNEL } from '../../sdk/contracts/channels';
-import { Connection } from '../../sdk/device-links/connection';
-import { Device } from '../../sdk/device-links/device';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
-import { errorMessage } from '../../sdk/util/errors';
 import { MAX_ID, newid } from '../../sdk/util/ids';
+import { dialByHand } from '../support/dial-by-hand';
 import { eventually } from '../support/eventually';
-import type { PeerSetup } from '../support/peer-commands';
-import { admit, converged, linkedDeviceIds, newUser, type Peer, startPeer } from '../support/peers';
-
-installHostCodecs();
+import { admit, converged, linkedDeviceIds, newUser, startPeer } from '../support/peers';
 
 const NOT_SHARED = 'This store is not shared with you';
-
-/** A device that follows no rules: it makes whatever calls the test likes, and notes those it gets. */
-async function dialByHand(t: TestContext, peer: Peer, { userId, keys }: PeerSetup) {
-  const address = `ws://127.0.0.1:${peer.port}`;
-  const device = new Device(userId, newid(), keys, { userName: 'Mallory' });
-  const socket = await openWebSocket(address, 60_000);
-  const connection = new Connection(socket, device);
-  t.after(() => connection.closeLocal());
-  const heard: string[] = [];
-  for (const name of ['ping', 'sync.stores', 'sync.changed', 'sync.list', 'net.info']) {
-    connection.on(name, () => {
-      heard.push(name);
-      return { stores: [] };
-    });
-  }
-  const ask = (name: string, request: unknown) =>
-    connection.emit(name, request).catch(errorMessage);
-  return { device, connection, heard, ask, shakeHands: () => connection.doHandshake(address) };
-}
 
 function readingCalls(store: string): [name: string, request: object][] {
   return [
@@ -51,7 +25,7 @@ test('a stranger is noted, is sent nothing, gets nothing by asking, and is gone 
   const host = await startPeer(t, newUser());
   const groupId = await host.call('createGroup', 'Private');
   const [hash] = (await host.call('saveFile', 100, groupId)).chunkHashes!;
-  const stranger = await dialByHand(t, host, newUser());
+  const stranger = await dialByHand(t, host.address, newUser());
   const { deviceId, userId, publicKey } = stranger.device;
   await stranger.shakeHands();
 
@@ -81,20 +55,20 @@ test("a stranger's bomb is not unpacked, before the handshake, inside it or afte
   const host = await startPeer(t, newUser());
   const bomb = 'a'.repeat(20_000_000);
   const refusals = () => host.program.output.match(/Buffer larger than \d+ bytes/g)?.length;
-  const early = await dialByHand(t, host, newUser());
+  const early = await dialByHand(t, host.address, newUser());
   void early.ask('requestDeviceInfo', bomb);
   await eventually(() => assert.equal(refusals(), 1));
   const box = early.device.boxDataForDevice(bomb, host.keys);
   assert.match(String(await early.ask('completeHandshake', box)), /larger than/);
 
-  const late = await dialByHand(t, host, newUser());
+  const late = await dialByHand(t, host.address, newUser());
   await late.shakeHands();
   void late.ask('sync.stores', { stores: [], bomb }); // held until the link has been taken
   await eventually(() => assert.equal(refusals(), 3));
   void late.ask('sync.stores', { stores: [], bomb });
   await eventually(() => assert.equal(refusals(), 4));
 
-  const own = await dialByHand(t, host, host);
+  const own = await dialByHand(t, host.address, host);
   await own.shakeHands();
   assert.deepEqual(await own.ask('sync.stores', { stores: [], bomb }), { stores: [host.userId] });
 });
@@ -120,7 +94,7 @@ test('a member is answered by the role of the moment, on a link that stays open'
   await assert.rejects(member.call('saveMany', 1, groupId), /isn't a Writer in the group/);
   await assert.rejects(member.call('whoCalls', founder.deviceId, groupId), /caller has Reader/);
 
-  const other = await dialByHand(t, founder, member);
+  const other = await dialByHand(t, founder.address, member);
   await other.shakeHands();
   for (const [name, request] of readingCalls(groupId)) {
     assert.equal(typeof (await other.ask(name, request)), 'object');
@@ -152,7 +126,7 @@ test('a contract call dials its device, and a new link has a router of its own',
 
 test('a contract call that meets a closing link fails, and is not answered with nothing', async (t) => {
   const host = await startPeer(t, newUser());
-  const { connection, device, shakeHands } = await dialByHand(t, host, host);
+  const { connection, device, shakeHands } = await dialByHand(t, host.address, host);
   await shakeHands();
   await eventually(async () => assert.deepEqual(await linkedDeviceIds(host), [device.deviceId]));
   const lateCall = new Promise((resolve) => {
@@ -212,7 +186,7 @@ test('one flipped byte closes its link, and nothing else happens', async (t) => 
 
 test('a device that sends no notices is read at the poll, and on waking', async (t) => {
   const host = await startPeer(t, newUser());
-  const silent = await dialByHand(t, host, host);
+  const silent = await dialByHand(t, host.address, host);
   let listCount = 0;
   silent.connection.on('sync.stores', () => ({ stores: [host.userId] }));
   silent.connection.on('sync.list', () => {
