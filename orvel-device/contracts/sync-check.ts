@@ -2,21 +2,32 @@ import { provideSystemContract } from '../../sdk/contracts/provider/system-provi
 import { getSyncCheckContractDefinition } from '../../sdk/contracts/system/sync-check';
 import type { SyncCheckContract } from '../../sdk/contracts/system/sync-check-shape';
 import { AccessLevel } from '../../sdk/system/levels';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { getSyncGaps } from '../diagnostics/stores';
 import { getDeviceRuntime } from '../runtime/device-runtime';
+
+/**
+ * A count keeps the host busy, though never for long at a time, and any member may ask for one. All
+ * that one sent at once would be worked on in the same turn, and nothing else would run for seconds.
+ */
+const countsByUserId = new KeyedQueue<string | undefined>();
 
 export function provideSyncCheck(): void {
   provideSystemContract<SyncCheckContract>(getSyncCheckContractDefinition, async (dataContext) => {
     const runtime = getDeviceRuntime(dataContext.userContext);
-    const { syncEngine, statusMonitor } = runtime;
+    const { connectionManager, syncEngine, statusMonitor } = runtime;
     await statusMonitor.follow();
     return {
       observables: { status: statusMonitor.syncCheckStatus },
       tools: {
         countChanges: {
           accessLevel: AccessLevel.Reader,
-          run: async (request) =>
-            (await syncEngine.store(dataContext.dataContextId)).countChanges(request),
+          run: (request, { incomingCallContext: { callerUserId, callerDeviceId } }) =>
+            countsByUserId.run(callerUserId, async () => {
+              if (callerDeviceId && !connectionManager.getLink(callerDeviceId))
+                throw new Error('The device that asked is no longer connected');
+              return (await syncEngine.store(dataContext.dataContextId)).countChanges(request);
+            }),
         },
         getSyncGaps: {
           accessLevel: AccessLevel.Reader,
