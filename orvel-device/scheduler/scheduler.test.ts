@@ -6,6 +6,7 @@ import {
   SCHEDULER_MAX_DELAY_MS,
   type SchedulerContract,
 } from '../../sdk/contracts/system/scheduler';
+import { Packages } from '../../sdk/data/packages/packages';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { nextTurn } from '../../sdk/util/timers';
@@ -13,6 +14,7 @@ import { captureConsole } from '../../test/support/console';
 import { definitionOf, toolOf } from '../../test/support/contracts';
 import { eventually } from '../../test/support/eventually';
 import { gate } from '../../test/support/gate';
+import { packageRow } from '../../test/support/package-rows';
 import { foundGroup, joinGroup, newIdentity, openPerson } from '../../test/support/people';
 import { loaderOf, publishPackage } from '../../test/support/providers';
 import { toolsIn } from '../../test/support/system-tools';
@@ -143,9 +145,10 @@ test("one package's backlog of runs that do not end keeps no other package waiti
   assert.equal(hogged.length, 8);
 });
 
-test('a schedule waits for a provider that is missing', async (t) => {
+test('a schedule waits for a provider that is missing, but goes with its package', async (t) => {
   const printed = captureConsole(t);
   const { userContext, personal } = await openDevice(t);
+  const row = await Packages(personal).signAndSave(packageRow({ packageId }));
   await install(personal);
   await schedulerIn(personal).schedule({ ...ring, at: Date.now(), payload: 'kept' });
   loaderOf(personal).contractRegistry.unregister(packageId);
@@ -154,6 +157,12 @@ test('a schedule waits for a provider that is missing', async (t) => {
   const payloads = await install(personal);
   await untilNoneLeft(personal);
   assert.deepEqual(payloads, ['kept']);
+
+  await schedulerIn(personal).schedule({ ...ring, at: Date.now() + 500, payload: 'uninstalled' });
+  loaderOf(personal).contractRegistry.unregister(packageId);
+  await Packages(personal).delete(row);
+  await untilNoneLeft(personal);
+  assert.deepEqual([payloads, printed().match(/has to wait/g)?.length], [['kept'], 1]);
 });
 
 test('disposal waits for running tools, and keeps what fails or is scheduled meanwhile', async (t) => {

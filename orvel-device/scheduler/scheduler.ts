@@ -6,6 +6,7 @@ import {
   SCHEDULER_MAX_DELAY_MS,
   type ScheduleRequest,
 } from '../../sdk/contracts/system/scheduler';
+import { Packages } from '../../sdk/data/packages/packages';
 import { coalesce } from '../../sdk/util/coalesce';
 import { errorMessage } from '../../sdk/util/errors';
 import { newid } from '../../sdk/util/ids';
@@ -187,20 +188,35 @@ class Scheduler {
   }
 
   async #wake(schedule: Schedule): Promise<void> {
-    const { scheduleId, toolName, packageId, misses } = schedule;
+    const { scheduleId, toolName, packageId } = schedule;
     const outcome = await wakeTool(this.#userContext, schedule);
-    const label = `Scheduled tool ${toolName} of package ${packageId}`;
-    if (outcome.kind === 'missed') {
-      if (misses === 0) console.warn(`${label} has to wait: ${errorMessage(outcome.error)}`);
-      const dueAt = Date.now() + Math.min(FIRST_RETRY_MS * 2 ** misses, LONGEST_RETRY_MS);
-      await this.#schedules.update({ ...schedule, dueAt, misses: misses + 1 });
-      return;
-    }
+    if (outcome.kind === 'missed') return this.#postpone(schedule, outcome.error);
     if (outcome.kind === 'failed') {
-      console.error(`${label} failed: ${errorMessage(outcome.error)}`);
+      console.error(
+        `Scheduled tool ${toolName} of package ${packageId} failed: ${errorMessage(outcome.error)}`,
+      );
       // The exit may have stopped its package under it.
       if (this.#state === 'disposed') return;
     }
     await this.#schedules.delete(scheduleId);
+  }
+
+  /** A removed group can be restored, and a disabled package enabled. An uninstalled one is gone. */
+  async #postpone(schedule: Schedule, error: unknown): Promise<void> {
+    const { scheduleId, dataContextId, toolName, packageId, misses } = schedule;
+    const { userId, userDataContext, groupDataContexts } = this.#userContext;
+    const store = dataContextId === userId ? userDataContext : groupDataContexts.get(dataContextId);
+    const installed = store && (await Packages(store).get(packageId));
+    if (store && !installed) {
+      await this.#schedules.delete(scheduleId);
+      return;
+    }
+    if (misses === 0 && installed && !installed.disabled) {
+      console.warn(
+        `Scheduled tool ${toolName} of package ${packageId} has to wait: ${errorMessage(error)}`,
+      );
+    }
+    const dueAt = Date.now() + Math.min(FIRST_RETRY_MS * 2 ** misses, LONGEST_RETRY_MS);
+    await this.#schedules.update({ ...schedule, dueAt, misses: misses + 1 });
   }
 }
