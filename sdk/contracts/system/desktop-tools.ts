@@ -1,7 +1,5 @@
 import { desktopToolsContractId } from '../../system/ids';
-import { copyValue } from '../../util/copy-value';
-import type { ContractDefinition } from '../types';
-import { declareSystemContract, field, optional, tool } from './declare';
+import { declareSystemContract, field, freshCopies, optional, tool } from './declare';
 
 export const DESKTOP_TOOLS_CONTRACT_VERSION = 1;
 
@@ -29,14 +27,8 @@ export interface PublishPackageInput {
   outputDir?: string;
 }
 
-export function getDesktopToolsContractDefinition(): ContractDefinition {
-  return copyValue(getDefinition());
-}
-
-const getDefinition = declareSystemContract(
-  desktopToolsContractId,
-  DESKTOP_TOOLS_CONTRACT_VERSION,
-  () => ({
+export const getDesktopToolsContractDefinition = freshCopies(
+  declareSystemContract(desktopToolsContractId, DESKTOP_TOOLS_CONTRACT_VERSION, () => ({
     name: 'System Desktop Tools',
     description: 'Local desktop folders, the application version and package publishing.',
     tools: [
@@ -95,5 +87,5 @@ const getDefinition = declareSystemContract(
         },
       ),
     ],
-  }),
+  })),
 );

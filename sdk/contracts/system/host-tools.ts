@@ -1,8 +1,6 @@
 import type { Field } from '../../orm/types';
 import { hostToolsContractId } from '../../system/ids';
-import { copyValue } from '../../util/copy-value';
-import type { ContractDefinition } from '../types';
-import { declareSystemContract, field, optional, tool } from './declare';
+import { declareSystemContract, field, freshCopies, optional, tool } from './declare';
 import {
   type BoundedQueryResult,
   getDeviceOperationsContractDefinition,
@@ -23,14 +21,8 @@ export interface HostToolsContract {
   };
 }
 
-export function getHostToolsContractDefinition(): ContractDefinition {
-  return copyValue(getDefinition());
-}
-
-const getDefinition = declareSystemContract(
-  hostToolsContractId,
-  HOST_TOOLS_CONTRACT_VERSION,
-  () => {
+export const getHostToolsContractDefinition = freshCopies(
+  declareSystemContract(hostToolsContractId, HOST_TOOLS_CONTRACT_VERSION, () => {
     const ownGroup = field('groupId', 'id', "One of the current user's groups.");
     const name = field('name', 'string', 'Its name.');
     return {
@@ -69,7 +61,7 @@ const getDefinition = declareSystemContract(
         ),
       ],
     };
-  },
+  }),
 );
 
 function queryOutputs(): Field[] {

@@ -1,22 +1,17 @@
 import type { Field } from '../../orm/types';
-import { identityContractId, orvelSystemPackageId } from '../../system/ids';
-import { registerSystemContract } from '../system-contracts';
-import type { ContractDefinition, ContractTool } from '../types';
-import { field, list, optional, tool } from './declare';
+import { identityContractId } from '../../system/ids';
+import type { ContractTool } from '../types';
+import { declareSystemContract, field, list, optional, readOnly, tool } from './declare';
 
 export const IDENTITY_CONTRACT_VERSION = 1;
 
-let definition: ContractDefinition | undefined;
-
-export function getIdentityContractDefinition(): ContractDefinition {
-  definition ??= {
-    contractId: identityContractId,
-    version: IDENTITY_CONTRACT_VERSION,
-    devTag: 'dev',
+export const getIdentityContractDefinition = declareSystemContract(
+  identityContractId,
+  IDENTITY_CONTRACT_VERSION,
+  () => ({
     name: 'System Identity',
     description: 'The device pairing ceremony and the local signed-in session.',
     requiresUserContext: false,
-    tables: [],
     tools: [
       ...pairingTools(),
       ...sessionTools(),
@@ -24,25 +19,9 @@ export function getIdentityContractDefinition(): ContractDefinition {
       ...recoveryTools(),
       ...anchorTools(),
     ],
-    observables: [
-      {
-        name: 'state',
-        description: 'The live state of the device pairing ceremony.',
-        valueType: 'object',
-        writable: false,
-      },
-    ],
-    events: [],
-  };
-  return definition;
-}
-
-registerSystemContract({
-  providerPackageId: orvelSystemPackageId,
-  contractId: identityContractId,
-  version: IDENTITY_CONTRACT_VERSION,
-  getDefinition: getIdentityContractDefinition,
-});
+    observables: [readOnly('state', 'object', 'The live state of the device pairing ceremony.')],
+  }),
+);
 
 function pairingTools(): ContractTool[] {
   const outputs = pairingStateFields();

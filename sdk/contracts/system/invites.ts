@@ -1,34 +1,19 @@
 import type { Field } from '../../orm/types';
-import { invitesContractId, orvelSystemPackageId } from '../../system/ids';
-import { registerSystemContract } from '../system-contracts';
-import type { ContractDefinition, ContractTool } from '../types';
-import { field, list, optional, tool } from './declare';
+import { invitesContractId } from '../../system/ids';
+import type { ContractTool } from '../types';
+import { declareSystemContract, field, list, optional, tool } from './declare';
 
 export const INVITES_CONTRACT_VERSION = 1;
 
-let definition: ContractDefinition | undefined;
-
-export function getInvitesContractDefinition(): ContractDefinition {
-  definition ??= {
-    contractId: invitesContractId,
-    version: INVITES_CONTRACT_VERSION,
-    devTag: 'dev',
+export const getInvitesContractDefinition = declareSystemContract(
+  invitesContractId,
+  INVITES_CONTRACT_VERSION,
+  () => ({
     name: 'System Invites',
     description: 'Issue, preview, accept, approve and revoke contact and group invites.',
-    tables: [],
     tools: [...issuingTools(), ...answeringTools(), ...upkeepTools()],
-    observables: [],
-    events: [],
-  };
-  return definition;
-}
-
-registerSystemContract({
-  providerPackageId: orvelSystemPackageId,
-  contractId: invitesContractId,
-  version: INVITES_CONTRACT_VERSION,
-  getDefinition: getInvitesContractDefinition,
-});
+  }),
+);
 
 function issuingTools(): ContractTool[] {
   const lifetime = optional('expiresInMs', 'number', 'Overrides the lifetime, in milliseconds.');
