@@ -95,7 +95,9 @@ export async function inviteDirectly(
   if (heldRole) {
     if (earlier && heldRole === role) return earlier;
     const standing = earlier ? 'invited to' : 'a member of';
-    throw new Error(`${name} is already ${standing} this group, as ${getRoleLabel(heldRole)}`);
+    throw new Error(
+      `${name || userId} is already ${standing} this group, as ${getRoleLabel(heldRole)}`,
+    );
   }
   // They were removed before they answered. Declining that invite must not undo this one.
   if (earlier) await revoke(context, earlier);

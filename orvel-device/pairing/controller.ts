@@ -3,6 +3,7 @@
 // (`signal-exchange`), open a channel of their own and confirm who is at its ends (`channel`). Only
 // then is the user asked, and only after the approval does a secret move.
 import { observable, type Subscribable } from '../../sdk/events/observable';
+import { parseInput } from '../../sdk/orm/schema/parse-input';
 import { parsePairingCode } from '../../sdk/pairing/code';
 import {
   type PairingDevicePresentation,
@@ -48,7 +49,7 @@ export class DevicePairingController {
 
   /** Answers once there is a code, or none will come. */
   async startDestination(given: PairingDevicePresentation = {}): Promise<PairingState> {
-    const presentation = pairingDevicePresentationSchema.parse(given);
+    const presentation = parseInput(pairingDevicePresentationSchema, given, 'Invalid device');
     const destination = await this.#dependencies.getDestinationDependencies();
     if (!destination) throw new Error('This device is signed in already');
     const ceremony = this.#begin('destination');

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { type SignedObject, signObjectWithSecretKey } from '../crypto/signatures';
 import { signedObjectMembersSchema } from '../crypto/signed-object-schema';
 import { zodPeerId } from '../orm/schema/field-schemas';
+import { parseInput } from '../orm/schema/parse-input';
 import { isStatementSignedBy } from './signed-statement';
 
 export const KEY_CONTEST_PURPOSE = 'orvel-key-contest';
@@ -25,7 +26,8 @@ export function signKeyContest(
   statement: KeyContestStatement,
   secretKey: string,
 ): SignedKeyContest {
-  return signObjectWithSecretKey(keyContestStatementSchema.parse(statement), secretKey);
+  const checked = parseInput(keyContestStatementSchema, statement, 'Invalid key contest');
+  return signObjectWithSecretKey(checked, secretKey);
 }
 
 export function verifyKeyContest({
