@@ -20,6 +20,7 @@ import { loaderOf, publishPackage } from '../../test/support/providers';
 import { toolsIn } from '../../test/support/system-tools';
 import { provideScheduler } from '../contracts/scheduler';
 import { disposeScheduler, startScheduler } from './scheduler';
+import { Schedules } from './schedules';
 
 provideScheduler();
 
@@ -145,10 +146,10 @@ test("one package's backlog of runs that do not end keeps no other package waiti
   assert.equal(hogged.length, 8);
 });
 
-test('a schedule waits for a provider that is missing, but goes with its package', async (t) => {
+test('a schedule waits for a provider that is missing', async (t) => {
   const printed = captureConsole(t);
   const { userContext, personal } = await openDevice(t);
-  const row = await Packages(personal).signAndSave(packageRow({ packageId }));
+  await Packages(personal).signAndSave(packageRow({ packageId }));
   await install(personal);
   await schedulerIn(personal).schedule({ ...ring, at: Date.now(), payload: 'kept' });
   loaderOf(personal).contractRegistry.unregister(packageId);
@@ -157,12 +158,24 @@ test('a schedule waits for a provider that is missing, but goes with its package
   const payloads = await install(personal);
   await untilNoneLeft(personal);
   assert.deepEqual(payloads, ['kept']);
+});
 
-  await schedulerIn(personal).schedule({ ...ring, at: Date.now() + 500, payload: 'uninstalled' });
+test('after an uninstall, a schedule waits in silence for a week, and is forgotten', async (t) => {
+  const printed = captureConsole(t);
+  const { userContext, personal } = await openDevice(t);
+  await install(personal); // without a row in `Packages`
+  const now = Date.now();
+  for (const at of [now, now - 8 * DAY_MS]) await schedulerIn(personal).schedule({ ...ring, at });
   loaderOf(personal).contractRegistry.unregister(packageId);
-  await Packages(personal).delete(row);
-  await untilNoneLeft(personal);
-  assert.deepEqual([payloads, printed().match(/has to wait/g)?.length], [['kept'], 1]);
+  await startScheduler(userContext);
+  await eventually(async () => {
+    const rows = await Schedules(personal).list();
+    assert.deepEqual(
+      rows.map(({ at, misses }) => [at, misses > 0]),
+      [[now, true]],
+    );
+  });
+  assert.doesNotMatch(printed(), /has to wait/);
 });
 
 test('disposal waits for running tools, and keeps what fails or is scheduled meanwhile', async (t) => {

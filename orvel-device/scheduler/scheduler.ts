@@ -27,6 +27,8 @@ const MOST_RUNS_AT_ONCE = 8;
 const LONGEST_WAIT_MS = 60_000;
 const FIRST_RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 3_600_000;
+/** An uninstalled package may come back, and a restored group gets its packages only as it syncs. */
+const KEPT_WITHOUT_PACKAGE_MS = 7 * 86_400_000;
 
 const schedulersByUserContext = new WeakMap<UserContext, Scheduler>();
 
@@ -201,13 +203,13 @@ class Scheduler {
     await this.#schedules.delete(scheduleId);
   }
 
-  /** A removed group can be restored, and a disabled package enabled. An uninstalled one is gone. */
+  /** What cannot help it is no news: a group that was removed, a package that is disabled or gone. */
   async #postpone(schedule: Schedule, error: unknown): Promise<void> {
-    const { scheduleId, dataContextId, toolName, packageId, misses } = schedule;
+    const { scheduleId, dataContextId, toolName, packageId, at, misses } = schedule;
     const { userId, userDataContext, groupDataContexts } = this.#userContext;
     const store = dataContextId === userId ? userDataContext : groupDataContexts.get(dataContextId);
     const installed = store && (await Packages(store).get(packageId));
-    if (store && !installed) {
+    if (store && !installed && Date.now() - at > KEPT_WITHOUT_PACKAGE_MS) {
       await this.#schedules.delete(scheduleId);
       return;
     }
