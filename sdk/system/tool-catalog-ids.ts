@@ -1,7 +1,7 @@
 import { bytesToHex } from '@noble/hashes/utils.js';
 import { hasLoneSurrogate } from '../crypto/utf8';
 import { BoundedMap } from '../util/bounded-map';
-import { isid } from '../util/ids';
+import { hasIdForm } from '../util/ids';
 import { sha512 } from '../util/sha2';
 import {
   legacyCatalogContractId,
@@ -96,12 +96,15 @@ export function validateToolCatalogCollision(
   seen.set(toolId, key);
 }
 
+// By their form alone. Under a clock that runs behind, the ids of recent packages, or even our own,
+// lie in the future, and every contract call of a store waits until all of its tools are valid.
+
 export function isCatalogContractId(value: unknown): boolean {
-  return typeof value === 'string' && (value === legacyCatalogContractId || isid(value));
+  return typeof value === 'string' && (value === legacyCatalogContractId || hasIdForm(value));
 }
 
 export function isCatalogToolId(value: unknown): boolean {
-  return typeof value === 'string' && (value === legacyCatalogToolId || isid(value));
+  return typeof value === 'string' && (value === legacyCatalogToolId || hasIdForm(value));
 }
 
 function soleTargetOf(toolId: string, index: MigrationIndex): ToolCatalogTarget | undefined {

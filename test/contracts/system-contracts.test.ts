@@ -25,6 +25,7 @@ import { startCliHost } from '../support/orvel-cli';
 import type { PackageHostCommands } from '../support/package-host';
 import type { PeerSetup } from '../support/peer-commands';
 import { newUser, startPeer } from '../support/peers';
+import { shiftClock } from '../support/process-clock';
 import { providedContract } from '../support/stored-packages';
 import { workerScriptPath } from '../support/worker-script';
 
@@ -342,4 +343,16 @@ test('a fellow member may count changes and notify, and no more; a stranger noth
     await assert.rejects(countFrom(member, store), /a shared group data context is required/);
   }
   await assert.rejects(countFrom(stranger, inGroup), /unverified caller identity/);
+});
+
+test('a host whose clock is years behind, as after a power cut, starts and answers all the same', async (t) => {
+  const shift = encodeURIComponent(`(${shiftClock})(${Date.UTC(2022) - Date.now()})`);
+  const late = await startCliHost({
+    user: { ...newUser(), userId: `00kx000000${newid().slice(10)}` }, // of 2021
+    env: { NODE_OPTIONS: `--import=data:text/javascript,${shift}` },
+  });
+  t.after(() => late.program.stop());
+  const ask = askOver((await openCommandLine(late.program.home)).transport);
+  const members = await ask(system.getGroupMembersContractDefinition(), 'tool getMembers run');
+  assert.equal(members.members[0].userId, late.user.userId);
 });

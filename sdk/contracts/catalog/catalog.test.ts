@@ -112,6 +112,16 @@ for (const when of ['before', 'after']) {
   });
 }
 
+test('a clock that runs behind spoils no tool, though the ids of its contract lie in the future', async (t) => {
+  const { dataContext, publish, tools } = await openCatalog(t);
+  await publish();
+  const before = await tools.list();
+  t.mock.timers.enable({ apis: ['Date'], now: Date.UTC(2020) });
+  await new ToolCatalog(dataContext, new ContractRegistry()).ready();
+  await publish();
+  assert.deepEqual(await tools.list(), before);
+});
+
 test('a spoilt row of a system tool stops that tool, and nothing else in the store', async (t) => {
   const { catalog, tools, target, publish, provider } = await openCatalog(t);
   const warnings = t.mock.method(console, 'warn', nothing);
