@@ -21,7 +21,7 @@ import { callOf } from '../support/contracts';
 import { dialByHand } from '../support/dial-by-hand';
 import { eventually } from '../support/eventually';
 import type { Untyped } from '../support/guest-packages';
-import { startCliHost } from '../support/orvel-cli';
+import { type CliHostOptions, startCliHost } from '../support/orvel-cli';
 import type { PackageHostCommands } from '../support/package-host';
 import type { PeerSetup } from '../support/peer-commands';
 import { newUser, startPeer } from '../support/peers';
@@ -29,10 +29,14 @@ import { shiftClock } from '../support/process-clock';
 import { providedContract } from '../support/stored-packages';
 import { workerScriptPath } from '../support/worker-script';
 
-const host = await startCliHost<PackageHostCommands>({
-  entry: 'test/support/package-host.ts',
-  env: { ORVEL_PUBLIC_DIR: dirname(await workerScriptPath()) },
-});
+const publicFolder = dirname(await workerScriptPath());
+const startHost = ({ env, ...options }: CliHostOptions = {}) =>
+  startCliHost<PackageHostCommands>({
+    entry: 'test/support/package-host.ts',
+    env: { ORVEL_PUBLIC_DIR: publicFolder, ...env },
+    ...options,
+  });
+const host = await startHost();
 after(() => host.program.stop());
 const { userId } = host.user;
 
@@ -44,7 +48,7 @@ const alarmId = await host.program.call('install', 'Alarm', {
   network: { allowedHosts: ['api.example.org'] },
   providerSource: `registerContractTool('${alarm.contractId}', 1, 'set', async ({ at }, ctx) => {
     const ask = (tool, input) => ctx.callConsumedTool('${schedulerContractId}', 1, tool, input);
-    await ask('schedule', { at, contractId: '${alarm.contractId}', version: 1, toolName: 'set' });
+    if (at) await ask('schedule', { at, contractId: '${alarm.contractId}', version: 1, toolName: 'set' });
     return ask('list', {});
   });`,
 });
@@ -346,13 +350,17 @@ test('a fellow member may count changes and notify, and no more; a stranger noth
 });
 
 test('a host whose clock is years behind, as after a power cut, starts and answers all the same', async (t) => {
-  const shift = encodeURIComponent(`(${shiftClock})(${Date.UTC(2022) - Date.now()})`);
-  const late = await startCliHost({
-    user: { ...newUser(), userId: `00kx000000${newid().slice(10)}` }, // of 2021
+  await host.program.stop();
+  const shift = encodeURIComponent(`(${shiftClock})(${Date.UTC(2020) - Date.now()})`);
+  const late = await startHost({
+    user: host.user,
+    home: host.program.home,
     env: { NODE_OPTIONS: `--import=data:text/javascript,${shift}` },
   });
   t.after(() => late.program.stop());
   const ask = askOver((await openCommandLine(late.program.home)).transport);
-  const members = await ask(system.getGroupMembersContractDefinition(), 'tool getMembers run');
-  assert.equal(members.members[0].userId, late.user.userId);
+  const { members } = await ask(system.getGroupMembersContractDefinition(), 'tool getMembers run');
+  assert.equal(members[0].userId, userId);
+  const { schedules } = await ask(alarm, 'tool set run');
+  assert.equal(schedules.length, 1);
 });

@@ -1,4 +1,4 @@
-import { isid } from '../../util/ids';
+import { hasIdForm } from '../../util/ids';
 
 export const PERSISTENT_VAR_SCOPES = [
   'device',
@@ -24,7 +24,8 @@ export function persistentVarStorageName(
 }
 
 export function packageScopedPersistentVarName(packageId: string, name: string): string {
-  if (!isid(packageId)) throw new Error(`Invalid package ID for persistent variable: ${packageId}`);
+  if (!hasIdForm(packageId))
+    throw new Error(`Invalid package ID for persistent variable: ${packageId}`);
   if (typeof name !== 'string' || !name.trim()) {
     throw new Error('Persistent variable name must be a non-empty string');
   }

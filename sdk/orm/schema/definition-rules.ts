@@ -1,6 +1,6 @@
 import { assertLittleRepetition } from '../../crypto/repetition-check';
 import { getFullTableName } from '../../util/full-table-name';
-import { deterministicTableId, isid } from '../../util/ids';
+import { deterministicTableId, hasIdForm, isid } from '../../util/ids';
 import { isPlainObject } from '../../util/plain-object';
 import type { ITableMetaData } from '../types';
 import { validateHostColumns, validateSignedTable } from './definition-rules-signed';
@@ -91,7 +91,7 @@ export function validatePackageTableName(name: unknown): string {
 }
 
 export function packageScopedTableName(packageId: string, name: string): string {
-  if (!isid(packageId)) throw new Error(`Invalid package ID for table: ${packageId}`);
+  if (!hasIdForm(packageId)) throw new Error(`Invalid package ID for table: ${packageId}`);
   return getFullTableName({ name: validatePackageTableName(name), packageId });
 }
 
@@ -102,7 +102,8 @@ export function packageScopedTableId(packageId: string, name: string): string {
 /** Tests the identity only; the rules that follow test each further member before they use it. */
 function isDefinitionOf(tableId: unknown, metaData: unknown): metaData is ITableMetaData {
   if (!isPlainObject(metaData) || !isid(tableId) || metaData.tableId !== tableId) return false;
-  return metaData.packageId === undefined || isid(metaData.packageId);
+  const { packageId } = metaData;
+  return packageId === undefined || (typeof packageId === 'string' && hasIdForm(packageId));
 }
 
 function validateColumns({ fields, primaryKeyName }: ITableMetaData): Set<string> {

@@ -1,4 +1,4 @@
-import { isid } from '../../util/ids';
+import { hasIdForm } from '../../util/ids';
 import { isFilledText } from '../../util/text';
 
 /** A piece of a manifest whose members have not been checked yet. */
@@ -45,8 +45,9 @@ export function defaultedEntriesAt(owner: Unchecked, key: string, ownerPath: str
   return entriesAt(owner[key], `${ownerPath}.${key}`);
 }
 
+/** By its form alone, or under a clock that runs behind no recent package would start. */
 export function idAt(value: unknown, path: string): string {
-  if (typeof value === 'string' && isid(value)) return value;
+  if (typeof value === 'string' && hasIdForm(value)) return value;
   throw new Error(`${path} must be a valid 25-character peer id, got "${value}"`);
 }
 
