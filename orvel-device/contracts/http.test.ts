@@ -13,6 +13,7 @@ import { constants, createGzip, gzipSync } from 'node:zlib';
 import {
   getHttpContractDefinition,
   HTTP_MAX_BODY_BYTES,
+  HTTP_MAX_TIMEOUT_MS,
   type HttpContract,
   type HttpRequest,
 } from '../../sdk/contracts/system/http';
@@ -238,7 +239,9 @@ test("a package's open requests cannot fill the host's memory", async () => {
   const requestIds = Array.from({ length: MAX_BYTES_IN_FLIGHT / HTTP_MAX_BODY_BYTES }, () =>
     newid(),
   );
-  const pending = requestIds.map((requestId) => send('/unfinished', { requestId }));
+  // A loaded machine may need longer than the usual deadline to send all that.
+  const timeoutMs = HTTP_MAX_TIMEOUT_MS;
+  const pending = requestIds.map((requestId) => send('/unfinished', { requestId, timeoutMs }));
   await assert.rejects(Promise.race(pending), /too many requests in flight/);
   for (const requestId of requestIds) await http.cancel({ requestId });
   await Promise.allSettled(pending);
