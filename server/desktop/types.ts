@@ -93,6 +93,8 @@ export interface DesktopApp extends EventEmitter<AppEvents> {
   whenReady(): Promise<void>;
   /** False when another process holds it. Our command line is then handed over before we quit. */
   takeInstanceLock(): boolean;
+  /** For the way out: a later launch then waits for our end, and starts the application anew. */
+  stopHearingLaunches(): void;
   /** Has the system start this program for links of the scheme. */
   registerScheme(scheme: string): Promise<void>;
   /** Asks `beforeQuit`, and unless held back closes the window and ends the process. */

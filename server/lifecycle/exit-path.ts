@@ -46,6 +46,7 @@ export function createExitPath() {
     });
     process.on('SIGINT', () => exitOnSignal('SIGINT (Ctrl+C)'));
     process.on('SIGTERM', () => exitOnSignal('SIGTERM'));
+    process.on('SIGHUP', () => exitOnSignal('SIGHUP')); // the terminal has been closed
   }
 
   function exitOnSignal(name: string): void {
@@ -70,6 +71,7 @@ export function createExitPath() {
   }
 
   async function shutDown(): Promise<void> {
+    getDesktop().app.stopHearingLaunches();
     runtimeShutdown ??= stopRuntimes();
     await runtimeShutdown;
     await clearCopiedSecret();

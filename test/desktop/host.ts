@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { existsSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { sleep } from '../../sdk/util/timers';
 import { CredentialStore } from '../../server/credentials/credential-store';
 import { getDesktop } from '../../server/desktop/current';
 import type { CaptureOptions, MessageBox, ThemeSource } from '../../server/desktop/types';
@@ -73,6 +74,14 @@ const commands = {
   restart() {
     writeFileSync(relaunchMark, '');
     quitApp({ relaunch: true });
+  },
+  /** As a busy package would. */
+  lingerAtExit(lingerMs: number) {
+    setAppExitHandler(async () => {
+      await shutdownForRestart();
+      await sleep(lingerMs);
+      desktop.app.quit();
+    });
   },
   throwUncaught(times: number) {
     for (let count = 0; count < times; count++) {

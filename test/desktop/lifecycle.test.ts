@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { eventually } from '../support/eventually';
@@ -58,6 +58,7 @@ test('closing the window quits, and the clipboard can still be reached on the wa
 const exits: Record<string, (host: Host) => Promise<unknown>> = {
   'the shortcut of Quit': (host) => host.call('press', 'Ctrl+q').catch(() => {}),
   'an interrupt': (host) => host.stop('SIGINT'),
+  'the closing of its terminal': (host) => host.stop('SIGHUP'),
 };
 for (const [name, exit] of Object.entries(exits)) {
   test(`${name} is held back until a copied secret key is cleared`, async () => {
@@ -78,6 +79,16 @@ test('a restart finds the lock free, and does not open its link again', async ()
   await eventually(() =>
     assert.equal(readFileSync(join(host.home, 'relaunch'), 'utf8'), '["--flag"]'),
   );
+});
+
+test('a launch during the exit waits for its end, and then starts', async () => {
+  const leaving = await startHost();
+  await leaving.call('lingerAtExit', 2000);
+  const exited = leaving.stop();
+  const socket = join(leaving.home, '.config/Orvel/instance.sock');
+  await eventually(() => assert.equal(existsSync(socket), false));
+  const next = await startHost({ home: leaving.home });
+  assert.deepEqual([await exited, await next.stop()], [0, 0]);
 });
 
 const withoutWindow: [string, Record<string, string>][] = [

@@ -175,6 +175,8 @@ export class FakeApp extends EventEmitter<AppEvents> implements DesktopApp {
     return this.isLockFree;
   }
 
+  stopHearingLaunches() {}
+
   async registerScheme(scheme: string) {
     this.schemes.push(scheme);
   }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
@@ -11,6 +11,9 @@ import { type FileLock, tryLockFile } from '../../database/file-lock';
 // The holder may have taken the lock a moment ago, and not listen yet.
 const HAND_OVER_ATTEMPTS = 40;
 const HAND_OVER_PAUSE_MS = 50;
+/** Runtimes, browser and a copied secret each have some seconds to end. */
+const LONGEST_EXIT_MS = 45_000;
+const EXIT_PAUSE_MS = 50;
 
 /**
  * One primary process for each user. Later launches reach the holder by a socket beside the lock.
@@ -30,7 +33,7 @@ export class InstanceLock {
 
   take(onLaunch: (argv: string[]) => void): boolean {
     if (this.#held) return true;
-    const lock = tryInstanceLock(this.#folder);
+    const lock = tryInstanceLock(this.#folder) ?? this.#outwaitLeavingHolder();
     if (!lock) return false;
     if (process.platform !== 'win32') rmSync(this.#address, { force: true });
     const server = createServer((socket) => void hearLaunch(socket, onLaunch))
@@ -52,10 +55,27 @@ export class InstanceLock {
     }
   }
 
+  /** From here on, later launches wait for the lock: handed to a process that ends, they would start nothing. */
+  stopHearing(): void {
+    this.#held?.server.close();
+  }
+
   release(): void {
     this.#held?.server.close();
     this.#held?.lock.release();
     this.#held = undefined;
+  }
+
+  /** Blocks, since nothing of this process has started yet. Nothing when the holder is there to stay. */
+  #outwaitLeavingHolder(): FileLock | undefined {
+    if (process.platform === 'win32') return undefined; // a pipe there is no file to look for
+    const giveUpAt = Date.now() + LONGEST_EXIT_MS;
+    let lock: FileLock | undefined;
+    while (!lock && !existsSync(this.#address) && Date.now() < giveUpAt) {
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, EXIT_PAUSE_MS);
+      lock = tryInstanceLock(this.#folder);
+    }
+    return lock;
   }
 }
 

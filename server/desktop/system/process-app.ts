@@ -46,6 +46,10 @@ export class ProcessApp extends EventEmitter<AppEvents> implements DesktopApp {
     return false;
   }
 
+  stopHearingLaunches(): void {
+    this.#lock.stopHearing();
+  }
+
   registerScheme(scheme: string): Promise<void> {
     return registerScheme({ scheme, name: this.name, command: ownCommand(), paths: this.paths });
   }
