@@ -5,6 +5,7 @@ import {
   serializeCredentialRecord,
 } from '../../sdk/identity/credential-record';
 import { parseStagedKey, type StagedKey } from '../../sdk/identity/staged-key';
+import { takeIdentity } from '../base/identity-environment';
 import type { Keychain } from './keychain';
 
 const RECORD_ACCOUNT = 'Orvel Key';
@@ -68,8 +69,7 @@ export class StoredRecord {
     const { USER_ID: userId, SECRET_KEY: secretKey, DB_SECRET: dbSecret } = this.#environment;
     if (!secretKey) return undefined;
     if (!userId) throw new Error('USER_ID must be set if SECRET_KEY is set in environment');
-    // Every program that we start would inherit them.
-    for (const name of ['USER_ID', 'SECRET_KEY', 'DB_SECRET']) delete this.#environment[name];
+    takeIdentity(this.#environment);
     this.#isFromEnvironment = true;
     return normalizeCredentialRecord({ userId, secretKey, dbSecret });
   }

@@ -4,6 +4,7 @@ import { constants } from 'node:os';
 import { createInterface } from 'node:readline';
 import { Readable, Writable } from 'node:stream';
 import { sleep } from '../../../sdk/util/timers';
+import { programEnvironment } from '../../base/identity-environment';
 import type { AppEvents, ProcessEnd } from '../types';
 import { browserCommand, NO_DISPLAY } from './command';
 import { ProtocolPipe } from './devtools-pipe';
@@ -57,6 +58,7 @@ export class Browser extends EventEmitter<Pick<AppEvents, 'processGone'>> {
     this.profileFolder = profileFolder;
     // Detached, so that Ctrl+C reaches the host alone, which then stops everything in order.
     this.#child = spawn(program, args, {
+      env: programEnvironment(),
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       detached: true,
     });

@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { nextTurn } from '../../../sdk/util/timers';
+import { relaunchEnvironment } from '../../base/identity-environment';
 import type { AppEvents, DesktopApp } from '../types';
 import { APP_NAME, findAppPaths, ownCommand, readAppVersion } from './installation';
 import { InstanceLock } from './instance-lock';
@@ -88,5 +89,6 @@ export class ProcessApp extends EventEmitter<AppEvents> implements DesktopApp {
 function relaunch([program, ...args]: Command): void {
   // A link that started us has been acted on, and must not be opened a second time.
   const kept = process.argv.slice(2).filter((argument) => !argument.startsWith('orvel://'));
-  spawn(program, [...args, ...kept], { detached: true, stdio: 'ignore' });
+  const env = relaunchEnvironment();
+  spawn(program, [...args, ...kept], { env, detached: true, stdio: 'ignore' });
 }
