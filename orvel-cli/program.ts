@@ -6,6 +6,7 @@ import { addDbCommands } from './commands/db';
 import { addDevicesCommand } from './commands/devices';
 import { addGroupsCommands } from './commands/groups';
 import { addLogsCommand } from './commands/logs';
+import { addNewIdentityCommand } from './commands/new-identity';
 import { addPackagesCommands } from './commands/packages';
 import { addToolsCommands } from './commands/tools';
 import { addUiCommands } from './commands/ui';
@@ -37,5 +38,6 @@ export function createProgram(): Command {
     const id = newid();
     printRecord(program.opts(), { id }, id);
   });
+  addNewIdentityCommand(program);
   return program;
 }

@@ -1,13 +1,13 @@
 // Runs the application from the sources and follows their changes: a change in the window's folders
 // reloads the window, and any other restarts the host. It has a home, ports and a throw-away identity
 // of its own, so your account is safe. Delete `.dev/` to begin afresh.
-import { spawn } from 'node:child_process';
-import { generateKeyPairSync, randomBytes } from 'node:crypto';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readFileSync, watch, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, watch } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { parseEnv } from 'node:util';
 import { buildWindow } from './build-window.mjs';
 import { sourceFolders } from './sources.mjs';
 
@@ -24,7 +24,6 @@ const environment = {
   ORVEL_PAIRING_PORT: '3434',
   XAUTHORITY: join(homedir(), '.Xauthority'),
   ...process.env,
-  ...keptIdentity(),
   HOME: home,
   USERPROFILE: home,
   APPDATA: join(home, '.config'),
@@ -69,7 +68,7 @@ async function restartHost() {
   const [status] = await once(node(['scripts/build.mjs'], process.env), 'exit');
   if (status !== 0) return;
   await stopHost();
-  host = node(['dist/server/main.js'], environment).once('exit', () => {
+  host = node(['dist/server/main.js'], { ...environment, ...keptIdentity() }).once('exit', () => {
     host = undefined;
   });
 }
@@ -84,17 +83,8 @@ function node(args, env) {
 
 /** From the environment, since the keychain is the one that holds your own account. */
 function keptIdentity() {
-  const path = join(home, 'identity.json');
-  if (!existsSync(path)) {
-    const { d, x } = generateKeyPairSync('ed25519').privateKey.export({ format: 'jwk' });
-    const identity = {
-      USER_ID: Date.now().toString(36).padStart(10, '0') + randomBytes(8).toString('hex').slice(1),
-      SECRET_KEY: Buffer.concat([d, x].map((half) => Buffer.from(half, 'base64url'))).toString(
-        'base64url',
-      ),
-    };
-    mkdirSync(home, { recursive: true });
-    writeFileSync(path, JSON.stringify(identity), { mode: 0o600 });
-  }
-  return JSON.parse(readFileSync(path, 'utf8'));
+  const path = join(home, 'identity.env');
+  if (!existsSync(path))
+    execFileSync(process.execPath, ['dist/cli/orvel-cli.cjs', 'new-identity', path]);
+  return parseEnv(readFileSync(path, 'utf8'));
 }

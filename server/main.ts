@@ -14,6 +14,7 @@ import { initializeDataExplorerHandlers } from './data-explorer/handlers';
 import { getDesktop } from './desktop/current';
 import { installPairingHost } from './device-pairing/install';
 import { installAppShutdownHandlers } from './lifecycle/exit-path';
+import { adviseHeadlessUser } from './lifecycle/headless-advice';
 import { watchProcessesAndPower } from './lifecycle/process-health';
 import { installProtocolHandler } from './lifecycle/single-instance';
 import { installCommandLineCalls } from './loopback/command-line-calls';
@@ -78,4 +79,5 @@ async function runReadySequence(): Promise<void> {
   initializeDataExplorerHandlers();
   const window = await createWindow(menuServices);
   if (window) setupBluetoothHandlers(window);
+  await adviseHeadlessUser();
 }

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { Browser } from './browser/browser';
+import { hasNoDisplay } from './browser/command';
 import { StandingPage } from './browser/hidden-page';
 import { NoWindowError } from './browser/no-window-error';
 import { busPopups } from './system/bus-popups';
@@ -26,6 +27,7 @@ export class BrowserDesktop implements Desktop {
   readonly taskbar = launcherEntry();
   readonly shell = { openUrl, openPath };
   readonly windows = {
+    isHeadless: process.env.ORVEL_HEADLESS === 'true' || hasNoDisplay(),
     all: () => (this.#window ? [this.#window] : []),
     prepare: () => this.#prepareBrowser(),
     create: (options: WindowOptions) => this.#createWindow(options),

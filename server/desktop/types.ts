@@ -4,6 +4,8 @@ import type { EventEmitter } from 'node:events';
 export interface Desktop {
   readonly app: DesktopApp;
   readonly windows: {
+    /** There is no screen on which a person could see them. */
+    readonly isHeadless: boolean;
     all(): DesktopWindow[];
     /** Begins the slow part of the first `create`, which reports what went wrong in it. */
     prepare(): void;

@@ -1,6 +1,7 @@
 // The application as it is started, on a machine without a display: only its port leads in.
 
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
@@ -13,9 +14,10 @@ import { hostEnvironment, NO_DISPLAY } from '../support/application';
 import { cliAuthPath, openCommandLine, readCliAuth } from '../support/command-line';
 import { eventually } from '../support/eventually';
 import { NO_KEYRING, startKeyring } from '../support/keyring';
+import { cliEnvironment, OrvelCli } from '../support/orvel-cli';
 import { newUser, startPeer } from '../support/peers';
 import { type Program, startProgram } from '../support/program';
-import { scratchFolder } from '../support/scratch';
+import { homeEnvironment, scratchFolder } from '../support/scratch';
 
 const hosts: Program[] = [];
 after(() => Promise.all(hosts.map((host) => host.stop())));
@@ -51,6 +53,30 @@ test('it says why there is no window, prints its port, and lets in whoever may r
   const userId = newid();
   await identity.signIn({ userId, secretKey: newKeys().secretKey });
   assert.deepEqual(await identity.getSession(), { userId, registered: false });
+});
+
+test('without display and keyring it says how to go on, and that road outlives a restart', async (t) => {
+  const home = scratchFolder();
+  const first = await launch(home, await cliEnvironment());
+  await untilPrinted(first, /ui screenshot$/m);
+  const road = first.output.match(/^ {2}(.*new-identity .*|set -a.*)$/gm)!.join('\n');
+  await first.stop();
+
+  const env = { PATH: process.env.PATH, ...homeEnvironment(home) };
+  const names = ['USER_ID', 'SECRET_KEY', 'DB_SECRET'];
+  const script = `${road}\nprintenv ${names.join(' ')}`;
+  const take = () => execFileSync('sh', ['-c', script], { env, encoding: 'utf8' }).split('\n');
+  const values = take().slice(-4, -1);
+  assert.deepEqual(take().slice(0, 3), values, 'pasted again, it keeps the account');
+  assert.equal(statSync(join(home, 'orvel/identity.env')).mode & 0o777, 0o600);
+  const identity = Object.fromEntries(names.map((name, index) => [name, values[index]!]));
+  const second = await launch(home, { ...(await cliEnvironment()), ...identity });
+  const orvel = new OrvelCli(home);
+  t.after(() => orvel.run('tools', 'run', 'quitApp'));
+  await eventually(() => orvel.tool('create-group', { name: 'Kept' }));
+  await orvel.tool('restartApp');
+  assert.equal(await second.exited, 0);
+  await eventually(async () => assert.match(await orvel.text('groups', 'list'), /Kept/));
 });
 
 test('a host that finds its port taken runs on, and leaves the file to the one that answers', async () => {

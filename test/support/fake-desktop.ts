@@ -53,6 +53,7 @@ export class FakeDesktop implements Desktop {
   buildContextMenu?: (target: ContextTarget) => MenuItem[];
 
   readonly windows = {
+    isHeadless: false,
     all: () => this.createdWindows.filter((window) => !window.isDestroyed),
     prepare: () => {},
     create: async (options: WindowOptions) => {

@@ -30,11 +30,9 @@ const FLAGS = [
  * `ORVEL_BROWSER_FLAGS` adds to its command line, and `ORVEL_HEADLESS=true` needs no display.
  */
 export function browserCommand(profileFolder: string): { program: string; args: string[] } {
-  const { ORVEL_HEADLESS, ORVEL_BROWSER_FLAGS, DISPLAY, WAYLAND_DISPLAY } = process.env;
+  const { ORVEL_HEADLESS, ORVEL_BROWSER_FLAGS } = process.env;
   const isHeadless = ORVEL_HEADLESS === 'true';
-  if (process.platform === 'linux' && !isHeadless && !DISPLAY && !WAYLAND_DISPLAY) {
-    throw new NoWindowError(NO_DISPLAY);
-  }
+  if (!isHeadless && hasNoDisplay()) throw new NoWindowError(NO_DISPLAY);
   const args = [
     ...FLAGS,
     `--app=${pathToFileURL(startPageOf(profileFolder))}`,
@@ -45,6 +43,11 @@ export function browserCommand(profileFolder: string): { program: string; args: 
     ...(ORVEL_BROWSER_FLAGS ? ORVEL_BROWSER_FLAGS.trim().split(/\s+(?=--)/) : []),
   ];
   return { program: findBrowser(), args };
+}
+
+export function hasNoDisplay(): boolean {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+  return process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY;
 }
 
 export function findBrowser(): string {

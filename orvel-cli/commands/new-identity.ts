@@ -1,0 +1,40 @@
+import { generateKeyPairSync, randomBytes } from 'node:crypto';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { Command } from 'commander';
+import { newid } from '../../sdk/util/ids';
+import { addCommand } from '../command';
+import { type OutputOptions, printRecord } from '../output';
+
+export function addNewIdentityCommand(program: Command): void {
+  addCommand(
+    program,
+    'new-identity <file>',
+    'make an account for a machine without a keychain, as variables for the application',
+    'orvel new-identity ~/orvel/identity.env',
+  ).action((file: string) => newIdentity(program.opts(), file));
+}
+
+/** Into a file that only its owner can read, since a terminal and its history are no place for a key. */
+function newIdentity(options: OutputOptions, file: string): void {
+  const userId = newid();
+  const text = `# An Orvel account. Keep this file secret, and keep a copy: nothing else opens its data.
+USER_ID=${userId}
+SECRET_KEY=${newSecretKey()}
+DB_SECRET=${randomBytes(32).toString('base64url')}
+`;
+  mkdirSync(dirname(file), { recursive: true });
+  try {
+    writeFileSync(file, text, { flag: 'wx', mode: 0o600 });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    throw new Error(`${file} exists already, and may be the only copy of an account.`);
+  }
+  printRecord(options, { userId, file }, `Made an account in ${file}. Keep a copy of that file.`);
+}
+
+/** The seed and then the public key, by Node's own means: our library would slow every command down. */
+function newSecretKey(): string {
+  const { d = '', x = '' } = generateKeyPairSync('ed25519').privateKey.export({ format: 'jwk' });
+  return Buffer.concat([d, x].map((half) => Buffer.from(half, 'base64url'))).toString('base64url');
+}
