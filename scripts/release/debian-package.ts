@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { licenceTexts } from './licences';
 import { copyNativeModules } from './native-modules';
 
 const INSTALL_FOLDER = '/opt/orvel';
@@ -58,6 +59,7 @@ export function buildDebianPackage(options: DebianPackageOptions): string {
       0o755,
     );
     write('usr/share/applications/orvel.desktop', DESKTOP_ENTRY);
+    write('usr/share/doc/orvel/copyright', licenceTexts());
     write('DEBIAN/control', controlFile(options, architecture, sizeInKiB(root)));
     execFileSync('chmod', ['-R', 'u=rwX,go=rX', root]); // whatever the builder's mask is
     mkdirSync(outFolder, { recursive: true });

@@ -1,15 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync, spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
-import {
-  chmodSync,
-  cpSync,
-  existsSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { buildApplication } from '../../scripts/build-application.mjs';
@@ -41,14 +33,22 @@ test('a release runs without the checkout, refuses a tampered update, and comes 
     makeRelease({ ...options, version, settings: { ORVEL_UPDATE_FEED_URL: url } }, privateKey);
   execFileSync('dpkg-deb', ['--extract', await release('0.1.0'), root]);
 
-  // In place of the password prompt and the package manager. The first time, the user refuses.
+  // In place of the password prompt and the package manager. The first time the user refuses, and
+  // the second time another program swaps the download while the password is being typed.
   const [asked, hostPid] = [join(tools, 'asked'), join(tools, 'pid')];
-  const pkexec = `#!/bin/sh
-    echo $PPID > ${hostPid}
-    [ -e ${asked} ] || { touch ${asked}; echo Request dismissed >&2; exit 126; }
-    dpkg-deb --extract "$4" ${root}`;
-  writeFileSync(join(tools, 'pkexec'), pkexec);
-  chmodSync(join(tools, 'pkexec'), 0o755);
+  const programs = {
+    pkexec: `
+      echo $PPID > ${hostPid}
+      echo >> ${asked}
+      case $(wc -l < ${asked}) in
+        1) echo Request dismissed >&2; exit 126;;
+        2) for last; do package=$digest digest=$last; done; echo swapped > "$package";;
+      esac
+      exec "$@"`,
+    'apt-get': `dpkg-deb --extract "$3" ${root}`,
+  };
+  for (const [name, script] of Object.entries(programs))
+    writeFileSync(join(tools, name), `#!/bin/sh\n${script}`, { mode: 0o755 });
   t.after(
     () => existsSync(hostPid) && process.kill(Number(readFileSync(hostPid, 'utf8')), 'SIGKILL'),
   );
@@ -74,7 +74,7 @@ test('a release runs without the checkout, refuses a tampered update, and comes 
   const reaches = (expected: Partial<AppUpdateStatus>) =>
     eventually(async () => {
       const [status] = await orvel.json<AppUpdateStatus>('app', 'status');
-      assert.deepEqual(status, { ...status, ...expected });
+      assert.deepEqual({ ...expected, ...status }, { ...status, ...expected });
     });
   await reaches({
     currentVersion: '0.1.0',
@@ -97,16 +97,26 @@ test('a release runs without the checkout, refuses a tampered update, and comes 
 
   await orvel.tool('installUpdateAndRestart');
   assert.equal(await first.exited, 0);
-  await reaches({ currentVersion: '0.1.0', state: 'downloaded', downloadedVersion: '0.1.1' });
+  const ready = {
+    currentVersion: '0.1.0',
+    state: 'downloaded',
+    downloadedVersion: '0.1.1',
+  } as const;
+  await reaches({ ...ready, error: 'The last install failed: Request dismissed' });
+  await orvel.tool('installUpdateAndRestart');
+  await reaches({ ...ready, error: undefined });
   await orvel.tool('installUpdateAndRestart');
   await reaches({ currentVersion: '0.1.1', state: 'up-to-date' });
   assert.match(await orvel.text('groups', 'list'), /Kept/);
+
+  const licences = readFileSync(join(root, 'usr/share/doc/orvel/copyright'), 'utf8');
+  assert.match(licences, /^react \d.*: MIT\n\nMIT License\n/m);
 
   const userData = join(home, '.config', 'Orvel');
   assert.deepEqual(readdirSync(join(userData, 'updates')), []);
   assert.match(
     readFileSync(join(userData, 'logs', 'updates.log'), 'utf8'),
-    /download failed: .* not the file that was signed.*install failed with code 126: Request dismissed/s,
+    /download failed: .* not the file that was signed.*install failed with code 126: Request dismissed.*install failed with code 1: The downloaded file is not the one that was signed/s,
   );
   // The user's own menu entry outlives the package, and must not be offered then.
   const menuEntry = readFileSync(join(home, '.local/share/applications/orvel.desktop'), 'utf8');

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { createHash, generateKeyPairSync } from 'node:crypto';
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { scratchFolder } from '../../../test/support/scratch';
@@ -67,6 +67,22 @@ test('a signed release is fetched once, fetched again when it is spoilt, and swa
     [readFileSync(appImagePath, 'utf8'), statSync(appImagePath).mode & 0o777, events.at(-1)],
     [PROGRAM, 0o755, 'quit'],
   );
+});
+
+test('a download that was swapped is not installed, and the next run says why', async () => {
+  const { client, folder, appImagePath } = await clientOf(signed());
+  const errors: unknown[] = [];
+  client.on('error', (error) => errors.push(String(error)));
+  await client.check();
+  await client.download();
+  const file = join(folder, release.file);
+  writeFileSync(file, 'swapped');
+  assert.throws(() => client.quitAndInstall({ runAfter: false }), /not the one that was signed/);
+  assert.equal(existsSync(appImagePath), false);
+
+  writeFileSync(file, PROGRAM);
+  await client.download();
+  assert.match(errors.join(), /^Error: The last install failed: .*not the one that was signed$/);
 });
 
 test('whatever is not exactly the signed, newer release is refused, and leaves nothing to run', async () => {

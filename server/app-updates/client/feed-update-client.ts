@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
-import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { writeFileSync } from 'node:fs';
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isNewerVersion } from '../../../sdk/data/packages/version-rules';
 import { errorMessage } from '../../../sdk/util/errors';
@@ -11,12 +12,18 @@ import {
   openFeedEntry,
   type ReleaseTarget,
 } from './feed-entry';
-import { installDebianPackageAfterExit, swapAppImage } from './install-release';
+import {
+  type DownloadedRelease,
+  installDebianPackageAfterExit,
+  swapAppImage,
+} from './install-release';
 import { appendUpdateLog } from './update-log';
 
 const MAX_ENTRY_BYTES = 16_384;
 /** A feed that falls silent must not keep every later check from running. */
 const SILENCE_TIMEOUT_MS = 60_000;
+/** A package manager prints its error last. */
+const MAX_SHOWN_FAILURE = 300;
 
 export interface UpdateFeed {
   /** A static folder. */
@@ -46,7 +53,7 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
   readonly #options: FeedClientOptions;
   #found: { entry: FeedEntry; feedUrl: string } | undefined;
   #downloading: Promise<void> | undefined;
-  #downloadedFile: string | undefined;
+  #downloaded: DownloadedRelease | undefined;
 
   constructor(options: FeedClientOptions) {
     super();
@@ -65,7 +72,7 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
       this.#log(`The feed offers ${entry.version}; this is ${currentVersion}`);
       const isNewer = isNewerVersion(currentVersion, entry.version);
       // What an earlier run has downloaded is installed by now.
-      if (!isNewer && !this.#downloadedFile && !this.#downloading) await this.#removeDownloads();
+      if (!isNewer && !this.#downloaded && !this.#downloading) await this.#removeDownloads();
       this.#found = isNewer ? { entry, feedUrl: url } : undefined;
       this.emit(isNewer ? 'found' : 'nothingNewer', entry.version);
     } catch (error) {
@@ -89,14 +96,23 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
 
   quitAndInstall({ runAfter }: { runAfter: boolean }): void {
     const { appImagePath, command, quit, logFile } = this.#options;
-    const file = this.#downloadedFile;
-    if (!file) throw new Error('No update has been downloaded');
-    this.#log(`Installing ${file}`);
-    if (appImagePath) swapAppImage(file, appImagePath);
-    else
-      installDebianPackageAfterExit({ file, logFile, command: runAfter ? command : [] }, (error) =>
-        this.emit('error', error),
+    const release = this.#downloaded;
+    if (!release) throw new Error('No update has been downloaded');
+    this.#log(`Installing ${release.file}`);
+    const failureNote = failureNoteOf(release.file);
+    if (appImagePath) {
+      try {
+        swapAppImage(release, appImagePath);
+      } catch (error) {
+        writeFileSync(failureNote, errorMessage(error));
+        throw error;
+      }
+    } else {
+      installDebianPackageAfterExit(
+        { ...release, logFile, failureNote, command: runAfter ? command : [] },
+        (error) => this.emit('error', error),
       );
+    }
     quit();
   }
 
@@ -111,8 +127,11 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
     const isCached = (await digestOfFile(file).catch(() => undefined)) === entry.sha512;
     if (!isCached) await this.#fetchRelease(feedUrl, entry, file);
     this.#log(`${isCached ? 'Kept' : 'Downloaded'} ${file}`);
-    this.#downloadedFile = file;
+    const failure = await readFile(failureNoteOf(file), 'utf8').catch(() => undefined);
+    this.#downloaded = { file, sha512: entry.sha512 };
     this.emit('downloaded', { version: entry.version, file });
+    // It stays ready to install, and the user learns why it has not been.
+    if (failure !== undefined) this.emit('error', new Error(describeFailure(failure)));
   }
 
   async #fetchRelease(
@@ -148,6 +167,16 @@ export class FeedUpdateClient extends EventEmitter<UpdateClientEvents> implement
   #log(line: string): void {
     appendUpdateLog(this.#options.logFile, line);
   }
+}
+
+/** Among the downloads, so that it goes with the one that it is about. */
+function failureNoteOf(file: string): string {
+  return `${file}.failure`;
+}
+
+function describeFailure(printed: string): string {
+  const text = printed.replace(/\s+/g, ' ').trim().slice(-MAX_SHOWN_FAILURE);
+  return `The last install failed: ${text || 'it gave no reason'}`;
 }
 
 async function* fetchBounded(

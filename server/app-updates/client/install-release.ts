@@ -1,40 +1,73 @@
 import { spawn } from 'node:child_process';
-import { chmodSync, copyFileSync, renameSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { chmodSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { relaunchEnvironment } from '../../base/identity-environment';
+
+/** A file on the disk, and the digest that was signed for it. */
+export interface DownloadedRelease {
+  file: string;
+  /** In base64url. */
+  sha512: string;
+}
+
+/**
+ * Runs as root. Any program of the user could replace the file, also while the password is being
+ * typed, so what is checked and installed is a copy that only root can write.
+ */
+const INSTALL_AS_ROOT = `
+folder=$(mktemp -d) || exit
+trap 'rm -rf "$folder"' EXIT
+cp "$1" "$folder/orvel.deb" || exit
+printf '%s  %s\\n' "$2" "$folder/orvel.deb" | sha512sum --check --status || {
+  echo 'The downloaded file is not the one that was signed'
+  exit 1
+}
+apt-get install --yes "$folder/orvel.deb"
+`;
 
 /**
  * The end of its input tells the script that the host has gone. It outlives the host, whose
- * watchdog would cut a password prompt off, and starts whichever version is there afterwards.
- * Only the log can tell why that is still the old one.
+ * watchdog would cut a password prompt off, and starts whichever version is there afterwards. That
+ * version learns from the note why it is still the old one.
  */
 const INSTALL_AFTER_EXIT = `
 cat >/dev/null
-package=$1 log=$2; shift 2
-printed=$(pkexec apt-get install --yes "$package" </dev/null 2>&1) ||
+install=$1 package=$2 digest=$3 log=$4 note=$5; shift 5
+printed=$(pkexec /bin/sh -c "$install" orvel-install "$package" "$digest" </dev/null 2>&1) || {
   printf 'The install failed with code %s: %s\\n' "$?" "$printed" >>"$log"
+  printf '%s' "$printed" >"$note"
+}
 [ $# -eq 0 ] || exec "$@" </dev/null
 `;
 
-interface DebianInstall {
-  file: string;
+interface DebianInstall extends DownloadedRelease {
   logFile: string;
+  /** Where to write what a failed install has printed. */
+  failureNote: string;
   /** Starts the application again; with none, it stays ended. */
   command: readonly string[];
 }
 
 export function installDebianPackageAfterExit(
-  { file, logFile, command }: DebianInstall,
+  { file, sha512, logFile, failureNote, command }: DebianInstall,
   onError: (error: Error) => void,
 ): void {
-  spawn('/bin/sh', ['-c', INSTALL_AFTER_EXIT, 'orvel-update', file, logFile, ...command], {
+  const digest = Buffer.from(sha512, 'base64url').toString('hex');
+  const args = [INSTALL_AS_ROOT, file, digest, logFile, failureNote, ...command];
+  spawn('/bin/sh', ['-c', INSTALL_AFTER_EXIT, 'orvel-update', ...args], {
+    env: relaunchEnvironment(),
     detached: true,
     stdio: ['pipe', 'ignore', 'ignore'],
   }).on('error', onError);
 }
 
-/** By a rename, so that the path never names half a program. */
-export function swapAppImage(file: string, appImagePath: string): void {
+/** By a rename, so that the path never names half a program, nor one that was not signed. */
+export function swapAppImage({ file, sha512 }: DownloadedRelease, appImagePath: string): void {
+  const program = readFileSync(file);
+  if (createHash('sha512').update(program).digest('base64url') !== sha512)
+    throw new Error('The downloaded file is not the one that was signed');
   const draft = `${appImagePath}.update`;
-  copyFileSync(file, draft);
+  writeFileSync(draft, program);
   chmodSync(draft, 0o755);
   renameSync(draft, appImagePath);
 }
