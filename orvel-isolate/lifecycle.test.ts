@@ -275,7 +275,10 @@ for (const [way, delayMs] of [
       const health = isolate.runtime.getPackageHealth(packageId);
       healths.push(`${health?.status} ${health?.lastWorkerError?.message}`);
     });
-    process.kill(isolate.healthOf(mortal).processId!, 'SIGKILL');
+    const { processId } = isolate.healthOf(mortal);
+    // The first three reach every process of a terminal or a service, and are the host's to act on.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP', 'SIGKILL'])
+      process.kill(processId!, signal);
     const message = "The package's worker ended with SIGKILL";
     await assert.rejects(openCall, { message });
     if (delayMs !== NEVER_MS) await eventually(() => assert.equal(healths.length, 3));

@@ -27,8 +27,8 @@ const reader = createFrameReader(obey, (id, message) => {
 process.stdin.on('data', (chunk: Buffer) => reader.push(chunk));
 process.stdin.once('close', end);
 process.stdout.on('error', end);
-// A terminal interrupts the whole process group. The host decides when we end.
-process.on('SIGINT', () => {});
+// A terminal and a service manager signal every process at once. The host decides when we end.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {});
 report({ type: 'ready' });
 
 function obey(command: SidecarCommand): void {

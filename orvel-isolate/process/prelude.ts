@@ -16,8 +16,9 @@ Object.assign(globalThis, {
 
 process.title = 'orvel-package-worker';
 process.on('disconnect', () => process.exit());
-// Ctrl+C in a terminal reaches us too, but it is for the host to stop us, with the stop hooks.
-process.on('SIGINT', () => {});
+// A terminal and a service manager signal every process at once, but it is for the host to stop us,
+// with the stop hooks.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {});
 
 process.once('message', (script: string) => {
   // biome-ignore lint/security/noGlobalEval: the text is the host's own worker script
