@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { CLI_AUTH_PATH, type CliAuth } from '../../shared/cli-files';
 import { getUserHomeDirectory } from '../base/host-paths';
@@ -9,15 +10,35 @@ let listeningPort: number | undefined;
 /** Tells the command-line tool how to reach this process. Call it once the server listens. */
 export function createCliAuthFile(port: number, dbAccessEnabled: boolean): void {
   listeningPort = port;
-  if (updateCliAuthFile(dbAccessEnabled)) console.log('CLI auth file written to', cliAuthPath());
+  const earlier = readAuthFile();
+  if (!updateCliAuthFile(dbAccessEnabled)) return;
+  console.log('CLI auth file written to', cliAuthPath());
+  // The primary process runs on after a further one has ended, and must be found again.
+  if (process.env.DB_NAME && earlier) process.once('exit', () => giveBack(earlier));
 }
 
 /** Whether it wrote. Unless we listen, the file belongs to the process that has the port. */
 export function updateCliAuthFile(dbAccessEnabled: boolean): boolean {
   if (listeningPort === undefined) return false;
   const content: CliAuth = { port: listeningPort, token: getClientToken(), dbAccessEnabled };
+  return writeAuthFile(JSON.stringify(content, null, 2));
+}
+
+function giveBack(earlier: string): void {
+  if (readAuthFile()?.includes(getClientToken())) writeAuthFile(earlier);
+}
+
+function readAuthFile(): string | undefined {
   try {
-    replaceFile(cliAuthPath(), JSON.stringify(content, null, 2), 0o600);
+    return readFileSync(cliAuthPath(), 'utf8');
+  } catch {
+    return undefined;
+  }
+}
+
+function writeAuthFile(text: string): boolean {
+  try {
+    replaceFile(cliAuthPath(), text, 0o600);
     return true;
   } catch (error) {
     console.error('Failed to update CLI auth file:', error);

@@ -90,6 +90,12 @@ test('a host that finds its port taken runs on, and leaves the file to the one t
   await untilPrinted(second, /Orvel initialization complete/);
   assert.equal(await second.stop(), 0);
   assert.deepEqual(readCliAuth(home), authorisation);
+
+  const third = await launch(home, { ...identityEnvironment(), DB_NAME: 'beside' });
+  await untilPrinted(third, /CLI auth file written/);
+  assert.notDeepEqual(readCliAuth(home), authorisation);
+  await third.stop();
+  assert.deepEqual(readCliAuth(home), authorisation, 'the first one is found again');
 });
 
 test('a start that fails before anything runs says why, and ends as a failure', async () => {
