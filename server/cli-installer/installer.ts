@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { errorMessage } from '../../sdk/util/errors';
@@ -79,15 +78,6 @@ export function uninstallCliCommand(): Pick<CliInstallResult, 'success' | 'messa
     return { success: true, message: 'CLI command uninstalled successfully.' };
   } catch (error) {
     return { success: false, message: `Failed to uninstall CLI: ${errorMessage(error)}` };
-  }
-}
-
-export function isNodeAvailable(): boolean {
-  try {
-    execFileSync('node', ['--version'], { stdio: 'ignore' });
-    return true;
-  } catch {
-    return false;
   }
 }
 
