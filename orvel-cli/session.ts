@@ -16,6 +16,9 @@ export interface GlobalOptions {
 /** Written here, since importing it would bring the declarations and slow every start down. */
 const SYSTEM_CONTRACT_VERSION = 1;
 
+const NOBODY_IS_SIGNED_IN =
+  'Nobody is signed in. Sign in to Orvel and try again. On a machine without a screen, see "orvel new-identity --help".';
+
 /** What one command works with: the host, and the store and device that the options name. */
 export class Session {
   readonly host: HostConnection;
@@ -30,7 +33,7 @@ export class Session {
   static async begin(host: HostConnection, options: GlobalOptions): Promise<Session> {
     const identity = membersOf(host, identityContractId);
     const { userId } = (await identity.tool('getSession')()) as { userId?: string };
-    if (!userId) throw new Error('Nobody is signed in. Sign in to Orvel and try again.');
+    if (!userId) throw new Error(NOBODY_IS_SIGNED_IN);
     return new Session(host, userId, options);
   }
 

@@ -6,13 +6,20 @@ import { newid } from '../../sdk/util/ids';
 import { addCommand } from '../command';
 import { type OutputOptions, printRecord } from '../output';
 
+const START_WITH_IT = `
+Then start Orvel with the account, here without a screen:
+  set -a; . ~/orvel/identity.env; set +a
+  ORVEL_HEADLESS=true npm start`;
+
 export function addNewIdentityCommand(program: Command): void {
   addCommand(
     program,
     'new-identity <file>',
     'make an account for a machine without a keychain, as variables for the application',
     'orvel new-identity ~/orvel/identity.env',
-  ).action((file: string) => newIdentity(program.opts(), file));
+  )
+    .addHelpText('after', START_WITH_IT)
+    .action((file: string) => newIdentity(program.opts(), file));
 }
 
 /** Into a file that only its owner can read, since a terminal and its history are no place for a key. */
