@@ -10,6 +10,8 @@ const countsByError = new BoundedMap<string, number>(10_000);
 
 /** Keeps the process alive through a failure that nobody caught. Call it before all else loads. */
 export function installMainProcessErrorLogging(): void {
+  // A terminal or a pipe that has gone takes no more lines. Each would count as a failure of ours.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   process.on('uncaughtException', (error) => {
     logProcessError('Uncaught exception in the main process', error);
   });
