@@ -25,11 +25,12 @@ const guides = {
   workspace: readFileSync(join(workspace, 'AGENTS.md'), 'utf8'),
   packages: readFileSync(join(workspace, 'packages', 'README.md'), 'utf8'),
   declaration: readFileSync('docs/packages.md', 'utf8'),
+  commandLine: readFileSync('docs/command-line.md', 'utf8'),
 };
 const { groupId } = await orvel.tool<{ groupId: string }>('create-group', { name: 'Home' });
 
-/** Mentions of a command's family, and of a tool that the reader has yet to write. */
-const FRAGMENTS = /^orvel (packages|ui)$|add-note/;
+/** Mentions of a command's family, of a tool that the reader has yet to write, and what needs more first. */
+const FRAGMENTS = /^orvel (packages|ui|db)$|add-note|clickUI|^npm run setup/;
 const ENDLESS = ['npm run watch', 'orvel logs -f'];
 
 /** The lines of the shell blocks and the commands in the running text, in the order of the page. */
@@ -67,7 +68,9 @@ async function follow(commands: string[]): Promise<void> {
 
 test('every command of the guides works', async () => {
   const removal = 'orvel packages uninstall <packageId>';
-  const named = [guides.packages, guides.workspace, guides.declaration].flatMap(commandsOf);
+  const named = [guides.packages, guides.workspace, guides.declaration, guides.commandLine].flatMap(
+    commandsOf,
+  );
   assert.ok(named.includes(removal));
   await follow([...new Set(named)].filter((command) => command !== removal));
   await follow([removal]);

@@ -19,7 +19,7 @@ import type {
 } from './entry';
 import { isQuarantined, toolCatalogTarget, validateToolCatalogWrite } from './rules';
 
-const MIGRATION_GUIDE = 'docs/Packages/contracts.md#migrating-from-toolinstances';
+const MIGRATION_GUIDE = 'docs/packages.md#tools';
 
 /** Never fails for a row that cannot be run: what is wrong with it becomes its availability. */
 export function describeToolCatalogRow(dataContext: DataContext, row: Tool): ToolCatalogEntry {
