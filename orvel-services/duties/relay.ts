@@ -93,6 +93,8 @@ function pipe(sender: Socket, receiver: Socket, relay: Relay): void {
     if (poll && unreadBytes() < RESUME_BELOW_BYTES) resume();
   };
   receiver.request.socket.on('drain', resumeIfRoom);
+  // What is written at once drains within the turn, while the unread bytes are still an estimate.
+  output.on('drain', resumeIfRoom);
   output.on('close', resume);
 
   wrapSocketIOAsBinaryPeer(sender).on('data', (frame) => {
