@@ -11,7 +11,8 @@ const ACTIVE = 'FROM ChangeTrackingV2 WHERE supersededAt IS NULL';
 const OFFER = `SELECT ${CHANGE_COLUMNS}, appliedAt,
   iif(octet_length(value) <= ${INLINE_BYTES}, value, NULL) AS value,
   iif(octet_length(value) > ${INLINE_BYTES}, octet_length(value), NULL) AS valueBytes ${ACTIVE}`;
-const IN_LOG_ORDER = 'AND appliedAt > ? ORDER BY appliedAt LIMIT ?';
+// The plus counts: SQLite compiles a statement anew each time a bare "LIMIT ?" is bound.
+const IN_LOG_ORDER = 'AND appliedAt > ? ORDER BY appliedAt LIMIT +?';
 // One row: the driver takes longer over each than SQLite takes to find it.
 const IDS = `SELECT max(appliedAt) AS through, count(*) AS count,
   json_group_array(changeId) FILTER (WHERE tableName NOT IN (SELECT value FROM json_each(?))) AS ids
