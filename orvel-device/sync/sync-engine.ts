@@ -108,8 +108,7 @@ export class SyncEngine {
       (storeId ? [storeId] : this.storeIds()).map(async (id) => {
         const links = this.#linksSharing(id);
         if (links.length === 0) return;
-        const appliedAt = (await this.store(id)).store.log.latestAppliedAt();
-        for (const link of links) link.announce(id, appliedAt);
+        for (const link of links) link.announce(id);
         await Promise.all(links.map((link) => link.pull(id)));
       }),
     );
@@ -150,7 +149,7 @@ export class SyncEngine {
     const sync = StoreSync.open(dataContext, this.#rules).then((opened) => {
       let hasLocalNews = false;
       const notices = new Throttle(() => {
-        this.#announce(opened, hasLocalNews);
+        this.#announce(storeId, hasLocalNews);
         hasLocalNews = false;
       }, NOTICE_INTERVAL_MS);
       const unsubscribe = opened.store.onCommit((summary) => {
@@ -187,12 +186,11 @@ export class SyncEngine {
     }
   }
 
-  #announce({ storeId, store }: StoreSync, isLocal: boolean): void {
+  #announce(storeId: string, isLocal: boolean): void {
     for (const link of this.#linksSharing(storeId)) {
       if (!this.#isPartner(storeId, link.peer.deviceId)) continue;
-      const appliedAt = store.log.latestAppliedAt();
-      if (isLocal) link.announce(storeId, appliedAt);
-      else link.announceAfterPull(storeId, appliedAt);
+      if (isLocal) link.announce(storeId);
+      else link.announceAfterPull(storeId);
     }
   }
 

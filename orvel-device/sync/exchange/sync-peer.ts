@@ -2,6 +2,7 @@ import { coalesce } from '../../../sdk/util/coalesce';
 import { errorMessage } from '../../../sdk/util/errors';
 import { cutOutsideText } from '../../../sdk/util/outside-text';
 import { CONNECTION_CLOSED_MESSAGE } from '../../../sdk/util/peer-device-consts';
+import { nextTurn } from '../../../sdk/util/timers';
 import { type StoreSync, storeNotShared } from '../store-sync';
 import type { PullStatus, SyncCall, SyncLink, SyncPeer } from '../types';
 import { answerSchemas, ask, parseRequest, requestSchemas } from './protocol';
@@ -18,7 +19,7 @@ const NOTICE_PAGE_BYTES = 16 * 1024;
 interface RunningPull {
   isAskedAgain: boolean;
   done: Promise<void>;
-  owedNoticeAt?: number;
+  owesNotice?: boolean;
 }
 
 /** What a link needs of its engine. */
@@ -77,6 +78,7 @@ export class PeerLink implements SyncLink {
     if (name === 'sync.changed') {
       const { store, after, page } = parseRequest(name, requestSchemas.changed, request);
       if (this.sharedStoreIds.includes(store)) void this.pull(store, broughtPageOf(after, page));
+      await nextTurn(); // nobody waits for this answer, but people do for the page
       return {};
     }
     const { store } = parseRequest(name, requestSchemas.any, request);
@@ -121,21 +123,21 @@ export class PeerLink implements SyncLink {
         await this.#pullOnce(storeId, page);
       }
       this.#pullsByStoreId.delete(storeId);
-      if (state.owedNoticeAt !== undefined) this.announce(storeId, state.owedNoticeAt);
+      if (state.owesNotice) this.announce(storeId);
     })();
     return state.done;
   }
 
   /** Tells the peer that the store has news. A notice that is lost costs only time: the peer polls. */
-  announce(storeId: string, appliedAt: number): void {
-    this.#sendNotice(storeId, appliedAt).catch(() => {});
+  announce(storeId: string): void {
+    this.#sendNotice(storeId).catch(() => {});
   }
 
   /** For changes from afar. Told in mid-pull, the peer would read its own ids back page by page. */
-  announceAfterPull(storeId: string, appliedAt: number): void {
+  announceAfterPull(storeId: string): void {
     const running = this.#pullsByStoreId.get(storeId);
-    if (running) running.owedNoticeAt = appliedAt;
-    else this.announce(storeId, appliedAt);
+    if (running) running.owesNotice = true;
+    else this.announce(storeId);
   }
 
   dispose(): void {
@@ -144,9 +146,11 @@ export class PeerLink implements SyncLink {
     this.#host.onDisposed(this);
   }
 
-  async #sendNotice(store: string, appliedAt: number): Promise<void> {
+  async #sendNotice(store: string): Promise<void> {
     // Without its page the notice still makes the peer ask, and the failure shows there.
     const brought = await this.#pageToBring(store).catch(() => undefined);
+    const appliedAt =
+      brought?.page.through ?? (await this.#host.store(store)).store.log.latestAppliedAt();
     await this.peer.call('sync.changed', { store, appliedAt, ...brought });
   }
 
