@@ -29,6 +29,8 @@ process.stdin.once('close', end);
 process.stdout.on('error', end);
 // A terminal and a service manager signal every process at once. The host decides when we end.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {});
+// Left to Node, it opens a port through which any program of this machine can run code in here.
+process.on('SIGUSR1', () => {});
 report({ type: 'ready' });
 
 function obey(command: SidecarCommand): void {

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import inspector from 'node:inspector';
 import { type TestContext, test } from 'node:test';
 import { schedulerOf } from '../../orvel-device/scheduler/scheduler';
 import { nextTurn } from '../../sdk/util/timers';
@@ -20,6 +22,20 @@ function setUp(t: TestContext) {
   const errors = t.mock.method(console, 'error', () => {}).mock;
   return { app, ...exitPath, letRuntimesStop, stops, errors };
 }
+
+test('no signal opens a debugging port', async (t) => {
+  setUp(t);
+  const keepRunning = setInterval(() => {}, 1000);
+  t.after(() => {
+    clearInterval(keepRunning);
+    process.removeAllListeners('SIGUSR1');
+  });
+  const laterSignal = once(process, 'SIGUSR2');
+  process.kill(process.pid, 'SIGUSR1');
+  process.kill(process.pid, 'SIGUSR2');
+  await laterSignal;
+  assert.equal(inspector.url(), undefined);
+});
 
 test('many requests make one exit, which relaunches only after the runtimes have stopped', async (t) => {
   const { app, quitApp, letRuntimesStop, stops } = setUp(t);
