@@ -1,4 +1,9 @@
-import { type CodecLimits, DEFAULT_CODEC_LIMITS, type WireValue } from './codec/format';
+import {
+  type CodecLimits,
+  DEFAULT_CODEC_LIMITS,
+  MAX_PACKAGE_VALUES,
+  type WireValue,
+} from './codec/format';
 import { decodeWirePayload, encodeWirePayload } from './codec/wire-codec';
 import type { GuestControls, GuestEndowments } from './guest/bootstrap';
 import { GUEST_BOOTSTRAP_SOURCE } from './guest/source';
@@ -80,7 +85,7 @@ export class Bridge {
     if (typeof answer !== 'object' || answer === null) {
       throw new Error('Guest invoke must return a wire payload');
     }
-    return decodeWirePayload(answer.json, answer.bytes, this.#limits);
+    return this.#read(answer.json, answer.bytes);
   }
 
   dispose(): void {
@@ -93,7 +98,7 @@ export class Bridge {
   async #callHost(member: unknown, json: unknown, invocationId: unknown, bytes: unknown[]) {
     this.#assertLive();
     try {
-      const args = decodeWirePayload(json, bytes, this.#limits);
+      const args = this.#read(json, bytes);
       await undefined; // the host's code never runs beneath the guest's on the stack
       const act = typeof member === 'string' ? this.#hostMember(member) : undefined;
       if (!act) throw new Error(`Host contract member not granted: ${String(member)}`);
@@ -105,6 +110,11 @@ export class Bridge {
     } catch (error) {
       throw wireErrorToError(normalizeWireError(error));
     }
+  }
+
+  /** What the package hands out goes on to the host. */
+  #read(json: unknown, bytes: unknown): WireValue {
+    return decodeWirePayload(json, bytes, { ...this.#limits, maxValues: MAX_PACKAGE_VALUES });
   }
 
   /** What every record inherits, such as "constructor", is no member. */

@@ -14,7 +14,15 @@ export interface CodecLimits {
   readonly maxDepth: number;
   /** Of a payload's JSON and the base64 text that its byte arrays would have. */
   readonly maxChars: number;
+  /** Without it, a value may hold as many others as have room in `maxChars`. */
+  readonly maxValues?: number;
 }
+
+/**
+ * In one message of a package. The host does nothing else while it reads one, and a million small
+ * records would keep it for seconds.
+ */
+export const MAX_PACKAGE_VALUES = 500_000;
 
 export const DEFAULT_CODEC_LIMITS: CodecLimits = { maxDepth: 32, maxChars: 65_536 };
 
@@ -32,6 +40,27 @@ export interface CodecDialect {
   isBytes(value: object): value is Uint8Array;
   isRecord(value: object): value is Record<string, unknown>;
   takeBytes(bytes: Uint8Array): Uint8Array;
+}
+
+/**
+ * Answers what is to be called for each value, and fails at one too many. Otherwise a few lists, each
+ * holding the next one twice, would be copied for ever before their size is known.
+ */
+export function valueCounter(
+  { maxChars, maxValues }: CodecLimits,
+  { Failure }: Pick<CodecDialect, 'Failure'>,
+): () => void {
+  // Each takes two characters of JSON with its comma or brackets.
+  const mostValues = maxValues ?? (maxChars + 1) / 2;
+  let count = 0;
+  return () => {
+    if (++count <= mostValues) return;
+    throw new Failure(
+      maxValues === undefined
+        ? `Wire value exceeds max chars of ${maxChars}`
+        : `Wire value holds more than ${maxValues} values`,
+    );
+  };
 }
 
 export function base64Length(byteCount: number): number {

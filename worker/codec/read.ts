@@ -1,4 +1,11 @@
-import { type CodecDialect, setMember, TAG_KEY, type WireValue } from './format';
+import {
+  type CodecDialect,
+  type CodecLimits,
+  setMember,
+  TAG_KEY,
+  valueCounter,
+  type WireValue,
+} from './format';
 
 export const INVALID_BINARY_DATA = 'Wire JSON contains invalid binary data';
 
@@ -6,15 +13,18 @@ export const INVALID_BINARY_DATA = 'Wire JSON contains invalid binary data';
 export function reviveParsed(
   parsed: WireValue,
   bytes: readonly Uint8Array[],
-  maxDepth: number,
+  limits: CodecLimits,
   { Failure }: Pick<CodecDialect, 'Failure'>,
 ): WireValue {
+  const { maxDepth } = limits;
+  const countValue = valueCounter(limits, { Failure });
   const unusedBytes: (Uint8Array | undefined)[] = [...bytes];
   const root = revive(parsed, 0);
   if (unusedBytes.some((left) => left)) throw new Failure('Wire JSON leaves binary data unused');
   return root;
 
   function revive(value: WireValue, depth: number): WireValue {
+    countValue();
     if (depth > maxDepth) throw new Failure(`Wire value exceeds max depth of ${maxDepth}`);
     if (typeof value === 'number' && !Number.isFinite(value)) {
       throw new Failure('Wire JSON contains an unsupported value');

@@ -69,6 +69,9 @@ test('the size limit is exact, and counts escapes and the base64 length of bytes
 test('each codec refuses what cannot cross, in its own words', () => {
   const cycle: unknown[] = [];
   cycle.push({ cycle });
+  // A copy of it all would have a billion values.
+  let doubled: unknown = null;
+  for (let depth = 0; depth < 30; depth++) doubled = [doubled, doubled];
   const refusals: [unknown, string, string?][] = [
     [nested(33), 'Wire value exceeds max depth of 32'],
     [Number.NaN, 'Wire value rejects non-finite numbers', 'Value contains non-finite number'],
@@ -80,6 +83,7 @@ test('each codec refuses what cannot cross, in its own words', () => {
     [[() => {}], 'Wire value rejects type: function', 'Value contains non-JSON type: function'],
     [1n, 'Wire value rejects type: bigint', 'Value contains non-JSON type: bigint'],
     [cycle, 'Wire value rejects cyclic structures'],
+    [doubled, 'Wire value exceeds max chars of 65536'],
     [new Date(Number.NaN), 'Wire value rejects invalid Date'],
     [new Map(), 'Wire value rejects non-plain objects'],
     [new Uint16Array(1), 'Wire value rejects non-plain objects'],

@@ -42,8 +42,9 @@ export function encodeWirePayload(value: unknown, limits = DEFAULT_CODEC_LIMITS)
 export function decodeWirePayload(
   json: unknown,
   bytes: unknown,
-  { maxChars, maxDepth } = DEFAULT_CODEC_LIMITS,
+  limits = DEFAULT_CODEC_LIMITS,
 ): WireValue {
+  const { maxChars } = limits;
   if (typeof json !== 'string') throw new Error('Wire JSON must be a string');
   let size = 0;
   const count = (chars: number) => {
@@ -60,7 +61,7 @@ export function decodeWirePayload(
     count(base64Length(copy.length));
     copies.push(copy);
   }
-  return reviveParsed(parseJson(json), copies, maxDepth, WIRE_DIALECT);
+  return reviveParsed(parseJson(json), copies, limits, WIRE_DIALECT);
 }
 
 function parseJson(json: string): WireValue {

@@ -4,6 +4,7 @@ import {
   type CodecLimits,
   setMember,
   TAG_KEY,
+  valueCounter,
   type WirePayload,
   type WireValue,
 } from './format';
@@ -54,10 +55,12 @@ class Writer {
   readonly #maxDepth: number;
   readonly #dialect: CodecDialect;
   readonly #bytes?: Uint8Array[];
+  readonly #countValue: () => void;
   readonly #ancestors: object[] = [];
 
-  constructor({ maxDepth }: CodecLimits, dialect: CodecDialect, bytes?: Uint8Array[]) {
-    this.#maxDepth = maxDepth;
+  constructor(limits: CodecLimits, dialect: CodecDialect, bytes?: Uint8Array[]) {
+    this.#maxDepth = limits.maxDepth;
+    this.#countValue = valueCounter(limits, dialect);
     this.#dialect = dialect;
     this.#bytes = bytes;
   }
@@ -66,6 +69,7 @@ class Writer {
     if (this.#ancestors.length > this.#maxDepth) {
       this.#refuse(`Wire value exceeds max depth of ${this.#maxDepth}`);
     }
+    this.#countValue();
     this.roughChars += ROUGH_CHARS_PER_VALUE;
     switch (typeof value) {
       case 'string':

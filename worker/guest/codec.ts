@@ -36,7 +36,7 @@ export function createGuestCodec(endowedMaxChars: unknown): GuestCodec {
       if (json.length > limits.maxChars) {
         throw new TypeError(`Wire JSON exceeds max chars of ${limits.maxChars}`);
       }
-      return reviveParsed(JSON.parse(json), bytes, limits.maxDepth, GUEST_DIALECT);
+      return reviveParsed(JSON.parse(json), bytes, limits, GUEST_DIALECT);
     },
   };
 }
