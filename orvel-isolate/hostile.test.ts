@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { after, describe, test } from 'node:test';
 import '../sdk';
@@ -15,7 +16,12 @@ import {
   guestPackage,
   type Untyped,
 } from '../test/support/guest-packages';
-import { isProcessAlive, openIsolate } from '../test/support/isolate';
+import {
+  installOptions,
+  isProcessAlive,
+  openIsolate,
+  storelessRuntimeOptions,
+} from '../test/support/isolate';
 import type { commands } from '../test/support/looping-host';
 import { startProgram } from '../test/support/program';
 import { walkSandbox } from '../test/support/sandbox-walk';
@@ -23,8 +29,7 @@ import { scratchFolder } from '../test/support/scratch';
 import { testUserContext } from '../test/support/user-context';
 import { workerScriptPath } from '../test/support/worker-script';
 import { SANDBOX_GLOBAL_NAMES } from '../worker/sandbox/globals';
-import { DEFAULT_LIMITS } from './limits';
-import { createLauncher } from './process/launcher';
+import { createIsolatedPackageRuntimeFactory } from './factory';
 
 const { userDataContext: dataContext } = await testUserContext({ isSingleton: true });
 // Small, so that the attacks reach them soon, and far above what an honest call needs.
@@ -172,20 +177,68 @@ test('a package cannot hook into stack traces, whose frames lead to their functi
   assert.match(await evaluate(`return new Error('Here').stack`), /Here\n\s+at /);
 });
 
-test('code that is out of its compartment still opens no file and starts no program', async () => {
+/**
+ * Installs a package whose code is out of its compartment: the worker's script plays its part until
+ * the source would have run, and then runs `code` in the bare process.
+ */
+async function loadEscaped(code: string) {
   const workerScriptPath = join(scratchFolder(), 'escaped.js');
   writeFileSync(
     workerScriptPath,
-    `const attempts = [
-      () => require('node:fs').readFileSync(process.execPath),
-      () => require('node:fs').writeFileSync(${JSON.stringify(workerScriptPath)}, ''),
-      () => require('node:child_process').spawn('/bin/true'),
-    ];
-    process.send(attempts.map((attempt) => { try { attempt(); } catch ({ code }) { return code; } }));`,
+    `addEventListener('message', ({ data: { kind, id } }) => {
+      if (kind === 'init') postMessage({ v: 1, kind: 'ready' });
+      if (kind !== 'ping') return;
+      postMessage({ v: 1, kind: 'response', id, result: null });
+      setTimeout(async () => { ${code} }, 50);
+    });`,
   );
-  const child = await createLauncher({ workerScriptPath }, DEFAULT_LIMITS)('sandbox');
-  const [codes] = await once(child, 'message').finally(() => child.kill());
-  assert.deepEqual(codes, Array(3).fill('ERR_ACCESS_DENIED'));
+  const output: string[] = [];
+  const runtime = createIsolatedPackageRuntimeFactory({ workerScriptPath })({
+    ...storelessRuntimeOptions(),
+    onWorkerOutput: ({ line }) => output.push(line),
+  });
+  after(() => runtime.dispose());
+  const { artifact, packageId } = guestPackage();
+  await runtime.install(artifact, installOptions());
+  return { output, lastError: () => runtime.getPackageHealth(packageId)?.lastWorkerError?.message };
+}
+
+test('code that is out of its compartment opens no file and no connection, and starts no program', async (t) => {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  t.after(() => server.close());
+  const { port } = server.address() as AddressInfo;
+  const { output } = await loadEscaped(`
+    const { once } = require('node:events');
+    const net = require('node:net');
+    const attempts = [
+      () => require('node:fs').readFileSync(process.execPath),
+      () => require('node:fs').writeFileSync(process.execPath, ''),
+      () => require('node:child_process').spawn('/bin/true'),
+      () => once(net.connect(${port}, '127.0.0.1'), 'connect'),
+      () => once(net.createServer().listen(0, '127.0.0.1'), 'listening'),
+    ];
+    for (const attempt of attempts) {
+      const line = await Promise.resolve().then(attempt).then(() => 'done', ({ code }) => code);
+      postMessage({ v: 1, kind: 'output', stream: 'stdout', line });
+    }`);
+  await eventually(() => assert.equal(output.length, 5));
+  assert.deepEqual(output, [...Array(3).fill('ERR_ACCESS_DENIED'), ...Array(2).fill('EMFILE')]);
+});
+
+test('no message of a worker that is taken over holds or fills the host', async () => {
+  const messages = {
+    'bytes that are no value': `fs.writeSync(3, Uint8Array.of(4, 0, 0, 0, 1, 2, 3, 4))`,
+    'a message without end': `fs.writeSync(3, Uint8Array.of(255, 255, 255, 255, 0))`,
+    'lists that each hold the next one twice': `
+      let args = null;
+      for (let depth = 0; depth < 30; depth++) args = [args, args];
+      postMessage({ v: 1, kind: 'hostCall', id: 'a', member: 'b', args })`,
+  };
+  for (const [name, attack] of Object.entries(messages)) {
+    const { lastError } = await loadEscaped(`const fs = require('node:fs'); ${attack}`);
+    await eventually(() => assert.match(lastError() ?? '', /unreadable message/, name));
+  }
 });
 
 test('a package reaches neither the rows and variables of another, nor its own secrets', async (t) => {
@@ -297,6 +350,14 @@ test('a package cannot hold subscriptions or variables without number', async ()
   );
   await assert.rejects(greedy.run('watch'), /at most 20 subscriptions/);
   await assert.rejects(greedy.run('read'), /at most 30 variables/);
+});
+
+test('a message of too many values is refused before it reaches the host', async () => {
+  const sendList = (length: number) =>
+    evaluate(`return __orvelHostCall('none', JSON.stringify(Array(${length}).fill(0)))`);
+  await assert.rejects(sendList(400_000), /not granted/);
+  await assert.rejects(sendList(600_000), /holds more than 500000 values/);
+  await assert.rejects(evaluate('return Array(600_000).fill(0)'), /holds more than 500000 values/);
 });
 
 test('a query that would hold the host up is refused', async () => {

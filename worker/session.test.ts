@@ -2,7 +2,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { DEFAULT_LIMITS } from '../orvel-isolate/limits';
-import { createLauncher } from '../orvel-isolate/process/launcher';
+import { createLauncher, messagePipeOf } from '../orvel-isolate/process/launcher';
+import { readMessages, sendMessage } from '../orvel-isolate/process/message-pipe';
 import { eventually } from '../test/support/eventually';
 import type { Untyped } from '../test/support/guest-packages';
 import { workerScriptPath } from '../test/support/worker-script';
@@ -14,13 +15,21 @@ async function startWorker(t: TestContext, init: object = {}) {
   const child = await launch('sandbox');
   t.after(() => child.kill('SIGKILL'));
   const inbox: Untyped[] = [];
-  child.on('message', (message) => inbox.push(message));
+  const pipe = messagePipeOf(child);
+  readMessages(pipe, {
+    maxBytes: 1e6,
+    onMessage: (message) => inbox.push(message),
+    onUnreadable: assert.ifError,
+  });
   const next = () => eventually(() => inbox.shift() ?? assert.fail('The worker is silent'));
-  const send = (envelope: object) => child.send({ v: 1, ...envelope });
+  const send = (envelope: object) => sendMessage(pipe, { v: 1, ...envelope });
   /** Sends a request, and answers the worker's next message. */
-  const ask = (envelope: object) => send({ id: 'r', ...envelope }) && next();
+  const ask = (envelope: object) => {
+    send({ id: 'r', ...envelope });
+    return next();
+  };
   send({ kind: 'init', ...init });
-  return { greeting: await next(), next, send, ask, child };
+  return { greeting: await next(), next, send, ask, pipe };
 }
 
 const response = (result: unknown) => ({ v: 1, kind: 'response', id: 'r', result });
@@ -91,7 +100,7 @@ test('a conversation from start to disposal', async (t) => {
 });
 
 test('a message that cannot be read is reported, and the worker serves on', async (t) => {
-  const { ask, child, next } = await startWorker(t);
+  const { ask, pipe, next } = await startWorker(t);
   const faults: [object, string][] = [
     [{ v: '1' }, 'Unsupported isolation protocol version: 1'],
     [{}, 'Isolation envelope missing kind'],
@@ -109,7 +118,7 @@ test('a message that cannot be read is reported, and the worker serves on', asyn
   for (const [envelope, message] of faults) {
     assert.deepEqual(await ask(envelope), failure('__worker_unhandled', message));
   }
-  child.send([]);
+  sendMessage(pipe, []);
   assert.equal((await next()).error.message, 'Isolation envelope must be a plain object');
   assert.deepEqual(await ask({ kind: 'ping' }), response(null));
 });

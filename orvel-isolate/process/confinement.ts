@@ -17,6 +17,9 @@ for (const owner of [...classes.flatMap((each) => [each, each.prototype]), searc
   }
 }
 
+// The time zone is read from files at the first use of local time. Later the worker can open none.
+new Date().getTimezoneOffset();
+
 // A package has no blobs, and Node takes any object for one and hands its members to native code.
 Reflect.deleteProperty(URL, 'createObjectURL');
 Reflect.deleteProperty(URL, 'revokeObjectURL');

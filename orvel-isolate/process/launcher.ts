@@ -1,12 +1,14 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
+import { Duplex } from 'node:stream';
 import { fileURLToPath } from 'node:url';
 import type { IsolatedExecutionMode } from '../../sdk/package-runtime/artifact/types';
 import privilegedScript from '../../worker/privileged-worker.ts?script';
 import type { IsolateLimits } from '../limits';
 import confinement from './confinement.ts?script';
+import { endWithHost } from './guard';
+import { MESSAGE_PIPE, sendMessage } from './message-pipe';
 import prelude from './prelude.ts?script';
-import { endWithHost } from './reaper';
 
 export const WORKER_SCRIPT_NAME = 'isolate-provider-worker.bundle.js';
 
@@ -44,6 +46,13 @@ function sandboxFlags({ maxHeapMegabytes }: IsolateLimits): string[] {
   ];
 }
 
+/** The host's end. */
+export function messagePipeOf({ stdio }: ChildProcess): Duplex {
+  const pipe = stdio[MESSAGE_PIPE];
+  if (pipe instanceof Duplex) return pipe;
+  throw new Error('The worker was started without a message pipe');
+}
+
 function defaultScriptPath(): string {
   return fileURLToPath(new URL(`../public/${WORKER_SCRIPT_NAME}`, import.meta.url));
 }
@@ -62,8 +71,7 @@ function startProcess(
 ): Promise<ChildProcess> {
   const child = spawn(process.execPath, [...flags, '--eval', prelude], {
     env,
-    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-    serialization: 'advanced', // dates stay dates, and byte arrays byte arrays
+    stdio: ['ignore', 'pipe', 'pipe', 'overlapped'], // the last is the message pipe
     windowsHide: true,
   });
   return new Promise((resolve, reject) => {
@@ -71,7 +79,7 @@ function startProcess(
     child.on('error', reject);
     child.once('spawn', () => {
       endWithHost(child);
-      child.send(`${script}\n//# sourceURL=orvel-worker.js`);
+      sendMessage(messagePipeOf(child), `${script}\n//# sourceURL=orvel-worker.js`);
       resolve(child);
     });
   });

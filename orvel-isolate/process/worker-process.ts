@@ -1,13 +1,14 @@
 import type { ChildProcess } from 'node:child_process';
 import { Socket } from 'node:net';
 import { createInterface } from 'node:readline';
+import type { Duplex } from 'node:stream';
 import type { ContractCallContext } from '../../sdk/contracts/types';
 import type { IsolatedExecutionMode } from '../../sdk/package-runtime/artifact/types';
 import { deferred } from '../../sdk/util/deferred';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
 import { withTimeout } from '../../sdk/util/timers';
-import type { WireValue } from '../../worker/codec/format';
+import { MAX_PACKAGE_VALUES, type WireValue } from '../../worker/codec/format';
 import { WIRE_DIALECT } from '../../worker/codec/wire-codec';
 import { roughCharsOf, writeCopy } from '../../worker/codec/write';
 import {
@@ -25,8 +26,11 @@ import {
 import { normalizeWireError, wireErrorToError } from '../../worker/wire-error';
 import { CODEC_LIMITS, type IsolateLimits } from '../limits';
 import { exitReasonOf, OUT_OF_MEMORY } from './exit-reason';
+import { sealOff } from './guard';
 import { Inbox } from './inbox';
+import { messagePipeOf } from './launcher';
 import { watchMemory } from './memory-watch';
+import { readMessages, sendMessage } from './message-pipe';
 
 /** For whom an invocation acts, and with what authority. */
 export type Caller = Pick<ContractCallContext, 'callerUserId' | 'authority'>;
@@ -54,19 +58,28 @@ interface OpenRequest {
   deadline?: NodeJS.Timeout;
 }
 
+type PackageScript = Pick<EnvelopeOf<'eval'>, 'source' | 'filename' | 'deviceId'>;
+
 /** The host's rows and results are full of absent members, which the wire does not know. */
 const HOST_DIALECT = { ...WIRE_DIALECT, allowsAbsent: true };
 /** A package chooses the text of its errors, and they end up in logs and on screens. */
 const MAX_ERROR_CHARS = 16_000;
 /** What a message that waits costs besides its value. */
 const ENVELOPE_CHARS = 1000;
+/** An honest worker keeps to them, so one that does not has lost itself to its package. */
+const RECEIVING_LIMITS = { ...CODEC_LIMITS, maxValues: MAX_PACKAGE_VALUES };
+/** No value within the codec's limit takes more than three bytes for each character of its JSON. */
+const MAX_MESSAGE_BYTES = 4 * CODEC_LIMITS.maxChars;
 
 /** The host's end of the conversation with one worker. It trusts nothing that the worker sends. */
 export class WorkerProcess {
   readonly #child: ChildProcess;
+  readonly #pipe: Duplex;
   readonly #options: WorkerOptions;
   readonly #requestsById = new Map<string, OpenRequest>();
   readonly #inbox = new Inbox();
+  /** The worker has made its sandbox. */
+  readonly #ready = deferred();
   readonly #ending = deferred<Error>();
   readonly #exit: Promise<void>;
   #endReason?: Error;
@@ -79,9 +92,15 @@ export class WorkerProcess {
 
   constructor(child: ChildProcess, options: WorkerOptions) {
     this.#child = child;
+    this.#pipe = messagePipeOf(child);
     this.#options = options;
     this.#exit = exitReasonOf(child).then((reason) => this.kill(reason));
-    child.on('message', (message) => this.#receive(message));
+    this.#pipe.on('error', () => {}); // a write fails only when the process has gone, as its exit tells
+    readMessages(this.#pipe, {
+      maxBytes: MAX_MESSAGE_BYTES,
+      onMessage: (message) => this.#receive(message),
+      onUnreadable: (error) => this.#breakOff(error),
+    });
     if (options.mode === 'privileged') {
       this.#forwardOutput('stdout');
       this.#forwardOutput('stderr');
@@ -89,8 +108,8 @@ export class WorkerProcess {
       watchMemory(child, options.limits.maxResidentBytes, () => this.kill(OUT_OF_MEMORY));
     }
     // An idle worker must not keep its host running. The deadline of an open request does.
-    for (const handle of [child, child.channel]) handle?.unref();
-    for (const pipe of [child.stdout, child.stderr]) if (pipe instanceof Socket) pipe.unref();
+    child.unref();
+    for (const pipe of child.stdio) if (pipe instanceof Socket) pipe.unref();
     this.#send({ v, kind: 'init', codecLimits: CODEC_LIMITS });
   }
 
@@ -108,18 +127,18 @@ export class WorkerProcess {
   }
 
   /** Resolves once the source has run, with the promise of the start hooks that follow it. */
-  async evaluate(
-    script: Pick<EnvelopeOf<'eval'>, 'source' | 'filename' | 'deviceId'>,
-  ): Promise<{ started: Promise<unknown> }> {
+  evaluate(script: PackageScript): Promise<{ started: Promise<unknown> }> {
+    const { startTimeoutMs } = this.#options.limits;
+    const late = `The package did not load in ${startTimeoutMs} ms`;
+    return withTimeout(this.#evaluate(script), startTimeoutMs, late);
+  }
+
+  async #evaluate(script: PackageScript) {
+    await Promise.race([this.#ready.promise, this.ended]);
+    if (this.#options.mode === 'sandbox') await sealOff(this.#child);
     const started = this.#request({ v, kind: 'eval', id: nextIsolationRequestId(), ...script });
     // The worker reports a source that fails before it looks at the ping.
-    const evaluated = Promise.race([started, this.#ping()]);
-    const { startTimeoutMs } = this.#options.limits;
-    await withTimeout(
-      evaluated,
-      startTimeoutMs,
-      `The package did not load in ${startTimeoutMs} ms`,
-    );
+    await Promise.race([started, this.#ping()]);
     return { started };
   }
 
@@ -227,21 +246,27 @@ export class WorkerProcess {
       this.kill('The package stopped reading its messages');
       return;
     }
-    // A write fails only when the process has gone, which its exit tells.
-    this.#child.send(envelope, () => {
+    sendMessage(this.#pipe, envelope, () => {
       this.#unreadChars -= chars;
     });
   }
 
   #receive(message: unknown): void {
     if (this.#endReason) return;
+    let envelope: IsolationEnvelope;
     try {
-      this.#admit(
-        isBrowserOutput(message) ? message : parseIsolationMessage(message, CODEC_LIMITS),
-      );
+      envelope = isBrowserOutput(message)
+        ? message
+        : parseIsolationMessage(message, RECEIVING_LIMITS);
     } catch (error) {
-      this.report(`Unreadable message: ${errorMessage(error)}`);
+      this.#breakOff(error);
+      return;
     }
+    this.#admit(envelope);
+  }
+
+  #breakOff(error: unknown): void {
+    this.kill(`The package's worker sent an unreadable message: ${errorMessage(error)}`);
   }
 
   #admit(envelope: IsolationEnvelope): void {
@@ -262,6 +287,7 @@ export class WorkerProcess {
   }
 
   #handle(envelope: IsolationEnvelope): void {
+    if (envelope.kind === 'ready') this.#ready.resolve();
     if (envelope.kind === 'output') this.#options.onOutput(envelope.stream, envelope.line);
     if (envelope.kind === 'response') this.#close(envelope.id)?.resolve(envelope.result);
     if (envelope.kind !== 'error') return;
