@@ -32,10 +32,12 @@ export function readMessages(pipe: Duplex, reader: MessageReader): void {
   let size = 0;
   let neededSize = LENGTH_BYTES;
 
-  function take(chunk: Buffer): void {
+  /** Answers the messages that end in this chunk. */
+  function take(chunk: Buffer): unknown[] {
+    const messages: unknown[] = [];
     chunks.push(chunk);
     size += chunk.length;
-    if (size < neededSize) return;
+    if (size < neededSize) return messages;
     let unread = chunks.length === 1 ? chunk : Buffer.concat(chunks);
     neededSize = LENGTH_BYTES;
     while (unread.length >= LENGTH_BYTES) {
@@ -48,20 +50,25 @@ export function readMessages(pipe: Duplex, reader: MessageReader): void {
       }
       const deserializer = new DefaultDeserializer(unread.subarray(LENGTH_BYTES, end));
       deserializer.readHeader();
-      // What one message has queued runs before the next is looked at.
-      process.nextTick(reader.onMessage, deserializer.readValue());
+      messages.push(deserializer.readValue());
       unread = unread.subarray(end);
     }
     chunks = [unread];
     size = unread.length;
+    return messages;
   }
 
   pipe.on('data', function onData(chunk: Buffer) {
+    let messages: unknown[];
     try {
-      take(chunk);
+      messages = take(chunk);
     } catch (error) {
       pipe.off('data', onData).resume();
       reader.onUnreadable(error);
+      return;
     }
+    // What one message has queued runs before the next is looked at. Most chunks hold just one.
+    for (const later of messages.slice(1)) process.nextTick(reader.onMessage, later);
+    if (messages.length > 0) reader.onMessage(messages[0]);
   });
 }
