@@ -36,7 +36,7 @@ const { userDataContext: dataContext } = await testUserContext({ isSingleton: tr
 const limits = {
   maxHeapMegabytes: 64,
   maxResidentBytes: 400 * 1024 ** 2,
-  maxUnreadChars: 10 * 1024 ** 2,
+  maxUnreadBytes: 10 * 1024 ** 2,
   maxUnhandledChars: 20 * 1024 ** 2,
   maxSubscriptions: 20,
   maxVariables: 30,

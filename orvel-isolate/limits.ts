@@ -26,7 +26,7 @@ export const DEFAULT_LIMITS = {
   /** The heap's limit does not count typed arrays. */
   maxResidentBytes: 1024 ** 3,
   /** What a worker does not read or answer waits in the host's memory, so these have a bound. */
-  maxUnreadChars: 512 * 1024 ** 2,
+  maxUnreadBytes: 512 * 1024 ** 2,
   maxWaitingChanges: 100_000,
   maxSubscriptions: 10_000,
   /** So does what it has sent and the host is not done with: about 200,000 small calls or lines. */

@@ -10,7 +10,8 @@ export const MESSAGE_PIPE = 3;
 
 const LENGTH_BYTES = 4;
 
-export function sendMessage(pipe: Duplex, message: unknown, onSent?: () => void): void {
+/** Answers how many bytes it takes, which the pipe keeps until the other side reads them. */
+export function sendMessage(pipe: Duplex, message: unknown, onSent?: () => void): number {
   const serializer = new DefaultSerializer();
   serializer.writeRawBytes(new Uint8Array(LENGTH_BYTES));
   serializer.writeHeader();
@@ -18,6 +19,7 @@ export function sendMessage(pipe: Duplex, message: unknown, onSent?: () => void)
   const bytes = serializer.releaseBuffer();
   bytes.writeUInt32LE(bytes.length - LENGTH_BYTES);
   pipe.write(bytes, onSent);
+  return bytes.length;
 }
 
 export interface MessageReader {

@@ -11,7 +11,7 @@ let listeners: Listener[] = [];
 let hasScript = false;
 
 Object.assign(globalThis, {
-  postMessage: (envelope) => sendMessage(pipe, envelope),
+  postMessage: (envelope) => void sendMessage(pipe, envelope),
   addEventListener(_type, listener) {
     listeners = [...listeners, listener]; // a new one does not hear the message being handled
   },

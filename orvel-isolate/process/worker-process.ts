@@ -64,8 +64,8 @@ type PackageScript = Pick<EnvelopeOf<'eval'>, 'source' | 'filename' | 'deviceId'
 const HOST_DIALECT = { ...WIRE_DIALECT, allowsAbsent: true };
 /** A package chooses the text of its errors, and they end up in logs and on screens. */
 const MAX_ERROR_CHARS = 16_000;
-/** What a message that waits costs besides its value. */
-const ENVELOPE_CHARS = 1000;
+/** What a message that waits costs besides its content. */
+const ENVELOPE_SIZE = 1000;
 /** An honest worker keeps to them, so one that does not has lost itself to its package. */
 const RECEIVING_LIMITS = { ...CODEC_LIMITS, maxValues: MAX_PACKAGE_VALUES };
 /** No value within the codec's limit takes more than three bytes for each character of its JSON. */
@@ -84,7 +84,7 @@ export class WorkerProcess {
   readonly #exit: Promise<void>;
   #endReason?: Error;
   #onRequestClosed?: () => void;
-  #unreadChars = 0;
+  #unreadBytes = 0;
   /** Of the worker's messages that wait in the inbox, and of its calls that are not answered yet. */
   #unhandledChars = 0;
   #isPinged = false;
@@ -145,15 +145,15 @@ export class WorkerProcess {
   /** Throws at once when the call cannot be sent. At the deadline the handler keeps running. */
   invoke(member: string, args: unknown, options: InvokeOptions): Promise<WireValue> {
     const { label, caller, timeoutMs = this.#options.limits.callTimeoutMs } = options;
-    const { copy, roughChars } = writeCopy(args, CODEC_LIMITS, HOST_DIALECT);
+    const copy = writeCopy(args, CODEC_LIMITS, HOST_DIALECT);
     // Callers can outrun an honest worker too, so they are refused well before it would be ended.
-    if (this.#unreadChars > this.#options.limits.maxUnreadChars / 2) {
+    if (this.#unreadBytes > this.#options.limits.maxUnreadBytes / 2) {
       this.killIfStuck();
       throw new Error('The package has too many calls waiting');
     }
     const id = nextIsolationRequestId();
     const callerUserId = caller?.callerUserId;
-    this.#send({ v, kind: 'invoke', id, member, args: copy, callerUserId }, roughChars);
+    this.#send({ v, kind: 'invoke', id, member, args: copy, callerUserId });
     if (this.#endReason) return Promise.reject(this.#endReason);
     return new Promise((resolve, reject) => {
       const deadline = setTimeout(() => {
@@ -238,17 +238,17 @@ export class WorkerProcess {
     });
   }
 
-  #send(envelope: IsolationEnvelope, valueChars = 0): void {
+  #send(envelope: IsolationEnvelope): void {
     if (this.#endReason) return;
-    const chars = valueChars + ENVELOPE_CHARS;
-    this.#unreadChars += chars;
-    if (this.#unreadChars > this.#options.limits.maxUnreadChars) {
+    const bytes =
+      ENVELOPE_SIZE +
+      sendMessage(this.#pipe, envelope, () => {
+        this.#unreadBytes -= bytes;
+      });
+    this.#unreadBytes += bytes;
+    if (this.#unreadBytes > this.#options.limits.maxUnreadBytes) {
       this.kill('The package stopped reading its messages');
-      return;
     }
-    sendMessage(this.#pipe, envelope, () => {
-      this.#unreadChars -= chars;
-    });
   }
 
   #receive(message: unknown): void {
@@ -270,7 +270,7 @@ export class WorkerProcess {
   }
 
   #admit(envelope: IsolationEnvelope): void {
-    const chars = roughCharsOf(envelope) + ENVELOPE_CHARS;
+    const chars = roughCharsOf(envelope) + ENVELOPE_SIZE;
     this.#unhandledChars += chars;
     if (this.#unhandledChars > this.#options.limits.maxUnhandledChars) {
       this.kill('The package asked more of the host than it could keep up with');
@@ -304,11 +304,10 @@ export class WorkerProcess {
       if (this.#isDisposing) throw new Error('The package is stopping');
       const caller = this.#requestsById.get(invocationId)?.caller;
       const result = await this.#options.onHostCall(member, args, caller);
-      const { copy, roughChars } = writeCopy(result, CODEC_LIMITS, HOST_DIALECT);
-      this.#send({ v, kind: 'response', id, result: copy }, roughChars);
+      const copy = writeCopy(result, CODEC_LIMITS, HOST_DIALECT);
+      this.#send({ v, kind: 'response', id, result: copy });
     } catch (thrown) {
-      const error = normalizeWireError(thrown);
-      this.#send({ v, kind: 'error', id, error }, error.message.length);
+      this.#send({ v, kind: 'error', id, error: normalizeWireError(thrown) });
     }
   }
 

@@ -32,7 +32,7 @@ export const WIRE_DIALECT: CodecDialect = {
 
 /** A checked copy that shares nothing with the value. */
 export function encodeWireValue(value: unknown, limits = DEFAULT_CODEC_LIMITS): WireValue {
-  return writeCopy(value, limits, WIRE_DIALECT).copy;
+  return writeCopy(value, limits, WIRE_DIALECT);
 }
 
 export function encodeWirePayload(value: unknown, limits = DEFAULT_CODEC_LIMITS): WirePayload {

@@ -26,16 +26,16 @@ export function writePayload(
   throw new dialect.Failure(`Wire value exceeds max chars of ${limits.maxChars}`);
 }
 
-/** A checked copy, and roughly the size that its payload would have. */
-export function writeCopy(value: unknown, limits: CodecLimits, dialect: CodecDialect) {
+/** A checked copy that shares nothing with the value. */
+export function writeCopy(value: unknown, limits: CodecLimits, dialect: CodecDialect): WireValue {
   const writer = new Writer(limits, dialect);
   const copy = writer.write(value);
   // The exact size costs a second walk and the JSON text, and few values come near the limit.
   if (writer.roughChars * WORST_EXPANSION > limits.maxChars) writePayload(copy, limits, dialect);
-  return { copy, roughChars: writer.roughChars };
+  return copy;
 }
 
-/** The size that `writeCopy` would tell, for a value that has been checked already. */
+/** About the size that the payload of a checked value would have. */
 export function roughCharsOf(value: unknown): number {
   if (typeof value === 'string') return ROUGH_CHARS_PER_VALUE + value.length;
   if (value instanceof Uint8Array) return ROUGH_CHARS_PER_VALUE + base64Length(value.length);
