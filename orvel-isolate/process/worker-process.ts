@@ -8,7 +8,7 @@ import { deferred } from '../../sdk/util/deferred';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
 import { withTimeout } from '../../sdk/util/timers';
-import { MAX_PACKAGE_VALUES, type WireValue } from '../../worker/codec/format';
+import { type CodecLimits, MAX_PACKAGE_VALUES, type WireValue } from '../../worker/codec/format';
 import { WIRE_DIALECT } from '../../worker/codec/wire-codec';
 import { roughCharsOf, writeCopy } from '../../worker/codec/write';
 import {
@@ -66,10 +66,17 @@ const HOST_DIALECT = { ...WIRE_DIALECT, allowsAbsent: true };
 const MAX_ERROR_CHARS = 16_000;
 /** What a message that waits costs besides its content. */
 const ENVELOPE_SIZE = 1000;
-/** An honest worker keeps to them, so one that does not has lost itself to its package. */
-const RECEIVING_LIMITS = { ...CODEC_LIMITS, maxValues: MAX_PACKAGE_VALUES };
 /** No value within the codec's limit takes more than three bytes for each character of its JSON. */
 const MAX_MESSAGE_BYTES = 4 * CODEC_LIMITS.maxChars;
+/**
+ * An honest worker keeps to them, so one that does not has lost itself to its package. The worker has
+ * measured the JSON too. Here that would take as long as all the rest, and the pipe has a bound.
+ */
+const RECEIVING_LIMITS: CodecLimits = {
+  maxDepth: CODEC_LIMITS.maxDepth,
+  maxChars: Number.POSITIVE_INFINITY,
+  maxValues: MAX_PACKAGE_VALUES,
+};
 
 /** The host's end of the conversation with one worker. It trusts nothing that the worker sends. */
 export class WorkerProcess {
