@@ -41,11 +41,12 @@ export function endWithHost(worker: ChildProcess): void {
  * open stays. Only Linux can do that to a running process; elsewhere this changes nothing.
  */
 export async function sealOff(worker: ChildProcess): Promise<void> {
-  if (process.platform !== 'linux' || !guard) return;
-  const { input, waiting } = guard;
+  if (process.platform !== 'linux') return;
+  tellWorkers(); // starts another shell if somebody has ended ours
   await new Promise<void>((resolve) => {
-    waiting.push(resolve);
-    input.write(`seal ${worker.pid}\n`);
+    if (!guard) return resolve();
+    guard.waiting.push(resolve);
+    guard.input.write(`seal ${worker.pid}\n`);
   });
 }
 
@@ -72,9 +73,7 @@ function startGuard(): Guard | undefined {
 
   const started: Guard = { input, waiting: [] };
   let isToolMissing = false;
-  input.on('error', () => {
-    if (guard === started) guard = undefined;
-  });
+  input.on('error', () => {}); // it has ended, which its answers tell
   createInterface(answers)
     .on('line', (status) => {
       if (status === NOT_FOUND && !isToolMissing) {
@@ -84,6 +83,7 @@ function startGuard(): Guard | undefined {
       started.waiting.shift()?.();
     })
     .on('close', () => {
+      if (guard === started) guard = undefined;
       for (const resolve of started.waiting) resolve();
     });
   return started;
