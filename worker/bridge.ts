@@ -34,12 +34,15 @@ export function createBridge(options: BridgeOptions, createRuntime: GuestRuntime
 export class Bridge {
   readonly #hostContracts: BridgeOptions['hostContracts'];
   readonly #limits: CodecLimits;
+  /** For what the package hands out, which goes on to the host. */
+  readonly #packageLimits: CodecLimits;
   readonly #runtime: GuestRuntime;
   #isDisposed = false;
 
   constructor(options: BridgeOptions, createRuntime: GuestRuntimeMaker) {
     this.#hostContracts = options.hostContracts;
     this.#limits = options.codecLimits ?? DEFAULT_CODEC_LIMITS;
+    this.#packageLimits = { ...this.#limits, maxValues: MAX_PACKAGE_VALUES };
     this.#runtime = createRuntime({
       __orvelHostCall: (member, json, invocationId, ...bytes) =>
         this.#callHost(member, json, invocationId, bytes),
@@ -85,7 +88,7 @@ export class Bridge {
     if (typeof answer !== 'object' || answer === null) {
       throw new Error('Guest invoke must return a wire payload');
     }
-    return this.#read(answer.json, answer.bytes);
+    return decodeWirePayload(answer.json, answer.bytes, this.#packageLimits);
   }
 
   dispose(): void {
@@ -98,7 +101,7 @@ export class Bridge {
   async #callHost(member: unknown, json: unknown, invocationId: unknown, bytes: unknown[]) {
     this.#assertLive();
     try {
-      const args = this.#read(json, bytes);
+      const args = decodeWirePayload(json, bytes, this.#packageLimits);
       await undefined; // the host's code never runs beneath the guest's on the stack
       const act = typeof member === 'string' ? this.#hostMember(member) : undefined;
       if (!act) throw new Error(`Host contract member not granted: ${String(member)}`);
@@ -110,11 +113,6 @@ export class Bridge {
     } catch (error) {
       throw wireErrorToError(normalizeWireError(error));
     }
-  }
-
-  /** What the package hands out goes on to the host. */
-  #read(json: unknown, bytes: unknown): WireValue {
-    return decodeWirePayload(json, bytes, { ...this.#limits, maxValues: MAX_PACKAGE_VALUES });
   }
 
   /** What every record inherits, such as "constructor", is no member. */

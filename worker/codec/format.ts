@@ -43,24 +43,18 @@ export interface CodecDialect {
 }
 
 /**
- * Answers what is to be called for each value, and fails at one too many. Otherwise a few lists, each
- * holding the next one twice, would be copied for ever before their size is known.
+ * A walk through a value stops at one more. Otherwise a few lists, each holding the next one twice,
+ * would be copied for ever before their size is known.
  */
-export function valueCounter(
-  { maxChars, maxValues }: CodecLimits,
-  { Failure }: Pick<CodecDialect, 'Failure'>,
-): () => void {
+export function mostValuesOf({ maxChars, maxValues }: CodecLimits): number {
   // Each takes two characters of JSON with its comma or brackets.
-  const mostValues = maxValues ?? (maxChars + 1) / 2;
-  let count = 0;
-  return () => {
-    if (++count <= mostValues) return;
-    throw new Failure(
-      maxValues === undefined
-        ? `Wire value exceeds max chars of ${maxChars}`
-        : `Wire value holds more than ${maxValues} values`,
-    );
-  };
+  return maxValues ?? (maxChars + 1) / 2;
+}
+
+export function tooManyValuesMessage({ maxChars, maxValues }: CodecLimits): string {
+  return maxValues === undefined
+    ? `Wire value exceeds max chars of ${maxChars}`
+    : `Wire value holds more than ${maxValues} values`;
 }
 
 export function base64Length(byteCount: number): number {

@@ -1,9 +1,10 @@
 import {
   type CodecDialect,
   type CodecLimits,
+  mostValuesOf,
   setMember,
   TAG_KEY,
-  valueCounter,
+  tooManyValuesMessage,
   type WireValue,
 } from './format';
 
@@ -17,14 +18,15 @@ export function reviveParsed(
   { Failure }: Pick<CodecDialect, 'Failure'>,
 ): WireValue {
   const { maxDepth } = limits;
-  const countValue = valueCounter(limits, { Failure });
+  const mostValues = mostValuesOf(limits);
+  let valueCount = 0;
   const unusedBytes: (Uint8Array | undefined)[] = [...bytes];
   const root = revive(parsed, 0);
   if (unusedBytes.some((left) => left)) throw new Failure('Wire JSON leaves binary data unused');
   return root;
 
   function revive(value: WireValue, depth: number): WireValue {
-    countValue();
+    if (++valueCount > mostValues) throw new Failure(tooManyValuesMessage(limits));
     if (depth > maxDepth) throw new Failure(`Wire value exceeds max depth of ${maxDepth}`);
     if (typeof value === 'number' && !Number.isFinite(value)) {
       throw new Failure('Wire JSON contains an unsupported value');

@@ -2,9 +2,10 @@ import {
   base64Length,
   type CodecDialect,
   type CodecLimits,
+  mostValuesOf,
   setMember,
   TAG_KEY,
-  valueCounter,
+  tooManyValuesMessage,
   type WirePayload,
   type WireValue,
 } from './format';
@@ -52,24 +53,26 @@ export function roughCharsOf(value: unknown): number {
 /** Given a list for the byte arrays it writes the tagged form, and otherwise a plain copy. */
 class Writer {
   roughChars = 0;
-  readonly #maxDepth: number;
+  #valueCount = 0;
+  readonly #mostValues: number;
+  readonly #limits: CodecLimits;
   readonly #dialect: CodecDialect;
   readonly #bytes?: Uint8Array[];
-  readonly #countValue: () => void;
   readonly #ancestors: object[] = [];
 
   constructor(limits: CodecLimits, dialect: CodecDialect, bytes?: Uint8Array[]) {
-    this.#maxDepth = limits.maxDepth;
-    this.#countValue = valueCounter(limits, dialect);
+    this.#limits = limits;
+    this.#mostValues = mostValuesOf(limits);
     this.#dialect = dialect;
     this.#bytes = bytes;
   }
 
   write(value: unknown): WireValue {
-    if (this.#ancestors.length > this.#maxDepth) {
-      this.#refuse(`Wire value exceeds max depth of ${this.#maxDepth}`);
+    const { maxDepth } = this.#limits;
+    if (this.#ancestors.length > maxDepth) {
+      this.#refuse(`Wire value exceeds max depth of ${maxDepth}`);
     }
-    this.#countValue();
+    if (++this.#valueCount > this.#mostValues) this.#refuse(tooManyValuesMessage(this.#limits));
     this.roughChars += ROUGH_CHARS_PER_VALUE;
     switch (typeof value) {
       case 'string':
