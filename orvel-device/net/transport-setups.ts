@@ -1,33 +1,48 @@
+import { groupBy } from '../../sdk/util/group-by';
 import { unrefTimer } from '../../sdk/util/timers';
 
 export const MAX_INCOMING_SETUPS = 16;
 export const SETUP_TIMEOUT_MS = 30_000;
 
+interface Setup {
+  readonly source: string;
+  readonly cancel: () => void;
+}
+
 /** Bounds the sockets that have connected but not yet proven who they are. */
 export class TransportSetups {
   /** Oldest first. */
-  readonly #cancellations = new Set<() => void>();
+  readonly #setups = new Set<Setup>();
 
-  /** Takes a slot and answers its release. `cancel` is called when the slot is taken away. */
-  incoming(cancel: () => void): () => void {
-    // The oldest goes, not the newest: idle sockets could otherwise lock every device out.
-    const [cancelOldest] = this.#cancellations;
-    if (this.#cancellations.size >= MAX_INCOMING_SETUPS) cancelOldest?.();
-
+  /**
+   * Takes a slot and answers its release. `cancel` is called when the slot is taken away. `source`
+   * is whatever tells callers apart before they say who they are, such as their address.
+   */
+  incoming(cancel: () => void, source = ''): () => void {
     const release = () => {
       clearTimeout(timer);
-      this.#cancellations.delete(releaseAndCancel);
+      this.#setups.delete(setup);
     };
-    const releaseAndCancel = () => {
-      release();
-      cancel();
+    const setup: Setup = {
+      source,
+      cancel: () => {
+        release();
+        cancel();
+      },
     };
-    const timer = unrefTimer(setTimeout(releaseAndCancel, SETUP_TIMEOUT_MS));
-    this.#cancellations.add(releaseAndCancel);
+    const timer = unrefTimer(setTimeout(setup.cancel, SETUP_TIMEOUT_MS));
+    this.#setups.add(setup);
+    if (this.#setups.size > MAX_INCOMING_SETUPS) this.#oldestOfBusiestSource()?.cancel();
     return release;
   }
 
   dispose(): void {
-    for (const cancel of this.#cancellations) cancel();
+    for (const { cancel } of this.#setups) cancel();
+  }
+
+  /** Idle sockets, or one neighbour who opens hundreds a second, could otherwise lock everybody out. */
+  #oldestOfBusiestSource(): Setup | undefined {
+    const groups = [...groupBy(this.#setups, ({ source }) => source).values()];
+    return groups.reduce((busiest, group) => (group.length > busiest.length ? group : busiest))[0];
   }
 }

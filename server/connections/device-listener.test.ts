@@ -223,6 +223,16 @@ test('a set-up is cancelled after thirty seconds, unless it was released', (t) =
   assert.deepEqual([cancel.mock.callCount(), cancelReleased.mock.callCount()], [1, 0]);
 });
 
+test('whoever opens connections without end pushes out their own, and nobody else', (t) => {
+  const setups = new TransportSetups();
+  t.after(() => setups.dispose());
+  const [ofFriend, ofFlood] = [t.mock.fn(), t.mock.fn()];
+  setups.incoming(ofFriend, '10.0.0.2');
+  for (let count = 0; count < 100; count++) setups.incoming(ofFlood, '10.0.0.3');
+  const pushedOut = [ofFriend, ofFlood].map(({ mock }) => mock.callCount());
+  assert.deepEqual(pushedOut, [0, 101 - MAX_INCOMING_SETUPS]);
+});
+
 test('a refused device hears why, and its socket is closed', async (t) => {
   captureConsole(t);
   const host = await openDevice(t, 'Host');

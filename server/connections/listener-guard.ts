@@ -50,7 +50,7 @@ export class ListenerGuard {
   }
 
   #watch(tcp: TcpSocket): void {
-    const release = this.#bareConnections.incoming(() => tcp.destroy());
+    const release = this.#bareConnections.incoming(() => tcp.destroy(), tcp.remoteAddress);
     this.#releasesByTcp.set(tcp, release);
     let strangerBytes = 0;
     tcp.on('data', ({ length }) => {
@@ -65,7 +65,7 @@ export class ListenerGuard {
   }
 
   #begin(session: Session): void {
-    const releaseSlot = this.#setups.incoming(() => session.close(true));
+    const releaseSlot = this.#setups.incoming(() => session.close(true), session.remoteAddress);
     const visit: Visit = { releaseSlot, isStranger: () => true };
     const sessionId = session.transport.sid;
     this.#visitsBySessionId.set(sessionId, visit);
