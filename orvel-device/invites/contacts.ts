@@ -1,5 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import { findUserOnRecord } from '../../sdk/data/users/lookup';
+import { findUserOnRecord } from '../../sdk/data/users/on-record';
 import { anchorFields, hasSignedUserAnchors } from '../../sdk/data/users/signing';
 import {
   getUserTrustLevel,
@@ -47,7 +47,7 @@ export async function assertKeyOnRecord(
   personal: DataContext,
   identity: InviteIdentity,
 ): Promise<void> {
-  const record = await findUserOnRecord(personal, identity.userId);
+  const record = await findUserOnRecord(personal, identity.userId, identity.publicKey);
   if (!record) return;
   const { accepted, state } = await evaluatePresentedKey({
     ...keyClaim(personal, identity),

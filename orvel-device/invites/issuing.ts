@@ -1,7 +1,7 @@
 // The inviter's side: links, direct invites, and taking them back.
 import type { IssuedInvite } from '../../sdk/contracts/system/invites-shape';
 import type { Invite } from '../../sdk/data/invites';
-import { findUserOnRecord } from '../../sdk/data/users/lookup';
+import { findUserOnRecord } from '../../sdk/data/users/on-record';
 import { bumpInviteEpoch, currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
 import { clampInviteExpiry, INVITE_EXPIRY } from '../../sdk/invites/lifetimes';
 import {
@@ -85,9 +85,16 @@ export async function inviteDirectly(
 ): Promise<Invite> {
   const { userContext, rows } = context;
   const group = await groupToInviteTo(userContext, groupId, role);
-  const contact = await findUserOnRecord(userContext.userDataContext, userId);
+  const personal = userContext.userDataContext;
+  const contact = await findUserOnRecord(personal, userId);
   if (!contact?.publicKey) throw new Error('Contact not found');
   const { name, publicKey, publicBoxKey } = contact;
+  const rival = await findUserOnRecord(personal, userId, publicKey);
+  if (rival?.publicKey !== publicKey) {
+    throw new Error(
+      `Your groups know ${name} under different keys. Send them an invite link instead.`,
+    );
+  }
 
   const heldRole = await roleOf(userContext, groupId, contact);
   const pending = await rows.table.list({ groupId, direction: 'out', status: 'pending' });

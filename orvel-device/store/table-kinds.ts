@@ -9,10 +9,11 @@ export interface NamedTable {
 
 export const DEFINITIONS_TABLE = 'TableDefinitions';
 export const DEVICES_TABLE = 'Devices';
+export const USERS_TABLE = 'Users';
 export const VARIABLES_TABLE = 'PersistentVars';
 
 /** Their rows decide who may read and write a group. */
-const AUTHORITY_TABLES = ['Users', 'Groups', 'GroupMembers'];
+const AUTHORITY_TABLES = [USERS_TABLE, 'Groups', 'GroupMembers'];
 
 const SIGNED_TABLES = new Set([...AUTHORITY_TABLES, 'Packages', 'PackageVersions']);
 

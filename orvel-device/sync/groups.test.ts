@@ -4,11 +4,16 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { addSignatureToObject } from '../../sdk/crypto/signatures';
 import { getUserAccessLevel } from '../../sdk/data/authority/authority';
 import { DeviceSyncInfos } from '../../sdk/data/changes/device-sync-infos';
-import { Devices, deviceOwnerStatement } from '../../sdk/data/devices/devices';
+import {
+  Devices,
+  deviceOwnerStatement,
+  MAX_DEVICES_OF_A_USER,
+} from '../../sdk/data/devices/devices';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { Users } from '../../sdk/data/users/users';
-import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
+import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { notesMetaData } from '../../test/support/notes-table';
 import {
@@ -19,6 +24,7 @@ import {
   openPerson,
   type Person,
   signedMembership,
+  withSecretsOf,
 } from '../../test/support/people';
 import { votesDefinition, votesTable } from '../../test/support/signed-table';
 import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
@@ -97,6 +103,48 @@ test("a Reader's device row is read again when its owner becomes known in the mi
     return pass();
   });
   assert.equal((await Devices(group).get(row.deviceId))?.userId, carol.userId);
+});
+
+test('a profile under the id of somebody who has yet to join does not shut them out', async () => {
+  for (const role of [Reader, Writer]) {
+    const { ann, a, b, group } = await groupOf(role);
+    const [carol, dan] = [await openPerson('Carol'), await openPerson('Dan')];
+    const d = await openStore(dan, await joinGroup(group, dan, Reader));
+    await converge(a, d);
+    const { user } = newIdentity('Carol', carol.userId);
+    const planted = forgeChange({ tableName: 'Users', recordId: carol.userId, value: user });
+    for (const store of [a, d]) await store.receive([planted], b);
+
+    await withSecretsOf(ann, () =>
+      buildGroupApproval(ann.userContext, {
+        groupId: group.dataContextId,
+        role: Writer,
+        joiner: { userId: carol.userId, ...carol.keys },
+        approverKeys: ann.keys,
+        approverDeviceId: a.deviceId,
+      }),
+    );
+    await d.pullFrom(a);
+    for (const { dataContext } of [a, d]) {
+      const level = await getUserAccessLevel(dataContext, carol.userId, carol.keys.publicKey);
+      assert.equal(level, AccessLevel.Writer);
+    }
+  }
+});
+
+test('a Reader can sign for no more devices than anybody has', async () => {
+  const { bob, a, b } = await groupOf(Reader);
+  const seen = { firstSeen: new Date(), lastSeen: new Date(), trustLevel: TrustLevel.Self };
+  const claim = () => {
+    const device = { deviceId: newid(), userId: bob.userId };
+    const { signature } = addSignatureToObject(deviceOwnerStatement(device), bob.keys.secretKey);
+    return { ...device, ...seen, ownerSignature: signature.split(':')[1] };
+  };
+  for (const count of [MAX_DEVICES_OF_A_USER - 20, 50]) {
+    await Devices(b.dataContext).bulkSave(Array.from({ length: count }, claim));
+    await a.pullFrom(b);
+  }
+  assert.equal(await Devices(a.dataContext).count(), MAX_DEVICES_OF_A_USER);
 });
 
 test('a signed row that comes before its grant is written when the grant comes', async () => {

@@ -17,7 +17,7 @@ import { UserTrustLevels } from '../data/users/trust-levels';
 import { Users } from '../data/users/users';
 import { GroupMemberRole, TrustLevel } from '../system/levels';
 import { newid } from '../util/ids';
-import { getTrustLevelFn } from './trust';
+import { getTrustLevelFn, NOTES_A_DAY } from './trust';
 
 const { Malicious, Untrusted, Unknown, NewDevice, Known, Trusted } = TrustLevel;
 const HOUR_MS = 3_600_000;
@@ -77,6 +77,20 @@ test('a stranger is noted under the best name at hand', async () => {
   }
 });
 
+test('a flood of made-up strangers is not all noted, and hides nobody who is known', async () => {
+  const [me, member] = [await openPerson(), newIdentity()];
+  await addMember(await foundGroup(me), member, GroupMemberRole.Reader);
+  const { publicKey, publicBoxKey } = newKeys();
+  for (let count = 0; count < NOTES_A_DAY + 10; count++) {
+    const madeUp = { userId: newid(), deviceId: newid(), publicKey, publicBoxKey };
+    assert.equal(await rate(me, madeUp), NewDevice);
+  }
+  const known = deviceOf(member);
+  await rate(me, known);
+  assert.equal(await Devices(me.personal).count(), NOTES_A_DAY + 1);
+  assert.ok(await Devices(me.personal).get(known.deviceId));
+});
+
 test("another's id or key is untrusted, and changes no row", async (t) => {
   captureConsole(t);
   const me = await openPerson();
@@ -119,6 +133,19 @@ test('a user known only from groups is rated as low as any of them rates that us
   }
   assert.equal(await rate(me, deviceOf(other)), Untrusted);
   assert.equal(await Users(me.personal).get(other.userId), undefined);
+});
+
+test('whatever others write of a fellow member in a group, that member is let in', async () => {
+  const [me, member] = [await openPerson(), newIdentity()];
+  const [trap, shared] = [await foundGroup(me), await foundGroup(me)];
+  const impostor = newIdentity('Impostor', member.userId);
+  await Users(trap).save(impostor.user);
+  await addMember(shared, member, GroupMemberRole.Reader);
+  for (const group of [trap, shared]) {
+    await UserTrustLevels(group).save({ userId: member.userId, trustLevel: Malicious });
+  }
+  assert.equal(await rate(me, deviceOf(impostor)), Untrusted);
+  assert.equal(await rate(me, deviceOf(member)), Unknown);
 });
 
 test('one damaged group store does not shut out the members of another', async (t) => {

@@ -3,12 +3,20 @@ import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
 import { getGroupAuthority } from '../data/authority/authority';
 import type { DeviceInfo } from '../data/devices/device-records';
-import { type DeviceRow, Devices, isDeviceOwnerSigned } from '../data/devices/devices';
+import {
+  countDevicesOf,
+  type DeviceRow,
+  Devices,
+  isDeviceOwnerSigned,
+  MAX_DEVICES_OF_A_USER,
+} from '../data/devices/devices';
+import { profilesInGroups } from '../data/users/on-record';
 import { UserTrustLevels } from '../data/users/trust-levels';
 import { cutDisplayName, type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { detectIdentityRotatedAway } from '../key-resolution/rotated-away';
 import { TrustLevel } from '../system/levels';
+import { Allowance } from '../util/allowance';
 
 /** A level below `Unknown` refuses the device. */
 export type TrustFunction = (remote: DeviceInfo, isHandshake?: boolean) => Promise<TrustLevel>;
@@ -26,6 +34,13 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 const OWN_DEVICE_TRUSTED_AFTER_MS = 2 * DAY_MS;
 const OTHER_DEVICE_KNOWN_AFTER_MS = 7 * DAY_MS;
 const AS_FIRST_SIGHT = { restoreIfDeleted: true, weakInsert: true };
+
+/**
+ * Anybody on the network can shake hands under any number of ids. What is noted of them stays, and
+ * goes to all of the user's devices.
+ */
+export const NOTES_A_DAY = 500;
+const notes = new Allowance(NOTES_A_DAY, DAY_MS);
 
 /**
  * Rates the devices that `me` meets, and notes them and their users in the personal store: that of
@@ -59,7 +74,7 @@ async function rateOwnDevice(meeting: Meeting): Promise<TrustLevel> {
 }
 
 async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
-  const { remote, personal } = meeting;
+  const { remote, userContext, personal } = meeting;
   const [ownUser, stored, userTrust] = await Promise.all([
     Users(personal).get(remote.userId),
     Devices(personal).get(remote.deviceId),
@@ -84,8 +99,14 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   const earned =
     ageMs(device) > OTHER_DEVICE_KNOWN_AFTER_MS ? TrustLevel.Known : TrustLevel.NewDevice;
   const trustLevel = higherOf(device.trustLevel, earned);
-  if (!user) await Users(personal).save(newUser(meeting), AS_FIRST_SIGHT);
-  await Devices(personal).save({ ...device, trustLevel }, AS_FIRST_SIGHT);
+  const isStranger = !userTrust && !inGroups?.user && !ownUser?.signature;
+  const mayNote = notes.take(`${userContext.userId}:${isStranger ? '' : remote.userId}`);
+  const hasRoom = async () =>
+    (await countDevicesOf(personal, remote.userId)) < MAX_DEVICES_OF_A_USER;
+  if (mayNote && (stored || (await hasRoom()))) {
+    if (!user) await Users(personal).save(newUser(meeting), AS_FIRST_SIGHT);
+    await Devices(personal).save({ ...device, trustLevel }, AS_FIRST_SIGHT);
+  }
   return lowerOf(trustLevel, inGroups?.lowestLevel);
 }
 
@@ -107,21 +128,25 @@ async function isClaimedByAnother({ remote, userContext }: Meeting): Promise<boo
 }
 
 async function findInGroups({ remote, userContext }: Meeting) {
-  let user: User | undefined;
+  const profiles = await profilesInGroups(userContext, remote.userId);
+  const members = profiles.filter(({ isMember }) => isMember);
+  const isFellowMember = members.length > 0;
+  const counted = isFellowMember ? members : profiles;
+  // Whoever founds a group can name any key as anybody's there. Each store then goes by its own.
+  const known = counted.find(({ user }) => user.publicKey === remote.publicKey) ?? counted[0];
+
   let lowestLevel: TrustLevel | undefined;
-  for (const group of userContext.groupDataContexts.values()) {
-    // A damaged store has no say here either.
-    const found = await Users(group)
-      .get(remote.userId)
-      .catch(() => undefined);
-    if (!found) continue;
-    user ??= found;
+  for (const { group } of profiles) {
     const trust = await UserTrustLevels(group)
       .get(remote.userId)
       .catch(() => undefined);
     if (trust) lowestLevel = lowerOf(trust.trustLevel, lowestLevel);
   }
-  return { user, lowestLevel };
+  // Any Writer can rate anybody, and must not shut out those whom an Admin has let in.
+  if (lowestLevel !== undefined && isFellowMember) {
+    lowestLevel = higherOf(lowestLevel, TrustLevel.Unknown);
+  }
+  return { user: known?.user, lowestLevel };
 }
 
 async function areKeysAccepted(user: User, { remote, personal }: Meeting): Promise<boolean> {

@@ -8,8 +8,9 @@ import type { Group } from '../data/groups/groups';
 import { type GroupMember, GroupMembers, membershipFilter } from '../data/groups/members';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { groupRowToShare } from '../data/groups/share';
-import { keySucceeds } from '../data/users/signing';
-import { Users } from '../data/users/users';
+import { isKnownByGrant } from '../data/users/on-record';
+import { keySucceeds, sameUserIdentity } from '../data/users/signing';
+import { Users, writeResolvedUserKey } from '../data/users/users';
 import { INVITE_NAME_MAX_LENGTH } from '../invites/shapes';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
@@ -49,14 +50,20 @@ export async function buildGroupApproval(
   const boxedSecret = boxDataWithKeys(groupSecretKey, joiner.publicBoxKey, secretKey);
   const me = await Users(userDataContext).get(userId);
   if (!me) throw new Error('My user object was not found in the DB. Is the user setup?');
-  await assertKeyIsTheirs(groupContext, joiner);
+  const isKnown = await isKnownByGrant(groupContext, joiner.userId);
+  await assertKeyIsTheirs(groupContext, joiner, isKnown);
 
-  await introduceUser(groupContext, {
+  const profile = {
     userId: joiner.userId,
     name: joiner.displayName || joiner.userId,
     publicKey: joiner.publicKey,
     publicBoxKey: joiner.publicBoxKey,
-  });
+  };
+  await introduceUser(groupContext, profile);
+  const inGroup = await Users(groupContext).get(joiner.userId);
+  if (inGroup && !sameUserIdentity(inGroup, profile) && !isKnown) {
+    await writeResolvedUserKey(groupContext, profile);
+  }
   const membership = await grant(groupContext, joiner.userId, joiner.publicKey, role);
 
   const approver = { userId, publicKey, publicBoxKey };
@@ -91,11 +98,13 @@ async function ensureOwnMembership(
 async function assertKeyIsTheirs(
   groupContext: DataContext,
   { userId, publicKey, publicBoxKey }: GroupApprovalRequest['joiner'],
+  isKnownHere: boolean,
 ): Promise<void> {
   const { userContext, dataContextId: groupId } = groupContext;
   const dataContext = userContext.userDataContext;
   const personal = await Users(dataContext).get(userId);
-  const counted = (await getGroupAuthority(userContext, groupId)).users.get(userId);
+  const { users } = await getGroupAuthority(userContext, groupId);
+  const counted = isKnownHere ? users.get(userId) : undefined;
   const record = personal?.publicKey ? personal : counted;
   const { accepted, state } = await evaluatePresentedKey({
     dataContext,

@@ -5,7 +5,7 @@ import { Groups } from '../data/groups/groups';
 import { restoreGroup } from '../data/groups/lifecycle';
 import { saveGroupSecretKey, validateGroupSecretKey } from '../data/groups/secret-key';
 import { seedGroupContextFromShare } from '../data/groups/share';
-import { findUserOnRecord } from '../data/users/lookup';
+import { findUserOnRecord } from '../data/users/on-record';
 import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
 import type { User } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
@@ -69,7 +69,7 @@ async function assertFounderKey(
     throw new Error("Group approval does not name the founder's key");
   }
   const { userId, publicKey, publicBoxKey } = founder;
-  const known = await findUserOnRecord(personal, userId);
+  const known = await findUserOnRecord(personal, userId, publicKey);
   if (!known?.publicKey || userId === personal.userContext.userId) return;
   // The approver may not have heard yet of a new key that we know.
   if (known.publicKey !== publicKey && keySucceeds(known, publicKey)) return;
@@ -90,7 +90,7 @@ async function assertFounderKey(
 
 /** A personal profile goes before any group's, so a false one would shut the true member out. */
 async function wouldHideFellowMember(personal: DataContext, user: User): Promise<boolean> {
-  const known = await findUserOnRecord(personal, user.userId);
+  const known = await findUserOnRecord(personal, user.userId, user.publicKey);
   return known?.source === 'otherDataContexts' && !keySucceeds(user, known.publicKey);
 }
 

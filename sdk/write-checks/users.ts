@@ -1,4 +1,5 @@
-import { isSelfSignedUser } from '../data/users/signing';
+import { isKnownByGrant } from '../data/users/on-record';
+import { isSelfSignedUser, sameUserIdentity } from '../data/users/signing';
 import type { User } from '../data/users/users';
 import { writeNotAuthorized } from '../data/write-check';
 import { resolveUserRowChange } from '../key-resolution/user-row-guard';
@@ -20,11 +21,14 @@ export const checkUser: TableWriteCheck<User> = async (stored, incoming, options
   }
 
   const personalContext = dataContext.userContext.userDataContext;
-  const decision = await resolveUserRowChange({ existing: stored, incoming, personalContext });
+  const isReplaceable =
+    stored && !sameUserIdentity(stored, incoming) && !(await isKnownByGrant(dataContext, recordId));
+  const existing = isReplaceable ? undefined : stored;
+  const decision = await resolveUserRowChange({ existing, incoming, personalContext });
   if (decision.action !== 'apply') throw refusal(decision.reason);
   takeAnchors(incoming, decision.row);
 
-  if (stored?.signature && !incoming.signature) {
+  if (existing?.signature && !incoming.signature) {
     throw refusal("an unsigned profile can't replace a signed one");
   }
 };

@@ -13,6 +13,7 @@ import { startTestService } from '../support/cloud-service';
 import { eventually } from '../support/eventually';
 import type { PeerSetup } from '../support/peer-commands';
 import { admit, converged, invitesOn, newUser, type Peer, startPeer } from '../support/peers';
+import { newIdentity } from '../support/people';
 
 const { Reader, Writer, Admin, Owner } = GroupMemberRole;
 const DAY_MS = 86_400_000;
@@ -239,6 +240,25 @@ test('someone known only through another group can be invited', async (t) => {
   const { inviteId } = await rowOn(bob, { mode: 'direct', groupName: 'Team' });
   await invitesOn(bob).acceptInvite({ inviteId });
   await converged([ann, bob], 3, groupId);
+});
+
+test('an invite is for the member, whatever profile others have put under their id', async (t) => {
+  const [ann, bob, eve] = await startPeople(t, ['Ann', 'Bob', 'Eve']);
+  const trap = await foundWithNotes(eve, 'Trap');
+  await admit(eve, trap, ann, Reader);
+  await eve.call('saveProfile', trap, newIdentity('Bob', bob.userId).user);
+  await ann.call('connect', eve.address);
+  await converged([ann, eve], 3, trap);
+  const shared = await foundWithNotes(bob, 'Shared');
+  await admit(bob, shared, ann, Reader);
+  await ann.call('connect', bob.address);
+  await converged([ann, bob], 3, shared);
+  await ann.call('deletePerson', bob.userId);
+
+  const groupId = await foundWithNotes(ann, 'Team');
+  await invitesOn(ann).inviteContactToGroup({ groupId, userId: bob.userId, role: Writer });
+  const { invites } = await invitesOn(ann).listInvites();
+  assert.equal(invites[0]?.counterpart?.publicKey, bob.keys.publicKey);
 });
 
 test('forged, expired, revoked, used-up and replayed invites write no membership', async (t) => {

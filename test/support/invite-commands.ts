@@ -4,7 +4,7 @@ import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { UserTrustLevels } from '../../sdk/data/users/trust-levels';
-import { Users } from '../../sdk/data/users/users';
+import { type User, Users } from '../../sdk/data/users/users';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { shiftClock } from './process-clock';
 
@@ -24,6 +24,10 @@ export const inviteCommands = {
     const personal = (await getUserContext()).userDataContext;
     const name = (await Users(personal).get(userId))?.name;
     return { name, trustLevel: (await UserTrustLevels(personal).get(userId))?.trustLevel };
+  },
+  /** As one who holds the group's store may write it, whomever the profile claims to be of. */
+  async saveProfile(groupId: string, profile: User): Promise<void> {
+    await Users((await getUserContext()).getDataContext(groupId)).save(profile);
   },
   async deletePerson(userId: string): Promise<void> {
     await Users((await getUserContext()).userDataContext).delete(userId);

@@ -1,4 +1,8 @@
+import { getGroupAuthority } from '../../../sdk/data/authority/authority';
+import { countDevicesOf, MAX_DEVICES_OF_A_USER } from '../../../sdk/data/devices/devices';
+import { isKnownByGrant } from '../../../sdk/data/users/on-record';
 import type { Row } from '../../../sdk/orm/types';
+import { GroupMemberRole } from '../../../sdk/system/levels';
 import { idTime } from '../../../sdk/util/ids';
 import { PeerDeviceConsts } from '../../../sdk/util/peer-device-consts';
 import { isPlainObject } from '../../../sdk/util/plain-object';
@@ -10,6 +14,7 @@ import {
   isSignedRow,
   isWrittenWhole,
   staysOnDevice,
+  USERS_TABLE,
 } from '../../store/table-kinds';
 import type { TrackedRows } from '../../store/tracked-rows';
 import { type SyncContext, writeCheckOf } from '../context';
@@ -64,6 +69,7 @@ export async function selfVouching(
   const check = writeCheckOf(context, rows);
   if (!check) return [];
   const sets = changes.filter(({ op }) => op === 'set');
+  if (rows.tableName === USERS_TABLE && !(await mayHaveProfile(context, recordId))) return [];
   if (rows.tableName !== DEVICES_TABLE) {
     return sets.filter((change) => isSignedRow(rows, rowOf([change])));
   }
@@ -75,6 +81,30 @@ export async function selfVouching(
     () => sets,
     () => [],
   );
+}
+
+/** A member can sign for any number of devices, and all others would keep and dial every one. */
+export async function dropExcessDevices(
+  { dataContext }: SyncContext,
+  rows: TrackedRows,
+  records: Map<string, Change[]>,
+): Promise<void> {
+  const countsByUserId = new Map<string, number>();
+  for (const [recordId, changes] of records) {
+    const { active, stored } = rows.readRecord(recordId);
+    if (stored) continue;
+    const userId = String(rowOf(activeOf([...active, ...changes])).userId);
+    const count = countsByUserId.get(userId) ?? (await countDevicesOf(dataContext, userId));
+    countsByUserId.set(userId, count + 1);
+    if (count >= MAX_DEVICES_OF_A_USER) records.delete(recordId);
+  }
+}
+
+/** Anybody can sign a profile for a person whom they have made up, or who has yet to join. */
+async function mayHaveProfile({ dataContext }: SyncContext, userId: string): Promise<boolean> {
+  const { userContext, dataContextId } = dataContext;
+  const { publicRole } = await getGroupAuthority(userContext, dataContextId);
+  return publicRole > GroupMemberRole.None || isKnownByGrant(dataContext, userId);
 }
 
 function rowOf(active: readonly Change[]): Row {

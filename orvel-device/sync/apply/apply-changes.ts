@@ -2,10 +2,10 @@ import { groupBy } from '../../../sdk/util/group-by';
 import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
 import type { Change } from '../../store/change';
 import type { Commit } from '../../store/commit';
-import { DEFINITIONS_TABLE, DEVICES_TABLE } from '../../store/table-kinds';
+import { DEFINITIONS_TABLE, DEVICES_TABLE, USERS_TABLE } from '../../store/table-kinds';
 import { openIfBuildable, type TrackedTable, unsyncedTableNames } from '../../store/tracked-tables';
 import { type SyncContext, writeCheckOf } from '../context';
-import { fitsTable, isEarly, selfVouching } from './admission';
+import { dropExcessDevices, fitsTable, isEarly, selfVouching } from './admission';
 import {
   acceptAll,
   CHECKS_IN_A_TURN,
@@ -20,7 +20,7 @@ import { type ApplyCause, writeVerdict } from './write-verdict';
 /** Each of these may need rows of those before it. All other tables come after them. */
 const TABLE_ORDER = [
   DEFINITIONS_TABLE,
-  'Users',
+  USERS_TABLE,
   'Groups',
   'GroupMembers',
   DEVICES_TABLE,
@@ -142,14 +142,17 @@ async function applyPart(
   const fitting = changes.filter((change) => fitsTable(rows, change));
   const records = groupBy(fitting, ({ recordId }) => recordId);
   let hasDeferred = false;
+  // Such a row can come before the one that makes its user a member.
+  const mayComeToCount = tableName === DEVICES_TABLE || tableName === USERS_TABLE;
   const pause = pausingEvery(CHECKS_IN_A_TURN);
   for (const [recordId, ofRecord] of isWriter ? [] : records) {
-    if (tableName === DEVICES_TABLE) await pause();
+    if (mayComeToCount) await pause();
     const vouched = await selfVouching(context, rows, recordId, ofRecord);
     if (vouched.length > 0) records.set(recordId, vouched);
     else records.delete(recordId);
-    hasDeferred ||= vouched.length === 0 && tableName === DEVICES_TABLE;
+    hasDeferred ||= vouched.length === 0 && mayComeToCount;
   }
+  if (tableName === DEVICES_TABLE && !isWriter) await dropExcessDevices(context, rows, records);
   const options = { finish, holdsRefused: isWriter };
   const hasDropped = await writeRecords(
     context,

@@ -1,5 +1,7 @@
 import { z } from 'zod';
+import type { DataContext } from '../../context/data-context';
 import { signedByKey } from '../../crypto/signatures';
+import { escapeFilterText } from '../../orm/query/filter-operands';
 import { zodPeerId } from '../../orm/schema/field-schemas';
 import { TrustLevel } from '../../system/levels';
 import { deepEqual } from '../../util/deep-equal';
@@ -9,6 +11,9 @@ import { displayNameSchema } from '../users/users';
 
 export const DEVICE_REACHABILITY_MAX_ADDRESSES = 16;
 export const DEVICE_REACHABILITY_MAX_PROTOCOLS = 8;
+
+/** Of another user. More than anybody has, and few enough to keep and to dial. */
+export const MAX_DEVICES_OF_A_USER = 100;
 
 /** How to dial a device, published and signed by its owner. */
 export const deviceReachabilitySchema = z.object({
@@ -39,6 +44,10 @@ export const Devices = defineSystemTable({
   primaryKeyName: 'deviceId',
   schema: deviceSchema,
 });
+
+export function countDevicesOf(store: DataContext, userId: string): Promise<number> {
+  return Devices(store).count({ userId: escapeFilterText(userId) });
+}
 
 export const thisDeviceId = deviceVar<string>('thisDeviceId');
 

@@ -43,14 +43,6 @@ export async function getUserById(
   return undefined;
 }
 
-/** The profile that a presented key is judged against: the personal one, else a group's. */
-export function findUserOnRecord(
-  personal: DataContext,
-  userId: string,
-): Promise<UserLookupResult | undefined> {
-  return getUserById(userId, { currentDataContext: personal, includeTrustLevel: false });
-}
-
 /** Every user of every store, once. The user's own trust in someone goes before a group's. */
 export function usersCursor(
   filter?: DataFilter,

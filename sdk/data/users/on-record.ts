@@ -1,0 +1,63 @@
+import type { DataContext } from '../../context/data-context';
+import type { UserContext } from '../../context/user-context';
+import { getGroupAuthority } from '../authority/authority';
+import { GroupMembers, membershipFilter } from '../groups/members';
+import type { UserLookupResult } from './lookup';
+import { keySucceeds } from './signing';
+import { type User, Users } from './users';
+
+/** The profile of a user in the store of one group. */
+export interface GroupProfile {
+  readonly group: DataContext;
+  readonly user: User;
+  /** An Admin has granted a role to this very key. Anybody in the group can write the profile itself. */
+  readonly isMember: boolean;
+}
+
+/** How each group knows the user. A store that cannot be read must not hide them in the others. */
+export async function profilesInGroups(
+  userContext: UserContext,
+  userId: string,
+): Promise<GroupProfile[]> {
+  const profileIn = async (group: DataContext): Promise<GroupProfile[]> => {
+    const user = await Users(group).get(userId);
+    if (!user?.publicKey) return [];
+    const { keys } = await getGroupAuthority(userContext, group.dataContextId);
+    return [{ group, user, isMember: keys.get(userId) === user.publicKey }];
+  };
+  const groups = [...userContext.groupDataContexts.values()];
+  const found = (await Promise.all(groups.map((group) => profileIn(group).catch(() => [])))).flat();
+  return found.filter(({ user }) => !found.some((other) => hasReplaced(other.user, user)));
+}
+
+/**
+ * The profile that fixes a user's key: the personal one, else that of a fellow member. Of several,
+ * it is one that contradicts `presentedKey`, if there is such a one.
+ */
+export async function findUserOnRecord(
+  personal: DataContext,
+  userId: string,
+  presentedKey?: string,
+): Promise<UserLookupResult | undefined> {
+  const own = await Users(personal).get(userId);
+  if (own) return { ...own, source: 'userDataContext' };
+  const profiles = await profilesInGroups(personal.userContext, userId);
+  const members = profiles.filter(({ isMember }) => isMember);
+  const found = members.find(({ user }) => user.publicKey !== presentedKey) ?? members[0];
+  return found && { ...found.user, source: 'otherDataContexts' };
+}
+
+/**
+ * Whether an Admin has ever given the user a role in the group. Until then anybody there can have
+ * put in a profile under their id, so its key binds nobody.
+ */
+export async function isKnownByGrant(group: DataContext, userId: string): Promise<boolean> {
+  const { dataContextId: groupId, userContext } = group;
+  if (await GroupMembers(group).findOne(membershipFilter({ groupId, userId }))) return true;
+  return (await getGroupAuthority(userContext, groupId)).founderUserId === userId;
+}
+
+/** One group may not have heard yet of a key that another has. */
+function hasReplaced(newer: User, older: User): boolean {
+  return newer.publicKey !== older.publicKey && keySucceeds(newer, older.publicKey);
+}
