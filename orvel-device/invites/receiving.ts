@@ -44,6 +44,9 @@ const DEFERRED: Outcome = { isDeferred: true };
 // Whoever has a reusable link can make up identities without end, and so can any stranger.
 const MAX_REQUESTS_PER_LINK = 200;
 const MAX_INVITES_FROM_STRANGERS = 20;
+/** By one open link, without being asked about. It may have come into anybody's hands. */
+const MAX_ADMITTED_A_DAY = 200;
+const DAY_MS = 86_400_000;
 const NOTE_MAX_LENGTH = 500;
 
 /** Fails for an envelope that is malformed, not ours, or forged. */
@@ -163,11 +166,20 @@ async function whyRefused(
 async function approveIfOpen(context: InviteContext, request: Invite): Promise<Outcome> {
   if (request.mode !== 'open' || isOverdue(request)) return HANDLED;
   try {
+    await assertLinkIsNotFlooded(context, request);
     await approveRequest(context, request);
   } catch (error) {
     await context.rows.change(request, { mode: 'approve', note: toNote(errorMessage(error)) });
   }
   return HANDLED;
+}
+
+async function assertLinkIsNotFlooded({ rows }: InviteContext, request: Invite): Promise<void> {
+  const { parentInviteId } = request;
+  const resolvedAt = { $gt: new Date(Date.now() - DAY_MS) };
+  const count = await rows.table.count({ parentInviteId, status: 'accepted', resolvedAt });
+  if (count < MAX_ADMITTED_A_DAY) return;
+  throw new Error(`${count} people have joined by this link within a day.`);
 }
 
 /** An approval counts at once only for a request of ours. Any other waits for the user. */

@@ -395,6 +395,22 @@ test('what a stranger hands in is bounded, and passes for nobody and nothing els
     assert.equal(invites.filter(({ type }) => type === 'contact').length, 0);
   });
 
+  await t.test('an open link that has leaked lets in no more than 200 people a day', async () => {
+    const team = await bob.call('createGroup', 'Team');
+    const terms = { groupId: team, mode: 'open', uses: 'unlimited' } as const;
+    const { token: link } = (await invitesOn(bob).createGroupInvite(terms)).invite;
+    for (let count = 0; count < 205; count++) {
+      const madeUp = newUser();
+      await handIn(eve, bob, joinRequest(link, madeUp), madeUp);
+    }
+    const { invites } = await invitesOn(bob).listInvites({ direction: 'in' });
+    const requests = invites.filter((row) => row.groupId === team);
+    const [joined, waiting] = ['accepted', 'pending'].map(
+      (status) => requests.filter((row) => row.status === status).length,
+    );
+    assert.deepEqual([joined, waiting], [200, 5]);
+  });
+
   await t.test("a reply under a fellow member's id makes no contact", async () => {
     const member = newUser();
     await bob.call('approve', await bob.call('createGroup', 'Team'), identityOf(member), Admin);
