@@ -1,5 +1,5 @@
 import { coalesce } from '../util/coalesce';
-import { sleep } from '../util/timers';
+import { nextTurn, sleep } from '../util/timers';
 import { type ConsoleLog, ConsoleLogs } from './console-logs-table';
 
 /** Each transaction waits for the disk, and holds up the host for as long as thirty more rows do. */
@@ -30,7 +30,9 @@ export class OutputTail {
   }
 
   async #store(): Promise<void> {
-    await sleep(GATHERED_FOR_MS);
+    // With a full load waiting, a pause would let an endless loop print faster than we store.
+    const isFull = this.#waiting.length >= ROWS_AT_ONCE;
+    await (isFull ? nextTurn() : sleep(GATHERED_FOR_MS));
     const rows = this.#waiting.splice(0, ROWS_AT_ONCE);
     if (this.#waiting.length > 0) void this.#storeSoon();
     try {
