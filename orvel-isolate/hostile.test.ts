@@ -189,7 +189,7 @@ async function loadEscaped(code: string) {
       if (kind === 'init') postMessage({ v: 1, kind: 'ready' });
       if (kind !== 'ping') return;
       postMessage({ v: 1, kind: 'response', id, result: null });
-      setTimeout(async () => { ${code} }, 50);
+      (async () => { ${code} })();
     });`,
   );
   const output: string[] = [];

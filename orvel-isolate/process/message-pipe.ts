@@ -69,7 +69,7 @@ export function readMessages(pipe: Duplex, reader: MessageReader): void {
       reader.onUnreadable(error);
       return;
     }
-    // What one message has queued runs before the next is looked at. Most chunks hold just one.
+    // Each in a callback of its own: a listener that throws must not lose the messages that follow.
     for (const later of messages.slice(1)) process.nextTick(reader.onMessage, later);
     if (messages.length > 0) reader.onMessage(messages[0]);
   });

@@ -142,7 +142,8 @@ export class WorkerProcess {
 
   async #evaluate(script: PackageScript) {
     await Promise.race([this.#ready.promise, this.ended]);
-    if (this.#options.mode === 'sandbox') await sealOff(this.#child);
+    // After its end, its id may be that of another process.
+    if (this.#options.mode === 'sandbox' && !this.#endReason) await sealOff(this.#child);
     const started = this.#request({ v, kind: 'eval', id: nextIsolationRequestId(), ...script });
     // The worker reports a source that fails before it looks at the ping.
     await Promise.race([started, this.#ping()]);

@@ -9,8 +9,8 @@ export function programEnvironment(): NodeJS.ProcessEnv {
 /** Removes the identity, which every program that we start would inherit. */
 export function takeIdentity(environment: NodeJS.ProcessEnv): void {
   const { USER_ID, SECRET_KEY, DB_SECRET } = environment;
-  for (const name of ['USER_ID', 'SECRET_KEY', 'DB_SECRET']) delete environment[name];
   taken = { USER_ID, SECRET_KEY, DB_SECRET };
+  for (const name in taken) delete environment[name];
 }
 
 /** For our own next start, which would otherwise come up signed out. */
