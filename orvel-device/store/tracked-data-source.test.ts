@@ -213,10 +213,15 @@ test("a Reader's own write is refused, since it would reach nobody", async () =>
   const { dataContext } = store;
   const setting = { persistentVarId: newid(), name: 'title', value: { value: 'a' } };
   await PersistentVars(dataContext).save({ ...setting, scope: 'group' });
+  const misplaced = { ...setting, persistentVarId: newid(), name: 'place' };
+  await PersistentVars(dataContext).save({ ...misplaced, scope: 'user' });
   isWriter = false;
   const title = groupVar<string>('title', { dataContext });
   await title.ensureLoaded(); // whose id it cannot bring up to date
   assert.equal(title(), 'a');
+  const place = groupVar('place', { dataContext, defaultValue: 'here' });
+  await place.ensureLoaded(); // nor its scope
+  assert.equal(place(), 'here');
   const valueType = {
     peerTypeId: newid(),
     name: 'a',

@@ -46,7 +46,8 @@ export class VariableRow {
     let row = await table.findOne({ name: escapeFilterText(this.storedName) });
     if (row) this.#isSecret = this.#variable.isSecret ?? row.isSecret;
     if (row && row.scope !== this.#variable.scope) row = await this.#resetToOurScope(row);
-    if (row && !isDeterministicPvarId(row.persistentVarId)) row = await this.#moveFromLegacyId(row);
+    if (row && !isDeterministicPvarId(row.persistentVarId))
+      row = await storedIfAllowed(row, table.migrateLegacyId(row));
     this.#saved = copyValue(row);
   }
 
@@ -89,17 +90,7 @@ export class VariableRow {
       `${this.storedName}: resetting the persistent var to its default under scope ${scope} (it was stored as ${row.scope}).  If this is unexpected there could be two different persistent variables using the same name`,
     );
     const reset = { ...row, scope, isSecret: this.#isSecret, value: { value: defaultValue } };
-    return PersistentVars(this.store).save(reset);
-  }
-
-  async #moveFromLegacyId(row: PersistentVarRow): Promise<PersistentVarRow> {
-    try {
-      return await PersistentVars(this.store).migrateLegacyId(row);
-    } catch (error) {
-      // A group's Reader may not move it, but can read it where it is.
-      if (errorMessage(error).startsWith(WRITE_NOT_AUTHORIZED)) return row;
-      throw error;
-    }
+    return storedIfAllowed(reset, PersistentVars(this.store).save(reset));
   }
 
   async #recoverFromFailedSave(row: PersistentVarRow, error: unknown): Promise<void> {
@@ -112,6 +103,19 @@ export class VariableRow {
     }
     const details = row.isSecret ? { name } : { name, value: row.value.value, row };
     console.error('Error saving persistent var', details, error);
+    throw error;
+  }
+}
+
+/** A group's Reader may not bring a row up to date, but can go on with it. */
+async function storedIfAllowed(
+  row: PersistentVarRow,
+  storing: Promise<PersistentVarRow>,
+): Promise<PersistentVarRow> {
+  try {
+    return await storing;
+  } catch (error) {
+    if (errorMessage(error).startsWith(WRITE_NOT_AUTHORIZED)) return row;
     throw error;
   }
 }
