@@ -11,7 +11,10 @@ import {
 } from '../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { readPackageVersion } from '../../sdk/packages/package-load';
-import { resolveDevicePackageVersion } from '../../sdk/packages/version-resolver';
+import {
+  readValidPackagePrefs,
+  resolveDevicePackageVersion,
+} from '../../sdk/packages/version-resolver';
 import { errorMessage } from '../../sdk/util/errors';
 import { hasIdForm } from '../../sdk/util/ids';
 import { BUNDLE_FILE_NAMES } from './bundle-files';
@@ -88,7 +91,7 @@ export async function runSelectedVersion(
   if (row.disabled) return void (await loader.loadPackage(row)); // which stops it, and says why
   const { activePackageVersionId } = getEffectivePackagePrefs(
     row,
-    await readPackagePrefs(packageId, dataContext),
+    await readValidPackagePrefs(packageId, dataContext),
   );
   // A selection may arrive before its version, and the resolver would start an older one meanwhile.
   if (!(await readPackageVersion(dataContext, activePackageVersionId))) return;

@@ -109,6 +109,8 @@ test("an Admin's upgrade moves the group along; a Writer's stays on the device",
   const [oldId, newId] = [version.packageVersionId, newer.packageVersionId];
   assert.deepEqual(await outcomeIn(writers), ['Notes', oldId, newId]);
   assert.deepEqual(await outcomeIn(founders), ['Renamed meanwhile', newId, undefined]);
+  await PackageVersions(writers.store).delete(newId);
+  assert.deepEqual(await outcomeIn(writers), ['Notes', oldId, undefined]);
 });
 
 test('while the selected version is still on its way, an older one stands in and changes no choice', async (t) => {

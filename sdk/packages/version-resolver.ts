@@ -45,7 +45,7 @@ export async function resolveDevicePackageVersion(
   const loader = dataContext.packageLoader;
   if (!loader) throw new Error('This process does not load packages');
   const token = loader.resolutionStarted();
-  const prefs = await readPrefsWithOlderTags(row.packageId, dataContext);
+  const prefs = await readValidPackagePrefs(row.packageId, dataContext);
   const localPath =
     options.localPath ??
     (await readStoredPackageLocalPath(row.packageId, dataContext).catch(() => undefined));
@@ -229,6 +229,21 @@ class Resolution {
 function byNewestFirst(first: PackageVersion, second: PackageVersion): number {
   if (isNewerVersion(first.version, second.version)) return 1;
   return isNewerVersion(second.version, first.version) ? -1 : 0;
+}
+
+/**
+ * This device's choices for a package. One whose version is gone counts no more: an Admin has
+ * withdrawn a release that this device had taken before its group did.
+ */
+export async function readValidPackagePrefs(
+  packageId: string,
+  dataContext: DataContext,
+): Promise<PackagePrefs> {
+  const prefs = await readPrefsWithOlderTags(packageId, dataContext);
+  const { activePackageVersionId: chosenId, pinned } = prefs;
+  if (!chosenId || pinned || (await readPackageVersion(dataContext, chosenId))) return prefs;
+  await updatePackagePrefs(packageId, { activePackageVersionId: undefined }, dataContext);
+  return readPackagePrefs(packageId, dataContext);
 }
 
 /** Follow tags were once kept for a whole data context. A package without its own takes those. */
