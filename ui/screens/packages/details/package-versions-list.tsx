@@ -18,7 +18,10 @@ import { useGrowingItems } from '../../../components/lists/growing-list';
 import { LoadingIndicator } from '../../../components/loading-indicator';
 import { VersionRow } from './version-row';
 
-/** Any Writer can add development builds, and thousands of rows would take the window seconds. */
+/**
+ * A package's versions, drawn while the user scrolls: any Writer can add development builds, and
+ * thousands of rows at once would freeze the window for seconds.
+ */
 export function PackageVersionsList({ pkg }: { pkg: Package }) {
   const { packageId, activePackageVersionId: groupsChoice } = pkg;
   const [prefs] = useObservable(packagePrefsVar(packageId));
