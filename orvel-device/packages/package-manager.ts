@@ -206,12 +206,12 @@ export class PackageManager {
       const result = await this.#describe(packageId, ...warnings, failure);
       return {
         ...result,
-        packageVersionId,
+        packageVersionId: promoted.packageVersionId,
         version: promoted.version,
         versionTag,
         signed: !!promoted.packageAuthorSignature,
         groupActivePackageVersionId: result.package.groupActivePackageVersionId,
-        groupRunsPromotedVersion: groupVersion?.packageVersionId === packageVersionId,
+        groupRunsPromotedVersion: groupVersion?.packageVersionId === promoted.packageVersionId,
         activationNote,
         activated,
       };

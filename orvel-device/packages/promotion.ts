@@ -9,7 +9,9 @@ import { getEffectivePackagePrefs } from '../../sdk/data/packages/preferences';
 import { releasedVersionWithNumber } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { readPackageVersion } from '../../sdk/packages/package-load';
-import { requirePackage } from './contexts';
+import { newid } from '../../sdk/util/ids';
+import { hasSameBundles } from './bundle-files';
+import { otherDataContexts, requirePackage } from './contexts';
 import { readRequestedVersion } from './descriptions';
 import { getPackagesHost } from './host';
 import { isFollowedBy, selectForDevice, selectForGroup } from './selection';
@@ -27,7 +29,7 @@ export interface Promotion {
 const UNSIGNED_WARNING =
   "This device does not hold the package's signing key, so the release is unsigned and will not spread to other groups by itself.";
 
-/** Gives a version a higher tag; it keeps its id and its bundles. Call it in the package's turn. */
+/** Gives a version a higher tag; it keeps its bundles, and mostly its id. Call it in the package's turn. */
 export async function promoteVersion(
   dataContext: DataContext,
   version: PackageVersion,
@@ -39,11 +41,15 @@ export async function promoteVersion(
   await assertPromotable(dataContext, version, versionTag);
   const requested = await readRequestedVersion(dataContext, row);
   const isDevicesChoice = requested?.packageVersionId === packageVersionId;
-  const promoted = await saveWithTag(dataContext, row, version, versionTag);
+  const release = await withFreeId(dataContext, version);
+  const promoted = await saveWithTag(dataContext, row, release, versionTag);
 
   const before = await readPackageVersion(dataContext, row.activePackageVersionId);
+  const replacesGroupsChoice = release !== version && before?.packageVersionId === packageVersionId;
   const activated =
-    activateForGroup || (isDevicesChoice && wouldGroupFollow(row, before, promoted));
+    activateForGroup ||
+    replacesGroupsChoice ||
+    (isDevicesChoice && wouldGroupFollow(row, before, promoted));
   const warnings = [promoted.packageAuthorSignature ? undefined : UNSIGNED_WARNING];
   if (activated) warnings.push(await selectForGroup(dataContext, row, promoted));
   // Anew, since a device remembers under which tag it has chosen a version.
@@ -74,6 +80,24 @@ async function assertPromotable(
   const versions = await PackageVersions(dataContext).list({ packageId: version.packageId });
   const release = releasedVersionWithNumber(versions, version);
   if (release) throw alreadyReleased(release);
+}
+
+/**
+ * A copy of an earlier build of this dev version may be released in another store, which then has
+ * that release under this id and would never take the new one.
+ */
+async function withFreeId(
+  dataContext: DataContext,
+  version: PackageVersion,
+): Promise<PackageVersion> {
+  if (version.versionTag !== 'dev') return version;
+  for (const store of otherDataContexts(dataContext)) {
+    const other = await PackageVersions(store).get(version.packageVersionId);
+    if (!other || other.versionTag === 'dev') continue;
+    if (other.version === version.version && hasSameBundles(other, version)) continue;
+    return { ...version, packageVersionId: newid(), history: undefined };
+  }
+  return version;
 }
 
 async function saveWithTag(

@@ -3,7 +3,11 @@ import { test } from 'node:test';
 import type { DataContext } from '../../sdk/context/data-context';
 import { newKeys } from '../../sdk/crypto/keys';
 import { Files } from '../../sdk/data/files/files-table';
-import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
+import {
+  setPackageAuthorVersionSigner,
+  signPackageAuthor,
+} from '../../sdk/data/packages/author-signing';
+import { copyPackageToAnotherDataContext } from '../../sdk/data/packages/copy';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -14,6 +18,8 @@ import { packageRow } from '../../test/support/package-rows';
 import { foundGroup, joinGroup, openPerson } from '../../test/support/people';
 import { storePackage, storeVersion } from '../../test/support/stored-packages';
 import { activateBestEligibleVersion } from './follow-rules';
+import { configurePackagesHost, type PackagesHost } from './host';
+import { promoteVersion } from './promotion';
 import { discoverAndPropagateVersions, propagatePvOnChanged } from './propagation';
 
 const publisher = newKeys();
@@ -110,6 +116,32 @@ test('a release replaces the older dev build that a group has of it, whoever has
     assert.equal(versionTag, 'stable');
     assert.equal((await Files(group).get(uiBundleFileId))?.fileHash, rebuilt.uiBundleFileHash);
   });
+});
+
+test('a release reaches a group that has released its copy of an earlier dev build', async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const getSecretKey = () => person.keys.secretKey;
+  configurePackagesHost({ getSecretKey } as Partial<PackagesHost> as PackagesHost);
+  setPackageAuthorVersionSigner(async (fields) => signPackageAuthor(fields, publisher.secretKey));
+  const group = await foundGroup(person);
+  const { packageId, version: dev } = await storePackage(store, { versionTag: 'dev' }, following);
+  await copyPackageToAnotherDataContext(packageId, store, group);
+  await promoteVersion(group, dev, 'stable');
+
+  await propagatePvOnChanged(person.userContext);
+  const built = await storeVersion(store, packageId, { version: '2.0.0', versionTag: 'dev' });
+  const { packageVersionId } = dev; // a new build takes the row of the last one
+  const rebuilt = await PackageVersions(store).signAndSave({ ...built, packageVersionId });
+  const { promoted } = await promoteVersion(store, rebuilt, 'stable');
+  for (const context of [store, group]) {
+    await eventually(async () =>
+      assert.equal(
+        (await Packages(context).get(packageId))?.activePackageVersionId,
+        promoted.packageVersionId,
+      ),
+    );
+    assert.equal((await PackageVersions(context).get(promoted.packageVersionId))?.version, '2.0.0');
+  }
 });
 
 test("a release whose file's row comes late is tried again", async (t) => {
