@@ -1,7 +1,8 @@
 import { useMemo } from 'react';
 import { useGrowingItems } from '../components/lists/growing-list';
 
-const PART = /.{1,20000}/gs;
+/** Long enough for an abridged text with its note, which nobody would find further down. */
+const PART = /.{1,21000}/gs;
 
 /** A text as it is written, of any length: it draws more as the user nears the end. */
 export function PlainText({ text }: { text: string }) {
