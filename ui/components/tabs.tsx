@@ -97,7 +97,13 @@ export function Tabs({ tabs, activeTabName, contentClassName = 'mt-2' }: TabsPro
 
 /** A pane for a tab's content that scrolls below the screen's heading and the tab strip. */
 export function ScreenTabBody({ children }: { children?: ReactNode }) {
-  return <div style={{ maxHeight: 'calc(100dvh - 138px)', overflowY: 'auto' }}>{children}</div>;
+  return (
+    <div
+      style={{ maxHeight: 'calc(100dvh - var(--orvel-above-tab-body, 138px))', overflowY: 'auto' }}
+    >
+      {children}
+    </div>
+  );
 }
 
 function PaneContent({ tab, isShown }: { tab: ScreenTab; isShown: boolean }) {

@@ -8,6 +8,7 @@ import { ListScreen } from '../../components/lists/list-screen';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { parseRoute } from '../../navigation/routes/parse-route';
 import { useTabPath } from '../../navigation/tabs/tab-context';
+import { useTabTitle } from '../../navigation/tabs/use-tab-title';
 
 /** Lists the table that a path of one segment names, when no other screen claims that path. */
 export function DefaultListScreen() {
@@ -20,7 +21,8 @@ export function DefaultListScreen() {
 }
 
 function TableList({ table, segment }: { table: Table; segment: string }) {
-  const { fields, primaryKeyName, iconClassName } = table.metaData;
+  const { name: tableName, fields, primaryKeyName, iconClassName } = table.metaData;
+  useTabTitle(tableName);
   const fieldNamed = (wanted: string) => fields.find(({ name }) => name === wanted);
   if (!fieldNamed(primaryKeyName)) throw new Error('No primary key field found for table');
   const nameField =

@@ -1,6 +1,7 @@
-import { type ReactNode, useEffect } from 'react';
+import { type ComponentProps, type ReactNode, useEffect } from 'react';
 import { errorMessage } from '../../../sdk/util/errors';
 import { usePromise } from '../../base/hooks/use-promise';
+import { BackLink } from '../../components/back-link';
 import { ErrorAlert } from '../../components/error-alert';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { updateActiveTabTitle } from '../../navigation/tabs/tab-actions';
@@ -11,12 +12,14 @@ export interface RecordLoaderProps<Loaded> {
   load(): Promise<Loaded | undefined>;
   titleOf(record: Loaded): string;
   notFoundText: string;
+  /** Where a link above the record leads back to. */
+  list: ComponentProps<typeof BackLink>;
   children(record: Loaded): ReactNode;
 }
 
 /** Loads the record that a screen is about, and names the screen's tab after it. */
 export function RecordLoader<Loaded>(props: RecordLoaderProps<Loaded>) {
-  const { load, titleOf, notFoundText, children } = props;
+  const { load, titleOf, notFoundText, list, children } = props;
   const outcome = usePromise<{ record?: Loaded; error?: string }>(() =>
     load().then(
       (record) => ({ record }),
@@ -29,8 +32,19 @@ export function RecordLoader<Loaded>(props: RecordLoaderProps<Loaded>) {
     if (title && isTabActive) updateActiveTabTitle(title);
   }, [title, isTabActive]);
 
-  if (!outcome) return <LoadingIndicator />;
-  if (outcome.error) return <ErrorAlert text={outcome.error} />;
-  if (!outcome.record) return <p className="p-3 text-body-secondary">{notFoundText}</p>;
-  return children(outcome.record);
+  return (
+    <div className="orvel-record">
+      <BackLink {...list} />
+      {!outcome && (
+        <div>
+          <LoadingIndicator />
+        </div>
+      )}
+      <ErrorAlert text={outcome?.error ?? ''} />
+      {outcome?.record && children(outcome.record)}
+      {outcome && !outcome.error && !outcome.record && (
+        <p className="text-body-secondary">{notFoundText}</p>
+      )}
+    </div>
+  );
 }

@@ -20,6 +20,7 @@ export function ToolDetails({ toolId }: { toolId: string }) {
       load={() => getToolDetails(toolId)}
       titleOf={(details) => nameOf(details) || 'Tool'}
       notFoundText="Tool not found"
+      list={{ route: 'tools', label: 'Tools' }}
     >
       {(details) => <ToolScreen {...details} />}
     </RecordLoader>

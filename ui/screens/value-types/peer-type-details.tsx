@@ -21,6 +21,7 @@ export function PeerTypeDetails({ peerTypeId }: { peerTypeId: string }) {
       load={() => loadPeerType(peerTypeId)}
       titleOf={({ name }) => name || 'Type'}
       notFoundText="Type not found"
+      list={{ route: 'peer-types', label: 'Types' }}
     >
       {(doc) => <PeerTypeEditor doc={doc} />}
     </RecordLoader>

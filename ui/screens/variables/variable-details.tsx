@@ -30,6 +30,7 @@ export function VariableDetails({ persistentVarId }: { persistentVarId: string }
       load={() => loadVariable(persistentVarId)}
       titleOf={({ name }) => name || 'Variable'}
       notFoundText="Variable not found"
+      list={{ route: 'variables', label: 'Variables' }}
     >
       {(doc) => <VariableEditor doc={doc} />}
     </RecordLoader>

@@ -6,6 +6,7 @@ import { getIconClassName } from '../../../sdk/orm/table/table';
 import type { DataChangedEvent } from '../../../sdk/orm/types';
 import { newid } from '../../../sdk/util/ids';
 import { Tabs } from '../../components/tabs';
+import { useTabTitle } from '../../navigation/tabs/use-tab-title';
 import { RecordList } from '../records/record-list';
 
 type Change = DataChangedEvent<PersistentVarRow>;
@@ -26,6 +27,7 @@ const SYSTEM_VARIABLES = {
 
 export function VariableList() {
   const table = PersistentVars();
+  useTabTitle('Variables');
   const list = { table, path: 'variables', iconOf: () => getIconClassName(table) };
   return (
     <div className="orvel-tabbed-lists">
