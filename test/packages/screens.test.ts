@@ -19,7 +19,7 @@ const boxes = acceptMessageBoxes(page);
 
 const credential = { ref: 'api', secretVar: 'KEY', header: 'X-Key', format: '{secret}' };
 const network = { allowedHosts: ['api.example.org'], credentials: [credential] };
-await app.host.call('createGroup', 'Engine Room');
+const groupId = await app.host.call('createGroup', 'Engine Room');
 await app.reload();
 await app.host.call('storePackage', {}, { name: 'Almanac', description: 'Sunrise and tides' });
 const { packageId } = await app.host.call(
@@ -206,4 +206,20 @@ test('a waiting app shows the chain of what it lacks, and a provider can be turn
   await reviewScreen(page, 'package-waiting-chain');
   await app.button('Turn on').click();
   await app.see('On the road');
+});
+
+test('a dev version added to a group says that it runs nowhere, and can be activated', async () => {
+  await app.host.call('storePackage', { versionTag: 'dev' }, { name: 'Draft' });
+  await app.reloadBy(() => page.evaluate(`userContext.currentlyActiveGroupId('${groupId}')`));
+  await app.button('Get apps').click();
+  await app.button('Add Draft').click();
+  await app.see(/v1\.0\.0 is a dev version, which no other device runs/);
+  await app.button('Close').click();
+
+  await app.goTo('packages');
+  await page.getByRole('link', { name: 'Draft' }).click();
+  await app.see(/Only a dev version/);
+  await page.getByRole('tab', { name: 'Versions' }).click();
+  await app.button('Activate').click();
+  await app.see('Running v1.0.0 (dev) on this device');
 });

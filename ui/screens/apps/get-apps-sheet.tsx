@@ -17,7 +17,8 @@ export interface GetAppsSheetProps {
   loadError?: string;
   canAdd: boolean;
   isMobile: boolean;
-  onAdd(item: PackageToAdd): Promise<void>;
+  /** Answers a warning about a package that was added and does not run. */
+  onAdd(item: PackageToAdd): Promise<string | undefined>;
   onClose(): void;
   fallbackFocusRef?: RefObject<HTMLElement | null>;
 }
@@ -26,7 +27,7 @@ interface SheetRowProps {
   item: PackageToAdd;
   isInstalled: boolean;
   canAdd: boolean;
-  onAdd(item: PackageToAdd): Promise<void>;
+  onAdd: GetAppsSheetProps['onAdd'];
 }
 
 /** Offers the packages of the user's other groups. */
@@ -36,10 +37,11 @@ export function GetAppsSheet(props: GetAppsSheetProps) {
   const closeButton = useRef<HTMLButtonElement>(null);
   const [addedIds, setAddedIds] = useState<string[]>([]);
 
-  async function add(item: PackageToAdd): Promise<void> {
+  async function add(item: PackageToAdd): Promise<string | undefined> {
     closeButton.current?.focus(); // the button that has the focus is about to go
-    await props.onAdd(item);
+    const warning = await props.onAdd(item);
     setAddedIds((ids) => [...ids, item.packageId]);
+    return warning;
   }
 
   function list() {
@@ -133,6 +135,11 @@ function SheetRow({ item, isInstalled, canAdd, onAdd }: SheetRowProps) {
         {display.noScreen && <span className="orvel-get-apps-tag">No screen</span>}
         {abridged(item.description ?? '', SUMMARY_MAX_LENGTH)}
       </div>
+      {adding.result && (
+        <div className="orvel-get-apps-warning" role="status">
+          {adding.result}
+        </div>
+      )}
     </OfferRow>
   );
 }

@@ -47,9 +47,14 @@ export function countAddable(packages: readonly PackageToAdd[] = []): number {
   return new Set(supported.map(({ packageId }) => packageId)).size;
 }
 
-export async function addPackage({ packageId, sourceDataContextId }: PackageToAdd): Promise<void> {
+/** Answers why the package does not run in the group, or not everywhere. */
+export async function addPackage({
+  packageId,
+  sourceDataContextId,
+}: PackageToAdd): Promise<string | undefined> {
   const tools = await packagesTools();
-  await tools.installPackage({ packageId, fromDataContextId: sourceDataContextId });
+  const fromDataContextId = sourceDataContextId;
+  return (await tools.installPackage({ packageId, fromDataContextId })).warning;
 }
 
 /** A package with a single app goes by that app's name. */

@@ -6,8 +6,10 @@ import { packagesRootDir } from '../../../../sdk/system/packages-root';
 import { abridged } from '../../../base/abridged';
 import { useLiveQuery } from '../../../base/hooks/use-live-query';
 import { useObservable } from '../../../base/hooks/use-observable';
+import { usePromise } from '../../../base/hooks/use-promise';
 import { openInEditorOnHost, openOnHost } from '../../../clients/host-shell';
 import { readVersionStatus, watchVersions } from '../../../clients/package-versions';
+import { packagesTools } from '../../../clients/packages';
 import { CopyButton } from '../../../components/copy-button';
 import { Input } from '../../../components/input';
 import { MarkdownWithMentions } from '../../../mentions/markdown-with-mentions';
@@ -76,8 +78,11 @@ export function PackageInfo({ pkg, doc }: { pkg: Package; doc: EditableDoc<Packa
 function LocalPath({ pkg }: { pkg: Package }) {
   const [stored, store] = useObservable(packageLocalPathVar(pkg.packageId));
   const [typed, setTyped] = useState<string>();
+  // The host also knows a folder by the user's other groups, from which the package was copied.
+  const found = usePromise(() => findLocalPath(pkg.packageId), undefined, [pkg.packageId]);
   // Any Writer can choose the name, which must not lead "Open Local" out of the packages folder.
-  const path = typed ?? (stored || `${packagesRootDir}/${pkg.name.replace(/[/\\]/g, '-')}`);
+  const guess = `${packagesRootDir}/${pkg.name.replace(/[/\\]/g, '-')}`;
+  const path = typed ?? (stored || found || guess);
   const openButton = (
     <button
       type="button"
@@ -103,6 +108,14 @@ function LocalPath({ pkg }: { pkg: Package }) {
       )}
     </InfoField>
   );
+}
+
+async function findLocalPath(packageId: string): Promise<string | undefined> {
+  try {
+    return (await (await packagesTools()).getPackage({ packageId })).package.localPath;
+  } catch {
+    return undefined; // the guess stands
+  }
 }
 
 function Source({ url }: { url: string }) {

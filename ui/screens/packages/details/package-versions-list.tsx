@@ -39,6 +39,10 @@ export function PackageVersionsList({ pkg }: { pkg: Package }) {
 
   const { versions, namesByUserId } = value;
   const { activePackageVersionId, isPinned } = getEffectivePackagePrefs(pkg, prefs);
+  // A dev version runs only on the devices that chose it themselves, whatever the group has.
+  const runsHere = (pv: PackageVersion) =>
+    pv.packageVersionId === activePackageVersionId &&
+    (pv.versionTag !== 'dev' || !!prefs?.activePackageVersionId);
   const warning = packageGroupVersionWarning(packageId, {
     groupActivePackageVersionId: groupsChoice,
     groupVersionMissing: !versions.some((pv) => pv.packageVersionId === groupsChoice),
@@ -64,7 +68,7 @@ export function PackageVersionsList({ pkg }: { pkg: Package }) {
             key={pv.packageVersionId}
             pv={pv}
             creatorName={namesByUserId.get(pv.createdBy)}
-            isActive={pv.packageVersionId === activePackageVersionId}
+            isActive={runsHere(pv)}
             isPinned={isPinned}
             isAdmin={isAdmin}
             onNote={setNote}
