@@ -1,11 +1,20 @@
 import { BusyLabel, type BusyLabelProps } from './busy-label';
 
-export type SubmitButtonProps = BusyLabelProps;
+export interface SubmitButtonProps extends BusyLabelProps {
+  /** For a form without fields. */
+  autoFocus?: boolean;
+}
 
-export function SubmitButton(props: SubmitButtonProps) {
+export function SubmitButton({ autoFocus, ...label }: SubmitButtonProps) {
   return (
-    <button type="submit" className="btn btn-primary" disabled={props.isBusy}>
-      <BusyLabel {...props} />
+    <button
+      type="submit"
+      className="btn btn-primary"
+      disabled={label.isBusy}
+      // biome-ignore lint/a11y/noAutofocus: the button that had the focus has made room for this one
+      autoFocus={autoFocus}
+    >
+      <BusyLabel {...label} />
     </button>
   );
 }

@@ -177,7 +177,7 @@ function Step({ onSubmit, onBack, children, ...submit }: StepProps) {
     <BusyForm isBusy={submit.isBusy} onSubmit={onSubmit}>
       {children}
       <div className="d-grid gap-2 mt-4">
-        <SubmitButton {...submit} />
+        <SubmitButton {...submit} autoFocus={!children} />
         <button
           type="button"
           className="btn orvel-apps-ghost"

@@ -27,6 +27,7 @@ const LABELS_BY_SOURCE: Partial<Record<UserSource, string>> = {
 export function MemberRow({ member, user, store, canEdit }: MemberRowProps) {
   const { userId, role } = member;
   const name = user?.name || userId;
+  const isOneself = userId === store.userContext.userId;
   const sourceLabel = user && LABELS_BY_SOURCE[user.source];
   return (
     <fieldset
@@ -38,14 +39,16 @@ export function MemberRow({ member, user, store, canEdit }: MemberRowProps) {
         <div className="d-flex align-items-center gap-2">
           <span className="fw-semibold text-truncate">
             {name}
-            {userId === store.userContext.userId && ' (You)'}
+            {isOneself && ' (You)'}
           </span>
           {sourceLabel && <QuietBadge>{sourceLabel}</QuietBadge>}
         </div>
         {name !== userId && <div className="small text-body-secondary text-truncate">{userId}</div>}
       </div>
       <div className="d-flex align-items-center gap-2 ms-auto">
-        <TrustLevelBadge level={user?.trustLevel ?? TrustLevel.Unknown} />
+        <TrustLevelBadge
+          level={isOneself ? TrustLevel.Self : (user?.trustLevel ?? TrustLevel.Unknown)}
+        />
         <a className="btn btn-sm btn-outline-secondary" href={`#${IDENTITY_PEOPLE_PATH}/${userId}`}>
           View
         </a>

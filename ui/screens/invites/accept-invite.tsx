@@ -127,6 +127,8 @@ function TokenForm({ text, isBusy, error, onText, onToken }: TokenFormProps) {
         className="form-control font-monospace mb-3"
         rows={3}
         spellCheck={false}
+        // biome-ignore lint/a11y/noAutofocus: the user has come here to paste
+        autoFocus
         placeholder="https://orvel.example/i#…"
         disabled={isBusy}
         value={text}
