@@ -3,6 +3,7 @@ import { CONTRACT_REQUEST_CHANNEL } from '../../sdk/contracts/channels';
 import { createUserContextContractProviderRouter } from '../../sdk/contracts/router/remote';
 import { connectionContractTransport } from '../../sdk/contracts/transports';
 import { errorMessage } from '../../sdk/util/errors';
+import { CONNECTION_CLOSED_MESSAGE } from '../../sdk/util/peer-device-consts';
 import { CHUNK_CALL } from '../files/chunk-source';
 import type { FileService } from '../files/file-service';
 import type { DeviceLink } from '../net/device-link';
@@ -90,10 +91,13 @@ export class ServedLink implements Neighbour {
   }
 
   dispose(): void {
-    // The socket outlives the link by a moment. A contract call that found no router in that time
-    // would be answered with nothing, as if it had succeeded.
+    // The socket outlives the link by a moment, as when two devices have dialled each other at once.
+    // A contract call that found no router in that time would be answered with nothing, as if it
+    // had succeeded.
+    const { connection } = this.#link;
     for (const name of [...SYNC_CALLS, CHUNK_CALL, NETWORK_INFO_CALL, CONTRACT_REQUEST_CHANNEL]) {
-      this.#link.connection.removeAllListeners(name);
+      connection.removeAllListeners(name);
+      connection.socket.on(name, (_args, reply) => reply(CONNECTION_CLOSED_MESSAGE));
     }
     for (const attachment of this.#attachments) attachment.dispose();
   }
