@@ -49,7 +49,8 @@ export function DeviceList({ entries }: { entries: readonly DeviceEntry[] }) {
 }
 
 export function DeviceRow({ device, connection, isThisDevice }: DeviceEntry) {
-  const tone = connection ? 'success' : 'secondary';
+  const isOnline = isThisDevice || connection !== undefined; // nothing connects to itself
+  const tone = isOnline ? 'success' : 'secondary';
   return (
     <a
       className="list-group-item list-group-item-action d-flex align-items-center gap-3"
@@ -71,8 +72,8 @@ export function DeviceRow({ device, connection, isThisDevice }: DeviceEntry) {
       </div>
       <div className="d-flex flex-column flex-sm-row align-items-end gap-1">
         <span className={`badge bg-${tone}-subtle text-${tone}-emphasis`}>
-          <Icon name={connection ? 'bi-wifi' : 'bi-wifi-off'} className="me-1" />
-          {connection ? 'Online' : 'Offline'}
+          <Icon name={isOnline ? 'bi-wifi' : 'bi-wifi-off'} className="me-1" />
+          {isOnline ? 'Online' : 'Offline'}
         </span>
         {connection?.pathType && (
           <span className="badge bg-secondary-subtle text-secondary-emphasis text-capitalize">
