@@ -252,6 +252,18 @@ test('start hooks never hold up the install, and their failure shows in the heal
   assert.equal(await waitingCall, 'handed on');
 });
 
+test('a start hook that fails at once is not taken for a source that fails', async (t) => {
+  const isolate = await open(t);
+  const failing = Array.from({ length: 24 }, (_, at) => {
+    const hasty = guestPackage({
+      main: (guest) => guest.onWorkerStart(() => Promise.reject(new Error('No start'))),
+    });
+    const { providerSource } = hasty.artifact;
+    return withSource(hasty, `${providerSource}\n//${'x'.repeat(at * 20_000)}`);
+  });
+  await Promise.all(failing.map((each) => isolate.load(each)));
+});
+
 for (const [way, delayMs] of [
   ['at the next call', NEVER_MS],
   ['by itself', 50],

@@ -1,4 +1,4 @@
-import { sleep } from '../sdk/util/timers';
+import { nextTurn, sleep } from '../sdk/util/timers';
 import type { Bridge, BridgeOptions, HostMember } from './bridge';
 import type { CodecLimits, WireValue } from './codec/format';
 import {
@@ -110,6 +110,7 @@ export function startProviderWorkerSession(options: WorkerSessionOptions): void 
     const evaluatedIn = bridge();
     evaluatedIn.evalGuest(source, filename, { deviceId });
     return sleep(0) // what the source queued runs before the start hooks
+      .then(nextTurn) // and the ping is answered, or a hook that fails would pass for the source
       .then(() => evaluatedIn.start())
       .then(() => null);
   }

@@ -144,9 +144,13 @@ export class WorkerProcess {
     await Promise.race([this.#ready.promise, this.ended]);
     // After its end, its id may be that of another process.
     if (this.#options.mode === 'sandbox' && !this.#endReason) await sealOff(this.#child);
+    // The worker reports a source that fails before it looks at the ping, and a start hook that fails
+    // after it: so the two must arrive together.
+    this.#pipe.cork();
     const started = this.#request({ v, kind: 'eval', id: nextIsolationRequestId(), ...script });
-    // The worker reports a source that fails before it looks at the ping.
-    await Promise.race([started, this.#ping()]);
+    const pinged = this.#ping();
+    this.#pipe.uncork();
+    await Promise.race([started, pinged]);
     return { started };
   }
 
