@@ -2,8 +2,20 @@
 // starts, so it imports only Node's own modules.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
+
+const [major, minor] = process.versions.node.split('.').map(Number);
+if (major < 20 || (major === 20 && minor < 19)) {
+  fail(`Orvel needs Node.js 20.19 or later. This is ${process.versions.node}.`);
+}
+// Otherwise "git clean", or removing the checkout, would take the user's stores along.
+const dataFolder = join(homedir(), 'orvel');
+if (process.argv.includes('--start') && isThisFolder(dataFolder)) {
+  fail(`${dataFolder} is where Orvel keeps your data, so its source cannot lie there.
+Give this folder another name, and start it there: mv ${dataFolder} ${dataFolder}-source`);
+}
 
 const STAMP_FILE = 'node_modules/.orvel-installed';
 const BROWSERS = [
@@ -50,16 +62,24 @@ if (process.platform === 'linux') {
 }
 if (!isInstalled) installDependencies();
 
+function isThisFolder(path) {
+  return existsSync(path) && realpathSync.native(path) === realpathSync.native('.');
+}
+
 function provide({ required, helpful }) {
-  if (process.getuid() === 0 && hasCommand('apt-get')) {
-    const missing = missingPackages([...required, ...helpful]);
-    if (missing.length === 0) return;
+  const wanted = missingPackages([...required, ...helpful]).join(' ');
+  if (wanted && process.getuid() === 0 && hasCommand('apt-get')) {
+    console.log(`Installing these system packages, which takes some minutes: ${wanted}`);
     const env = { DEBIAN_FRONTEND: 'noninteractive' };
+    const options = ['-y', '-qq', '--no-install-recommends'];
     run('apt-get', ['update', '-qq'], env);
-    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...missing], env);
+    run('apt-get', ['install', ...options, ...wanted.split(' ')], env);
   }
   const missing = missingPackages(required).join(' ');
-  if (missing) fail(`Orvel needs these system packages: ${missing} (apt-get install ${missing}).`);
+  if (missing) {
+    fail(`Orvel needs these system packages: ${missing}
+On Debian this installs all that it uses: sudo apt-get install ${wanted}`);
+  }
 }
 
 function missingPackages(needs) {
@@ -81,7 +101,10 @@ function installDependencies() {
     CCACHE_BASEDIR: process.cwd(),
     CCACHE_NOHASHDIR: '1',
   };
-  run('npm', ['ci', '--include=dev'], { JOBS: 'max', ...(hasCommand('ccache') ? cached : {}) });
+  run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund'], {
+    JOBS: 'max',
+    ...(hasCommand('ccache') ? cached : {}),
+  });
   writeFileSync(STAMP_FILE, stamp);
 }
 

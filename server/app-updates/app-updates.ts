@@ -37,7 +37,7 @@ export function startAppUpdates(): AppUpdateController {
     // Signed out, no setting is stored, so the defaults are the real values.
     (userId) =>
       userId || controller.applySettings({ installOnRestart: true, remoteRestartAllowed: true }),
-    (error) => console.warn('[updates] Failed to read the signed-in user', errorMessage(error)),
+    () => {}, // The start-up has logged that the keychain fails.
   );
   void mirrorSetting(controller, 'installOnRestart', installAppUpdatesOnRestart);
   void mirrorSetting(controller, 'remoteRestartAllowed', allowRemoteAppUpdateRestart);
