@@ -10,12 +10,6 @@ const [major, minor] = process.versions.node.split('.').map(Number);
 if (major < 20 || (major === 20 && minor < 19)) {
   fail(`Orvel needs Node.js 20.19 or later. This is ${process.versions.node}.`);
 }
-// Otherwise "git clean", or removing the checkout, would take the user's stores along.
-const dataFolder = join(homedir(), 'orvel');
-if (process.argv.includes('--start') && isThisFolder(dataFolder)) {
-  fail(`${dataFolder} is where Orvel keeps your data, so its source cannot lie there.
-Give this folder another name, and start it there: mv ${dataFolder} ${dataFolder}-source`);
-}
 
 const STAMP_FILE = 'node_modules/.orvel-installed';
 const BROWSERS = [
@@ -40,6 +34,13 @@ const TURN_SERVER = [{ debian: 'coturn', commands: ['turnserver'] }];
 
 const isForTests = process.argv.includes('--tests');
 const isForServices = process.argv.includes('--services');
+// "git clean", or removing the checkout, would take the user's stores along.
+const dataFolder = join(homedir(), 'orvel');
+if (!isForTests && !isForServices && isThisFolder(dataFolder)) {
+  fail(`${dataFolder} is where Orvel keeps your data, so its source cannot lie there.
+Give this folder another name, and go on there: mv ${dataFolder} ${dataFolder}-source`);
+}
+
 const stamp = createHash('sha256')
   .update(readFileSync('package-lock.json'))
   .update(`${process.platform} ${process.arch} ${process.versions.modules}`)
