@@ -85,6 +85,7 @@ const server = createServer(
   { key: readFileSync(keyPath), cert },
   (request, response) => void answer(request, response),
 );
+server.keepAliveTimeout = 0; // or it may drop an idle connection just as a loaded client reuses it
 await once(server.listen(0, '127.0.0.1'), 'listening');
 const { port } = server.address() as AddressInfo;
 const connect = tls.connect;
