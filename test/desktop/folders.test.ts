@@ -36,7 +36,10 @@ const findChooser = async () =>
 function setEnvironment(t: TestContext, name: string, value: string): void {
   const before = process.env[name];
   process.env[name] = value;
-  t.after(() => Object.assign(process.env, { [name]: before }));
+  t.after(() => {
+    if (before === undefined) delete process.env[name];
+    else process.env[name] = before;
+  });
 }
 
 /** Repeats the keys until the chooser has answered: it takes none while it is still opening. */
@@ -55,6 +58,7 @@ async function chooseWithKeys(...keys: string[]): Promise<string | undefined> {
 
 test('where the portal has no chooser, zenity asks; it can be cancelled, and goes when we quit', async (t) => {
   setEnvironment(t, 'HOME', folder);
+  setEnvironment(t, 'LC_ALL', 'C');
   assert.equal(await chooseWithKeys('alt+Home', 'alt+o'), folder);
   assert.equal(await chooseWithKeys('Escape'), undefined);
 

@@ -32,7 +32,7 @@ async function askProgram(
   signal: AbortSignal,
 ): Promise<string | undefined> {
   try {
-    const { stdout } = await promisify(execFile)(program, args, { signal });
+    const { stdout } = await promisify(execFile)(program, args, { signal, env: utf8Environment() });
     return stdout.replace(/\r?\n$/, '') || undefined; // a name may end in a blank
   } catch (error) {
     const { code, stderr = '' } = error as { code?: string | number; stderr?: string };
@@ -43,4 +43,11 @@ async function askProgram(
       code === 'ENOENT' ? 'is not installed' : hasNoDisplay ? 'has no display' : 'failed';
     throw new Error(`The folder chooser could not be shown: ${program} ${reason}`);
   }
+}
+
+/** Where no locale is set, as on a bare machine, zenity prints each "ö" of a path as "?". */
+function utf8Environment(): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  const isUtf8 = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
+  return isUtf8 ? process.env : { ...process.env, LC_ALL: '', LC_CTYPE: 'C.UTF-8' };
 }
