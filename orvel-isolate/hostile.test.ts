@@ -7,6 +7,7 @@ import { after, describe, test } from 'node:test';
 import '../sdk';
 import { PersistentVars, packageScopedPersistentVarName } from '../sdk/data';
 import { rpcServerCalls } from '../sdk/events/rpc';
+import { errorMessage } from '../sdk/util/errors';
 import { deterministicPvarId, newid } from '../sdk/util/ids';
 import { fieldOf } from '../test/support/contracts';
 import { eventually } from '../test/support/eventually';
@@ -199,8 +200,13 @@ async function loadEscaped(code: string) {
   });
   after(() => runtime.dispose());
   const { artifact, packageId } = guestPackage();
-  await runtime.install(artifact, installOptions());
-  return { output, lastError: () => runtime.getPackageHealth(packageId)?.lastWorkerError?.message };
+  // The attack may be over before the install is, which then fails for the same reason.
+  const refusal = await runtime
+    .install(artifact, installOptions())
+    .then(() => undefined, errorMessage);
+  const lastError = () =>
+    refusal ?? runtime.getPackageHealth(packageId)?.lastWorkerError?.message ?? '';
+  return { output, lastError };
 }
 
 test('code that is out of its compartment opens no file and no connection, and starts no program', async (t) => {
@@ -237,7 +243,7 @@ test('no message of a worker that is taken over holds or fills the host', async 
   };
   for (const [name, attack] of Object.entries(messages)) {
     const { lastError } = await loadEscaped(`const fs = require('node:fs'); ${attack}`);
-    await eventually(() => assert.match(lastError() ?? '', /unreadable message/, name));
+    await eventually(() => assert.match(lastError(), /unreadable message/, name));
   }
 });
 
