@@ -40,9 +40,10 @@ export function toolCatalogIds(
 ): string[] {
   validateToolCatalogTarget(target);
   const index = indexOf(table);
-  const legacyIds = [...(index.toolIdsByTargetKey.get(toolCatalogTargetKey(target)) ?? [])];
+  const key = toolCatalogTargetKey(target);
+  const legacyIds = [...(index.toolIdsByTargetKey.get(key) ?? [])];
   for (const toolId of legacyIds) soleTargetOf(toolId, index);
-  return legacyIds.length > 0 ? legacyIds : [deriveToolCatalogId(target)];
+  return legacyIds.length > 0 ? legacyIds : [derivedIdOf(key)];
 }
 
 export function resolveLegacyToolId(
@@ -55,10 +56,7 @@ export function resolveLegacyToolId(
 /** The same on every device, with no need to agree on it. */
 export function deriveToolCatalogId(target: ToolCatalogTarget): string {
   validateToolCatalogTarget(target);
-  return derivedIdsByTargetKey.getOrMake(toolCatalogTargetKey(target), (key) => {
-    const remainder = BigInt(`0x${bytesToHex(sha512(key))}`) % DERIVED_MODULUS;
-    return DERIVED_TOOL_ID_PREFIX + remainder.toString(36).padStart(DERIVED_DIGITS, '0');
-  });
+  return derivedIdOf(toolCatalogTargetKey(target));
 }
 
 /** Two targets are the same exactly when their keys are equal. */
@@ -105,6 +103,13 @@ export function isCatalogContractId(value: unknown): boolean {
 
 export function isCatalogToolId(value: unknown): boolean {
   return typeof value === 'string' && (value === legacyCatalogToolId || hasIdForm(value));
+}
+
+function derivedIdOf(targetKey: string): string {
+  return derivedIdsByTargetKey.getOrMake(targetKey, () => {
+    const remainder = BigInt(`0x${bytesToHex(sha512(targetKey))}`) % DERIVED_MODULUS;
+    return DERIVED_TOOL_ID_PREFIX + remainder.toString(36).padStart(DERIVED_DIGITS, '0');
+  });
 }
 
 function soleTargetOf(toolId: string, index: MigrationIndex): ToolCatalogTarget | undefined {

@@ -5,7 +5,6 @@ import {
   resolveLegacyToolId,
   type ToolCatalogTarget,
   toolCatalogIds,
-  toolCatalogTargetKey,
   validateToolCatalogTarget,
 } from '../../system/tool-catalog-ids';
 
@@ -201,7 +200,11 @@ function isDerived(toolId: string): boolean {
 }
 
 function isSameTarget(first: ToolCatalogTarget, second: ToolCatalogTarget | undefined): boolean {
-  return second !== undefined && toolCatalogTargetKey(first) === toolCatalogTargetKey(second);
+  return (
+    first.contractId === second?.contractId &&
+    first.version === second.version &&
+    first.toolName === second.toolName
+  );
 }
 
 /** A row from another device may hold null where ours hold nothing. */

@@ -89,9 +89,11 @@ function isAdoptable(stored: Tool | undefined, wanted: Tool): boolean {
 }
 
 function isSameAsJson(stored: unknown, wanted: unknown): boolean {
-  const wantedJson = jsonForm(wanted);
+  const wantedText = JSON.stringify(wanted);
   try {
-    return deepEqual(jsonForm(stored ?? undefined), wantedJson);
+    const storedText = JSON.stringify(stored ?? undefined);
+    // A row that we wrote gives the same text, and each start compares every tool of every package.
+    return storedText === wantedText || deepEqual(jsonForm(stored ?? undefined), jsonForm(wanted));
   } catch {
     return false; // another writer can store a cycle, which must not fail every start
   }
