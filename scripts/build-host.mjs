@@ -20,10 +20,19 @@ export async function buildHost(entry, outdir) {
     banner: { js: "(function (require, module, launcherUrl) { 'use strict';" },
     footer: { js: '})' },
   });
-  copyFileSync('scripts/host-launcher.mjs', launcherPath);
+  copyFileSync('scripts/host-launcher.cjs', launcherPath);
+  writeFileSync(join(outdir, 'package.json'), '{ "type": "commonjs" }\n');
+  // One character beyond ASCII, and V8 keeps all the millions in two bytes each. The bundler leaves
+  // some, in the libraries' comments.
+  const code = readFileSync(codePath, 'utf8').replace(/[^\0-\x7f]/g, escapeUnit);
+  writeFileSync(codePath, code);
   // It holds what V8 compiles before a first run. One with every function takes longer to load.
   // Stack traces take the name from the cache, so a whole path would show the builder's to users.
-  const script = new Script(readFileSync(codePath, 'utf8'), { filename: codePath });
+  const script = new Script(code, { filename: codePath });
   writeFileSync(`${codePath}.cache`, script.createCachedData());
   return launcherPath;
+}
+
+function escapeUnit(unit) {
+  return `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`;
 }

@@ -22,7 +22,7 @@ export function findAppPaths(): AppPaths {
   };
 }
 
-export function readAppVersion(folder = BUNDLE_FOLDER): string {
+export function readAppVersion(folder = dirname(BUNDLE_FOLDER)): string {
   const manifest = join(folder, 'package.json');
   if (!existsSync(manifest) && dirname(folder) !== folder) return readAppVersion(dirname(folder));
   const text = readFileSync(manifest, 'utf8');
