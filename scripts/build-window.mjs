@@ -1,13 +1,13 @@
 import { cpSync, readFileSync } from 'node:fs';
 import { build } from 'esbuild';
 import { buildWorker } from './build-worker.mjs';
+import { leaveOutLibraries, librariesSource } from './window-libraries.mjs';
 
 /** Puts the page and all that it loads into one folder, where `index.html` opens as a local file. */
 export async function buildWindow(outdir, entry = 'ui/main.tsx') {
   const mode = process.env.NODE_ENV === 'development' ? 'development' : 'production';
   const { version } = JSON.parse(readFileSync('package.json', 'utf8'));
-  await build({
-    entryPoints: { app: entry },
+  const options = {
     outdir,
     bundle: true,
     platform: 'browser',
@@ -24,7 +24,11 @@ export async function buildWindow(outdir, entry = 'ui/main.tsx') {
     minifyWhitespace: true,
     sourcemap: 'linked',
     logLevel: 'warning',
-  });
+  };
+  const names = new Set();
+  await build({ ...options, entryPoints: { app: entry }, plugins: [leaveOutLibraries(names)] });
+  const stdin = { contents: librariesSource(names), resolveDir: '.' };
+  await build({ ...options, stdin, entryNames: 'libraries' });
   await buildWorker(outdir); // the host looks for it beside the page
   cpSync('public', outdir, { recursive: true });
 }
