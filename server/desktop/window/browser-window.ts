@@ -213,8 +213,7 @@ async function openPage(options: WindowOptions, host: WindowHost): Promise<Locke
     const page = await LockedPage.prepare(browser, options.page);
     // The browser remembers a maximised window, which would only shrink and grow again.
     if (options.isMaximized && (await getWindowState(page)) === 'maximized') return page;
-    await fillWorkArea(page);
-    if (options.isMaximized) await setWindowState(page, 'maximized');
+    await fillWorkArea(page, options.isMaximized);
     return page;
   } catch (error) {
     await browser.close();

@@ -3,6 +3,9 @@ import type { LockedPage } from './locked-page';
 
 type WindowState = Protocol.Browser.WindowState;
 
+const NORMAL = { windowState: 'normal' } as const;
+const MAXIMIZED = { windowState: 'maximized' } as const;
+
 export async function getWindowState(page: LockedPage): Promise<WindowState | undefined> {
   return (await page.session.send('Browser.getWindowForTarget')).bounds.windowState;
 }
@@ -10,8 +13,7 @@ export async function getWindowState(page: LockedPage): Promise<WindowState | un
 export async function setWindowState(page: LockedPage, windowState: WindowState): Promise<void> {
   // The browser goes from one special state to another only by way of the normal one.
   const isSpecial = windowState !== 'normal' && (await getWindowState(page)) !== 'normal';
-  if (isSpecial) await setBounds(page, { windowState: 'normal' });
-  await setBounds(page, { windowState });
+  await setBounds(page, ...(isSpecial ? [NORMAL] : []), { windowState });
 }
 
 export async function toggleWindowState(page: LockedPage, state: WindowState): Promise<void> {
@@ -21,16 +23,22 @@ export async function toggleWindowState(page: LockedPage, state: WindowState): P
 // Of the page, where the script below runs.
 declare const screen: { availWidth: number; availHeight: number };
 
-export async function fillWorkArea(page: LockedPage): Promise<void> {
+export async function fillWorkArea(page: LockedPage, isMaximized = false): Promise<void> {
   const size = await page.session.run(() => ({
     width: screen.availWidth,
     height: screen.availHeight,
   }));
-  await setWindowState(page, 'normal');
-  await setBounds(page, { left: 0, top: 0, ...size });
+  const bounds = { left: 0, top: 0, ...size };
+  await setBounds(page, NORMAL, bounds, ...(isMaximized ? [MAXIMIZED] : []));
 }
 
-export async function setBounds(page: LockedPage, bounds: Protocol.Browser.Bounds): Promise<void> {
-  const { windowId } = await page.session.send('Browser.getWindowForTarget');
-  await page.session.send('Browser.setWindowBounds', { windowId, bounds });
+/** Several are asked for at once, and made in their order. */
+export async function setBounds(
+  { session }: LockedPage,
+  ...steps: Protocol.Browser.Bounds[]
+): Promise<void> {
+  const { windowId } = await session.send('Browser.getWindowForTarget');
+  await Promise.all(
+    steps.map((bounds) => session.send('Browser.setWindowBounds', { windowId, bounds })),
+  );
 }
