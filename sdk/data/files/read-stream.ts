@@ -1,4 +1,4 @@
-import { hashBytes } from '../../crypto/hashes';
+import { hashBytesAside } from '../../crypto/hashes';
 import { KeyedQueue } from '../../util/keyed-queue';
 import { downloadChunk, getChunkStore } from './chunk-registry';
 import { fileHashOf } from './file-hash';
@@ -140,7 +140,7 @@ export class FileReadStream {
     if (!chunk) {
       throw new UnusableChunkError(`Chunk ${hash} not found in storage or on other devices`);
     }
-    const actual = this.#skipVerification ? hash : hashBytes(chunk);
+    const actual = this.#skipVerification ? hash : await hashBytesAside(chunk);
     if (actual === hash) return chunk;
     throw new UnusableChunkError(`Chunk integrity check failed: expected ${hash}, got ${actual}`);
   }
