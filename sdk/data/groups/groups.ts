@@ -5,8 +5,8 @@ import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-method
 import { Table } from '../../orm/table/table';
 import type { SaveOptions } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
-import { processSlot } from '../../util/process-slot';
 import { groupsTableName } from '../authority/tables';
+import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
   checkOwnSave,
   type RowSigner,
@@ -39,7 +39,10 @@ export const groupSchema = z.object({
 });
 export type Group = z.infer<typeof groupSchema>;
 
-const signerSlot = processSlot<RowSigner<Group>>('@orvel-app/orvel-sdk/group-signing');
+const signerSlot = rowSignerSlot<RowSigner<Group>>(
+  '@orvel-app/orvel-sdk/group-signing',
+  'Group signing must be enabled to sign and save groups. Call GroupsTable.enableGroupSigning(fn) to enable it.',
+);
 
 /** A group's store holds its own row; the personal store a copy of each, which pins the founder. */
 export class GroupsTable extends Table<Group> {
@@ -53,13 +56,7 @@ export class GroupsTable extends Table<Group> {
 
   @ProxyClientTableMethodCalls()
   async signAndSave(group: Unsigned<Group>, options?: SaveOptions): Promise<Group> {
-    const signer = signerSlot.get();
-    if (!signer) {
-      throw new Error(
-        'Group signing must be enabled to sign and save groups. Call GroupsTable.enableGroupSigning(fn) to enable it.',
-      );
-    }
-    return stampSignAndSave(this, signer, { signature: '', ...group }, options);
+    return stampSignAndSave(this, signerSlot.get(), { signature: '', ...group }, options);
   }
 
   /** Signs the group's authority rows again as the signed-in user: all, or those of one key. */

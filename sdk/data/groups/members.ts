@@ -8,10 +8,10 @@ import { Table } from '../../orm/table/table';
 import type { DataFilter, SaveOptions, UniqueConflictResolution } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
-import { processSlot } from '../../util/process-slot';
 import { followerOf } from '../authority/followers';
 import { roleInGroupAuthority } from '../authority/queries';
 import { groupMembersTableName } from '../authority/tables';
+import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
   checkOwnSave,
   type RowSigner,
@@ -36,7 +36,10 @@ export const groupMemberSchema = z.object({
 });
 export type GroupMember = z.infer<typeof groupMemberSchema>;
 
-const signerSlot = processSlot<RowSigner<GroupMember>>('@orvel-app/orvel-sdk/group-member-signing');
+const signerSlot = rowSignerSlot<RowSigner<GroupMember>>(
+  '@orvel-app/orvel-sdk/group-member-signing',
+  'Group member signing must be enabled to sign and save group members. Call GroupMembersTable.enableGroupMemberSigning(fn) to enable it.',
+);
 
 /** Each row grants a role to a user's key, under the signature of a member who may grant it. */
 export class GroupMembersTable extends Table<GroupMember> {
@@ -55,11 +58,6 @@ export class GroupMembersTable extends Table<GroupMember> {
   @ProxyClientTableMethodCalls()
   async signAndSave(member: Unsigned<GroupMember>, options?: SaveOptions): Promise<GroupMember> {
     const signer = signerSlot.get();
-    if (!signer) {
-      throw new Error(
-        'Group member signing must be enabled to sign and save group members. Call GroupMembersTable.enableGroupMemberSigning(fn) to enable it.',
-      );
-    }
     const stored =
       (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
     const publicKey = await this.#keyToGrant(member, stored);

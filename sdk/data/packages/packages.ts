@@ -3,7 +3,7 @@ import { zodPeerId } from '../../orm/schema/field-schemas';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
 import type { SaveOptions } from '../../orm/types';
-import { processSlot } from '../../util/process-slot';
+import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
   checkOwnSave,
   type RowSigner,
@@ -61,7 +61,10 @@ export const packageSchema = z.object({
 });
 export type Package = z.infer<typeof packageSchema>;
 
-const signerSlot = processSlot<RowSigner<Package>>('@orvel-app/orvel-sdk/package-signing');
+const signerSlot = rowSignerSlot<RowSigner<Package>>(
+  '@orvel-app/orvel-sdk/package-signing',
+  'Package signing is not enabled. Call PackagesTable.enablePackageSigning(fn) to enable it.',
+);
 
 /** The packages that a store knows, and the version of each that it has selected. */
 export class PackagesTable extends Table<Package> {
@@ -75,13 +78,7 @@ export class PackagesTable extends Table<Package> {
 
   @ProxyClientTableMethodCalls()
   async signAndSave(row: Unsigned<Package>, options?: SaveOptions): Promise<Package> {
-    const signer = signerSlot.get();
-    if (!signer) {
-      throw new Error(
-        'Package signing is not enabled. Call PackagesTable.enablePackageSigning(fn) to enable it.',
-      );
-    }
-    return stampSignAndSave(this, signer, { signature: '', ...row }, options);
+    return stampSignAndSave(this, signerSlot.get(), { signature: '', ...row }, options);
   }
 
   static enablePackageSigning(signer: RowSigner<Package>): void {

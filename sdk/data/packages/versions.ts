@@ -4,7 +4,7 @@ import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-method
 import { Table } from '../../orm/table/table';
 import type { SaveOptions } from '../../orm/types';
 import { appNavSchema } from '../../system/app-nav';
-import { processSlot } from '../../util/process-slot';
+import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
   checkOwnSave,
   type RowSigner,
@@ -57,8 +57,9 @@ export const packageVersionSchema = z.object({
 });
 export type PackageVersion = z.infer<typeof packageVersionSchema>;
 
-const signerSlot = processSlot<RowSigner<PackageVersion>>(
+const signerSlot = rowSignerSlot<RowSigner<PackageVersion>>(
   '@orvel-app/orvel-sdk/package-version-signing',
+  'Package version signing is not enabled. Call PackageVersionsTable.enablePackageVersionSigning(fn) to enable it.',
 );
 
 /** One row for each built version of a package: its number, its tag and its bundles. */
@@ -73,13 +74,7 @@ export class PackageVersionsTable extends Table<PackageVersion> {
 
   @ProxyClientTableMethodCalls()
   async signAndSave(row: Unsigned<PackageVersion>, options?: SaveOptions): Promise<PackageVersion> {
-    const signer = signerSlot.get();
-    if (!signer) {
-      throw new Error(
-        'Package version signing is not enabled. Call PackageVersionsTable.enablePackageVersionSigning(fn) to enable it.',
-      );
-    }
-    return stampSignAndSave(this, signer, { signature: '', ...row }, options);
+    return stampSignAndSave(this, signerSlot.get(), { signature: '', ...row }, options);
   }
 
   static enablePackageVersionSigning(signer: RowSigner<PackageVersion>): void {

@@ -6,8 +6,8 @@ import { setSignedTableClass } from '../../orm/table/default-table-class';
 import { Table } from '../../orm/table/table';
 import type { Row, SaveOptions } from '../../orm/types';
 import { isid, newid } from '../../util/ids';
-import { processSlot } from '../../util/process-slot';
 import { writeNotAuthorized } from '../write-check';
+import { rowSignerSlot } from './row-signer-slot';
 import { signedPackageRowForStorage } from './signed-row-form';
 import { isSignedRowId, type RowIdentity, signedRowId, signedRowIdFor } from './signed-row-id';
 import { signedInUserId } from './signed-save';
@@ -23,7 +23,10 @@ export interface ResolvedRowId {
   stored?: Row;
 }
 
-const signerSlot = processSlot<SignedTableSigner>('@orvel-app/orvel-sdk/signed-table-signing');
+const signerSlot = rowSignerSlot<SignedTableSigner>(
+  '@orvel-app/orvel-sdk/signed-table-signing',
+  'Signed table signing is not enabled. Call SignedPackageTable.enableSignedTableSigning(fn) to enable it.',
+);
 
 /** A package's table in which each row is written, and signed, by the user it names as its owner. */
 export class SignedPackageTable extends Table {
@@ -46,11 +49,6 @@ export class SignedPackageTable extends Table {
     }
     if (isRemoteClient()) return super.save(row, options);
     const signer = signerSlot.get();
-    if (!signer) {
-      throw new Error(
-        'Signed table signing is not enabled. Call SignedPackageTable.enableSignedTableSigning(fn) to enable it.',
-      );
-    }
     return this.saveSigned(await this.signRow(row, signer), options);
   }
 

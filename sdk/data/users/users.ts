@@ -7,8 +7,8 @@ import { zodPeerId } from '../../orm/schema/field-schemas';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
 import type { SaveOptions } from '../../orm/types';
-import { processSlot } from '../../util/process-slot';
 import { cutText } from '../../util/text';
+import { rowSignerSlot } from '../signing/row-signer-slot';
 import { type RowSigner, signAsStored, signedInUserId } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
 import { verifyUserSignature, verifyUserSignedBySelf } from './signing';
@@ -59,7 +59,10 @@ const JUST_AFTER_STORED = 1;
 const identityResolution = Symbol('identityResolution');
 type UserSaveOptions = SaveOptions & { [identityResolution]?: true };
 
-const signerSlot = processSlot<RowSigner<User>>('@orvel-app/orvel-sdk/user-signing');
+const signerSlot = rowSignerSlot<RowSigner<User>>(
+  '@orvel-app/orvel-sdk/user-signing',
+  'User signing must be enabled to sign and save users. Call UsersTable.enableUserSigning(fn) to enable it.',
+);
 let rowChangeGuard: UserRowChangeGuard = refuseIdentityChanges;
 
 /** The profiles a store knows. Only its user can change a signed one. */
@@ -104,11 +107,6 @@ export class UsersTable extends Table<User> {
   @ProxyClientTableMethodCalls()
   async signAndSave(user: User, options?: SaveOptions): Promise<User> {
     const signer = signerSlot.get();
-    if (!signer) {
-      throw new Error(
-        'User signing must be enabled to sign and save users. Call UsersTable.enableUserSigning(fn) to enable it.',
-      );
-    }
     const signed = await signAsStored(this, signer, { ...user, name: cutDisplayName(user.name) });
     return this.save(signed, options);
   }
