@@ -9,7 +9,7 @@ interface StoreIndex {
   readonly filled: Promise<void>;
 }
 
-/** Which stores list a chunk. Without it, each chunk that travels would search all file rows. */
+/** Tells which stores have a file with a chunk, without a search of all file rows for each. */
 export class ChunkIndex {
   readonly #sources: StoreSources;
   readonly #indexesByStoreId = new Map<string, StoreIndex>();

@@ -33,8 +33,8 @@ const ID_IN_JSON = /(?<=")[0-9a-z]{25}(?=")/gi;
 const definitionSchema = z.object({ fields: z.array(fieldSchema) });
 
 /**
- * Who uses which file, read from the rows themselves each time. An index kept beside them would
- * cost every write, and be wrong after the first edit in raw SQL.
+ * Finds the files that a store's rows refer to, in the rows themselves each time. An index kept
+ * beside them would cost every write, and be wrong after the first edit in raw SQL.
  */
 export async function readReferences(
   dataContext: DataContext,

@@ -1,4 +1,4 @@
-// What the user decides: about somebody's link or direct invite, and about requests by their own links.
+// The user's answers: to somebody's link or direct invite, and to requests by their own links.
 import type { InvitePreview } from '../../sdk/contracts/system/invites-shape';
 import { Groups } from '../../sdk/data/groups/groups';
 import { restoreGroup } from '../../sdk/data/groups/lifecycle';

@@ -1,4 +1,4 @@
-// What other people's messages do. Every one may come twice, and to two of the user's devices.
+// Handles the messages of other people. Each may come twice, and to two of the user's devices.
 import type { DataBox } from '../../sdk/crypto/boxes';
 import type { Invite } from '../../sdk/data/invites';
 import { Users } from '../../sdk/data/users/users';

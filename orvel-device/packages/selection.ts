@@ -1,5 +1,5 @@
-// Which version runs: a group selects one for all its members, and a device may choose otherwise.
-// What is here runs in the package's turn.
+// Selects the version of a package that runs: the group's, for all its members, or a device's own.
+// Call these functions in the package's turn.
 import type { DataContext } from '../../sdk/context/data-context';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import {

@@ -27,8 +27,8 @@ export interface SelectedVersion {
 }
 
 /**
- * Where a version's artifact comes from. A device reads a bundle once and stores its manifest, so
- * a later start reads no bundle until the package's worker needs its code.
+ * The source of a version's artifact. A device reads a bundle once and stores its manifest, so a
+ * later start reads no bundle until the package's worker needs its code.
  */
 export type SelectedBundle = { identity: string } & (
   | { source: 'folder' | 'file'; text: string }

@@ -1,4 +1,4 @@
-// What the messages of a pairing are made of.
+// Schemas that the messages of a pairing share.
 import { z } from 'zod';
 import { displayNameSchema } from '../data/users/users';
 import { boundedArray } from '../util/bounded-array';

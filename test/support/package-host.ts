@@ -1,4 +1,4 @@
-// The whole application, into whose stores packages can be put. `startPackageHost` runs it.
+// The whole application, into whose stores packages can be put. `packageHostStarter` runs it.
 import '../../server/main';
 import { inPackageTurn } from '../../orvel-device/packages/contexts';
 import { getUserContext } from '../../sdk/context/current';

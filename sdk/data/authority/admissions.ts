@@ -19,9 +19,9 @@ interface Admission extends Omit<Claim, 'signingKey'> {
 }
 
 /**
- * Who is admitted, and when. Claims are walked in passes, lowest role first, and one is admitted
- * once its signer is. Each admission remembers its pass, so a few users can be admitted again among
- * the others with the very outcome of walking everybody from the start.
+ * Counts the claims to a role whose signer may grant it. They are walked in passes, lowest role
+ * first, and one is admitted once its signer is. Each admission remembers its pass, so a few users
+ * can be admitted again among the others with the very outcome of walking everybody from the start.
  */
 export class Admissions {
   readonly #admissionsByUserId = new SnapshotMap<Admission>();

@@ -18,7 +18,10 @@ export { computeGroupAuthority } from './compute';
 export { groupSigner, roleInGroupAuthority } from './queries';
 export type { GroupAuthority, GroupAuthorityInput, GroupSigner } from './types';
 
-/** Who counts in the group now. It is the same object for as long as none of its rows is written. */
+/**
+ * The group's members now, with their roles and keys. It is the same object for as long as none of
+ * the rows behind it is written.
+ */
 export async function getGroupAuthority(
   userContext: UserContext,
   groupId: string,

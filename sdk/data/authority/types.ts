@@ -3,7 +3,10 @@ import type { Group } from '../groups/groups';
 import type { GroupMember } from '../groups/members';
 import type { User } from '../users/users';
 
-/** Who counts in a group, as read from its signed rows at one moment. It never changes afterwards. */
+/**
+ * A group's members with their roles and keys, as its signed rows prove them at one moment. It
+ * never changes afterwards.
+ */
 export interface GroupAuthority {
   readonly groupId: string;
   /** Absent when the personal store has no copy of the group's row. */
