@@ -5,7 +5,7 @@ import { build } from 'esbuild';
 import { nodeBundleOptions } from './bundle.mjs';
 import { sourceFiles } from './sources.mjs';
 
-const HOST = ['sdk/', 'shared/', 'worker/', 'orvel-isolate/', 'orvel-device/', 'orvel-webrtc/'];
+const HOST = ['sdk/', 'shared/', 'orvel-isolate/', 'orvel-device/'];
 
 /** What a path may import beside its own folder. The first matching prefix counts. */
 const IMPORTS_BY_PREFIX = {
