@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { createHmac } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
@@ -35,6 +34,7 @@ import { defineServiceCall } from '../sdk/services/service-call';
 import { createServiceSocket } from '../sdk/services/service-socket';
 import { errorMessage } from '../sdk/util/errors';
 import { newid } from '../sdk/util/ids';
+import { makeCertificate } from '../test/support/certificate';
 import {
   connectToService,
   keepToService,
@@ -45,7 +45,6 @@ import {
 import { captureConsole } from '../test/support/console';
 import { eventually } from '../test/support/eventually';
 import { startProgram } from '../test/support/program';
-import { scratchFolder } from '../test/support/scratch';
 import { toNetwork } from './caller-address';
 import { startService } from './service';
 
@@ -82,15 +81,12 @@ test('the program makes its keys once, answers, and ends on a signal', async () 
 });
 
 test('with a key and a certificate it speaks TLS', async (t) => {
-  const [key, cert] = ['key.pem', 'cert.pem'].map((name) => join(scratchFolder(), name));
-  const made =
-    'req -x509 -newkey ed25519 -nodes -subj /CN=test -addext subjectAltName=IP:127.0.0.1';
-  execFileSync('openssl', [...made.split(' '), '-keyout', key!, '-out', cert!], { stdio: 'pipe' });
+  const { keyPath, certificatePath } = makeCertificate('subjectAltName=IP:127.0.0.1');
   const { settings } = await startTestService(t, {
-    ORVEL_SERVICES_TLS_KEY: key,
-    ORVEL_SERVICES_TLS_CERT: cert,
+    ORVEL_SERVICES_TLS_KEY: keyPath,
+    ORVEL_SERVICES_TLS_CERT: certificatePath,
   });
-  const ca = readFileSync(cert!, 'utf8');
+  const ca = readFileSync(certificatePath, 'utf8');
   assert.equal((await request(settings.port, '/ping', { ca })).status, 200);
   const socket = io(`https://127.0.0.1:${settings.port}`, { transports: ['websocket'], ca });
   t.after(() => socket.disconnect());

@@ -1,11 +1,9 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { after, mock, test } from 'node:test';
 import tls from 'node:tls';
@@ -21,9 +19,9 @@ import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { setPackageNetworkPolicy } from '../../sdk/package-runtime/network-policies';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deterministicPvarId, newid } from '../../sdk/util/ids';
+import { makeCertificate } from '../../test/support/certificate';
 import { eventually } from '../../test/support/eventually';
 import { bootDevice } from '../../test/support/running-device';
-import { scratchFolder } from '../../test/support/scratch';
 import { consumerIn } from '../../test/support/system-consumer';
 import { MAX_BYTES_IN_FLIGHT } from '../http/package-requests';
 
@@ -73,14 +71,10 @@ async function answer(request: IncomingMessage, response: ServerResponse) {
 }
 
 // A real server with a real certificate. Only the name service and the trusted root are the test's.
-const folder = scratchFolder();
-const [keyPath, certPath] = [join(folder, 'key.pem'), join(folder, 'cert.pem')];
-const certificate =
-  'req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=test -addext subjectAltName=DNS:api.test,DNS:cdn.test,DNS:evil.test';
-execFileSync('openssl', [...certificate.split(' '), '-keyout', keyPath, '-out', certPath], {
-  stdio: 'ignore',
-});
-const cert = readFileSync(certPath);
+const { keyPath, certificatePath } = makeCertificate(
+  'subjectAltName=DNS:api.test,DNS:cdn.test,DNS:evil.test',
+);
+const cert = readFileSync(certificatePath);
 const server = createServer(
   { key: readFileSync(keyPath), cert },
   (request, response) => void answer(request, response),

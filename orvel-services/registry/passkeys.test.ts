@@ -1,15 +1,14 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { createHash, generateKeyPairSync, randomBytes, sign, X509Certificate } from 'node:crypto';
-import { join } from 'node:path';
+import { readFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import { isoCBOR } from '@simplewebauthn/server/helpers';
 import { newKeys } from '../../sdk/crypto/keys';
 import { signPasskeyRegister } from '../../sdk/identity/account-statements';
 import * as calls from '../../sdk/services/registry';
 import { newid } from '../../sdk/util/ids';
+import { makeCertificate } from '../../test/support/certificate';
 import { connectToService, startTestService } from '../../test/support/cloud-service';
-import { scratchFolder } from '../../test/support/scratch';
 
 type CBOR = Parameters<typeof isoCBOR.encode>[0];
 
@@ -109,15 +108,11 @@ test('only the passkey itself opens a session, once for each challenge', async (
 
 test("a new passkey's certificate cannot make the service fetch an address", async (t) => {
   const { bind } = await openAccount(t);
-  const request =
-    'req -x509 -newkey ed25519 -nodes -subj /CN=test -addext crlDistributionPoints=URI:http://127.0.0.1/private';
-  const keyPath = join(scratchFolder(), 'key.pem');
-  const pem = execFileSync('openssl', [...request.split(' '), '-keyout', keyPath], {
-    stdio: 'pipe',
-  });
+  const { certificatePath } = makeCertificate('crlDistributionPoints=URI:http://127.0.0.1/private');
+  const { raw } = new X509Certificate(readFileSync(certificatePath));
   const fetched: unknown[] = [];
   t.mock.method(globalThis, 'fetch', async (url: unknown) => new Response(`${fetched.push(url)}`));
-  await assert.rejects(bind('apple', [['x5c', [new X509Certificate(pem).raw]]]), /not accepted/);
+  await assert.rejects(bind('apple', [['x5c', [raw]]]), /not accepted/);
   assert.deepEqual(fetched, []);
 });
 

@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { createServer } from 'node:https';
-import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { IdentityTools } from '../../sdk/contracts/system/identity-shape';
 import type { GroupMemberRole } from '../../sdk/system/levels';
 import { hostEnvironment, NO_DISPLAY } from '../support/application';
+import { makeCertificate } from '../support/certificate';
 import { startTestService } from '../support/cloud-service';
 import { openCommandLine } from '../support/command-line';
 import { eventually } from '../support/eventually';
@@ -30,7 +29,7 @@ export async function startWorld(t: Owner, settings: Record<string, string> = {}
   const service = await startTestService(t, { ...mail.environment, ...settings });
   const env = {
     ORVEL_SERVICES_URL: service.url,
-    NODE_EXTRA_CA_CERTS: site.certificate,
+    NODE_EXTRA_CA_CERTS: site.certificatePath,
     ORVEL_ANCHOR_WAIT_MS: '0',
   };
   const emailOf = (userId: string) => `${userId}@mail.example`;
@@ -125,15 +124,9 @@ export async function admit(
 
 /** A user's own site, where they place their anchor document. */
 async function startSite(t: Owner) {
-  const folder = scratchFolder();
-  const [key, certificate] = [join(folder, 'key.pem'), join(folder, 'cert.pem')];
-  const request =
-    'req -x509 -newkey ed25519 -nodes -subj /CN=site -addext subjectAltName=IP:127.0.0.1';
-  execFileSync('openssl', [...request.split(' '), '-keyout', key, '-out', certificate], {
-    stdio: 'pipe',
-  });
+  const { keyPath, certificatePath } = makeCertificate('subjectAltName=IP:127.0.0.1');
   let placed: string | undefined;
-  const tls = { key: readFileSync(key), cert: readFileSync(certificate) };
+  const tls = { key: readFileSync(keyPath), cert: readFileSync(certificatePath) };
   const server = createServer(tls, (_request, response) =>
     response.writeHead(placed ? 200 : 404, { 'Cache-Control': 'max-age=0' }).end(placed),
   );
@@ -141,7 +134,7 @@ async function startSite(t: Owner) {
   await once(server.listen(port, '127.0.0.1'), 'listening');
   t.after(() => server.close().closeAllConnections());
   return {
-    certificate,
+    certificatePath,
     anchor: { type: 'https', url: `https://127.0.0.1:${port}/identity.json` } as const,
     place(document: unknown): void {
       placed = typeof document === 'string' ? document : JSON.stringify(document);
