@@ -1,4 +1,3 @@
-import assert from 'node:assert/strict';
 import {
   createCipheriv,
   diffieHellman,
@@ -14,6 +13,7 @@ import { createBinaryPeerSocket } from '../sdk/device-links/wire/binary-peer-soc
 import { wrapSocketIOAsBinaryPeer } from '../sdk/device-links/wire/socket-io-transport';
 import { connectionPair } from '../test/support/links';
 import { startProgram } from '../test/support/program';
+import { byteSender } from './byte-stream';
 import { race, report } from './measure';
 import type { LinksPeer } from './programs/links-peer';
 
@@ -38,17 +38,8 @@ await measureHandshake();
 await connection.close();
 await peer.stop();
 
-/** To a second process, in messages of the size that files travel in. */
 async function measureBytes(): Promise<void> {
-  const message = randomBytes(connection.maxChunkSize);
-  let sentBytes = 0;
-  async function sealed() {
-    for (let count = 0; count < (TOTAL_MIB * MIB) / message.length; count++) {
-      await peerSocket.sendRawBytes('bench', message);
-      sentBytes += message.length;
-    }
-    assert.equal(await connection.emit('receivedBytes'), sentBytes);
-  }
+  const sealed = byteSender(connection, TOTAL_MIB * MIB);
   async function bareLane() {
     for (let count = 0; count < FRAME_COUNT / BARE_FRAMES_IN_FLIGHT; count++) {
       await socket.emitWithAck('bare', FRAME);

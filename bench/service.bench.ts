@@ -16,6 +16,7 @@ import {
 } from '../sdk/services/calls';
 import { serviceEnvironment } from '../test/support/cloud-service';
 import { type Program, startProgram } from '../test/support/program';
+import { byteSender } from './byte-stream';
 import { race, report } from './measure';
 import type { RelayPeer } from './programs/relay-peer';
 import type { ServiceHost } from './programs/service-host';
@@ -62,16 +63,7 @@ async function measureRelay({ host, url, links }: Crowd): Promise<void> {
   await peer.call('join', url, ticket);
   const connection = new Connection(await openRelaySocket(url, ticket), new Device());
   await connection.doHandshake(ticket);
-  const message = randomBytes(connection.maxChunkSize);
-  let sentBytes = 0;
-  async function relayed() {
-    for (let count = 0; count < (TOTAL_MIB * MIB) / message.length; count++) {
-      await connection.socket.sendRawBytes('bench', message);
-      sentBytes += message.length;
-    }
-    assert.equal(await connection.emit('receivedBytes'), sentBytes);
-  }
-
+  const relayed = byteSender(connection, TOTAL_MIB * MIB);
   const bare = await openUnsealed(peer, await host.call('forwardBare'), '');
   const piped = await openUnsealed(peer, `${url}${RELAY_NAMESPACE}`, await newTicket());
   for (const [name, ours] of [

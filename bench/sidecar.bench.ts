@@ -1,4 +1,3 @@
-import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { cleanup, PeerConnection } from 'node-datachannel';
 import { installHostCodecs } from '../orvel-device/native/codecs';
@@ -10,6 +9,7 @@ import { TrustLevel } from '../sdk/system/levels';
 import { newid } from '../sdk/util/ids';
 import { startProgram } from '../test/support/program';
 import { sidecarBinary } from '../test/support/sidecar';
+import { byteSender } from './byte-stream';
 import { race, report } from './measure';
 import type { SidecarPeer } from './programs/sidecar-peer';
 
@@ -34,7 +34,7 @@ bare.close();
 cleanup();
 await peer.stop();
 
-/** Host, sidecar, sidecar, host, in messages of the size that files travel in. */
+/** Host, sidecar, sidecar, host. */
 async function openSealed(): Promise<() => Promise<void>> {
   await sidecar.whenReady();
   const connectionId = newid();
@@ -57,16 +57,7 @@ async function openSealed(): Promise<() => Promise<void>> {
     async () => TrustLevel.Known,
   );
   await connection.doHandshake(`wrtc://${connectionId}`);
-
-  const message = randomBytes(connection.maxChunkSize);
-  let sentBytes = 0;
-  return async () => {
-    for (let count = 0; count < (TOTAL_MIB * MIB) / message.length; count++) {
-      await connection.socket.sendRawBytes('bench', message);
-      sentBytes += message.length;
-    }
-    assert.equal(await connection.emit('receivedBytes'), sentBytes);
-  };
+  return byteSender(connection, TOTAL_MIB * MIB);
 }
 
 /** Two processes with the library in each, and everything handed to it at once. */

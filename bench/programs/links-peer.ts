@@ -8,6 +8,7 @@ import { Device } from '../../sdk/device-links/device';
 import { createBinaryPeerSocket } from '../../sdk/device-links/wire/binary-peer-socket';
 import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
 import { serveCommands } from '../../test/support/commands';
+import { countBytes } from '../byte-stream';
 
 installHostCodecs();
 const device = new Device();
@@ -16,12 +17,7 @@ const device = new Device();
 function serve(socket: Socket): void {
   socket.on('bare', (_bytes, acknowledge) => acknowledge());
   const peerSocket = createBinaryPeerSocket(socket.id, wrapSocketIOAsBinaryPeer(socket), 'ws');
-  const connection = new Connection(peerSocket, device, [socket.id]);
-  let receivedBytes = 0;
-  peerSocket.onRawBytes('bench', (bytes) => {
-    receivedBytes += bytes.length;
-  });
-  connection.on('receivedBytes', () => receivedBytes);
+  countBytes(new Connection(peerSocket, device, [socket.id]));
 }
 
 const commands = {

@@ -5,6 +5,7 @@ import { Connection } from '../../sdk/device-links/connection';
 import { Device } from '../../sdk/device-links/device';
 import { FRAME_EVENT } from '../../sdk/device-links/wire/socket-io-transport';
 import { serveCommands } from '../../test/support/commands';
+import { countBytes } from '../byte-stream';
 
 installHostCodecs();
 
@@ -12,11 +13,7 @@ installHostCodecs();
 const commands = {
   async join(serviceUrl: string, ticket: string) {
     const socket = await openRelaySocket(serviceUrl, ticket);
-    let receivedBytes = 0;
-    socket.onRawBytes('bench', (bytes) => {
-      receivedBytes += bytes.length;
-    });
-    new Connection(socket, new Device(), [ticket]).on('receivedBytes', () => receivedBytes);
+    countBytes(new Connection(socket, new Device(), [ticket]));
   },
   /** Answers each frame with one byte. */
   joinBare: (address: string, ticket: string) =>

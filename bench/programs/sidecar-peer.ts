@@ -6,6 +6,7 @@ import type { WebRtcSignal } from '../../sdk/device-links/sidecar/sidecar-wire';
 import { wrapWrtc } from '../../sdk/device-links/wire/wrap-binary-peer';
 import { TrustLevel } from '../../sdk/system/levels';
 import { serveCommands } from '../../test/support/commands';
+import { countBytes } from '../byte-stream';
 
 installHostCodecs();
 const bare = new PeerConnection('bare', { iceServers: [], bindAddress: '127.0.0.1' });
@@ -30,11 +31,7 @@ const commands = {
       false,
       async () => TrustLevel.Known,
     );
-    let receivedBytes = 0;
-    connection.socket.onRawBytes('bench', (bytes) => {
-      receivedBytes += bytes.length;
-    });
-    connection.on('receivedBytes', () => receivedBytes);
+    countBytes(connection);
     for (const signal of offer) peer.signal(signal);
     await peer.whenGathered();
     return answer;
