@@ -3,9 +3,9 @@ import type { Row } from '../../../sdk/orm/types';
 import { useObservableState } from '../../base/hooks/use-observable';
 import { isDesktop } from '../../base/window-size';
 import { Input } from '../input';
-import { LoadingIndicator } from '../loading-indicator';
 import { LazyList } from './lazy-list';
 import { type TableSearch, tablePages } from './table-pages';
+import { tallFoot } from './tall-foot';
 
 export interface ListScreenProps<T extends Row> extends Omit<TableSearch<T>, 'searchText'> {
   renderItem(row: T): ReactNode;
@@ -16,8 +16,6 @@ export interface ListScreenProps<T extends Row> extends Omit<TableSearch<T>, 'se
   /** A change loads the rows again. */
   revision?: number;
 }
-
-const FOOT_STYLE = { height: 200 };
 
 /** A whole screen over one table: a search field above the rows that it finds. */
 export function ListScreen<T extends Row>(props: ListScreenProps<T>) {
@@ -60,12 +58,7 @@ export function ListScreen<T extends Row>(props: ListScreenProps<T>) {
           renderItems={(rows) =>
             rows.map((row) => <Fragment key={table.getRecordId(row)}>{renderItem(row)}</Fragment>)
           }
-          loadingIndicator={
-            <div className="d-flex align-items-center justify-content-center" style={FOOT_STYLE}>
-              <LoadingIndicator />
-            </div>
-          }
-          endOfList={<div style={FOOT_STYLE} />}
+          {...tallFoot}
         />
       </div>
     </div>

@@ -2,6 +2,7 @@ import type { ConnectionSummary } from '../../../sdk/contracts/system/network-sh
 import type { DeviceRow as Device } from '../../../sdk/data/devices/devices';
 import { ageText } from '../../base/age-text';
 import { Icon } from '../../components/icon';
+import { QuietBadge } from '../../components/quiet-badge';
 import { IDENTITY_DEVICES_PATH, IDENTITY_PAIR_PATH } from '../../navigation/routes/identity-routes';
 import { PendingWorkLink } from '../invites/pending-work-link';
 
@@ -76,9 +77,7 @@ export function DeviceRow({ device, connection, isThisDevice }: DeviceEntry) {
           {isOnline ? 'Online' : 'Offline'}
         </span>
         {connection?.pathType && (
-          <span className="badge bg-secondary-subtle text-secondary-emphasis text-capitalize">
-            {connection.pathType}
-          </span>
+          <QuietBadge className="text-capitalize">{connection.pathType}</QuietBadge>
         )}
       </div>
     </a>

@@ -11,6 +11,7 @@ import { EmptyState } from '../../components/empty-state';
 import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
 import { LoadingIndicator } from '../../components/loading-indicator';
+import { QuietBadge } from '../../components/quiet-badge';
 import { SectionHeading } from '../../components/section-heading';
 import { mainContentPath } from '../../navigation/main-content-path';
 import {
@@ -18,7 +19,7 @@ import {
   IDENTITY_GROUPS_PATH,
 } from '../../navigation/routes/identity-routes';
 import { PendingWorkLink } from '../invites/pending-work-link';
-import { GroupName, GroupTile, QuietBadge, sortedByName } from './group-parts';
+import { GroupName, GroupTile, sortedByName } from './group-parts';
 import { RemovedGroups } from './removed-groups';
 
 export interface GroupSummary {

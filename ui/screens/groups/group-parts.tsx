@@ -17,10 +17,6 @@ export function GroupName({ group }: { group: Group }) {
   return <div className="fw-semibold text-body text-truncate">{group.name || 'Unnamed group'}</div>;
 }
 
-export function QuietBadge({ children }: { children: string }) {
-  return <span className="badge bg-secondary-subtle text-secondary-emphasis">{children}</span>;
-}
-
 export function RemovedNotice() {
   return (
     <div className="alert alert-secondary d-flex gap-2 py-2 small">

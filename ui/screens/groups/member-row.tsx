@@ -4,9 +4,9 @@ import type { UserSource } from '../../../sdk/data/users/lookup';
 import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/levels';
 import { Icon } from '../../components/icon';
 import { Initials } from '../../components/initials';
+import { QuietBadge } from '../../components/quiet-badge';
 import { TrustLevelBadge } from '../../components/trust-level';
 import { IDENTITY_PEOPLE_PATH } from '../../navigation/routes/identity-routes';
-import { QuietBadge } from './group-parts';
 import { GRANTABLE_ROLES } from './roles';
 import type { MemberEntry } from './roster';
 

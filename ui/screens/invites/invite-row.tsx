@@ -4,6 +4,7 @@ import { useAction } from '../../base/hooks/use-action';
 import { inviteTools } from '../../clients/invites';
 import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
+import { QuietBadge } from '../../components/quiet-badge';
 import { actionsForInvite, describeInviteRow, type InviteAction } from './invite-rows';
 
 const BUTTONS = {
@@ -38,9 +39,7 @@ export function InviteRow({ row }: { row: Invite }) {
     <li className="list-group-item">
       <div className="d-flex flex-wrap align-items-center gap-2 py-1">
         <div className="flex-grow-1 text-break" style={{ flexBasis: '14rem' }}>
-          <span className="badge bg-secondary-subtle text-secondary-emphasis me-2">
-            {TYPE_LABELS[row.type]}
-          </span>
+          <QuietBadge className="me-2">{TYPE_LABELS[row.type]}</QuietBadge>
           <span className="fw-semibold">{title}</span>
           {detail && <div className="small text-body-secondary">{detail}</div>}
           {row.note && row.note !== error && <div className="small">{row.note}</div>}

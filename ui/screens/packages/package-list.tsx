@@ -8,8 +8,8 @@ import { openOnHost } from '../../clients/host-shell';
 import { Icon } from '../../components/icon';
 import { LazyList } from '../../components/lists/lazy-list';
 import { tablePages } from '../../components/lists/table-pages';
+import { tallFoot } from '../../components/lists/tall-foot';
 import type { LoadMore } from '../../components/lists/use-pages';
-import { LoadingIndicator } from '../../components/loading-indicator';
 import { useTabTitle } from '../../navigation/tabs/use-tab-title';
 import { addAndShow, textToAddition } from './add-by-text';
 import { AddingView } from './adding-view';
@@ -19,7 +19,6 @@ import { sortByUpdates } from './row-status';
 
 const PROMPT = 'Search, add, or create package';
 const PAGE_SIZE = 50;
-const FOOT_STYLE = { height: 200 };
 
 /** The packages of the active store. Its search field also adds one. */
 export function PackageList() {
@@ -121,12 +120,7 @@ function Rows({ searchText }: { searchText: string }) {
           ))}
         </ul>
       )}
-      loadingIndicator={
-        <div className="d-flex align-items-center justify-content-center" style={FOOT_STYLE}>
-          <LoadingIndicator />
-        </div>
-      }
-      endOfList={<div style={FOOT_STYLE} />}
+      {...tallFoot}
     />
   );
 }

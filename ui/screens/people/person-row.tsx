@@ -1,5 +1,6 @@
 import { TrustLevel } from '../../../sdk/system/levels';
 import { Initials } from '../../components/initials';
+import { QuietBadge } from '../../components/quiet-badge';
 import { TrustLevelBadge } from '../../components/trust-level';
 import { IDENTITY_PEOPLE_PATH } from '../../navigation/routes/identity-routes';
 import type { PersonEntry } from './people';
@@ -25,11 +26,7 @@ export function PersonRow({ row, duplicateName }: { row: PersonEntry; duplicateN
         </div>
         <div className="small text-body-secondary text-truncate">{subtitleOf(row)}</div>
       </div>
-      {isContact ? (
-        <TrustLevelBadge level={trustLevel} />
-      ) : (
-        <span className="badge bg-secondary-subtle text-secondary-emphasis">Shared group</span>
-      )}
+      {isContact ? <TrustLevelBadge level={trustLevel} /> : <QuietBadge>Shared group</QuietBadge>}
     </a>
   );
 }
