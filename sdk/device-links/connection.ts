@@ -13,6 +13,7 @@ import { newid } from '../util/ids';
 import { Listeners } from '../util/listeners';
 import { cutOutsideFailure, cutOutsideText } from '../util/outside-text';
 import { PeerDeviceConsts } from '../util/peer-device-consts';
+import { countOf } from '../util/text';
 import { withTimeout } from '../util/timers';
 import { errorToCallFailure } from './call-failure';
 import { type ConnectionStats, sampleConnectionStats } from './connection-stats';
@@ -503,5 +504,5 @@ function toArgumentList(args: unknown): unknown[] {
 
 // Never the values: they may be keys or file contents, and other devices can read our logs.
 function describeCall(eventName: string, args: unknown[]): string {
-  return `${eventName}(${args.length} argument${args.length === 1 ? '' : 's'})`;
+  return `${eventName}(${countOf(args.length, 'argument')})`;
 }

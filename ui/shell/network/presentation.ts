@@ -67,8 +67,7 @@ export function withAppUpdate(
 export function attentionTexts({ status, missingChangeCount = 0 }: NetworkStatusState): string[] {
   const stuckCount = status?.stuckRecoveryCount ?? 0;
   return [
-    stuckCount > 0 &&
-      `${countOf(stuckCount, 'record')} ${stuckCount === 1 ? 'needs' : 'need'} attention`,
+    stuckCount > 0 && `${countOf(stuckCount, 'record needs', 'records need')} attention`,
     missingChangeCount > 0 &&
       `${countOf(missingChangeCount, 'change')} missing from another device`,
   ].filter((text) => text !== false);
