@@ -4,12 +4,12 @@ import { NOTES } from '../support/notes-table';
 import { reviewScreen } from '../support/page-checks';
 import { startScreens } from './fixture';
 
-const { app, field, untilBoxes, declineNextQuestion, enterNewGroup } = await startScreens();
+const { app, untilBoxes, declineNextQuestion, enterNewGroup } = await startScreens();
 const WIDE = { widths: [1280] };
-const editor = field('SQL Query');
+const editor = app.field('SQL Query');
 
 const region = (name: string) => app.page.getByRole('region', { name, exact: true });
-const openScreen = (name: string) => app.page.getByRole('link', { name, exact: true }).click();
+const openScreen = (name: string) => app.link(name).click();
 
 async function run(query: string): Promise<void> {
   await editor.fill(query);
@@ -121,7 +121,7 @@ test('a table is deleted only under its exact name, in a dialog that stays after
   await app.button('Delete Users').click();
   await app.page.keyboard.type('users');
   assert.ok(await app.button('Delete Table').isDisabled());
-  await field('Type Users to confirm:').fill('Users');
+  await app.field('Type Users to confirm:').fill('Users');
   await reviewScreen(app.page, 'explorer-delete', WIDE);
   await app.button('Delete Table').click();
   await untilBoxes(/^Error deleting table: .*built-in table/);

@@ -21,7 +21,6 @@ export async function startScreens(options?: AppOptions) {
 
   return {
     app,
-    field: (name: string) => app.page.getByRole('textbox', { name, exact: true }),
     openTab: (name: string) => app.page.getByRole('tab', { name, exact: true }).click(),
 
     /** Every other question is answered with yes. */

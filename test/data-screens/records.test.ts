@@ -8,16 +8,15 @@ import { reviewScreen } from '../support/page-checks';
 import { admit, newUser, startPeer } from '../support/peers';
 import { startScreens } from './fixture';
 
-const { app, field, openTab, untilBoxes, enterNewGroup } = await startScreens();
+const { app, openTab, untilBoxes, enterNewGroup } = await startScreens();
 const save = app.button('Save Changes');
-const search = field('Search across apps, tools, types, and people...');
+const search = app.field('Search across apps, tools, types, and people...');
 
-const link = (name: string) => app.page.getByRole('link', { name, exact: true });
 const untilClean = () => save.and(app.page.locator(':disabled')).waitFor();
 const stored = async (name: string) => (await app.host.call('variable', name)) ?? assert.fail(name);
 
 async function create(noun: string, text: string): Promise<void> {
-  await field(`Search or create ${noun}`).fill(text);
+  await app.field(`Search or create ${noun}`).fill(text);
   await app.page.keyboard.press('Enter');
 }
 
@@ -52,10 +51,10 @@ test('a value type is created, edited and stored', async () => {
   await app.button('Close my_new_type').waitFor();
   await untilClean();
 
-  await field('Name:').press('Home');
+  await app.field('Name:').press('Home');
   await app.page.keyboard.type('a b!c ');
-  await field('Icon Class:').fill('bi bi-rocket');
-  await field('Description').fill('Flies far');
+  await app.field('Icon Class:').fill('bi bi-rocket');
+  await app.field('Description').fill('Flies far');
   await reviewScreen(app.page, 'value-type');
   await openTab('Schema');
   await app.page.getByRole('combobox', { name: 'Kind of schema' }).selectOption('simple');
@@ -70,28 +69,28 @@ test('a value type is created, edited and stored', async () => {
 
 test('the list follows the table, and opening a row is no edit', async () => {
   await app.goTo('peer-types');
-  await link('a_bc_my_new_type').waitFor();
+  await app.link('a_bc_my_new_type').waitFor();
   // The editor would spell this description differently.
   const description = '* snake_case\n* __bold__';
   const schema = { type: 'none' as const, fields: [] };
   await app.host.call('saveValueType', { peerTypeId: newid(), name: '', description, schema });
-  await link('<empty-name>').waitFor();
+  await app.link('<empty-name>').waitFor();
   await reviewScreen(app.page, 'value-types');
-  await field('Search or create value type').fill('snake');
-  await link('a_bc_my_new_type').waitFor({ state: 'detached' });
+  await app.field('Search or create value type').fill('snake');
+  await app.link('a_bc_my_new_type').waitFor({ state: 'detached' });
 
-  await link('<empty-name>').click();
+  await app.link('<empty-name>').click();
   await openTab('Info');
-  await field('Description').getByText('snake_case').waitFor();
+  await app.field('Description').getByText('snake_case').waitFor();
   await app.button('Close Type').waitFor();
   assert.ok(await save.isDisabled());
 
-  await field('Icon Class:').fill('bi bi-bug');
+  await app.field('Icon Class:').fill('bi bi-bug');
   await chooseFromSaveMenu('Discard Changes');
   await untilClean();
-  assert.equal(await field('Icon Class:').inputValue(), '');
+  assert.equal(await app.field('Icon Class:').inputValue(), '');
   await chooseFromSaveMenu('Delete');
-  await link('a_bc_my_new_type').waitFor();
+  await app.link('a_bc_my_new_type').waitFor();
   assert.equal((await app.host.call('valueTypes')).length, 1);
 });
 
@@ -101,7 +100,7 @@ test('a variable keeps its text to the letter, and a secret reaches only the cli
   await create('environment variable', 'api  key');
   await app.button('Scope: User').waitFor();
   await untilClean();
-  await field('Value:').fill(text);
+  await app.field('Value:').fill(text);
   await saveChanges();
   assert.equal((await stored('api_key')).value.value, text);
   await reviewScreen(app.page, 'variable');
@@ -126,19 +125,19 @@ test('a variable keeps its text to the letter, and a secret reaches only the cli
 
 test('variables are parted by who made them, a name is taken once, and only texts are edited', async () => {
   await app.goTo('variables');
-  await link('api_key').waitFor();
-  assert.equal(await link('hasShownWelcomeModal').count(), 0);
+  await app.link('api_key').waitFor();
+  assert.equal(await app.link('hasShownWelcomeModal').count(), 0);
   await create('environment variable', 'api key');
   await untilBoxes(/^Save failed: /);
   assert.equal((await stored('api_key')).isSecret, true);
 
   await openTab('System');
-  await link('hasShownWelcomeModal').waitFor();
-  assert.equal(await link('api_key').count(), 0);
+  await app.link('hasShownWelcomeModal').waitFor();
+  assert.equal(await app.link('api_key').count(), 0);
   await reviewScreen(app.page, 'variables');
-  await link('hasShownWelcomeModal').click();
+  await app.link('hasShownWelcomeModal').click();
   await app.see('This boolean value is read-only here');
-  assert.equal(await field('Value:').inputValue(), 'true');
+  assert.equal(await app.field('Value:').inputValue(), 'true');
 
   const row = {
     persistentVarId: newid(),
@@ -157,8 +156,8 @@ test("a tool's screen shows what the host's catalog knows of it", async () => {
   await app.goTo('tools/tests');
   await app.page.locator('a[href^="#tools/"]').first().waitFor();
   await reviewScreen(app.page, 'tools');
-  await field('Search tools').fill('copyVariableToClipboard');
-  await app.page.getByRole('link', { name: /copyVariableToClipboard/ }).click();
+  await app.field('Search tools').fill('copyVariableToClipboard');
+  await app.link(/copyVariableToClipboard/).click();
   await app.see(/^\w+@1$/);
   await app.see(/^contract$/);
   await app.see(/^\w+\+? \(\d+\)$/);
@@ -224,7 +223,7 @@ test("a group's variable belongs to the group, and cannot be given a personal sc
   await enterNewGroup('Engine Room');
   await app.goTo('variables');
   await create('environment variable', 'fuel');
-  await field('Value:').fill('coal');
+  await app.field('Value:').fill('coal');
   await saveChanges();
   await app.button('Copy Value').click();
   await eventually(async () => assert.equal(await app.host.call('clipboard'), 'coal'));
@@ -261,8 +260,8 @@ test('a hostile row neither covers nor floods the list, and a Reader is told tha
   await app.see('tea … (4000 characters)');
   await create('value type', 'mine');
   await untilBoxes(`Save ${refusal}`);
-  await link('cup').click();
-  await field('Name:').fill('mug');
+  await app.link('cup').click();
+  await app.field('Name:').fill('mug');
   await save.click();
   await untilBoxes(`Save ${refusal}`);
   await app.button('Toggle Dropdown').click();

@@ -16,7 +16,7 @@ import { serveFolder } from '../support/static-folder';
 import { startScreens } from './fixture';
 import type { DataScreenCommands } from './host';
 
-const { app, field, openTab, untilBoxes, declineNextQuestion } = await startScreens({
+const { app, openTab, untilBoxes, declineNextQuestion } = await startScreens({
   env: { ORVEL_FORCE_DEV_UPDATE_CONFIG: '1' },
 });
 const { version } = JSON.parse(readFileSync('package.json', 'utf8'));
@@ -29,14 +29,14 @@ const untilStored = (name: string, value: unknown) =>
 test('saving the name keeps what the row has gained since the page was opened', async () => {
   await app.goTo('Profile/');
   await app.see(`Orvel ${version}`);
-  assert.equal(await field('Display name').inputValue(), 'Ada Lovelace');
+  assert.equal(await app.field('Display name').inputValue(), 'Ada Lovelace');
   assert.ok(await app.button('Save').isDisabled());
   assert.equal(await app.button('Logout').count(), 0);
   await reviewScreen(app.page, 'settings-user');
 
   const added = [{ type: 'https' as const, url: 'https://127.0.0.1:1/identity' }];
   await app.host.call('changeMe', { anchors: added });
-  await field('Display name').fill('Ada King');
+  await app.field('Display name').fill('Ada King');
   await app.button('Save').click();
   await app.button('Save').and(app.page.locator(':disabled')).waitFor();
   const { name, anchors } = await app.host.call('me');

@@ -49,16 +49,6 @@ async function openGroup(person: Person, tab: string, id = groupId): Promise<voi
   await find(person, 'tab', tab).click();
 }
 
-function untilGroups({ page }: Person, lines: string[]): Promise<void> {
-  return eventually(async () => {
-    const rows = await page.locator('a.list-group-item').allInnerTexts();
-    assert.deepEqual(
-      rows.map((row) => row.replace(/\n+/g, ' | ')),
-      lines,
-    );
-  });
-}
-
 async function setBobsRole(label: keyof typeof GroupMemberRole): Promise<void> {
   await openGroup(ann, 'Members');
   await bobsRole().selectOption({ label });
@@ -68,7 +58,7 @@ async function setBobsRole(label: keyof typeof GroupMemberRole): Promise<void> {
 }
 
 async function acceptLink(person: Person, from: Person, button: string): Promise<void> {
-  await person.host.call('openUrl', await find(from, 'textbox', 'Invite link').inputValue());
+  await person.host.call('openUrl', await from.field('Invite link').inputValue());
   await person.button(button).click();
 }
 
@@ -76,18 +66,18 @@ test("a new group opens at once, and the founder's other device lists it", async
   await laptop.goTo('identity/groups');
   await laptop.see('No groups yet');
   await ann.goTo('identity');
-  await find(ann, 'link', 'Create group').click();
+  await ann.link('Create group').click();
   assert.ok(await ann.button('Create').isDisabled());
   await reviewScreen(ann.page, 'groups-new');
-  await find(ann, 'textbox', 'Group name').fill('  Choir ');
+  await ann.field('Group name').fill('  Choir ');
   await ann.page.keyboard.press('Enter');
 
   await ann.see('Your role: Founder');
   await ann.see('No members in this group yet. Invite someone above.');
   groupId = (await ann.page.evaluate<string>('OrvelUI.mainContentPath()')).split('/')[2]!;
-  await find(ann, 'link', 'Back to groups').click();
+  await ann.link('Back to groups').click();
   for (const person of [ann, laptop]) {
-    await untilGroups(person, ['Choir | No description yet | 0 members']);
+    await person.untilListed(['Choir | No description yet | 0 members']);
   }
   await ann.goTo(`identity/groups/${newid()}`);
   await ann.see('Group not found');
@@ -95,7 +85,7 @@ test("a new group opens at once, and the founder's other device lists it", async
 
 test('a contact is picked and invited, and is listed with the role that was offered', async () => {
   await bob.host.call('connect', annsAddress);
-  await find(ann, 'link', 'Add person').click();
+  await ann.link('Add person').click();
   await ann.see(/single use/);
   await acceptLink(bob, ann, 'Accept');
   await bob.see('Contact added.');
@@ -114,7 +104,7 @@ test('a contact is picked and invited, and is listed with the role that was offe
   await bob.button('Accept').click();
 
   await bob.button('Groups').click();
-  await untilGroups(bob, ['Choir | No description yet | 2 members | Writer']);
+  await bob.untilListed(['Choir | No description yet | 2 members | Writer']);
   assert.equal(await bobsRole().inputValue(), String(GroupMemberRole.Writer));
   await ann.see('Ann Archer (You)');
   const ownRole = memberRow(ann, 'Ann Archer').locator('option:checked');
@@ -133,7 +123,7 @@ test('a link is made with the chosen terms, which the form keeps', async () => {
   await ann.button('Create link').click();
   await ann.see(/^Anyone with this link joins immediately/);
   await ann.see('1 pending group invite');
-  await bob.host.call('openUrl', await find(ann, 'textbox', 'Invite link').inputValue());
+  await bob.host.call('openUrl', await ann.field('Invite link').inputValue());
   await bob.see(/^You would join as Reader(?!.*must approve)/);
   await ann.button('Done').click();
   assert.equal(await find(ann, 'combobox', 'Expires in').inputValue(), '604800000');
@@ -145,10 +135,10 @@ test('a Writer and a Reader manage nothing, and the host refuses their save', as
     await openGroup(bob, 'Members');
     await bob.see(`Your role: ${role}`);
     await bob.see(/only admins and owners can manage membership/);
-    await find(bob, 'link', 'Founder: Ann Archer').waitFor();
+    await bob.link('Founder: Ann Archer').waitFor();
     assert.equal(await bob.page.getByRole('combobox').count(), 0);
 
-    await find(bob, 'textbox', 'Group name').fill('Mine');
+    await bob.field('Group name').fill('Mine');
     const refusal = await dialogOf(bob, () => bob.button('Save Changes').click());
     assert.match(refusal, /^Save failed: Write not authorized: Groups: /);
     await find(bob, 'tab', 'Files').click();
@@ -157,7 +147,7 @@ test('a Writer and a Reader manage nothing, and the host refuses their save', as
   await openGroup(bob, 'Members');
   await reviewScreen(bob.page, 'group-as-reader');
   await bob.button('Groups').click();
-  await untilGroups(bob, ['Choir | No description yet | 2 members | Reader']);
+  await bob.untilListed(['Choir | No description yet | 2 members | Reader']);
 });
 
 test('an Admin offers no role above their own, and cannot take one', async () => {
@@ -179,13 +169,13 @@ test("typed edits outlive a visit to another tab, and their save keeps another A
   await ann.goTo('identity/groups');
   await ann.see(/^old$/);
   await openGroup(ann, 'Info');
-  await find(ann, 'textbox', 'Name:').fill('Chamber choir');
+  await ann.field('Name:').fill('Chamber choir');
   await ann.goTo('console-logs');
   await ann.button('Identity').click();
 
   await openGroup(bob, 'Info');
-  await find(bob, 'textbox', 'Description').fill('Sings_on (Mondays)');
-  await find(bob, 'textbox', 'Icon Class Name:').fill('bi-music-note-beamed');
+  await bob.field('Description').fill('Sings_on (Mondays)');
+  await bob.field('Icon Class Name:').fill('bi-music-note-beamed');
   await bob.button('Save Changes').click();
   await eventually(async () => {
     assert.match((await ann.host.call('groupRow', groupId))!.description, /Mondays/);
@@ -195,7 +185,7 @@ test("typed edits outlive a visit to another tab, and their save keeps another A
   await ann.button('Save Changes').click();
   await ann.see('Sings_on (Mondays)');
   await bob.button('Groups').click();
-  await untilGroups(bob, ['Chamber choir | Sings on Mondays | 2 members | Admin']);
+  await bob.untilListed(['Chamber choir | Sings on Mondays | 2 members | Admin']);
   assert.equal((await bob.host.call('groupRow', groupId))?.iconClassName, 'bi-music-note-beamed');
 });
 
@@ -203,10 +193,10 @@ test('groups are searched by name and description', async () => {
   await ann.host.call('createGroup', 'Allotment');
   await ann.button('Groups').click();
   const choir = 'Chamber choir | Sings on Mondays | 2 members | Founder';
-  await untilGroups(ann, ['Allotment | No description yet | 1 member | Founder', choir]);
+  await ann.untilListed(['Allotment | No description yet | 1 member | Founder', choir]);
   await reviewScreen(ann.page, 'groups');
   await find(ann, 'searchbox', 'Search groups').fill(' MONDAY ');
-  await untilGroups(ann, [choir]);
+  await ann.untilListed([choir]);
   await find(ann, 'searchbox', 'Search groups').fill('none such');
   await ann.see('No matching groups');
 });
@@ -258,7 +248,7 @@ test("a removed group leaves both of the user's devices, stays with the others, 
   await ann.button('Current group: Personal').waitFor();
   await laptop.see('Removed groups (1)');
   await bob.button('Groups').click();
-  await untilGroups(bob, ['Chamber choir | Sings on Mondays | 2 members | Admin']);
+  await bob.untilListed(['Chamber choir | Sings on Mondays | 2 members | Admin']);
 
   for (const [tab, notice] of [
     ['Members', /^This group is removed/],
@@ -276,7 +266,7 @@ test("a removed group leaves both of the user's devices, stays with the others, 
   await ann.page.getByText('Removed groups (1)').click();
   await reviewScreen(ann.page, 'groups-removed');
   await ann.button('Restore').click();
-  await untilGroups(laptop, [
+  await laptop.untilListed([
     'Allotment | No description yet | 1 member | Founder',
     'Chamber choir | Sings on Mondays | 2 members | Founder',
   ]);

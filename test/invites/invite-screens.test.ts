@@ -1,15 +1,14 @@
 // Ann and Bob at their windows, in order: each test goes on where the last ended.
 import assert from 'node:assert/strict';
-import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { type App, startApp } from '../support/app';
 import { eventually } from '../support/eventually';
+import { FakeCamera } from '../support/fake-camera';
 import { freePort } from '../support/free-port';
 import { contactInviteFrom } from '../support/invite-tokens';
 import { reviewScreen } from '../support/page-checks';
 import { invitesOn, newUser, startPeer } from '../support/peers';
-import { scratchFolder } from '../support/scratch';
 import type { InvitesHost } from './host';
 
 type Person = App<InvitesHost>;
@@ -17,22 +16,18 @@ type Person = App<InvitesHost>;
 const entry = 'test/invites/host.ts';
 const port = await freePort();
 const bobsAddress = `http://127.0.0.1:${port}`;
-// A camera's film may be one picture.
-const cameraFile = join(scratchFolder(), 'camera.mjpeg');
+const camera = new FakeCamera();
 const [ann, bob] = await Promise.all([
   startApp<InvitesHost>({ name: 'Ann Archer', entry }),
   startApp<InvitesHost>({
     name: 'Bob Baker',
     entry,
     env: { SOCKET_SERVER_PORT: String(port) },
-    browserFlags: `--use-fake-device-for-media-stream --use-fake-ui-for-media-stream --use-file-for-fake-video-capture=${cameraFile}`,
+    browserFlags: camera.browserFlags,
   }),
 ]);
 after(() => Promise.all([ann.stop(), bob.stop()]));
 
-const link = ({ page }: Person, name: string | RegExp) =>
-  page.getByRole('link', { name, exact: true });
-const field = ({ page }: Person, name: string) => page.getByRole('textbox', { name, exact: true });
 const rowButton = ({ page }: Person, title: string, name: string) =>
   page.getByRole('listitem').filter({ hasText: title }).getByRole('button', { name });
 const answerQuestion = ({ page }: Person, answer: 'accept' | 'dismiss') =>
@@ -40,19 +35,9 @@ const answerQuestion = ({ page }: Person, answer: 'accept' | 'dismiss') =>
 
 async function paste(person: Person, text: string): Promise<void> {
   await person.goTo('identity/activity');
-  await link(person, 'Use invite').click();
-  await field(person, 'Paste an invite link or code').fill(text);
+  await person.link('Use invite').click();
+  await person.field('Paste an invite link or code').fill(text);
   await person.button('Continue').click();
-}
-
-function untilPeople({ page }: Person, lines: string[]): Promise<void> {
-  return eventually(async () => {
-    const rows = await page.locator('a.list-group-item').allInnerTexts();
-    assert.deepEqual(
-      rows.map((row) => row.replace(/\n+/g, ' | ')),
-      lines,
-    );
-  });
 }
 
 async function openMembers(person: Person, groupId: string): Promise<void> {
@@ -62,7 +47,7 @@ async function openMembers(person: Person, groupId: string): Promise<void> {
 
 async function deletePerson(person: Person, name: RegExp): Promise<void> {
   await person.button(/^People/).click();
-  await link(person, name).click();
+  await person.link(name).click();
   await person.button('Toggle Dropdown').click();
   answerQuestion(person, 'accept');
   await person.button('Delete').click();
@@ -74,13 +59,13 @@ test('a contact link waits for a route, and then connects the two by itself', as
   await ann.see('No invites need attention.');
   await ann.button('People').click();
   await ann.see('No people yet');
-  await link(ann, 'Add person').click();
+  await ann.link('Add person').click();
   await ann.see(/^Expires .* · single use$/);
   await ann.button('Copy link').click();
   await ann.button('Copied').waitFor();
   await ann.button('Copy link').waitFor();
   await reviewScreen(ann.page, 'invite-share');
-  const url = await field(ann, 'Invite link').inputValue();
+  const url = await ann.field('Invite link').inputValue();
   await ann.button('Done').click();
   await ann.see(/^1 pending contact invite$/);
 
@@ -100,7 +85,7 @@ test('a contact link waits for a route, and then connects the two by itself', as
 
   await ann.host.call('connect', bobsAddress);
   await bob.see('Contact added.');
-  await untilPeople(ann, ['BB | Bob Baker | Contact | New User']);
+  await ann.untilListed(['BB | Bob Baker | Contact | New User']);
   assert.equal((await bob.host.call('contact', ann.user.userId)).trustLevel, TrustLevel.Known);
 });
 
@@ -110,21 +95,15 @@ test('another opened link takes the place of the result, and an expired one cann
   await bob.see(/^Expired /);
   assert.ok(await bob.button('Accept').isDisabled());
   await bob.button('Back').click();
-  assert.equal(await field(bob, 'Paste an invite link or code').inputValue(), '');
+  assert.equal(await bob.field('Paste an invite link or code').inputValue(), '');
 });
 
 test('the drawn profile QR is read by the camera, and regenerating it ends the request', async () => {
-  await link(ann, 'Share my profile').click();
+  await ann.link('Share my profile').click();
   await ann.see(/ · reusable$/);
-  const url = await field(ann, 'Invite link').inputValue();
+  const url = await ann.field('Invite link').inputValue();
   await reviewScreen(ann.page, 'profile-qr');
-  // As held close to the camera, whose picture must have even sides.
-  await ann.page.screenshot({
-    path: cameraFile,
-    type: 'jpeg',
-    clip: { x: 0, y: 0, width: 640, height: 480 },
-    style: 'svg[role=img] { position: fixed; top: 20px; left: 60px; zoom: 2; z-index: 9999 }',
-  });
+  await camera.show(ann.page);
 
   await bob.button('Scan QR').click();
   await bob.see('From Ann Archer (already a contact)');
@@ -134,11 +113,11 @@ test('the drawn profile QR is read by the camera, and regenerating it ends the r
 
   answerQuestion(ann, 'dismiss');
   await ann.button('Regenerate (revokes all invites)').click();
-  assert.equal(await field(ann, 'Invite link').inputValue(), url);
+  assert.equal(await ann.field('Invite link').inputValue(), url);
   answerQuestion(ann, 'accept');
   await ann.button('Regenerate (revokes all invites)').click();
   await bob.see('This invite was revoked.');
-  await eventually(async () => assert.notEqual(await field(ann, 'Invite link').inputValue(), url));
+  await eventually(async () => assert.notEqual(await ann.field('Invite link').inputValue(), url));
   await bob.button('Done').click();
 });
 
@@ -170,7 +149,7 @@ test('a contact is invited to a group, and declines or accepts under Activity', 
   await bob.see('Declined');
   await reviewScreen(bob.page, 'activity-history');
   await bob.button('People').click();
-  await untilPeople(bob, ['AA | Ann Archer | Contact · Shared group: Choir | Known']);
+  await bob.untilListed(['AA | Ann Archer | Contact · Shared group: Choir | Known']);
 });
 
 test("a request by a group's link is approved, and the open page turns into the welcome", async () => {
@@ -178,7 +157,7 @@ test("a request by a group's link is approved, and the open page turns into the 
   await openMembers(ann, groupId);
   await ann.button('Share a link').click();
   await ann.button('Create link').click();
-  const url = await field(ann, 'Invite link').inputValue();
+  const url = await ann.field('Invite link').inputValue();
   await paste(bob, url);
   await bob.see('Join Book club');
   await bob.see('You would join as Reader · the inviter must approve');
@@ -235,12 +214,12 @@ test('People merges contacts and members, tells namesakes apart, and heals after
   const [memberId = ''] = await ann.host.call('addPeople', ['dee'], groupId);
   const bobs = 'BB | Bob Baker | Contact · 2 shared groups | New User';
   const member = `D | dee | …${memberId.slice(-6)} | Shared group: Garden | Shared group`;
-  await untilPeople(ann, [bobs, member, `D | Dee | …${contactId.slice(-6)} | Contact | Unknown`]);
+  await ann.untilListed([bobs, member, `D | Dee | …${contactId.slice(-6)} | Contact | Unknown`]);
   await reviewScreen(ann.page, 'people');
 
   const search = ann.page.getByRole('searchbox', { name: 'Search people' });
   await search.fill(' GARD');
-  await untilPeople(ann, [member]);
+  await ann.untilListed([member]);
   await hostLink.cut();
   await ann.host.call('removeGroup', groupId);
   hostLink.restore();
@@ -251,7 +230,7 @@ test('People merges contacts and members, tells namesakes apart, and heals after
   await search.fill('');
   await eventually(async () => {
     await ann.page.locator('a.list-group-item').last().scrollIntoViewIfNeeded();
-    assert.equal(await link(ann, /^Extra 199/).count(), 1);
+    assert.equal(await ann.link(/^Extra 199/).count(), 1);
   });
   await ann.goTo(`identity/people/${memberId}`);
   await ann.see('Contact not found');
@@ -260,7 +239,7 @@ test('People merges contacts and members, tells namesakes apart, and heals after
 test("a contact's name is saved, their key is not, and deleting them ends their trust", async () => {
   const { userId } = bob.user;
   await ann.goTo(`identity/people/${userId}`);
-  await field(ann, 'Public Key:').fill('another key');
+  await ann.field('Public Key:').fill('another key');
   await reviewScreen(ann.page, 'contact-details');
   const refusal = ann.page.waitForEvent('dialog').then(async (dialog) => {
     await dialog.accept();
@@ -270,12 +249,12 @@ test("a contact's name is saved, their key is not, and deleting them ends their 
   assert.match(await refusal, /^Save failed: Key change is not confirmed/);
 
   await ann.button('People').click();
-  await link(ann, /^Dee/).click();
-  await field(ann, 'Name').fill('Dee Dee');
-  assert.equal(await field(ann, 'Contact').inputValue(), 'Dee Dee');
+  await ann.link(/^Dee/).click();
+  await ann.field('Name').fill('Dee Dee');
+  assert.equal(await ann.field('Contact').inputValue(), 'Dee Dee');
   await ann.button('Save Changes').click();
-  await link(ann, 'Back to people').click();
-  await link(ann, /^Dee Dee/).waitFor();
+  await ann.link('Back to people').click();
+  await ann.link(/^Dee Dee/).waitFor();
 
   await deletePerson(ann, /^Bob Baker/);
   assert.equal((await ann.host.call('contact', userId)).trustLevel, undefined);

@@ -1,13 +1,12 @@
 // Ada at her windows, in order: each test goes on where the last ended.
 import assert from 'node:assert/strict';
-import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { paintThemeScript } from '../journey/screenshots';
 import { type App, type AppOptions, startApp } from '../support/app';
 import { eventually } from '../support/eventually';
+import { FakeCamera } from '../support/fake-camera';
 import { freePort } from '../support/free-port';
 import { type ReviewOptions, reviewScreen } from '../support/page-checks';
-import { scratchFolder } from '../support/scratch';
 import { sidecarEnvironment } from '../support/sidecar';
 import type { PairingHost } from './host';
 
@@ -23,19 +22,14 @@ async function start(options: AppOptions): Promise<Device> {
   return device;
 }
 
-// A camera's film may be one picture.
-const cameraFile = join(scratchFolder(), 'camera.mjpeg');
+const camera = new FakeCamera();
 const [desk, laptop] = await Promise.all([
   start({
     name: 'Ada',
-    browserFlags: `--use-fake-device-for-media-stream --use-fake-ui-for-media-stream --use-file-for-fake-video-capture=${cameraFile}`,
+    browserFlags: camera.browserFlags,
   }),
   start({ isSignedOut: true }),
 ]);
-
-const link = ({ page }: Device, name: string | RegExp) =>
-  page.getByRole('link', { name, exact: true });
-const field = ({ page }: Device, name: string) => page.getByRole('textbox', { name, exact: true });
 
 /** Without a store there is no setting that could choose the theme. */
 const SIGNED_OUT: ReviewOptions = {
@@ -48,12 +42,12 @@ async function showCode(device: Device): Promise<string> {
 }
 
 async function openForm(): Promise<void> {
-  await link(desk, 'Add device').first().click();
-  await field(desk, 'Pairing code').waitFor();
+  await desk.link('Add device').first().click();
+  await desk.field('Pairing code').waitFor();
 }
 
 async function typeCode(code: string): Promise<void> {
-  await field(desk, 'Pairing code').fill(code);
+  await desk.field('Pairing code').fill(code);
   await desk.button('Connect').click();
 }
 
@@ -61,7 +55,7 @@ async function approveAndWelcome(device: Device, deviceName: string): Promise<vo
   const shown = device.see('Device added successfully.');
   await Promise.all([shown, device.reloadBy(() => desk.button('Approve').click())]);
   await eventually(async () => assert.equal((await device.host.call('account')).name, 'Ada'));
-  await field(device, 'Device Name').fill(deviceName);
+  await device.field('Device Name').fill(deviceName);
   await device.button('Get Started').click();
   await device.page.getByRole('dialog').waitFor({ state: 'detached' });
 }
@@ -77,11 +71,11 @@ function untilDevices({ page }: Device, patterns: RegExp[]): Promise<void> {
 test('the only device is listed and renamed', async () => {
   await desk.goTo('identity/devices');
   await desk.see('This is your only device.');
-  await link(desk, /This device/).click();
+  await desk.link(/This device/).click();
   await desk.page.getByRole('heading', { name: 'Unnamed device' }).waitFor();
   assert.ok(await desk.button('Save').isDisabled());
   assert.equal(await desk.button('Forget').count(), 0);
-  await field(desk, 'Name').fill(' Desk ');
+  await desk.field('Name').fill(' Desk ');
   await desk.button('Save').click();
   await desk.page.getByRole('heading', { name: 'Desk' }).waitFor();
   await reviewScreen(desk.page, 'device-own');
@@ -98,7 +92,7 @@ test('a typing slip keeps the form, and a wrong word ends the pairing on both de
   await reviewScreen(laptop.page, 'pairing-code', SIGNED_OUT);
 
   await openForm();
-  await field(desk, 'Pairing code').fill('7 aardvark adroitness');
+  await desk.field('Pairing code').fill('7 aardvark adroitness');
   assert.ok(await desk.button('Connect').isDisabled());
   await typeCode('7 aardvark adroitness absurt');
   await desk.see('That code was not recognized or the new device is no longer waiting.');
@@ -115,7 +109,7 @@ test('a typing slip keeps the form, and a wrong word ends the pairing on both de
 test('leaving the screen cancels the pairing, and a rejection shows on both devices', async () => {
   await typeCode(await showCode(laptop));
   await desk.see('Add this device?');
-  await link(desk, 'Back to devices').click();
+  await desk.link('Back to devices').click();
   await laptop.button('Back').click();
 
   await openForm();
@@ -132,13 +126,7 @@ test("the code is scanned and approved, and the new device has the account and t
   await showCode(laptop);
   const picture = laptop.page.getByRole('img', { name: 'Pairing code QR' });
   await picture.locator('path[d]').waitFor();
-  // As held close to the camera, whose picture must have even sides.
-  await laptop.page.screenshot({
-    path: cameraFile,
-    type: 'jpeg',
-    clip: { x: 0, y: 0, width: 640, height: 480 },
-    style: 'svg[role=img] { position: fixed; top: 20px; left: 60px; zoom: 2; z-index: 9999 }',
-  });
+  await camera.show(laptop.page);
   await desk.button('Scan code').click();
   await desk.see('Add this device?');
   await laptop.see('Waiting for approval on your other device…');
@@ -172,12 +160,12 @@ test("a device is forgotten unless it is connected, and another person's is not 
   const foreignId = await desk.host.call('addDevice', 'Bob', 0, false);
   await desk.goTo(`identity/devices/${foreignId}`);
   await desk.see('That device is not on this account.');
-  await link(desk, 'Back to devices').click();
+  await desk.link('Back to devices').click();
   await untilDevices(desk, [/^Desk/, /^Attic Seen 1d ago Offline$/, /^Laptop/, /^Tablet/]);
   await reviewScreen(desk.page, 'devices');
 
   desk.page.on('dialog', (dialog) => void dialog.accept());
-  await link(desk, /^Laptop/).click();
+  await desk.link(/^Laptop/).click();
   await desk.see(/ · direct$/);
   await desk.button('Forget').click();
   await desk.page
@@ -185,8 +173,8 @@ test("a device is forgotten unless it is connected, and another person's is not 
     .filter({ hasText: /connected/ })
     .waitFor();
   await reviewScreen(desk.page, 'device-other');
-  await link(desk, 'Back to devices').click();
-  await link(desk, /^Attic/).click();
+  await desk.link('Back to devices').click();
+  await desk.link(/^Attic/).click();
   await desk.button('Forget').click();
   await untilDevices(desk, [/^Desk/, /^Laptop/, /^Tablet/]);
   await laptop.stop();
@@ -202,7 +190,7 @@ test('a device that signs in by key while apart can only add to the account', as
   const stray = await start({ isSignedOut: true });
   await stray.page.getByText('Advanced').click();
   await stray.button('Enter a user ID and secret key').click();
-  await field(stray, 'User ID').fill(desk.user.userId);
+  await stray.field('User ID').fill(desk.user.userId);
   await stray.page.getByLabel('Secret Key').fill(desk.user.keys.secretKey);
   await stray.reloadBy(() => stray.button('Sign In').click());
   await stray.button('Skip for now').click();

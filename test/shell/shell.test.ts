@@ -132,7 +132,7 @@ test('the fragment navigates, back and forward work, and a bad route leaves a wa
   await untilTabs('Apps', 'Console Logs', 'Identity', 'New Tab*');
   await reviewScreen(app.page, 'route-error');
   assert.equal(await app.page.evaluate('OrvelUI.mainContentPath()'), 'No/such route');
-  await app.page.getByRole('link', { name: 'Home' }).click();
+  await app.link('Home').click();
   await app.button('Close New Tab').click();
   await untilTabs('Apps*', 'Console Logs', 'Identity');
 });

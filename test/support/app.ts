@@ -24,7 +24,7 @@ export interface AppOptions {
   /** A host program that serves `appCommands` and more. */
   entry?: string;
   env?: Record<string, string>;
-  /** Added to the browser's command line, such as the flags of a fake camera. */
+  /** Added to the browser's command line, such as a `FakeCamera`'s. */
   browserFlags?: string;
 }
 
@@ -91,9 +91,29 @@ export class App<Served extends AppCommands = AppCommands> {
     return this.page.getByRole('button', { name, exact: true });
   }
 
+  link(name: string | RegExp) {
+    return this.page.getByRole('link', { name, exact: true });
+  }
+
+  /** A field for text, by its label. */
+  field(name: string) {
+    return this.page.getByRole('textbox', { name, exact: true });
+  }
+
   /** Waits until the text is on show. Hidden tabs don't count. */
   async see(text: string | RegExp): Promise<void> {
     await this.page.getByText(text).filter({ visible: true }).first().waitFor();
+  }
+
+  /** Waits until the list of groups or people has these rows: "AA | Ann Archer | Contact". */
+  untilListed(rows: string[]): Promise<void> {
+    return eventually(async () => {
+      const texts = await this.page.locator('a.list-group-item').allInnerTexts();
+      assert.deepEqual(
+        texts.map((text) => text.replace(/\n+/g, ' | ')),
+        rows,
+      );
+    });
   }
 
   async goTo(route: string): Promise<void> {
