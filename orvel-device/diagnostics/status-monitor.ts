@@ -8,8 +8,8 @@ import {
 import { observable } from '../../sdk/events/observable';
 import { coalesce } from '../../sdk/util/coalesce';
 import { deepEqual } from '../../sdk/util/deep-equal';
+import { Throttle } from '../../sdk/util/throttle';
 import { stepTowards, unrefTimer } from '../../sdk/util/timers';
-import { Throttle } from '../sync/throttle';
 import type { RunningNetwork } from './network';
 
 // Somebody typing on another device starts and ends a pull with every key.

@@ -4,7 +4,7 @@ import type { Subscription } from '../../sdk/events/events';
 import { type ObservableSubscription, observable } from '../../sdk/events/observable';
 import { mentionTriggersInUse } from '../../sdk/mentions/triggers';
 import { deepEqual } from '../../sdk/util/deep-equal';
-import { Throttle } from '../sync/throttle';
+import { Throttle } from '../../sdk/util/throttle';
 import { BUILT_IN_SOURCES, packageSourcesOf } from './sources';
 
 // Each new value makes every chip on screen ask again.

@@ -16,8 +16,8 @@ import {
   notificationsPaused,
 } from '../../sdk/data/notifications/settings';
 import { observable } from '../../sdk/events/observable';
+import { Throttle } from '../../sdk/util/throttle';
 import { stepTowards, unrefTimer } from '../../sdk/util/timers';
-import { Throttle } from '../sync/throttle';
 
 interface OpenNotification {
   readonly row: NotificationRow;

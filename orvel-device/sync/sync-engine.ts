@@ -5,13 +5,13 @@ import { AccessLevel } from '../../sdk/system/levels';
 import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
 import { unrefTimer } from '../../sdk/util/timers';
 import '../../sdk/write-checks/built-in-checks';
+import { Throttle } from '../../sdk/util/throttle';
 import { tableWriteCheckFor } from '../../sdk/write-checks/signed-tables';
 import type { CommitSummary } from '../store/commit';
 import { changesAuthority, changesDefinitions } from '../store/table-kinds';
 import { PeerLink } from './exchange/sync-peer';
 import { GapChecks } from './repair/gap-checks';
 import { StoreSync } from './store-sync';
-import { Throttle } from './throttle';
 import type { SyncEngineOptions, SyncLink, SyncPeer, SyncRules } from './types';
 
 const { NOTIFY_CHANGE_DELAY, RESYNC_INTERVAL } = PeerDeviceConsts;

@@ -3,8 +3,9 @@ import { PING_TIMEOUT_MS } from '../../orvel-device/net/device-link';
 import { isLoopbackOnly } from '../../orvel-device/net/loopback-only';
 import type { ProtocolManager } from '../../orvel-device/net/protocol-manager';
 import type { TransportType } from '../../sdk/device-links/transport';
+import { countOf } from '../../sdk/util/text';
 import { withTimeout } from '../../sdk/util/timers';
-import { counted, type Finding, fail, LOOPBACK_ONLY, pass, skip, warn } from './findings';
+import { type Finding, fail, LOOPBACK_ONLY, pass, skip, warn } from './findings';
 
 export interface LiveConnection {
   path: TransportType | 'relay';
@@ -37,7 +38,7 @@ export function checkRelayConnection(
   internet: Finding,
 ): Finding {
   const { length } = onPath('relay', connections);
-  if (length > 0) return pass(`Connected to cloud relay (${counted(length, 'connection')}).`);
+  if (length > 0) return pass(`Connected to cloud relay (${countOf(length, 'connection')}).`);
   if (internet.status === 'skip') return internet;
   if (internet.status === 'fail') {
     return fail(
@@ -125,7 +126,7 @@ export function checkProtocols(protocols: readonly Protocol[]): Finding {
 }
 
 export function checkConnectionCount({ length }: readonly LiveConnection[]): Finding {
-  if (length > 0) return pass(`${counted(length, 'active connection')}.`);
+  if (length > 0) return pass(`${countOf(length, 'active connection')}.`);
   return warn(
     'No active peer connections.',
     'The app is not connected to any other device. Check that other devices are online and running the app. The cloud relay connection should appear here once established.',
@@ -139,11 +140,11 @@ export function checkConnectionHealth(connections: readonly LiveConnection[]): F
   );
   if (length === 0) {
     return pass(
-      `All ${counted(connections.length, 'connection is', 'connections are')} healthy (low error rate, acceptable latency).`,
+      `All ${countOf(connections.length, 'connection is', 'connections are')} healthy (low error rate, acceptable latency).`,
     );
   }
   return warn(
-    `${counted(length, 'connection has', 'connections have')} high error rate or latency.`,
+    `${countOf(length, 'connection has', 'connections have')} high error rate or latency.`,
     'High error rates or latency may be caused by poor network conditions. The app will automatically drop and retry poor connections.',
   );
 }

@@ -14,11 +14,6 @@ export const NO_SERVICE = skip(
 
 export const LOOPBACK_ONLY = skip('Skipped — ORVEL_LOOPBACK_ONLY keeps this host off the network.');
 
-/** Such as "1 device has" and "2 devices have". */
-export function counted(count: number, singular: string, plural = `${singular}s`): string {
-  return `${count} ${count === 1 ? singular : plural}`;
-}
-
 function findingOf(status: Finding['status']) {
   return (detail: string, suggestion?: string): Finding => ({
     status,

@@ -2,7 +2,8 @@ import { orFallbackStun } from '../../orvel-device/net/fallback-stun';
 import type { IceServer } from '../../sdk/services/calls';
 import { CLOUD_RELAY_HOSTNAME } from '../../sdk/services/origin';
 import { deepEqual } from '../../sdk/util/deep-equal';
-import { counted, type Finding, fail, NO_SERVICE, pass, skip, warn } from './findings';
+import { countOf } from '../../sdk/util/text';
+import { type Finding, fail, NO_SERVICE, pass, skip, warn } from './findings';
 import { probeStun, probeTarget, probeTurn } from './probes';
 
 export function checkIceServerConfig(
@@ -18,7 +19,7 @@ export function checkIceServerConfig(
       'Connect to the orvel-services cloud relay to receive dynamic ICE config including TURN credentials. TURN is required for connections behind symmetric NATs.',
     );
   }
-  const stun = counted(addressesOf(servers, /^stun:/).length, 'STUN server');
+  const stun = countOf(addressesOf(servers, /^stun:/).length, 'STUN server');
   const turn = addressesOf(servers, /^turns?:/);
   if (turn.length === 0) {
     return warn(
@@ -30,7 +31,7 @@ export function checkIceServerConfig(
     ? 'with time-limited HMAC credentials'
     : '(no credentials — check TURN_SECRET config)';
   return pass(
-    `ICE config from server: ${stun}, ${counted(turn.length, 'TURN URL')} ${note}. (${turn[0]})`,
+    `ICE config from server: ${stun}, ${countOf(turn.length, 'TURN URL')} ${note}. (${turn[0]})`,
   );
 }
 
@@ -42,7 +43,7 @@ export async function checkStunReachability(servers: readonly IceServer[]): Prom
     .map((ms, index) => `${addresses[index]} (${ms === undefined ? 'timeout' : `${ms}ms`})`)
     .join(', ');
   const answered = timesMs.filter((ms) => ms !== undefined);
-  const all = `All ${counted(addresses.length, 'STUN server')}`;
+  const all = `All ${countOf(addresses.length, 'STUN server')}`;
   if (answered.length === addresses.length)
     return pass(`${all} reachable. Fastest: ${Math.min(...answered)}ms. ${details}`);
   if (answered.length > 0)

@@ -5,7 +5,8 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { type DeviceRow, Devices } from '../../sdk/data/devices/devices';
 import { Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers } from '../../sdk/data/groups/members';
-import { counted, type Finding, fail, pass, skip, warn } from './findings';
+import { countOf } from '../../sdk/util/text';
+import { type Finding, fail, pass, skip, warn } from './findings';
 
 const RECENT_MS = 600_000;
 
@@ -20,7 +21,7 @@ export async function otherDevices({
 }
 
 export function checkKnownDevices({ length }: readonly DeviceRow[]): Finding {
-  if (length > 0) return pass(`${counted(length, 'known device')} in the database.`);
+  if (length > 0) return pass(`${countOf(length, 'known device')} in the database.`);
   return warn(
     'No other devices are known. This device has never successfully connected to a peer.',
     'Add another of your devices from Settings, invite a contact, or join a group that has other members.',
@@ -69,11 +70,11 @@ export function checkTrustLevels(devices: readonly DeviceRow[]): Finding {
   const { length } = devices.filter(({ trustLevel }) => !trustLevel); // absent, or Unknown
   if (length === 0) {
     return pass(
-      `All ${counted(devices.length, 'known device has', 'known devices have')} assigned trust levels.`,
+      `All ${countOf(devices.length, 'known device has', 'known devices have')} assigned trust levels.`,
     );
   }
   return warn(
-    `${counted(length, 'device has', 'devices have')} unknown trust level. Trust assignment may be pending.`,
+    `${countOf(length, 'device has', 'devices have')} unknown trust level. Trust assignment may be pending.`,
     'Unknown trust level may cause connections to be filtered. Accept the trust prompt on both devices to establish a trusted relationship.',
   );
 }
@@ -93,10 +94,10 @@ export async function checkGroupMembership(userContext: UserContext): Promise<Fi
     // The counts so far still tell something.
   }
   if (shared > 0)
-    return pass(`${shared} of ${counted(enabled, 'group has', 'groups have')} multiple members.`);
+    return pass(`${shared} of ${countOf(enabled, 'group has', 'groups have')} multiple members.`);
   if (enabled > 0) {
     return warn(
-      `You have ${counted(enabled, 'group')}, but none have other members yet.`,
+      `You have ${countOf(enabled, 'group')}, but none have other members yet.`,
       'Invite other users to your groups, or join a group that already has members.',
     );
   }

@@ -1,10 +1,10 @@
-import { unrefTimer } from '../../sdk/util/timers';
+import { unrefTimer } from './timers';
 
 /** Runs at once after a quiet time, and then at most once in each interval. No request is lost. */
 export class Throttle {
   readonly #run: () => void;
   readonly #intervalMs: number;
-  #timer: NodeJS.Timeout | undefined;
+  #timer: ReturnType<typeof setTimeout> | undefined;
   #isRequested = false;
 
   constructor(run: () => void, intervalMs: number) {

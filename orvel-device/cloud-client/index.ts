@@ -1,3 +1,0 @@
-export * from './mailbox';
-export * from './registration';
-export * from './relay-protocol-manager';
