@@ -192,7 +192,7 @@ test("a store's upkeep reaches that store: history goes, rows stay, a deleted ta
 
 test('a second process waits for the stores until the first has died', async (t) => {
   const first = await startPeer(t, newUser());
-  const second: PeerProgram = await startProgram('test/support/peer-process.ts', {
+  const second: PeerProgram = await startProgram('test/support/programs/peer-process.ts', {
     home: first.program.home,
     env: peerEnvironment(first.port),
   });

@@ -23,8 +23,8 @@ import {
   openIsolate,
   storelessRuntimeOptions,
 } from '../test/support/isolate';
-import type { commands } from '../test/support/looping-host';
 import { startProgram } from '../test/support/program';
+import type { commands } from '../test/support/programs/looping-host';
 import { walkSandbox } from '../test/support/sandbox-walk';
 import { scratchFolder } from '../test/support/scratch';
 import { testUserContext } from '../test/support/user-context';
@@ -508,7 +508,7 @@ describe('a package ends alone, and starts again, after', { concurrency: 3 }, ()
 });
 
 test('a worker in an endless loop does not outlive a host that is killed', async (t) => {
-  const host = await startProgram<typeof commands>('test/support/looping-host.ts');
+  const host = await startProgram<typeof commands>('test/support/programs/looping-host.ts');
   const processId = await host.call('startLoop', await workerScriptPath());
   t.after(() => isProcessAlive(processId) && process.kill(processId!, 'SIGKILL'));
   assert.equal(isProcessAlive(processId), true);

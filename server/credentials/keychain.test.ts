@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { KeychainCommands } from '../../test/support/keychain-holder';
 import { MemoryKeychain, NO_KEYRING, startKeyring } from '../../test/support/keyring';
 import { startProgram } from '../../test/support/program';
+import type { KeychainCommands } from '../../test/support/programs/keychain-holder';
 import type { Keychain } from './keychain';
 
 /** In a process of its own, since the library keeps the first bus that it is led to. */
@@ -10,7 +10,9 @@ async function withSystemKeychain(
   env: Record<string, string>,
   use: (keychain: Keychain) => Promise<void>,
 ): Promise<void> {
-  const holder = await startProgram<KeychainCommands>('test/support/keychain-holder.ts', { env });
+  const holder = await startProgram<KeychainCommands>('test/support/programs/keychain-holder.ts', {
+    env,
+  });
   try {
     await use({
       get: (account) => holder.call('get', account),

@@ -12,7 +12,7 @@ import {
   testDatabase,
 } from '../../test/support/database';
 import { startProgram } from '../../test/support/program';
-import type { commands } from '../../test/support/store-holder';
+import type { commands } from '../../test/support/programs/store-holder';
 import { DBServer } from './db-server';
 import { openForReading, unlockingPragmas } from './encrypted-file';
 import { storeFilePath } from './paths';
@@ -170,7 +170,7 @@ test('commits survive a kill, and an interrupt closes the store and still ends t
   for (const signal of ['SIGKILL', 'SIGINT'] as const) {
     const db = await storeWithNote();
     db.close();
-    const holder = await startProgram<typeof commands>('test/support/store-holder.ts', {
+    const holder = await startProgram<typeof commands>('test/support/programs/store-holder.ts', {
       home: process.env.HOME,
     });
     await holder.call('exec', db.userId, "INSERT INTO Notes VALUES ('last words')");

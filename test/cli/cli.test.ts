@@ -263,7 +263,7 @@ test("a fellow member's device is closed to us until they trust us as Self", asy
 
 test('without a user, a valid token or a running host it says so; help and ids need none', async (t) => {
   const env = { ...NO_DISPLAY, ...NO_KEYRING, ...(await hostEnvironment()) };
-  const host = await startProgram('test/support/cli-host.ts', {
+  const host = await startProgram('test/support/programs/cli-host.ts', {
     env: { ...env, ...(await cliEnvironment()) },
     isShippedBuild: true,
   });

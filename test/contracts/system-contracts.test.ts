@@ -22,17 +22,17 @@ import { dialByHand } from '../support/dial-by-hand';
 import { eventually } from '../support/eventually';
 import type { Untyped } from '../support/guest-packages';
 import { type CliHostOptions, startCliHost } from '../support/orvel-cli';
-import type { PackageHostCommands } from '../support/package-host';
 import type { PeerSetup } from '../support/peer-commands';
 import { newUser, startPeer } from '../support/peers';
 import { shiftClock } from '../support/process-clock';
+import type { PackageHostCommands } from '../support/programs/package-host';
 import { providedContract } from '../support/stored-packages';
 import { workerScriptPath } from '../support/worker-script';
 
 const publicFolder = dirname(await workerScriptPath());
 const startHost = ({ env, ...options }: CliHostOptions = {}) =>
   startCliHost<PackageHostCommands>({
-    entry: 'test/support/package-host.ts',
+    entry: 'test/support/programs/package-host.ts',
     env: { ORVEL_PUBLIC_DIR: publicFolder, ...env },
     ...options,
   });

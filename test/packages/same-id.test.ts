@@ -8,13 +8,13 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../support/eventually';
 import { admitHost, connectHosts, startCliHost } from '../support/orvel-cli';
-import type { PackageHostCommands } from '../support/package-host';
+import type { PackageHostCommands } from '../support/programs/package-host';
 import { scratchFolder } from '../support/scratch';
 import { providedContract, type TestBuild } from '../support/stored-packages';
 import { workerScriptPath } from '../support/worker-script';
 
 const options = {
-  entry: 'test/support/package-host.ts',
+  entry: 'test/support/programs/package-host.ts',
   env: { ORVEL_PUBLIC_DIR: dirname(await workerScriptPath()) },
 };
 const [member, stranger] = await Promise.all([

@@ -16,7 +16,7 @@ import { eventually } from '../support/eventually';
 import type { Untyped } from '../support/guest-packages';
 import { admitHost, connectHosts, startCliHost } from '../support/orvel-cli';
 import { packageFolder } from '../support/package-folder';
-import type { PackageHostCommands } from '../support/package-host';
+import type { PackageHostCommands } from '../support/programs/package-host';
 import type { TestBuild } from '../support/stored-packages';
 import { workerScriptPath } from '../support/worker-script';
 
@@ -96,7 +96,7 @@ async function build(
 
 async function startMember() {
   const host = await startCliHost<PackageHostCommands>({
-    entry: 'test/support/package-host.ts',
+    entry: 'test/support/programs/package-host.ts',
     env: { ORVEL_PUBLIC_DIR: dirname(await workerScriptPath()) },
   });
   const { transport } = await openCommandLine(host.program.home);

@@ -2,15 +2,16 @@ import assert from 'node:assert/strict';
 import { randomInt } from 'node:crypto';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { BulkWriter } from '../support/bulk-writer';
 import { startProgram } from '../support/program';
+import type { BulkWriter } from '../support/programs/bulk-writer';
 import { scratchFolder } from '../support/scratch';
 
 const BULK_SIZE = 10_000;
 /** One for each row, and one for every fifty changes. */
 const STATEMENTS = BULK_SIZE + BULK_SIZE / 50;
 
-const start = (home: string) => startProgram<BulkWriter>('test/support/bulk-writer.ts', { home });
+const start = (home: string) =>
+  startProgram<BulkWriter>('test/support/programs/bulk-writer.ts', { home });
 const whole = (rows: number) => ({ rows, changes: rows, matches: rows, integrity: 'ok' });
 
 test('a bulk that is killed is there whole or not at all, and each row has its one change', async () => {

@@ -17,12 +17,12 @@ import { wrapWrtc } from '../../sdk/device-links/wire/wrap-binary-peer';
 import { TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { findBrowser } from '../../server/desktop/browser/command';
-import type { BrowserDevice } from '../support/browser-device';
 import { captureConsole } from '../support/console';
 import { eventually } from '../support/eventually';
 import { freePort } from '../support/free-port';
 import { openDevice } from '../support/network';
 import { newIdentity } from '../support/people';
+import type { BrowserDevice } from '../support/programs/browser-device';
 import { scratchFolder } from '../support/scratch';
 import { startSidecar } from '../support/sidecar';
 
@@ -30,7 +30,7 @@ import { startSidecar } from '../support/sidecar';
 const CLIENT_ID = 'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789';
 
 const { outputFiles } = buildSync({
-  entryPoints: ['test/support/browser-device.ts'],
+  entryPoints: ['test/support/programs/browser-device.ts'],
   bundle: true,
   target: 'es2022',
   write: false,

@@ -34,7 +34,11 @@ let pageBuild: ReturnType<typeof windowEnvironment> | undefined;
 export async function startApp<Served extends AppCommands = AppCommands>(
   options: AppOptions = {},
 ): Promise<App<Served>> {
-  const { name = 'Ada Lovelace', user = newUser(), entry = 'test/support/app-host.ts' } = options;
+  const {
+    name = 'Ada Lovelace',
+    user = newUser(),
+    entry = 'test/support/programs/app-host.ts',
+  } = options;
   pageBuild ??= windowEnvironment();
   const [window, host, keyring, debuggingPort] = await Promise.all([
     pageBuild,

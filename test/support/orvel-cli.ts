@@ -6,7 +6,6 @@ import { join } from 'node:path';
 import { buildCli } from '../../scripts/build-cli.mjs';
 import type { GroupMemberRole } from '../../sdk/system/levels';
 import { hostEnvironment, NO_DISPLAY } from './application';
-import type { CliHostCommands } from './cli-host';
 import type { Commands } from './commands';
 import { eventually } from './eventually';
 import { NO_KEYRING } from './keyring';
@@ -14,6 +13,7 @@ import type { memberCommands } from './member-commands';
 import type { PeerSetup } from './peer-commands';
 import { newUser } from './peers';
 import { type Program, startProgram } from './program';
+import type { CliHostCommands } from './programs/cli-host';
 import { homeEnvironment, scratchFolder } from './scratch';
 
 export interface OrvelRun {
@@ -115,7 +115,7 @@ export interface CliHost<Served extends Commands = CliHostCommands> {
 /** The whole application, signed in, with its `orvel` installed. End it with `program.stop()`. */
 export async function startCliHost<Served extends Commands = CliHostCommands>({
   user = newUser(),
-  entry = 'test/support/cli-host.ts',
+  entry = 'test/support/programs/cli-host.ts',
   home,
   env,
 }: CliHostOptions = {}): Promise<CliHost<Served>> {

@@ -37,7 +37,7 @@ export function peerEnvironment(port: number): Record<string, string> {
 export async function startPeer(t: TestContext, setup: PeerSetup | Peer): Promise<Peer> {
   const { userId, keys, clockOffsetMs, isUnlisted, isMinuteManual } = setup;
   const port = 'port' in setup ? setup.port : await freePort();
-  const program: PeerProgram = await startProgram('test/support/peer-process.ts', {
+  const program: PeerProgram = await startProgram('test/support/programs/peer-process.ts', {
     home: 'program' in setup ? setup.program.home : undefined,
     env: { ...peerEnvironment(port), ORVEL_SERVICES_URL: setup.servicesUrl },
   });

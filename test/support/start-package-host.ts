@@ -1,9 +1,9 @@
 import { buildWorker } from '../../scripts/build-worker.mjs';
 import { hostEnvironment, NO_DISPLAY } from './application';
 import { NO_KEYRING } from './keyring';
-import type { PackageHostCommands } from './package-host';
 import { newUser } from './peers';
 import { type Program, startProgram } from './program';
+import type { PackageHostCommands } from './programs/package-host';
 import { scratchFolder } from './scratch';
 
 export type PackageHost = Program<PackageHostCommands>;
@@ -22,5 +22,6 @@ export async function packageHostStarter(): Promise<() => Promise<PackageHost>> 
     USER_ID: userId,
     SECRET_KEY: keys.secretKey,
   };
-  return () => startProgram('test/support/package-host.ts', { home, env, isShippedBuild: true });
+  return () =>
+    startProgram('test/support/programs/package-host.ts', { home, env, isShippedBuild: true });
 }

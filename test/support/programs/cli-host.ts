@@ -1,18 +1,18 @@
 // The whole application, with what a test cannot do through `orvel`. `startCliHost` runs it.
-import '../../server/main';
-import { requirePackage } from '../../orvel-device/packages/contexts';
-import { clearRemoteCheckCache } from '../../orvel-device/packages/feed/check-feed';
-import { getUserContext } from '../../sdk/context/current';
-import { type Package, Packages } from '../../sdk/data/packages/packages';
-import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
-import { subscribe } from '../../sdk/events/events';
-import { rpcClientCalls } from '../../sdk/events/rpc';
-import type { LogLevel } from '../../sdk/logging/console-logs-table';
-import type { TrustLevel } from '../../sdk/system/levels';
-import { setDbAccessEnabled } from '../../server/loopback/db-access';
-import { scheduleRemoteCheck } from '../../server/packages/start-up';
-import { serveCommands } from './commands';
-import { memberCommands } from './member-commands';
+import '../../../server/main';
+import { requirePackage } from '../../../orvel-device/packages/contexts';
+import { clearRemoteCheckCache } from '../../../orvel-device/packages/feed/check-feed';
+import { getUserContext } from '../../../sdk/context/current';
+import { type Package, Packages } from '../../../sdk/data/packages/packages';
+import { setUserTrustLevel } from '../../../sdk/data/users/trust-levels';
+import { subscribe } from '../../../sdk/events/events';
+import { rpcClientCalls } from '../../../sdk/events/rpc';
+import type { LogLevel } from '../../../sdk/logging/console-logs-table';
+import type { TrustLevel } from '../../../sdk/system/levels';
+import { setDbAccessEnabled } from '../../../server/loopback/db-access';
+import { scheduleRemoteCheck } from '../../../server/packages/start-up';
+import { serveCommands } from '../commands';
+import { memberCommands } from '../member-commands';
 
 const recordedEvents: unknown[] = [];
 

@@ -1,23 +1,23 @@
 // Runs in a page: a device whose transports are the browser's own.
-import type { KeySet } from '../../sdk/crypto/keys';
-import type { Connection } from '../../sdk/device-links/connection';
-import { Device } from '../../sdk/device-links/device';
+import type { KeySet } from '../../../sdk/crypto/keys';
+import type { Connection } from '../../../sdk/device-links/connection';
+import { Device } from '../../../sdk/device-links/device';
 import {
   LengthPrefixedReader,
   withLengthPrefix,
-} from '../../sdk/device-links/sidecar/length-prefixed';
-import type { WebRtcSignal } from '../../sdk/device-links/sidecar/sidecar-wire';
-import type { BinaryPeerTransport } from '../../sdk/device-links/transport';
+} from '../../../sdk/device-links/sidecar/length-prefixed';
+import type { WebRtcSignal } from '../../../sdk/device-links/sidecar/sidecar-wire';
+import type { BinaryPeerTransport } from '../../../sdk/device-links/transport';
 import {
   decodeWebTransportCertificateHash,
   parseWebTransportAddress,
   webTransportConnectionId,
   webTransportSessionUrl,
-} from '../../sdk/device-links/web-transport-address';
-import { wrapBinaryPeer } from '../../sdk/device-links/wire/wrap-binary-peer';
-import { TrustLevel } from '../../sdk/system/levels';
-import { deferred } from '../../sdk/util/deferred';
-import { newid } from '../../sdk/util/ids';
+} from '../../../sdk/device-links/web-transport-address';
+import { wrapBinaryPeer } from '../../../sdk/device-links/wire/wrap-binary-peer';
+import { TrustLevel } from '../../../sdk/system/levels';
+import { deferred } from '../../../sdk/util/deferred';
+import { newid } from '../../../sdk/util/ids';
 
 interface Identity {
   userId: string;

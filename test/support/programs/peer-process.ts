@@ -1,5 +1,5 @@
 // The device runtime without a window. `startPeer` of `peers.ts` runs it.
-import { serveCommands } from './commands';
-import { peerCommands } from './peer-commands';
+import { serveCommands } from '../commands';
+import { peerCommands } from '../peer-commands';
 
 serveCommands(peerCommands);

@@ -1,5 +1,5 @@
-import { systemKeychain } from '../../server/credentials/keychain';
-import { serveCommands } from './commands';
+import { systemKeychain } from '../../../server/credentials/keychain';
+import { serveCommands } from '../commands';
 
 const commands = { ...systemKeychain('Orvel Test') };
 export type KeychainCommands = typeof commands;

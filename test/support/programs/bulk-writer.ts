@@ -1,8 +1,8 @@
 // A device that saves bulks, or takes them from another store, until it is killed.
-import { idFromKey, newid } from '../../sdk/util/ids';
-import { serveCommands } from './commands';
-import { NOTES, notesMetaData } from './notes-table';
-import { SyncedStore } from './synced-stores';
+import { idFromKey, newid } from '../../../sdk/util/ids';
+import { serveCommands } from '../commands';
+import { NOTES, notesMetaData } from '../notes-table';
+import { SyncedStore } from '../synced-stores';
 
 const BULK_SIZE = 10_000;
 

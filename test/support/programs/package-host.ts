@@ -1,18 +1,18 @@
 // The whole application, into whose stores packages can be put. `packageHostStarter` runs it.
-import '../../server/main';
-import { inPackageTurn } from '../../orvel-device/packages/contexts';
-import { getUserContext } from '../../sdk/context/current';
-import { Files } from '../../sdk/data/files/files-table';
-import { createGroup } from '../../sdk/data/groups/lifecycle';
-import { type Package, Packages } from '../../sdk/data/packages/packages';
-import { PackageVersions } from '../../sdk/data/packages/versions';
-import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
-import { ConsoleLogs } from '../../sdk/logging/console-logs-table';
-import { serveCommands } from './commands';
-import { memberCommands } from './member-commands';
-import { packageRow } from './package-rows';
-import { loaderOf } from './providers';
-import { storePackage, storeVersion, type TestBuild } from './stored-packages';
+import '../../../server/main';
+import { inPackageTurn } from '../../../orvel-device/packages/contexts';
+import { getUserContext } from '../../../sdk/context/current';
+import { Files } from '../../../sdk/data/files/files-table';
+import { createGroup } from '../../../sdk/data/groups/lifecycle';
+import { type Package, Packages } from '../../../sdk/data/packages/packages';
+import { PackageVersions } from '../../../sdk/data/packages/versions';
+import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
+import { ConsoleLogs } from '../../../sdk/logging/console-logs-table';
+import { serveCommands } from '../commands';
+import { memberCommands } from '../member-commands';
+import { packageRow } from '../package-rows';
+import { loaderOf } from '../providers';
+import { storePackage, storeVersion, type TestBuild } from '../stored-packages';
 
 /** Without a group id, the personal store. */
 const storeOf = async (groupId?: string) => (await getUserContext()).getDataContext(groupId);

@@ -1,9 +1,9 @@
 // A host with one package, whose worker is in an endless loop.
-import { createIsolatedPackageRuntimeFactory } from '../../orvel-isolate';
-import { deferred } from '../../sdk/util/deferred';
-import { serveCommands } from './commands';
-import { guestPackage } from './guest-packages';
-import { installOptions, storelessRuntimeOptions } from './isolate';
+import { createIsolatedPackageRuntimeFactory } from '../../../orvel-isolate';
+import { deferred } from '../../../sdk/util/deferred';
+import { serveCommands } from '../commands';
+import { guestPackage } from '../guest-packages';
+import { installOptions, storelessRuntimeOptions } from '../isolate';
 
 export const commands = {
   /** Answers the worker's process id once it spins. */
