@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { isIP, isIPv6 } from 'node:net';
 
-/** Who a request counts against. Behind a proxy, whom the proxy saw: earlier entries are hearsay. */
+/** The address that limits count by. Behind a proxy, the one it saw: a caller may make up others. */
 export function callerAddress(request: IncomingMessage, isBehindProxy: boolean): string {
   const forwarded = String(request.headers['x-forwarded-for']).split(',').at(-1)!.trim();
   return toNetwork(isBehindProxy && isIP(forwarded) ? forwarded : request.socket.remoteAddress);

@@ -25,8 +25,9 @@ const PLACES_TRIED = 16;
 const IN_LIST = 'IN (SELECT value FROM json_each(?))';
 
 /**
- * Which blocks each granted file has, and where each block lies. A file's row is removed first and
- * written last, so a crash at worst has the file hashed again. Paths are kept in normal form C.
+ * Records the blocks of each granted file, and where each of them lies. A file's row is removed
+ * first and written last, so a crash at worst has the file hashed again. Paths are kept in normal
+ * form C.
  */
 export class BlockIndex {
   readonly #personal: DataContext;

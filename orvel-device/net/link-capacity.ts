@@ -4,7 +4,7 @@ import type { DeviceLink } from './device-link';
 /** With two, a store stays in touch when one of them goes. */
 export const CONNECTIONS_PER_STORE = 2;
 
-/** Who goes when there is no free slot: the newcomer itself, unless a store needs it. */
+/** Chooses the link to close when there is no free slot: the newcomer, unless a store needs it. */
 export function chooseLinkToDrop(
   links: readonly DeviceLink[],
   newcomer: DeviceLink,

@@ -1,2 +1,2 @@
-/** What a write-ahead log is cut back to after a checkpoint; else it keeps its largest size for good. */
+/** A checkpoint cuts a longer write-ahead log to this. It would keep its largest size for good. */
 export const JOURNAL_SIZE_LIMIT_BYTES = 64 * 1024 * 1024;

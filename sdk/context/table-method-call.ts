@@ -6,7 +6,7 @@ import type { Table } from '../orm/table/table';
 import { getUserContext } from './current';
 import type { DataContext } from './data-context';
 
-/** Where every table call of a window ends. */
+/** Runs a window's table call on the host's own table. */
 async function tableMethodCall(
   dataContextId: string,
   tableName: string,

@@ -1,6 +1,6 @@
 import { errorMessage } from '../util/errors';
 
-/** How a handler's failure is answered, and what the caller's request then rejects with. */
+/** The answer to a call whose handler failed. The caller's request rejects with it. */
 export interface CallFailure {
   error: string;
   errorType: 'RPC_ERROR';

@@ -12,7 +12,7 @@ const RECORD_ACCOUNT = 'Orvel Key';
 const dbSecretAccount = (userId: string) => `Orvel DB Secret ${userId}`;
 const stagedKeyAccount = (userId: string) => `Orvel Staged Key ${userId}`;
 
-/** Where the credential record rests: in the keychain, unless the environment brought one. */
+/** Keeps the credential record in the keychain, unless the environment brought one. */
 export class StoredRecord {
   readonly #keychain: Keychain;
   readonly #environment: NodeJS.ProcessEnv;

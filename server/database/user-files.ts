@@ -17,7 +17,7 @@ const STALE_MARK = '.stale-';
 const STORE_NAME = /^(?:personal|group_(?<groupId>.+))\.sqlite$/;
 const PERSONAL_STORE_FILE_NAME = /^(?<namespace>.+)_(?<userId>.{25})_personal\.sqlite$/;
 
-/** What the runtime and the storage screens may know of a user's stores, and do to them. */
+/** The files of a user's stores, for the runtime and the storage screens. */
 export function userDatabaseFiles(userId: string): DatabaseFiles {
   return {
     lock: () => lockUserStores(userId),

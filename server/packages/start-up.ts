@@ -1,4 +1,4 @@
-// What keeps packages up to date once the runtime has booted. None of it holds or fails the boot.
+// Keeps packages up to date once the runtime has booted. None of it holds or fails the boot.
 import { hasRole, inPackageTurn, packageDataContexts } from '../../orvel-device/packages/contexts';
 import { ensureOrvelCore } from '../../orvel-device/packages/core-package';
 import type { PackageHttpClient } from '../../orvel-device/packages/feed/http-client';

@@ -17,7 +17,7 @@ export function activeStoreId({ currentlyActiveGroupId, userId }: UserContext): 
   return currentlyActiveGroupId() || userId;
 }
 
-/** Whoever changes the group: the switcher, a link, a package, or the removal of the active one. */
+/** Also when a link, a package or the removal of the active group has changed it. */
 export function reloadOnGroupSwitch(userContext: UserContext): void {
   const shownStoreId = activeStoreId(userContext);
   userContext.currentlyActiveGroupId.subscribe(() => {

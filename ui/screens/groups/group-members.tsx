@@ -20,7 +20,7 @@ export interface GroupMembersUIProps {
   userContext: UserContext;
 }
 
-/** Who is in a group. Admins and above also invite, change roles and remove. */
+/** The members of a group. Admins and above also invite, change roles and remove. */
 export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
   const store = useMemo(() => userContext.getDataContext(groupId), [userContext, groupId]);
   const standing = useLiveQuery(
