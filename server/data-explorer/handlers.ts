@@ -1,8 +1,7 @@
 import { z } from 'zod';
 import type { PeerGroupDevice } from '../../orvel-device/net/connection-manager';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
-import { getUserContext } from '../../sdk/context/current';
-import type { DataContext } from '../../sdk/context/data-context';
+import { getDefaultDataContext } from '../../sdk/context/current';
 import { storeNameOf } from '../../sdk/data/groups/store-name';
 import { databaseOfStore } from '../../sdk/data/store-database';
 import { parseInput } from '../../sdk/orm/schema/parse-input';
@@ -29,7 +28,7 @@ export function initializeDataExplorerHandlers(): void {
   ) => handleTrustedRequest(BRIDGE_CHANNELS[name], answer);
 
   handle('getCurrentContext', handleGetCurrentContext);
-  handle('getAllTables', async () => listTables(await activeStore()));
+  handle('getAllTables', async () => listTables(await getDefaultDataContext()));
   handle('executeQuery', handleExecuteQuery);
   handle('compactDatabase', handleCompactDatabase);
   handle('resetChangeTracking', handleResetChangeTracking);
@@ -38,7 +37,7 @@ export function initializeDataExplorerHandlers(): void {
 }
 
 async function handleGetCurrentContext(): Promise<ExplorerContext> {
-  const { userContext, dataContextId: contextId, groupId } = await activeStore();
+  const { userContext, dataContextId: contextId, groupId } = await getDefaultDataContext();
   if (!groupId) return { contextId, contextName: 'Personal Data', isPersonal: true };
   const name = await storeNameOf(userContext, groupId).catch(() => '');
   return { contextId, contextName: name || groupId, isPersonal: false };
@@ -50,7 +49,7 @@ async function handleExecuteQuery(
 ): Promise<ExplorerQueryResult> {
   try {
     const sql = parseInput(z.string(), query, 'Invalid query');
-    const database = databaseOfStore(await activeStore());
+    const database = databaseOfStore(await getDefaultDataContext());
     if (await database.isReadOnlyQuery?.(sql)) return await readTypedQuery(database, sql);
     if (isWriteEnabled !== true) throw new Error(WRITES_ARE_OFF);
     const { changes } = await (database.execBounded?.(sql) ?? database.exec(sql));
@@ -91,7 +90,8 @@ async function handleDeleteTable(name: unknown): Promise<void> {
 }
 
 async function handleGetDeletedTables(): Promise<ExplorerDeletedTable[]> {
-  const definitions = await (await activeStore()).tableContainer.getDeletedTableDefinitions();
+  const { tableContainer } = await getDefaultDataContext();
+  const definitions = await tableContainer.getDeletedTableDefinitions();
   return definitions.map(({ name, tableId, deleted }) => ({
     tableName: name,
     tableId,
@@ -105,15 +105,11 @@ async function maintain(
 ): Promise<void> {
   console.log(`[Data Explorer] ${texts.started}`);
   try {
-    const store = await activeStore();
+    const store = await getDefaultDataContext();
     await work((await connectionManagerPromise).getPeerGroupDevice(store));
     console.log(`[Data Explorer] ${texts.done}`);
   } catch (error) {
     console.error(`[Data Explorer] ${texts.failedInLog ?? texts.failed}:`, error);
     throw new Error(`${texts.failed}: ${errorMessage(error)}`);
   }
-}
-
-async function activeStore(): Promise<DataContext> {
-  return (await getUserContext()).defaultDataContext();
 }

@@ -2,7 +2,7 @@
 import '../../server/main';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { getUserContext } from '../../sdk/context/current';
+import { getDefaultDataContext } from '../../sdk/context/current';
 import { thisDeviceId } from '../../sdk/data/devices/devices';
 import { type PeerType, PeerTypes } from '../../sdk/data/peer-types';
 import {
@@ -18,8 +18,6 @@ import { appCommands } from '../support/app-commands';
 import { serveCommands } from '../support/commands';
 import { notesMetaData } from '../support/notes-table';
 
-const activeStore = async () => (await getUserContext()).defaultDataContext();
-
 const commands = {
   ...appCommands,
   me: getMe,
@@ -33,7 +31,7 @@ const commands = {
   clipboard: () => getDesktop().clipboard.read(),
 
   async addNotes(...titles: string[]): Promise<void> {
-    const notes = (await activeStore()).tableContainer.getTable(notesMetaData());
+    const notes = (await getDefaultDataContext()).tableContainer.getTable(notesMetaData());
     for (const title of titles) await notes.save({ noteId: newid(), title });
   },
 
