@@ -1,8 +1,8 @@
 // The window's large libraries, as a script of their own. The browser keeps no compiled code of local
 // files, so it compiles the window at each start, and it does so with both scripts at once.
 
-const LARGE =
-  /^(@floating-ui|@lexical|bootstrap|lexical|react|react-dom|react-markdown|remark-gfm|sortablejs)(\/|$)/;
+/** None that is an ES module with a default export: that would arrive as a member of the export. */
+const LARGE = /^(@floating-ui|@lexical|bootstrap|lexical|react|react-dom|sortablejs)(\/|$)/;
 
 /** Leaves these libraries out of a bundle, and adds to `names` what it imports of them. */
 export function leaveOutLibraries(names) {
