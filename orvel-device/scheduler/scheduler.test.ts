@@ -160,21 +160,32 @@ test('a schedule waits for a provider that is missing', async (t) => {
   assert.deepEqual(payloads, ['kept']);
 });
 
-test('after an uninstall, a schedule waits in silence for a week, and is forgotten', async (t) => {
+test('a schedule waits in silence for its package, and is forgotten a week after the first miss', async (t) => {
   const printed = captureConsole(t);
-  const { userContext, personal } = await openDevice(t);
-  await install(personal); // without a row in `Packages`
+  const identity = newIdentity();
   const now = Date.now();
-  for (const at of [now, now - 8 * DAY_MS]) await schedulerIn(personal).schedule({ ...ring, at });
-  loaderOf(personal).contractRegistry.unregister(packageId);
-  await startScheduler(userContext);
-  await eventually(async () => {
-    const rows = await Schedules(personal).list();
-    assert.deepEqual(
-      rows.map(({ at, misses }) => [at, misses > 0]),
-      [[now, true]],
-    );
-  });
+  t.mock.timers.enable({ apis: ['Date'], now });
+  const before = await openDevice(t, identity);
+  await install(before.personal); // without a row in `Packages`
+  await schedulerIn(before.personal).schedule({ ...ring, at: now - 30 * DAY_MS });
+  await before.close();
+  for (const [day, isKept] of [
+    [0, true],
+    [6, true],
+    [8, false],
+  ] as const) {
+    t.mock.timers.setTime(now + day * DAY_MS);
+    const device = await openDevice(t, identity);
+    await startScheduler(device.userContext);
+    await eventually(async () => {
+      const rows = await Schedules(device.personal).list();
+      assert.deepEqual(
+        rows.map(({ misses }) => misses > 0),
+        isKept ? [true] : [],
+      );
+    });
+    await device.close();
+  }
   assert.doesNotMatch(printed(), /has to wait/);
 });
 

@@ -205,11 +205,12 @@ class Scheduler {
 
   /** What cannot help it is no news: a group that was removed, a package that is disabled or gone. */
   async #postpone(schedule: Schedule, error: unknown): Promise<void> {
-    const { scheduleId, dataContextId, toolName, packageId, at, misses } = schedule;
+    const { scheduleId, dataContextId, toolName, packageId, misses } = schedule;
     const { userId, userDataContext, groupDataContexts } = this.#userContext;
     const store = dataContextId === userId ? userDataContext : groupDataContexts.get(dataContextId);
     const installed = store && (await Packages(store).get(packageId));
-    if (store && !installed && Date.now() - at > KEPT_WITHOUT_PACKAGE_MS) {
+    const missingSince = store && !installed ? (schedule.missingSince ?? Date.now()) : undefined;
+    if (missingSince !== undefined && Date.now() - missingSince > KEPT_WITHOUT_PACKAGE_MS) {
       await this.#schedules.delete(scheduleId);
       return;
     }
@@ -219,6 +220,6 @@ class Scheduler {
       );
     }
     const dueAt = Date.now() + Math.min(FIRST_RETRY_MS * 2 ** misses, LONGEST_RETRY_MS);
-    await this.#schedules.update({ ...schedule, dueAt, misses: misses + 1 });
+    await this.#schedules.update({ ...schedule, dueAt, misses: misses + 1, missingSince });
   }
 }
