@@ -7,6 +7,7 @@ import {
 } from '../../sdk/system/ids';
 import { errorMessage } from '../../sdk/util/errors';
 import { isPlainObject } from '../../sdk/util/plain-object';
+import { fromJSONString } from '../../sdk/util/serial-json';
 import { CLI_AUTH_PATH, DB_ACCESS_IS_OFF } from '../../shared/cli-files';
 import { addCommand, withSession } from '../command';
 import { readHomeFile } from '../host-connection';
@@ -80,7 +81,7 @@ async function run(session: Session, nameOrId: string, json?: string): Promise<v
 
 function parseArguments(json = '{}'): Record<string, unknown> {
   try {
-    const args: unknown = JSON.parse(json);
+    const args = fromJSONString(json);
     if (isPlainObject(args)) return args;
   } catch {
     // The reader's own message quotes the text, which may hold a secret.

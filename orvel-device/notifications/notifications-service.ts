@@ -36,7 +36,6 @@ import { LiveSummary } from './live-summary';
 import { findMember } from './members';
 import { Outbox } from './outbox';
 import {
-  assertDeliverable,
   makeDelivery,
   type NotificationRecord,
   type NotificationSource,
@@ -250,7 +249,6 @@ export class NotificationsService {
 
   /** Answers how many of the user's own rows were retracted. */
   async #dispatch(records: readonly NotificationRecord[]): Promise<number> {
-    for (const record of records) assertDeliverable(record);
     const own = records.find(({ recipientUserId }) => recipientUserId === this.#userContext.userId);
     await this.#outbox.send(records.filter((record) => record !== own));
     return own ? this.#apply(own) : 0;

@@ -11,7 +11,6 @@ import {
 import { notificationLinkPrefix } from '../../sdk/data/notifications/notifications';
 import { parseInput } from '../../sdk/orm/schema/parse-input';
 import { deterministicPeerId, newid } from '../../sdk/util/ids';
-import { fromJSON, toJSON } from '../../sdk/util/serial-json';
 
 /** What travels from one member to another. */
 export type NotificationRecord = NotificationDelivery | NotificationRetraction;
@@ -69,14 +68,6 @@ export function parseRecord(input: unknown): NotificationRecord {
     throw new Error('Invalid notification: notificationId: Derived for another sender or key');
   }
   return delivery;
-}
-
-/**
- * Serial JSON reads a text such as "__NAN" as another value. The recipient would refuse that record
- * at every try, and all that waits behind it would wait until it is given up.
- */
-export function assertDeliverable(record: NotificationRecord): void {
-  parseRecord(fromJSON(toJSON(record)));
 }
 
 export function makeDelivery(

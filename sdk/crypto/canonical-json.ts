@@ -1,5 +1,5 @@
 import { isPlainObject } from '../util/plain-object';
-import { toJSON, toJSONString } from '../util/serial-json';
+import { toJSONKeepingTexts, toJSONString } from '../util/serial-json';
 import { stableStringify } from '../util/stable-stringify';
 import { assertLittleRepetition } from './repetition-check';
 
@@ -9,7 +9,7 @@ import { assertLittleRepetition } from './repetition-check';
  */
 export function canonicalJSONString(value: unknown): string {
   assertLittleRepetition(value); // anybody can have us write it, by asking us to check a signature
-  return writeOrdinary(value) ?? stableStringify(toJSON(normalize(value)));
+  return writeOrdinary(value) ?? stableStringify(toJSONKeepingTexts(normalize(value)));
 }
 
 /** One pass for what rows are made of. Answers nothing when the value needs the long way. */

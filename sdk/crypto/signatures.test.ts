@@ -19,9 +19,15 @@ const { publicKey, secretKey } = newKeys();
 
 test('the canonical text is the same by the short way and the long one', () => {
   const shared = { z: null, y: -0 };
-  const row = { b: [null, shared, shared], a: undefined, 10: new Date(0), 9: Uint8Array.of(1) };
+  const row = {
+    b: [null, shared, shared],
+    a: undefined,
+    10: new Date(0),
+    9: Uint8Array.of(1),
+    B: '__NAN',
+  };
   const members =
-    '"10":"__DATE 1970-01-01T00:00:00.000Z","9":"__UINT8ARRAY AQ==","b":[null,{"y":0},{"y":0}]';
+    '"10":"__DATE 1970-01-01T00:00:00.000Z","9":"__UINT8ARRAY AQ==","B":"__NAN","b":[null,{"y":0},{"y":0}]';
   assert.equal(canonicalJSONString(row), `{${members}}`);
   assert.equal(
     canonicalJSONString({ ...row, c: [undefined, NaN, -Infinity] }),

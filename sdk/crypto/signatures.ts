@@ -1,6 +1,6 @@
 import { concatBytes } from '@noble/hashes/utils.js';
 import { BoundedMap } from '../util/bounded-map';
-import { isObject, toJSONString } from '../util/serial-json';
+import { isObject, toJSONKeepingTexts } from '../util/serial-json';
 import { decodeBase64, encodeBase64 } from './base64url';
 import { canonicalJSONString } from './canonical-json';
 import { KEY_BYTES, SIGNATURE_BYTES, signDetached, verifyDetached } from './curves';
@@ -99,7 +99,7 @@ function isCovered(signed: SignedObject, verify: Verify): boolean {
   const canonical = canonicalJSONString(signed.contents);
   if (verify(canonical, signed)) return true;
   // Stores still hold signatures that were made over the members in their own order.
-  const inOwnOrder = toJSONString(signed.contents);
+  const inOwnOrder = JSON.stringify(toJSONKeepingTexts(signed.contents));
   return inOwnOrder !== canonical && verify(inOwnOrder, signed);
 }
 

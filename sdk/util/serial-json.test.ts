@@ -54,12 +54,36 @@ test('a reference without a target of its kind reads as empty and warns once', (
   const converted = ['__duplicate_ref_ary_7', { n: 1, __this_ref: '__duplicate_ref_ary_7' }];
   assert.deepEqual(fromJSON(converted), [[], { n: 1 }]);
   fromJSON(converted);
-  assert.deepEqual(
-    warn.mock.calls.map((call) => call.arguments[0]),
-    [
-      '[serial-json] shared-reference marker __duplicate_ref_ary_7 has no target in the decoded value, so it decodes empty',
-    ],
-  );
+  const warnings = () => warn.mock.calls.map((call) => String(call.arguments[0]));
+  assert.deepEqual(warnings(), [
+    '[serial-json] shared-reference marker __duplicate_ref_ary_7 has no target in the decoded value, so it decodes empty',
+  ]);
+  fromJSON(`__duplicate_ref_${'x'.repeat(1000)}`); // another device can choose the text
+  assert.ok(warnings()[1]!.length < 400);
+});
+
+test('a text that could be taken for something else comes back as it was', () => {
+  const texts = [
+    '__NAN',
+    '__INFINITY',
+    '__UNDEFINED',
+    '__REGEXP /a/',
+    '__DATE of birth__: 1 May',
+    '__ERROR handling__ matters',
+    '__BUFFER x',
+    '__UINT8ARRAY x',
+    '__duplicate_ref_obj_1',
+    '__this_ref:__duplicate_ref_ary_1',
+    '__TEXT __NAN',
+  ];
+  for (const text of texts) {
+    for (const value of [text, [text], { text }]) {
+      assert.deepEqual(fromJSONString(toJSONString(value)), value);
+      assert.deepEqual(fromJSON(toJSONKeepingBytes(value)), value);
+    }
+  }
+  const others = ['__NAN!', '__bold__', '__TEXT', '__TEXT message__', '__FUNCTION x'];
+  assert.deepEqual(toJSON(others), others);
 });
 
 test('"__proto__" never becomes a prototype, in either direction', () => {

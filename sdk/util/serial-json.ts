@@ -19,6 +19,13 @@ const DOLLAR = '__DOLLAR_';
 const REFERENCE = '__duplicate_ref_';
 const OBJECT_MARKER = '__this_ref';
 const LIST_MARKER = '__this_ref:';
+/**
+ * Goes before a text that would be read as one of the above, such as a note that begins with
+ * "__ERROR handling__". A reader that does not know it yet shows it, which loses nothing.
+ */
+const TEXT = '__TEXT ';
+const MISTAKABLE =
+  /^__(?:NAN$|INFINITY$|UNDEFINED$|(?:REGEXP|DATE|ERROR|BUFFER|UINT8ARRAY) |duplicate_ref_|this_ref:|TEXT __)/;
 
 const UNDERSCORE_CODE = 0x5f;
 const DOLLAR_CODE = 0x24;
@@ -30,12 +37,19 @@ type Container = Members | unknown[];
 
 /** Maps dates, bytes, absent values, shared references and the like onto a plain JSON value. */
 export function toJSON(value: unknown): unknown {
-  return isObjectLike(value) ? new Writer('tagged').write(value) : value;
+  if (typeof value === 'string') return writeText(value);
+  return isObjectLike(value) ? new Writer().write(value) : value;
 }
 
 /** `toJSON` for binary encoders, which carry bytes better than base64 does. */
 export function toJSONKeepingBytes(value: unknown): unknown {
-  return isObjectLike(value) ? new Writer('raw').write(value) : value;
+  if (typeof value === 'string') return writeText(value);
+  return isObjectLike(value) ? new Writer({ keepsBytes: true }).write(value) : value;
+}
+
+/** `toJSON` for signatures, which cover every text as it is. */
+export function toJSONKeepingTexts(value: unknown): unknown {
+  return isObjectLike(value) ? new Writer({ keepsTexts: true }).write(value) : value;
 }
 
 /** Rebuilds what `toJSON` converted. Nothing checks `Value`: parse outside input by a schema. */
@@ -73,15 +87,17 @@ interface FirstOccurrence {
 }
 
 class Writer {
-  readonly #bytes: 'tagged' | 'raw';
+  readonly #keepsBytes: boolean;
+  readonly #keepsTexts: boolean;
   readonly #occurrencesByContainer = new Map<object, FirstOccurrence>();
 
-  constructor(bytes: 'tagged' | 'raw') {
-    this.#bytes = bytes;
+  constructor({ keepsBytes = false, keepsTexts = false } = {}) {
+    this.#keepsBytes = keepsBytes;
+    this.#keepsTexts = keepsTexts;
   }
 
   write(value: unknown): unknown {
-    if (typeof value === 'string') return value;
+    if (typeof value === 'string') return this.#keepsTexts ? value : writeText(value);
     if (isObjectLike(value)) return this.#writeObjectLike(value);
     if (value === undefined) return UNDEFINED;
     if (value === Infinity) return INFINITY;
@@ -103,7 +119,7 @@ class Writer {
   #writeSpecial(value: object): string | Uint8Array | undefined {
     if (value instanceof Date) return DATE + value.toISOString();
     if (value instanceof Uint8Array) {
-      if (this.#bytes === 'raw') return value;
+      if (this.#keepsBytes) return value;
       return (isBuffer(value) ? BUFFER : BYTES) + bytesToBase64(value);
     }
     if (value instanceof RegExp) return `${REGEXP}/${value.source}/${value.flags}`;
@@ -136,6 +152,10 @@ class Writer {
     const number = this.#occurrencesByContainer.size + 1;
     this.#occurrencesByContainer.set(container, { number, copy, reference: undefined });
   }
+}
+
+function writeText(text: string): string {
+  return isTagged(text) && MISTAKABLE.test(text) ? TEXT + text : text;
 }
 
 function mark(first: FirstOccurrence): string {
@@ -177,6 +197,7 @@ class Reader {
     if (text === UNDEFINED) return undefined;
     if (text === NAN) return NaN;
     if (text === INFINITY) return Infinity;
+    if (text.startsWith(`${TEXT}__`)) return text.slice(TEXT.length);
     if (text.startsWith(BYTES)) return base64ToBytes(text.slice(BYTES.length));
     if (text.startsWith(BUFFER)) return bytesToBuffer(base64ToBytes(text.slice(BUFFER.length)));
     if (text.startsWith(REGEXP)) return readRegExp(text);

@@ -284,8 +284,7 @@ test("little of a stranger's text reaches the log, wherever he puts it", async (
       'completeHandshake',
       handshake(socket, { keyContest: { contents: { purpose: text } } }),
     ],
-    () => ['reset', `__REGEXP /(${text}/`],
-    () => ['reset', `__duplicate_ref_${text}`],
+    () => ['reset', Object.defineProperty(/./, 'source', { value: `(${text}` })],
     () => [text, 1],
   ];
   for (const attempt of attempts) {
