@@ -40,13 +40,13 @@ test('a built package runs in the sandbox with all that its declaration offers',
   const folder = packageFolder({
     'src/package.ts': declaration(
       `tables: [Notes], events: [added], observables: [count, title], tools: [
-        ${tool('add', 'add', "{ text: z.string().min(2), tag: z.string().default('none') }", '{ tag: z.string() }')},
+        ${tool('add', 'add', "{ text: z.string().min(2), tag: z.string().default('none'), constructor: z.string().optional() }", '{ tag: z.string() }')},
         ${tool('texts', `() => { let i = 2; while (i-->0); return { value: [i, ...${refusedTexts}] } }`)},
         ${tool('members', 'async (_, ctx) => ({ value: await sdk.SystemGroupMembers(ctx).tools.getMembers({}) })')},
         ${tool('title', '() => ({ value: titleVar() })')},
         ${tool('wrong', '() => ({ value: 1 })', '{}', '{ value: z.string() }')}]`,
       `const Notes = sdk.defineTable({ name: 'Notes', primaryKeyName: 'noteId',
-         schema: z.object({ noteId: sdk.zodPeerId, text: z.string(), at: z.date().default(() => new Date(7)) }) });
+         schema: z.object({ noteId: sdk.zodPeerId, text: z.string(), at: z.date().default(() => new Date(7)), constructor: z.string().optional() }) });
        const added = sdk.defineEvent({ name: 'added', description: '', payloadSchema: z.object({ text: z.string() }) });
        const [counter, titleVar] = [sdk.observable(0), sdk.groupVar('title', { defaultValue: 'A' })];
        const count = sdk.defineObservable({ name: 'count', description: '', schema: z.number(), writable: true, source: counter });

@@ -1,5 +1,6 @@
 import { WHOLE_ROW_PATH } from '../../sdk/data/changes/change-record';
 import { retainDeviceReachability } from '../../sdk/data/devices/devices';
+import { fieldValue } from '../../sdk/orm/field-value';
 import type { Row, SaveOptions } from '../../sdk/orm/types';
 import { idTime } from '../../sdk/util/ids';
 import { isPlainObject } from '../../sdk/util/plain-object';
@@ -129,7 +130,8 @@ function isRecordedByField(record: RecordState, { saveAsSnapshot }: SaveOptions)
 function storedFormOf({ rows, stored }: RecordState, written: Row): Row {
   const row: Row = {};
   for (const { name, optional } of rows.metaData.fields) {
-    const value = written[name] === undefined && !optional ? stored?.[name] : written[name];
+    const given = fieldValue(written, name);
+    const value = given === undefined && !optional ? stored?.[name] : given;
     if (value !== undefined) row[name] = value;
   }
   return row;
@@ -147,7 +149,7 @@ function fieldChange(
   name: string,
   writtenAt?: number,
 ): Change {
-  const value = row[name];
+  const value = fieldValue(row, name);
   const content = { op: 'set', path: fieldToPath(name), value: valueToText(value) } as const;
   const isReachability = record.tableName === DEVICES_TABLE && name === 'reachability';
   if (isReachability && isPlainObject(value) && typeof value.updatedAt === 'number') {

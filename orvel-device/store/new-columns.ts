@@ -1,3 +1,4 @@
+import { fieldValue } from '../../sdk/orm/field-value';
 import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
 import { columnValue, globalDefaultValues } from '../../sdk/orm/sql/values';
 import type { Field } from '../../sdk/orm/types';
@@ -27,7 +28,7 @@ export function fillNewColumns(rows: TrackedRows, names: readonly string[]): voi
       const folded = foldIfPossible(active);
       if (!folded) continue;
       for (const field of fields) {
-        const value = folded[field.name];
+        const value = fieldValue(folded, field.name);
         // A value that the column cannot take must not keep the whole table from being built.
         if (value !== undefined) tryRowWrite(() => fillColumn(rows, recordId, field, value));
         else if (fieldsToRecord.includes(field)) recordFiller(rows, active, field);

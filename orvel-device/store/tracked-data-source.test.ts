@@ -55,6 +55,41 @@ test('an insert is recorded whole, an update field by field, and a delete ends t
   );
 });
 
+test('a field may be named like what every object inherits, and reaches other devices', async () => {
+  const text = { type: 'string', optional: true } as const;
+  const metaData = notesMetaData({}, [
+    { ...text, name: 'constructor' },
+    { ...text, name: 'toString', defaultValue: 'plain' },
+    { ...text, name: 'valueOf', isArray: true },
+  ]);
+  const [here, there] = [await SyncedStore.open(), await SyncedStore.open()];
+  const [notes, others] = [await here.table(metaData), await there.table(metaData)];
+  const expected = { noteId, title: 'a', toString: 'plain' };
+  await notes.save({ noteId, title: 'a' });
+  await converge(here, there);
+  for (const table of [notes, others]) assert.deepEqual(await table.list(), [expected]);
+  const changed = { ...expected, constructor: 'Brabham', valueOf: ['a'] };
+  await notes.save({ ...changed });
+  await converge(here, there);
+  for (const table of [notes, others]) assert.deepEqual(await table.list(), [changed]);
+  await others.save({ noteId, title: 'b' });
+  await converge(here, there);
+  assert.deepEqual(await notes.list(), [{ ...expected, title: 'b' }]);
+});
+
+test('a text that looks like a tag of the stored form arrives as it was typed', async () => {
+  const metaData = notesMetaData({}, [{ name: 'data', type: 'object', optional: true }]);
+  const [here, there] = [await SyncedStore.open(), await SyncedStore.open()];
+  const [notes, others] = [await here.table(metaData), await there.table(metaData)];
+  for (const title of ['__NAN', '__UNDEFINED', '__ERROR handling__ matters', '__TEXT __DATE x']) {
+    await notes.save({ noteId, title, data: { lines: [title] } });
+    await converge(here, there);
+    for (const table of [notes, others]) {
+      assert.deepEqual(await table.list(), [{ noteId, title, data: { lines: [title] } }]);
+    }
+  }
+});
+
 test('writes that do not happen leave no change', async () => {
   const { notes, active } = await openNotes();
   await notes.save({ noteId, title: 'a' });

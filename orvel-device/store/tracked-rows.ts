@@ -1,3 +1,4 @@
+import { fieldValue } from '../../sdk/orm/field-value';
 import { SubscribableDataSource } from '../../sdk/orm/sources/subscribable-data-source';
 import { whenWritable } from '../../sdk/orm/sql/database';
 import { localRowsError } from '../../sdk/orm/sql/migration';
@@ -85,7 +86,8 @@ export class TrackedRows extends SQLDataSource {
   declaredPartOf(row: Row): Row {
     const declared: Row = {};
     for (const { name } of this.metaData.fields) {
-      if (row[name] !== undefined) declared[name] = row[name];
+      const value = fieldValue(row, name);
+      if (value !== undefined) declared[name] = value;
     }
     return declared;
   }
@@ -101,7 +103,7 @@ export class TrackedRows extends SQLDataSource {
   strayFields(stored: Row, folded: Row): Field[] {
     return this.differingFields(stored, folded).filter(({ name }) => {
       if (this.tableName === 'Users' && UNTRACKED_USER_FIELDS.includes(name)) return false;
-      return folded[name] !== undefined || !this.hasDefault(name);
+      return fieldValue(folded, name) !== undefined || !this.hasDefault(name);
     });
   }
 

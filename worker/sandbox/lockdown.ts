@@ -26,7 +26,8 @@ export function ensureSandboxLockdown(): void {
     lockdown({
       errorTaming: 'unsafe', // stack traces stay
       consoleTaming: 'unsafe',
-      overrideTaming: 'moderate',
+      // Or a package could not make a record with a field named "constructor".
+      overrideTaming: 'severe',
       domainTaming: 'unsafe',
       legacyRegeneratorRuntimeTaming: 'unsafe-ignore',
       // Left to itself, the library ends the process at the first error of an event listener.

@@ -1,4 +1,5 @@
 import { hasLoneSurrogate } from '../../crypto/utf8';
+import { fieldValue } from '../../orm/field-value';
 import { fieldsToSchema } from '../../orm/schema/field-schemas';
 import { withoutEmptyFields } from '../../orm/schema/fields';
 import { columnValue, sqlValueToJsValue } from '../../orm/sql/values';
@@ -17,13 +18,14 @@ export function signedPackageRowForStorage(
 ): Row {
   const given = withoutEmptyFields(
     fields,
-    rowOf(fields, ({ name, optional }) =>
-      row[name] === undefined && !optional ? stored?.[name] : row[name],
-    ),
+    rowOf(fields, ({ name, optional }) => {
+      const value = fieldValue(row, name);
+      return value === undefined && !optional ? stored?.[name] : value;
+    }),
   );
   // Like the store, take from the schema only what is missing: its result may drop nested members.
   const complete = { ...schema.parse(given), ...given };
-  return rowOf(fields, (field) => valueAsStored(field, complete[field.name]));
+  return rowOf(fields, (field) => valueAsStored(field, fieldValue(complete, field.name)));
 }
 
 function rowOf(fields: readonly Field[], read: (field: Field) => unknown): Row {

@@ -21,7 +21,13 @@ export function withoutEmptySchemaFields(
 
 /** Parses a value that has crossed a border, where an empty field arrives as null. */
 export function parseWithoutEmptyFields(schema: z.ZodTypeAny | undefined, value: unknown): unknown {
-  return schema ? schema.parse(withoutEmptySchemaFields(schema, value)) : value;
+  return schema ? schema.parse(toParse(schema, value)) : value;
+}
+
+/** Its non-empty fields, without what every object inherits: a field may be named "constructor". */
+export function toParse(schema: z.ZodTypeAny, value: unknown): unknown {
+  const given = withoutEmptySchemaFields(schema, value);
+  return isPlainObject(given) ? Object.assign(Object.create(null), given) : given;
 }
 
 function withoutEmptyMembers(schema: z.AnyZodObject, value: unknown): unknown {

@@ -1,5 +1,5 @@
 import type { z } from 'zod';
-import { withoutEmptySchemaFields } from './empty-fields';
+import { toParse } from './empty-fields';
 
 /** Parses a tool's input or result, or a row. A failure is one line: `refusal`, then each problem. */
 export async function parseDeclared<Schema extends z.ZodTypeAny>(
@@ -7,7 +7,7 @@ export async function parseDeclared<Schema extends z.ZodTypeAny>(
   value: unknown,
   refusal: string,
 ): Promise<z.output<Schema>> {
-  const result = await schema.safeParseAsync(withoutEmptySchemaFields(schema, value));
+  const result = await schema.safeParseAsync(toParse(schema, value));
   if (result.success) return result.data;
   const problems = result.error.issues.map(({ path, message }) =>
     path.length > 0 ? `${path.join('.')}: ${message}` : message,

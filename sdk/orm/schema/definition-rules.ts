@@ -56,6 +56,8 @@ export function validateIsolatedSqlIdentifier(
       `${label} must start with a letter or underscore and contain only letters, numbers, and underscores`,
     );
   }
+  // A copy of a row has no such member, on any device.
+  if (value === '__proto__') throw new Error(`${label} must not be "__proto__"`);
   return value;
 }
 

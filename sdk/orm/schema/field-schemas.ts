@@ -40,12 +40,18 @@ function keptSchema(fields: readonly Field[], mode: Mode): RowSchema {
 function objectSchema(fields: readonly Field[], mode: Mode, base: z.ZodRawShape = {}): RowSchema {
   const members = fields.map((field) => {
     const description = field.description ?? '';
-    const declared = memberSchema(field, mode).describe(description);
+    const declared = memberNamed(field.name, memberSchema(field, mode)).describe(description);
     if (!Object.hasOwn(base, field.name)) return [field.name, declared];
     const both = new BothSchemas({ innerType: declared, base: base[field.name]!, description });
     return [field.name, both];
   });
   return z.object(Object.fromEntries(members));
+}
+
+/** The library reads what every object inherits as the value of a field such as "constructor". */
+function memberNamed(name: string, schema: z.ZodTypeAny): z.ZodTypeAny {
+  if (!(name in Object.prototype)) return schema;
+  return z.preprocess((value) => (typeof value === 'function' ? undefined : value), schema);
 }
 
 function memberSchema(field: Field, mode: Mode): z.ZodTypeAny {

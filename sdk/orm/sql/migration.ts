@@ -1,4 +1,5 @@
 import { errorMessage } from '../../util/errors';
+import { fieldValue } from '../field-value';
 import type { Field, ITableMetaData, Row, SqlDatabase } from '../types';
 import { isTransactional } from './database';
 import { quoteIdentifier } from './quoting';
@@ -105,7 +106,7 @@ function columnSource(field: Field, isAdded: boolean, defaults: Row): Statement 
   if (field.optional) return { sql: isAdded ? 'NULL' : oldColumn };
   return {
     sql: isAdded ? '?' : `COALESCE(${oldColumn}, ?)`,
-    params: [columnValue(field, defaults[field.name] ?? globalDefaultValues(field))],
+    params: [columnValue(field, fieldValue(defaults, field.name) ?? globalDefaultValues(field))],
   };
 }
 

@@ -2,6 +2,7 @@ import type { Emitter } from '../../events/events';
 import { errorMessage } from '../../util/errors';
 import { getFullTableName } from '../../util/full-table-name';
 import { newid } from '../../util/ids';
+import { fieldValue } from '../field-value';
 import { assertPrimaryKeyIsField } from '../primary-key';
 import { type Cursor, dataSourceCursor } from '../query/cursor';
 import { recordIdOf } from '../record-id';
@@ -267,7 +268,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
     const namesToDefault: string[] = [];
     for (const { name, defaultValue, optional } of fields) {
       if (defaultValue !== undefined) {
-        const value = record[name];
+        const value = fieldValue(record, name);
         if (value === null || (value === undefined && optional)) namesToDefault.push(name);
       }
       if (cleaned === record) continue;
@@ -282,7 +283,9 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
       const parsed = this.#validate(record);
       if (parsed === record) return;
       for (const name in parsed) {
-        if (record[name] === undefined && parsed[name] !== undefined) record[name] = parsed[name];
+        if (fieldValue(record, name) === undefined && parsed[name] !== undefined) {
+          record[name] = parsed[name];
+        }
       }
     } catch (error) {
       throw new Error(`Validation on insert failed for ${this.tableName}: ${errorMessage(error)}`);
@@ -299,7 +302,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
   /** An update empties the optional columns it lacks, and leaves the required ones as they are. */
   fieldsForUpdate(record: Row): Field[] {
     const fields = this.#statements.updatableFields.filter(
-      ({ name, optional }) => optional || record[name] !== undefined,
+      ({ name, optional }) => optional || fieldValue(record, name) !== undefined,
     );
     return this.#isPatch(record)
       ? fields.filter(({ name }) => Object.hasOwn(record, name))

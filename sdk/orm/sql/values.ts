@@ -6,6 +6,7 @@ export type SqlValue = string | number | null;
 export function jsValueToSqlValue(value: unknown): SqlValue {
   switch (typeof value) {
     case 'undefined':
+    case 'function': // inherited: see `fieldValue`
       return null;
     case 'string':
     case 'number':

@@ -1,6 +1,7 @@
 import { type Observable, observable } from '../../events/observable';
 import { copyValue } from '../../util/copy-value';
 import { platform } from '../../util/platform';
+import { fieldValue } from '../field-value';
 import { validatingStoredRow } from '../schema/id-schema';
 import { FieldType, type Row } from '../types';
 import type { Table } from './table';
@@ -32,7 +33,7 @@ export function initDoc(record: Row, table: Table): EditableDoc {
   const changeCount = observable(0);
   const valuesByName = new Map<string, Observable<unknown>>();
   for (const name of new Set([...fieldNames, ...Object.keys(record)])) {
-    const value = observable(record[name]);
+    const value = observable(fieldValue(record, name));
     value.subscribe((changed) => {
       record[name] = changed;
       changeCount(changeCount() + 1);

@@ -125,6 +125,7 @@ for (const [kind, open] of Object.entries({
       [newTable({ tableName: 'a"; DROP' }), /Package table name must start with a letter/],
       [newTable({ versionNumber: 0 }), /versionNumber must be a positive integer/],
       [newTable({ fields: [] }), /fields must not be empty/],
+      [newTable({ fields: [...fields, { ...owner, name: '__proto__' }] }), /not be "__proto__"/],
       [newTable({ fields: [...fields, ...fields] }), /"id" is declared more than once/],
       [newTable({ primaryKeyName: 'other' }), /"other" is not present in fields/],
       [newTable({ primaryKeyName: 'title' }), /must refer to a field of type id/],
