@@ -63,7 +63,7 @@ export class ConnectionManager {
   readonly carriedMessages: CarriedMessages;
   readonly transportSetups = new TransportSetups();
   readonly meshMetrics = new MeshMetrics();
-  readonly clockMismatches = new ClockMismatches();
+  readonly clockMismatches: ClockMismatches;
   readonly onDisposed = observable(false);
   /** The partners of all stores together. They are the last to go when no slot is free. */
   election: ElectionResult = { preferredDeviceIds: [], preferredByDeviceIds: [] };
@@ -83,6 +83,7 @@ export class ConnectionManager {
     this.MAX_CONNECTIONS = options.maxConnections ?? PeerDeviceConsts.MAX_CONNECTIONS;
     this.userContext = options.userContext;
     this.localDevice = options.localDevice;
+    this.clockMismatches = new ClockMismatches(options.localDevice);
     this.getPeerGroupDevice = options.getPeerGroupDevice;
     this.directory = new StoreDirectory(this.userContext, this.localDevice);
     this.directory.onChanged(() => {

@@ -253,6 +253,18 @@ test('clocks that are too far apart are told on both devices, until the two have
   await eventually(() => assert.deepEqual(mismatches(), [[], [], []]));
 });
 
+test('an account that was made under a clock ahead is told why no device accepts it', async (t) => {
+  const logged = captureConsole(t);
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 86_400_000 });
+  const identity = newIdentity();
+  t.mock.timers.reset();
+  const [device, other] = [await openDevice(t, identity), await openDevice(t, 'Other')];
+  await assert.rejects(other.connectTo(device));
+  const [mismatch, ...others] = device.connectionManager.clockMismatches.list();
+  assert.deepEqual([mismatch?.deviceId, others], [device.deviceId, []]);
+  assert.match(logged(), /^This account dates from .* check the date and time\.$/m);
+});
+
 test('the cloud service hands out ICE servers, and is dialled again when lost', async (t) => {
   captureConsole(t);
   const service = await openDevice(t, 'Service');

@@ -1,5 +1,6 @@
 import { hydrateKeys, newKeys } from '../../../sdk/crypto/keys';
 import { openMessageWithPublicKey, signMessageWithSecretKey } from '../../../sdk/crypto/signatures';
+import { accountFromFuture } from '../../../sdk/identity/account-from-future';
 import { isid, newid } from '../../../sdk/util/ids';
 import { identityTools } from '../../clients/identity';
 
@@ -20,7 +21,7 @@ export async function signInWithKey({ userId, secretKey }: Credentials): Promise
   if (!userId.trim() || !secretKey.trim()) {
     throw new Error('Please enter both User ID and Secret Key');
   }
-  if (!isid(userId)) throw new Error('Invalid User ID format');
+  if (!isid(userId)) throw new Error(accountFromFuture(userId) ?? 'Invalid User ID format');
   await signIn('Invalid credentials: ', () => ({
     userId,
     secretKey: checkedSecretKey(secretKey.trim()),
