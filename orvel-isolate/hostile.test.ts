@@ -56,7 +56,7 @@ const bystander = await isolate.load(bystanding);
 const probing = guestPackage({
   tools: {
     ctx: contextTool,
-    evaluate: (body) => Function('ctx', `return (async () => { ${body} })()`)(),
+    evaluate: (body, ctx) => Function('ctx', `return (async () => { ${body} })()`)(ctx),
   },
   manifest: { tables },
 });
@@ -358,12 +358,19 @@ test('a package cannot hold subscriptions or variables without number', async ()
   await assert.rejects(greedy.run('read'), /at most 30 variables/);
 });
 
-test('a message of too many values is refused before it reaches the host', async () => {
+test('a message of too many values is refused, whichever way it goes', async () => {
   const sendList = (length: number) =>
     evaluate(`return __orvelHostCall('none', JSON.stringify(Array(${length}).fill(0)))`);
   await assert.rejects(sendList(400_000), /not granted/);
   await assert.rejects(sendList(600_000), /holds more than 500000 values/);
   await assert.rejects(evaluate('return Array(600_000).fill(0)'), /holds more than 500000 values/);
+  const name = packageScopedPersistentVarName(probing.packageId, 'many');
+  const value = { value: Array(600_000).fill(0) };
+  await PersistentVars(dataContext).save({ persistentVarId: '', name, scope: 'user', value });
+  await assert.rejects(
+    evaluate("await ctx.getOwnedPersistentVar('user', 'many')"),
+    /holds more than 500000 values/,
+  );
 });
 
 test('a query that would hold the host up is refused', async () => {

@@ -68,6 +68,8 @@ const MAX_ERROR_CHARS = 16_000;
 const ENVELOPE_SIZE = 1000;
 /** No value within the codec's limit takes more than three bytes for each character of its JSON. */
 const MAX_MESSAGE_BYTES = 4 * CODEC_LIMITS.maxChars;
+/** The host does nothing else while it copies an answer. */
+const ANSWER_LIMITS: CodecLimits = { ...CODEC_LIMITS, maxValues: MAX_PACKAGE_VALUES };
 /**
  * An honest worker keeps to them, so one that does not has lost itself to its package. The worker has
  * measured the JSON too. Here that would take as long as all the rest, and the pipe has a bound.
@@ -316,7 +318,7 @@ export class WorkerProcess {
       if (this.#isDisposing) throw new Error('The package is stopping');
       const caller = this.#requestsById.get(invocationId)?.caller;
       const result = await this.#options.onHostCall(member, args, caller);
-      const copy = writeCopy(result, CODEC_LIMITS, HOST_DIALECT);
+      const copy = writeCopy(result, ANSWER_LIMITS, HOST_DIALECT);
       this.#send({ v, kind: 'response', id, result: copy });
     } catch (thrown) {
       this.#send({ v, kind: 'error', id, error: normalizeWireError(thrown) });

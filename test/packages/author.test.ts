@@ -272,7 +272,7 @@ test('a clone is built and arrives disabled; what is no package leaves no row', 
   writeFileSync(join(empty, 'plain/package.json'), '{}');
   const marker = join(empty, 'marker');
   for (const [tool, input, refusal] of [
-    ['importPackage', { path: empty }, /ENOENT/],
+    ['importPackage', { path: empty }, /There is no package.json in/],
     ['importPackage', { path: join(empty, 'plain') }, /does not contain a valid Orvel package/],
     ['importPackage', { path: unbuilt }, /Required bundle not found/],
     ['clonePackage', { url: 'https://example.invalid/..' }, /does not end in a repository's name/],

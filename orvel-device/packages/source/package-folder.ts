@@ -41,7 +41,9 @@ export async function describeFolder(
   { fs, resolvePath }: IPackageInstallerDeps,
   folder: string,
 ): Promise<PackageInfo> {
-  const json = Object(await fs.readJson(resolvePath(folder, 'package.json')));
+  const path = resolvePath(folder, 'package.json');
+  if (!(await fs.exists(path))) throw new Error(`There is no package.json in ${folder}`);
+  const json = Object(await fs.readJson(path));
   const { orvel, name = 'unknown', version, description } = packageJsonSchema.parse({ ...json });
   const readme = await fs.readFile(resolvePath(folder, 'README.md')).catch(() => '');
   return {

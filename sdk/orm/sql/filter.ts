@@ -6,6 +6,10 @@ export const ALWAYS_TRUE = '(1=1)';
 /** Words and expressions repeat their subject, so a filter of a few lines could fill the memory. */
 const MAX_CONDITION_CHARS = 4 * 1024 ** 2;
 
+/** SQLite refuses a longer pattern, which also has a sign on each side of the text. */
+const MAX_SEARCH_BYTES = 50_000 - 2;
+const encoder = new TextEncoder();
+
 /** SQLite refuses an expression of over 1,000 levels, and each AND or OR in a row adds one. */
 const LONGEST_ROW = 100;
 
@@ -43,6 +47,9 @@ export function group(conditions: readonly string[], joiner: 'AND' | 'OR'): stri
 }
 
 export function containsCondition(subject: string, text: string): string {
+  if (encoder.encode(text).length > MAX_SEARCH_BYTES) {
+    throw new Error('The search text is too long');
+  }
   return `${subject} LIKE ${quoteText(`%${text}%`)}`;
 }
 
