@@ -1,10 +1,11 @@
-import type { ChangeContent } from './change';
+import { type ChangeContent, textToValue } from './change';
 
 // No device writes a change beyond these, so none needs to take one. Without them a few kilobytes
 // from a member could unpack to more than a host's memory.
 export const MAX_VALUE_BYTES = 128 * 1024 * 1024;
 const MAX_VALUE_PARTS = 2_000_000;
 const MAX_KEY_LENGTH = 65_536;
+const SHARED_PART = '"__duplicate_ref_';
 
 const [QUOTE, BACKSLASH, COMMA, LIST, RECORD] = Buffer.from('"\\,[{');
 
@@ -14,8 +15,20 @@ export function isWithinLimits({
   value,
 }: Pick<ChangeContent, 'recordId' | 'path' | 'value'>): boolean {
   if (recordId.length + path.length > MAX_KEY_LENGTH) return false;
-  if (value === null || value.length <= MAX_VALUE_PARTS) return true;
+  if (value === null) return true;
+  if (value.includes(SHARED_PART) && !isReadable(value)) return false;
+  if (value.length <= MAX_VALUE_PARTS) return true;
   return Buffer.byteLength(value) <= MAX_VALUE_BYTES && !hasTooManyParts(value);
+}
+
+/** A value that shares its parts too often would read back as mere text. */
+function isReadable(json: string): boolean {
+  try {
+    textToValue(json);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Counts the lists, records and members of a JSON text without building them. */

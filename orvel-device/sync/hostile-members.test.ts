@@ -10,7 +10,7 @@ import {
 } from '../../sdk/orm/types';
 import { AccessLevel } from '../../sdk/system/levels';
 import { idFromKey, newid } from '../../sdk/util/ids';
-import { toJSON } from '../../sdk/util/serial-json';
+import { toJSON, toJSONString } from '../../sdk/util/serial-json';
 import { nextTurn } from '../../sdk/util/timers';
 import { NOTES, notesMetaData } from '../../test/support/notes-table';
 import {
@@ -105,6 +105,25 @@ test('a definition that repeats itself beyond measure is refused', async () => {
   const store = await SyncedStore.open();
   await store.receive([definitionChange(Object.assign(notesMetaData(), { shared }))]);
   assert.equal(await TableDefinitions(store.dataContext).count(), 0);
+});
+
+test('a value of a few bytes that unfolds to a trillion is neither saved nor taken', async () => {
+  const store = await SyncedStore.open();
+  const notes = await store.table(notesMetaData({}, [EXTRA]));
+  let extra: unknown = {};
+  for (let level = 0; level < 40; level++) extra = { a: extra, b: extra };
+  await assert.rejects(notes.save({ noteId: one, title: 'a', extra }), /too large/);
+  const json = toJSONString(extra);
+  const escaped = json.replaceAll('__duplicate', '\\u005f_duplicate');
+  await store.receive([
+    ...[json, escaped].map((text) => noteChange(newid(), `"extra":${text}`)),
+    noteChange(two),
+  ]);
+  assert.deepEqual(
+    (await notes.list()).map(({ noteId }) => noteId),
+    [two],
+  );
+  assert.deepEqual(store.changes('held'), []);
 });
 
 test('a table that was deleted at the highest version syncs again once it is used', async () => {

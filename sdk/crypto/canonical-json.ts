@@ -1,7 +1,7 @@
 import { isPlainObject } from '../util/plain-object';
+import { assertLittleRepetition } from '../util/repetition-check';
 import { toJSONKeepingTexts, toJSONString } from '../util/serial-json';
 import { stableStringify } from '../util/stable-stringify';
-import { assertLittleRepetition } from './repetition-check';
 
 /**
  * The text that signatures cover. Members without a value are left out and the rest sorted, so that

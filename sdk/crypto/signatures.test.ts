@@ -48,7 +48,7 @@ test('whatever is signed still verifies after it has travelled', () => {
 
 test('a small value that unfolds to a huge one is refused before it is written out', () => {
   let doubling: unknown[] = [];
-  for (let level = 0; level < 20; level++) doubling = [doubling, doubling];
+  for (let level = 0; level < 18; level++) doubling = [doubling, doubling];
   const ring: unknown[] = [];
   ring.push(ring);
   for (const [hostile, message] of [

@@ -130,3 +130,13 @@ test('key-sorted text sorts by code unit, and refuses only true cycles', () => {
   assert.equal(stableStringify([shared, shared]), '[{"n":1},{"n":1}]');
   assert.throws(() => stableStringify(loop), TypeError);
 });
+
+test('a text of a few bytes that stands for a trillion values is refused', () => {
+  let shared: unknown = [];
+  for (let level = 0; level < 40; level++) shared = [shared, shared];
+  const text = toJSONString(shared);
+  assert.ok(text.length < 5000);
+  assert.throws(() => fromJSONString(text), /repeats too much/);
+  const grid = Array(1000).fill(Array(500).fill(0));
+  assert.deepEqual(fromJSONString(toJSONString(grid)), grid);
+});

@@ -2,6 +2,7 @@ import { base64ToBytes, bytesToBase64 } from './base64';
 import { bytesToBuffer, isBuffer } from './buffer';
 import { cutOutsideText } from './outside-text';
 import { platform } from './platform';
+import { assertLittleRepetition } from './repetition-check';
 
 // Other devices and existing stores hold these texts: none of them may ever change.
 const NAN = '__NAN';
@@ -32,6 +33,13 @@ const DOLLAR_CODE = 0x24;
 const MAX_DANGLING_WARNINGS = 100;
 const MAX_SHALLOW_LENGTH = 2000;
 
+/**
+ * Two million values, as many as a message or a stored value may hold without sharing any. Forty
+ * lists that each name the next one twice fit into 2 KB, and whoever compared or wrote them out
+ * would never end: one such row of a group kept a host from ever starting again.
+ */
+const MAX_REPEATED_SIZE = 32_000_000;
+
 type Members = Record<string, unknown>;
 type Container = Members | unknown[];
 
@@ -52,10 +60,16 @@ export function toJSONKeepingTexts(value: unknown): unknown {
   return isObjectLike(value) ? new Writer({ keepsTexts: true }).write(value) : value;
 }
 
-/** Rebuilds what `toJSON` converted. Nothing checks `Value`: parse outside input by a schema. */
+/**
+ * Rebuilds what `toJSON` converted. Nothing checks `Value`: parse outside input by a schema. Fails
+ * for a value that shares parts so often that nobody could walk through it.
+ */
 export function fromJSON<Value = unknown>(converted: unknown): Value {
   const reader = new Reader();
   const value = reader.read(converted);
+  if (reader.hasReferences) {
+    assertLittleRepetition(value, { maxRepeatedSize: MAX_REPEATED_SIZE, allowsCycles: true });
+  }
   reader.warnOfDanglingReferences();
   return value as Value;
 }
@@ -171,6 +185,10 @@ const warnedReferences = new Set<string>();
 class Reader {
   // Made on first use: most values share nothing.
   #targetsByReference: Map<string, { container: Container; isDefined: boolean }> | undefined;
+
+  get hasReferences(): boolean {
+    return this.#targetsByReference !== undefined;
+  }
 
   read(value: unknown): unknown {
     if (typeof value === 'string') return isTagged(value) ? this.#readTagged(value) : value;

@@ -3,6 +3,7 @@ import { isRemoteClient } from '../../events/rpc';
 import { resolveLegacyToolId } from '../../system/tool-catalog-ids';
 import { deepEqual } from '../../util/deep-equal';
 import { errorMessage } from '../../util/errors';
+import { assertLittleRepetition } from '../../util/repetition-check';
 import { jsonForm } from '../registry/shape-changes';
 import type { CatalogRows } from './rows';
 import {
@@ -91,11 +92,12 @@ function isAdoptable(stored: Tool | undefined, wanted: Tool): boolean {
 function isSameAsJson(stored: unknown, wanted: unknown): boolean {
   const wantedText = JSON.stringify(wanted);
   try {
+    assertLittleRepetition(stored);
     const storedText = JSON.stringify(stored ?? undefined);
     // A row that we wrote gives the same text, and each start compares every tool of every package.
     return storedText === wantedText || deepEqual(jsonForm(stored ?? undefined), jsonForm(wanted));
   } catch {
-    return false; // another writer can store a cycle, which must not fail every start
+    return false; // another writer can store a cycle, or worse, which must not fail every start
   }
 }
 

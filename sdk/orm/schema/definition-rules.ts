@@ -1,7 +1,7 @@
-import { assertLittleRepetition } from '../../crypto/repetition-check';
 import { getFullTableName } from '../../util/full-table-name';
 import { deterministicTableId, hasIdForm, isid } from '../../util/ids';
 import { isPlainObject } from '../../util/plain-object';
+import { assertLittleRepetition } from '../../util/repetition-check';
 import type { ITableMetaData } from '../types';
 import { validateHostColumns, validateSignedTable } from './definition-rules-signed';
 

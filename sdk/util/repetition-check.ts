@@ -1,15 +1,24 @@
-import { isPlainObject } from '../util/plain-object';
+import { isPlainObject } from './plain-object';
 
 // Sizes are about characters. Any value costs as much to write as a short text does.
 const VALUE_SIZE = 16;
 const MAX_REPEATED_SIZE = 4_000_000;
 const UNFINISHED = -1;
 
+export interface RepetitionLimits {
+  maxRepeatedSize?: number;
+  /** What is written as text has none; a stored value may contain itself. */
+  allowsCycles?: boolean;
+}
+
 /**
  * Fails for a value that is far larger written out than it is. Serial JSON sends a shared container
  * once, so forty lists that each hold the next twice fit into 2 KB and unfold to a trillion values.
  */
-export function assertLittleRepetition(root: unknown): void {
+export function assertLittleRepetition(
+  root: unknown,
+  { maxRepeatedSize = MAX_REPEATED_SIZE, allowsCycles = false }: RepetitionLimits = {},
+): void {
   const sizesByContainer = new Map<object, number>();
   let repeatedSize = 0;
 
@@ -18,9 +27,12 @@ export function assertLittleRepetition(root: unknown): void {
     if (!Array.isArray(value) && !isPlainObject(value)) return VALUE_SIZE;
     const known = sizesByContainer.get(value);
     if (known === undefined) return measure(value);
-    if (known === UNFINISHED) throw new TypeError('Converting circular structure to JSON');
+    if (known === UNFINISHED) {
+      if (allowsCycles) return VALUE_SIZE;
+      throw new TypeError('Converting circular structure to JSON');
+    }
     repeatedSize += known;
-    if (repeatedSize > MAX_REPEATED_SIZE) throw new RangeError('Value repeats too much of itself');
+    if (repeatedSize > maxRepeatedSize) throw new RangeError('Value repeats too much of itself');
     return known;
   }
 
