@@ -247,25 +247,36 @@ test('a row that goes during activation stops it; the next publication restores 
   assert.equal((await tools.get(toolId))?.catalogState, 'resolved');
 });
 
-test('an event wins over the older list, and a partial one is fetched whole', async (t) => {
+test('a row that another writer changes while the start reads it keeps the later state', async (t) => {
   const { catalog, tools, settlesAs } = await openCatalog(t);
   const toolId = newid();
   await tools.save(rowOf(toolId));
+  const later = { catalogState: 'quarantined', catalogReason: 'Bad' } as const;
   const list = tools.list.bind(tools);
-  const listThenChange = async () => {
-    const listed = await list();
-    await tools.save(rowOf(toolId, { catalogState: 'quarantined', catalogReason: 'Bad' }));
-    await tools.dataChangedEmitter.emit({
-      dataObject: { toolId } as Tool,
-      op: 'update',
-      source: 'remote',
-    });
+  const change = t.mock.fn(() => tools.save(rowOf(toolId, later)));
+  t.mock.method(tools, 'list', async (...args: Parameters<typeof list>) => {
+    const listed = await list(...args);
+    const isMet = listed.some((row) => row.toolId === toolId);
+    if (isMet && change.mock.callCount() === 0) await change();
     return listed;
-  };
-  t.mock.method(tools, 'list', listThenChange, { times: 1 });
+  });
   await catalog.ready();
+  await eventually(() => assert.equal(change.mock.callCount(), 1));
   await catalog.removeProvider(newid(), nothing);
-  await settlesAs(toolId, { catalogState: 'quarantined', catalogReason: 'Bad' });
+  await settlesAs(toolId, later);
+});
+
+test('a thousand rows of a member are judged in a few commits, and the start waits for none', async (t) => {
+  const { catalog, tools, settlesAs } = await openCatalog(t);
+  const rows = Array.from({ length: 1000 }, () => rowOf(newid()));
+  await tools.bulkSave(rows.slice(500));
+  const patches = [t.mock.method(tools, 'update'), t.mock.method(tools, 'bulkSave')] as const;
+  await catalog.ready();
+  assert.equal((await tools.get(rows[999]!.toolId))?.catalogState, undefined);
+  await tools.bulkSave(rows.slice(0, 500));
+  for (const { toolId } of rows) await settlesAs(toolId, { catalogState: 'unresolved' });
+  const [single, bulk] = patches.map((method) => method.mock.callCount());
+  assert.ok(single! + bulk! < 100);
 });
 
 test('a failed start is tried again, and so is a failed reconciliation', async (t) => {

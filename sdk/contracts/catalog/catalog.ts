@@ -1,5 +1,6 @@
 import type { DataContext } from '../../context/data-context';
 import { type Tool, toolCatalogSupplementalFields } from '../../data/tools/tools';
+import type { Subscription } from '../../events/events';
 import { isRemoteClient } from '../../events/rpc';
 import {
   type ToolCatalogTarget,
@@ -8,6 +9,7 @@ import {
 } from '../../system/tool-catalog-ids';
 import { errorMessage } from '../../util/errors';
 import { KeyedQueue } from '../../util/keyed-queue';
+import { nextTurn } from '../../util/timers';
 import { contractKey, keyOfContract } from '../contract-key';
 import { carriedDefinition, namedVersions } from '../registry/also-implements';
 import type { ContractRegistry } from '../registry/registry';
@@ -22,7 +24,14 @@ import {
   resolvedCatalogIdentity,
   validateToolCatalogWrite,
 } from './rules';
-import { assertCanStand, materialize, reconcile, refresh } from './writes';
+import {
+  assertCanStand,
+  materialize,
+  readReconciled,
+  reconcile,
+  reconcileChanged,
+  refresh,
+} from './writes';
 
 type Registrations = readonly ContractRegistration[];
 
@@ -44,6 +53,7 @@ export class ToolCatalog {
   readonly #queue = new KeyedQueue<ToolCatalog>();
   /** Since the last reconciliation. */
   readonly #changedIds = new Set<string>();
+  #subscription?: Subscription;
   #initialization?: Promise<void>;
   #isInitialized = false;
   #isReconciliationQueued = false;
@@ -53,13 +63,7 @@ export class ToolCatalog {
     if (registry.toolCatalog) throw new Error('Registry already owns a tool catalog');
     this.dataContext = dataContext;
     this.registry = registry;
-    this.#rows = new CatalogRows(dataContext, {
-      assertLive: () => this.#assertLive(),
-      onChange: (toolId) => {
-        this.#changedIds.add(toolId);
-        this.#queueReconciliation();
-      },
-    });
+    this.#rows = new CatalogRows(dataContext, () => this.#assertLive());
     registry.toolCatalog = this;
   }
 
@@ -164,8 +168,7 @@ export class ToolCatalog {
 
   async #initialize(): Promise<void> {
     try {
-      await this.#rows.load();
-      await reconcile(this.#rows, [...this.#rows.rowMap.keys()]);
+      if (!isRemoteClient()) this.#followChanges();
       await this.#installSystemContracts();
       this.#assertLive();
     } catch (error) {
@@ -176,6 +179,26 @@ export class ToolCatalog {
     }
     this.#isInitialized = true;
     this.#queueReconciliation();
+    if (!isRemoteClient()) this.#reconcileStored().catch((error) => this.#reportFailure(error));
+  }
+
+  #followChanges(): void {
+    this.#subscription ??= this.#rows.table.dataChanged.subscribe(({ dataObject }) => {
+      this.#changedIds.add(dataObject.toolId);
+      this.#queueReconciliation();
+    });
+  }
+
+  /** Rows may have come just before the last exit, or in a version with other rules. Nothing waits for it. */
+  async #reconcileStored(): Promise<void> {
+    for (let after: string | undefined = ''; after !== undefined; await nextTurn()) {
+      after = await this.#enqueue(async () => {
+        const page = await this.#rows.pageAfter(after ?? '');
+        const current = page.filter(({ toolId }) => !this.#changedIds.has(toolId));
+        await reconcile(this.#rows, current);
+        return page.at(-1)?.toolId;
+      });
+    }
   }
 
   async #installSystemContracts(): Promise<void> {
@@ -183,27 +206,15 @@ export class ToolCatalog {
     for (const [packageId, batch] of batches) this.#validate(packageId, batch);
     const expected: Tool[] = [];
     for (const [packageId, batch] of batches) {
-      const desired = this.#desiredRows(batch).filter((row) => this.#canSystemRowStand(row));
-      await materialize(this.#rows, desired, packageId);
+      const wanted = this.#desiredRows(batch);
+      const storedById = await readReconciled(this.#rows, wanted);
+      const desired = wanted.filter((row) => canSystemRowStand(storedById.get(row.toolId), row));
+      await materialize(this.#rows, desired, packageId, storedById);
       expected.push(...desired);
     }
     await this.#guard(batches, expected, () => {
       for (const [packageId, batch] of batches) this.registry.replaceBatch(packageId, batch);
     });
-  }
-
-  /**
-   * Any writer of a group can spoil a row, and every call and package in the store waits for the
-   * system contracts. So a spoilt row stops only its own tool, which each call checks anyway.
-   */
-  #canSystemRowStand(wanted: Tool): boolean {
-    try {
-      assertCanStand(this.#rows, wanted);
-      return true;
-    } catch (error) {
-      console.warn(`System tool ${wanted.name} cannot be used:`, errorMessage(error));
-      return false;
-    }
   }
 
   async #guard<Result>(
@@ -227,9 +238,9 @@ export class ToolCatalog {
       }
     });
     try {
-      await this.#rows.load();
+      const storedById = await this.#rows.read([...expectedById.keys()]);
       for (const wanted of expected) {
-        const row = this.#rows.rowMap.get(wanted.toolId);
+        const row = storedById.get(wanted.toolId);
         // The window can be ahead of the host, which writes the rows and guards its own providers.
         if (row || !isRemoteClient()) assertStands(wanted, row);
       }
@@ -241,8 +252,10 @@ export class ToolCatalog {
   }
 
   async #describe({ detailedDescription, ...target }: ToolMetadata): Promise<void> {
-    for (const toolId of toolCatalogIds(target)) {
-      const row = await this.#rows.current(toolId);
+    const toolIds = toolCatalogIds(target);
+    const storedById = await this.#rows.read(toolIds);
+    for (const toolId of toolIds) {
+      const row = storedById.get(toolId);
       if (row?.catalogState !== 'resolved') throw missingOrQuarantined(toolId);
       await refresh(this.#rows, { detailedDescription }, row, toolCatalogSupplementalFields);
     }
@@ -251,9 +264,11 @@ export class ToolCatalog {
   #queueReconciliation(): void {
     if (!this.#isInitialized || this.#isReconciliationQueued || this.#changedIds.size === 0) return;
     this.#isReconciliationQueued = true;
-    this.#enqueue(() => this.#reconcileChanged()).catch((error) => {
-      if (!this.#isDisposed) console.error('Tool catalog reconciliation failed', error);
-    });
+    this.#enqueue(() => this.#reconcileChanged()).catch((error) => this.#reportFailure(error));
+  }
+
+  #reportFailure(error: unknown): void {
+    if (!this.#isDisposed) console.error('Tool catalog reconciliation failed', error);
   }
 
   async #reconcileChanged(): Promise<void> {
@@ -261,7 +276,7 @@ export class ToolCatalog {
     const toolIds = [...this.#changedIds];
     this.#changedIds.clear();
     try {
-      await reconcile(this.#rows, toolIds);
+      await reconcileChanged(this.#rows, toolIds, (toolId) => this.#changedIds.has(toolId));
     } catch (error) {
       for (const toolId of toolIds) this.#changedIds.add(toolId);
       throw error;
@@ -289,11 +304,26 @@ export class ToolCatalog {
   #forget(): void {
     this.#isInitialized = false;
     this.#changedIds.clear();
-    this.#rows.forget();
+    this.#subscription?.unsubscribe();
+    this.#subscription = undefined;
   }
 
   #assertLive(): void {
     if (this.#isDisposed) throw new Error('Tool catalog disposed');
+  }
+}
+
+/**
+ * Any writer of a group can spoil a row, and every call and package in the store waits for the
+ * system contracts. So a spoilt row stops only its own tool, which each call checks anyway.
+ */
+function canSystemRowStand(stored: Tool | undefined, wanted: Tool): boolean {
+  try {
+    assertCanStand(stored, wanted);
+    return true;
+  } catch (error) {
+    console.warn(`System tool ${wanted.name} cannot be used:`, errorMessage(error));
+    return false;
   }
 }
 

@@ -1,11 +1,13 @@
 import { type Tool, toolCatalogContractDescriptiveFields } from '../../data/tools/tools';
 import { isRemoteClient } from '../../events/rpc';
 import { resolveLegacyToolId } from '../../system/tool-catalog-ids';
+import { batchesOf } from '../../util/batches';
 import { deepEqual } from '../../util/deep-equal';
 import { errorMessage } from '../../util/errors';
 import { assertLittleRepetition } from '../../util/repetition-check';
+import { nextTurn } from '../../util/timers';
 import { jsonForm } from '../registry/shape-changes';
-import type { CatalogRows } from './rows';
+import type { CatalogPatch, CatalogRows } from './rows';
 import {
   type CatalogIdentity,
   type CatalogRow,
@@ -23,28 +25,54 @@ import {
 // The window checks and never writes: the link drops a patch's flag, and the host would then
 // empty every column that the patch does not name.
 
-/** Makes the desired rows stand. With a package id, also the descriptions of that package's rows. */
+/** A page of changes can bring a thousand rows, and nothing else runs while they are judged. */
+const ROWS_PER_TURN = 100;
+
+type RowsById = ReadonlyMap<string, Tool>;
+
+/**
+ * Makes the desired rows stand. With a package id, also the descriptions of that package's rows.
+ * `known` are the stored rows, where the caller has just read them.
+ */
 export async function materialize(
   rows: CatalogRows,
   desired: readonly Tool[],
   describingPackageId?: string,
+  known?: RowsById,
 ): Promise<void> {
-  await rows.load();
-  for (const wanted of desired) assertCanStand(rows, wanted);
+  const storedById = new Map(known ?? (await readReconciled(rows, desired, isUnjudged)));
+  for (const wanted of desired) assertCanStand(storedById.get(wanted.toolId), wanted);
   if (isRemoteClient()) return;
 
-  await rows.insert(desired.filter(({ toolId }) => !rows.rowMap.has(toolId)));
+  const missing = desired.filter(({ toolId }) => !storedById.has(toolId));
+  for (const row of await rows.insert(missing)) storedById.set(row.toolId, row);
   for (const wanted of desired) {
-    const row = await settleIdentity(rows, wanted);
+    const row = await settleIdentity(rows, wanted, storedById.get(wanted.toolId));
     if (describingPackageId && (row.packageId ?? describingPackageId) === describingPackageId) {
       await refresh(rows, wanted, row, toolCatalogContractDescriptiveFields);
     }
   }
 }
 
-/** Fails when the row that is stored under the id can never become the wanted one. */
-export function assertCanStand(rows: CatalogRows, wanted: Tool): void {
-  const stored = rows.rowMap.get(wanted.toolId);
+/** The stored rows of the wanted tools, once those that `needsJudging` picks have been reconciled. */
+export async function readReconciled(
+  rows: CatalogRows,
+  wanted: readonly Tool[],
+  needsJudging: (row: Tool) => boolean = () => true,
+): Promise<RowsById> {
+  const storedById = await rows.read(wanted.map(({ toolId }) => toolId));
+  const judged = await reconcile(rows, [...storedById.values()].filter(needsJudging));
+  for (const row of judged) storedById.set(row.toolId, row);
+  return storedById;
+}
+
+/** As a row may be that came since the start, or that the start has not got to yet. */
+function isUnjudged({ catalogState }: Tool): boolean {
+  return catalogState !== 'resolved' && catalogState !== 'quarantined';
+}
+
+/** Fails when the stored row, if there is one, can never become the wanted one. */
+export function assertCanStand(stored: Tool | undefined, wanted: Tool): void {
   if (isQuarantined(stored) && !isAdoptable(stored, wanted)) throw quarantined(wanted.toolId);
   validateToolCatalogWrite(stored, wanted, wanted.toolId, true);
 }
@@ -59,26 +87,45 @@ export async function refresh(
   const differing = fieldNames.filter((name) => !isSameAsJson(stored[name], wanted[name]));
   if (differing.length === 0 || isRemoteClient()) return;
   const fields = Object.fromEntries(differing.map((name) => [name, wanted[name]]));
-  assertWritten(stored, await rows.patch(stored.toolId, fields));
+  assertWritten(stored, await rows.patch({ ...fields, toolId: stored.toolId }));
 }
 
-/** Gives each row the state that the identity rules find for it. */
-export async function reconcile(rows: CatalogRows, toolIds: readonly string[]): Promise<void> {
-  if (isRemoteClient()) return;
-  for (const toolId of toolIds) {
-    const row = await rows.current(toolId);
-    if (!row) continue;
-    const identity = isQuarantined(row) ? repairedIdentity(row) : judgedIdentity(row);
-    if (identity && !hasIdentity(row, identity)) await rows.patch(toolId, identity);
+/** Gives stored rows the state that the identity rules find for them. Answers those it changed. */
+export async function reconcile(rows: CatalogRows, stored: readonly Tool[]): Promise<Tool[]> {
+  return isRemoteClient() ? [] : rows.patchAll(stored.flatMap(neededPatch));
+}
+
+/** The same for rows that have changed. `isOutdated` tells of those that did so again meanwhile. */
+export async function reconcileChanged(
+  rows: CatalogRows,
+  toolIds: readonly string[],
+  isOutdated: (toolId: string) => boolean,
+): Promise<void> {
+  for (const ids of batchesOf(toolIds, ROWS_PER_TURN)) {
+    const stored = [...(await rows.read(ids)).values()];
+    await reconcile(
+      rows,
+      stored.filter(({ toolId }) => !isOutdated(toolId)),
+    );
+    await nextTurn();
   }
 }
 
-async function settleIdentity(rows: CatalogRows, wanted: Tool): Promise<Tool> {
+function neededPatch(row: Tool): CatalogPatch[] {
+  const identity = isQuarantined(row) ? repairedIdentity(row) : judgedIdentity(row);
+  return identity && !hasIdentity(row, identity) ? [{ ...identity, toolId: row.toolId }] : [];
+}
+
+async function settleIdentity(
+  rows: CatalogRows,
+  wanted: Tool,
+  stored: Tool | undefined,
+): Promise<Tool> {
   const { toolId } = wanted;
-  const stored = await rows.current(toolId);
   const target = toolCatalogTarget(wanted);
   if (target && isAdoptable(stored, wanted)) {
-    return assertWritten(wanted, await rows.patch(toolId, resolvedCatalogIdentity(toolId, target)));
+    const identity = resolvedCatalogIdentity(toolId, target);
+    return assertWritten(wanted, await rows.patch({ ...identity, toolId }));
   }
   if (stored) validateToolCatalogWrite(wanted, stored);
   if (stored && !isQuarantined(stored)) return stored;
