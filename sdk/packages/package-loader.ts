@@ -31,6 +31,7 @@ import {
 } from '../package-runtime/runtime';
 import { orvelSystemPackageId } from '../system/ids';
 import { errorMessage } from '../util/errors';
+import { pausingEvery } from '../util/timers';
 import { guardedEndpoint } from './guarded-endpoint';
 import { LoadTurns, WorkInFlight } from './load-turns';
 import { createOnDemandLoader } from './on-demand-loads';
@@ -41,6 +42,9 @@ import { type PackageInstance, RunningPackages, type UnloadOptions } from './run
 import type { PackageRuntimeState, PackageRuntimeStates } from './runtime-state';
 import { StateBoard } from './state-board';
 import { resolveDevicePackageVersion } from './version-resolver';
+
+/** A member can add any number of packages, and each is looked into before anything else runs. */
+const LOADS_IN_A_TURN = 50;
 
 const DISABLED: UnloadOptions = {
   status: 'disabled',
@@ -245,11 +249,17 @@ export class PackageLoader implements IPackageLoader {
     await after?.catch(() => {});
     await this.toolCatalog.ready();
     const rows = await Packages(this.#dataContext).list();
-    await Promise.all(
-      rows.map((row) =>
-        row.disabled ? this.unloadPackage(row.packageId, DISABLED) : this.#resolve(row, force),
-      ),
-    );
+    const loads: Promise<void>[] = [];
+    const pause = pausingEvery(LOADS_IN_A_TURN);
+    for (const row of rows) {
+      await pause();
+      const load = row.disabled
+        ? this.unloadPackage(row.packageId, DISABLED)
+        : this.#resolve(row, force);
+      load.catch(() => {}); // awaited below, once all have begun
+      loads.push(load);
+    }
+    await Promise.all(loads);
     await this.requirements.checksSettled();
   }
 

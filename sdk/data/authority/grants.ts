@@ -24,6 +24,10 @@ export class Grants {
     return this.#byUserId.keys();
   }
 
+  has(userId: string): boolean {
+    return this.#byUserId.has(userId);
+  }
+
   ofUser(userId: string): Iterable<Grant> {
     return this.#byUserId.get(userId) ?? [];
   }

@@ -16,13 +16,30 @@ interface Founder {
   key: string | undefined;
 }
 
+/** What the rows of one user come to, worked out when somebody first asks. */
+class Profile {
+  readonly #rows: readonly User[];
+  #verified: { row: User | undefined } | undefined;
+
+  constructor(rows: readonly User[]) {
+    this.#rows = rows;
+  }
+
+  /** Absent without a row that the user has signed. */
+  get row(): User | undefined {
+    this.#verified ??= { row: profileAmong(this.#rows) };
+    return this.#verified.row;
+  }
+}
+
 /**
- * The verified rows of one group. Each signature is checked once, when its row is handed in, and
- * `authority` admits again only the users whom the rows since its last call can have affected.
+ * The verified rows of one group. Each signature is checked once, and `authority` admits again only
+ * the users whom the rows since its last call can have affected. A profile is checked when it is
+ * first needed: any member can add people whom they have made up, and each start reads them all.
  */
 export class VerifiedRows {
   readonly #groupId: string;
-  readonly #profiles = new SnapshotMap<User>();
+  readonly #profiles = new SnapshotMap<Profile>();
   readonly #grants = new Grants();
   readonly #touchedUserIds = new Set<string>();
   #pinnedFounderId: string | undefined;
@@ -44,10 +61,12 @@ export class VerifiedRows {
 
   /** Takes every row there is of the user, the personal store's first. */
   setUserRows(userId: string, rows: readonly User[]): void {
-    const before = this.#profiles.get(userId);
-    const after = profileAmong(rows);
-    if (after) this.#profiles.set(userId, after);
+    const known = this.#profiles.get(userId);
+    const profile = new Profile(rows);
+    if (rows.length > 0) this.#profiles.set(userId, profile);
     else this.#profiles.delete(userId);
+    if (!this.#counts(userId)) return;
+    const [before, after] = [known?.row, profile.row];
     const hasSameKeys =
       before?.publicKey === after?.publicKey &&
       deepEqual(before?.keySuccession, after?.keySuccession);
@@ -81,19 +100,28 @@ export class VerifiedRows {
       publicRole: group?.publicRole ?? GroupMemberRole.None,
       ...members,
       group,
-      users: this.#profiles.snapshot((profile) => profile),
+      users: this.#profiles.snapshot((profile) => profile.row),
     };
+  }
+
+  #profileOf(userId: string): User | undefined {
+    return this.#profiles.get(userId)?.row;
+  }
+
+  /** Nobody's role depends on the keys of a user without a grant. One that comes later touches them. */
+  #counts(userId: string): boolean {
+    return this.#grants.has(userId) || this.#admissions.keyOf(userId) !== undefined;
   }
 
   #founderInForce(): Founder | undefined {
     const userId = this.#groupOfPinnedFounder()?.founderUserId ?? this.#pinnedFounderId;
-    return userId ? { userId, key: this.#profiles.get(userId)?.publicKey } : undefined;
+    return userId ? { userId, key: this.#profileOf(userId)?.publicKey } : undefined;
   }
 
   /** The group store's row when the pinned founder signed it: only then may it name another. */
   #groupOfPinnedFounder(): Group | undefined {
     if (!this.#pinnedFounderId || !this.#group?.signingKey) return undefined;
-    const pinnedKey = this.#profiles.get(this.#pinnedFounderId)?.publicKey;
+    const pinnedKey = this.#profileOf(this.#pinnedFounderId)?.publicKey;
     return this.#group.signingKey === pinnedKey ? this.#group.row : undefined;
   }
 
@@ -127,7 +155,7 @@ export class VerifiedRows {
   #claimOf({ publicKey, ...claim }: Grant): Claim | undefined {
     if (claim.role <= GroupMemberRole.None) return claim;
     if (!publicKey) return undefined;
-    const profile = this.#profiles.get(claim.userId);
+    const profile = this.#profileOf(claim.userId);
     if (!profile) return { ...claim, key: publicKey };
     return keySucceeds(profile, publicKey) ? { ...claim, key: profile.publicKey } : undefined;
   }
