@@ -1,24 +1,34 @@
 import { type ChangeContent, textToValue } from './change';
+import { isReadAtStart } from './table-kinds';
 
 // No device writes a change beyond these, so none needs to take one. Without them a few kilobytes
 // from a member could unpack to more than a host's memory.
 export const MAX_VALUE_BYTES = 128 * 1024 * 1024;
+/** The largest that people make have a page or two of description, or a table of a few hundred columns. */
+const MAX_START_VALUE_BYTES = 1024 * 1024;
 const MAX_VALUE_PARTS = 2_000_000;
 const MAX_KEY_LENGTH = 65_536;
 const SHARED_PART = '"__duplicate_ref_';
 
 const [QUOTE, BACKSLASH, COMMA, LIST, RECORD] = Buffer.from('"\\,[{');
 
+export function maxValueBytes(tableName: string): number {
+  return isReadAtStart(tableName) ? MAX_START_VALUE_BYTES : MAX_VALUE_BYTES;
+}
+
 export function isWithinLimits({
+  tableName,
   recordId,
   path,
   value,
-}: Pick<ChangeContent, 'recordId' | 'path' | 'value'>): boolean {
+}: Pick<ChangeContent, 'tableName' | 'recordId' | 'path' | 'value'>): boolean {
   if (recordId.length + path.length > MAX_KEY_LENGTH) return false;
   if (value === null) return true;
   if (value.includes(SHARED_PART) && !isReadable(value)) return false;
-  if (value.length <= MAX_VALUE_PARTS) return true;
-  return Buffer.byteLength(value) <= MAX_VALUE_BYTES && !hasTooManyParts(value);
+  const maxBytes = maxValueBytes(tableName);
+  // No character takes more than three bytes.
+  if (value.length * 3 > maxBytes && Buffer.byteLength(value) > maxBytes) return false;
+  return value.length <= MAX_VALUE_PARTS || !hasTooManyParts(value);
 }
 
 /** A value that shares its parts too often would read back as mere text. */

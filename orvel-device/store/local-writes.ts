@@ -166,7 +166,7 @@ function localChange(
   { rows, tableName, recordId, active }: RecordState,
   content: Omit<ChangeContent, 'tableName' | 'recordId'>,
 ): Change {
-  if (!isWithinLimits({ recordId, ...content })) {
+  if (!isWithinLimits({ tableName, recordId, ...content })) {
     throw new Error(`A record of ${tableName} is too large to reach other devices`);
   }
   // Between equal author times the later id wins, and that must be ours.

@@ -17,11 +17,18 @@ const AUTHORITY_TABLES = [USERS_TABLE, 'Groups', 'GroupMembers'];
 
 const SIGNED_TABLES = new Set([...AUTHORITY_TABLES, 'Packages', 'PackageVersions']);
 
+/** A host reads all their rows at each start, and so would not start any more once they were huge. */
+const TABLES_READ_AT_START = new Set([...SIGNED_TABLES, DEFINITIONS_TABLE, DEVICES_TABLE, 'Tools']);
+
 /** Of the built-in tables, those that only people and packages write. Devices fill the others. */
 const AUTHORED_TABLES = new Set([VARIABLES_TABLE, 'Files', 'PeerTypes', 'ToolTests']);
 
 export function hasSignedRows({ tableName, metaData }: NamedTable): boolean {
   return SIGNED_TABLES.has(tableName) || metaData.signedBy !== undefined;
+}
+
+export function isReadAtStart(tableName: string): boolean {
+  return TABLES_READ_AT_START.has(tableName);
 }
 
 /** Whether a write that no other device would take must be refused here too. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
+import { Tools } from '../../sdk/data/tools/tools';
 import { writeNotAuthorized } from '../../sdk/data/write-check';
 import {
   type Field,
@@ -124,6 +125,32 @@ test('a value of a few bytes that unfolds to a trillion is neither saved nor tak
     [two],
   );
   assert.deepEqual(store.changes('held'), []);
+});
+
+test('a row that each start would read is not larger than people make them', async () => {
+  const store = await SyncedStore.open();
+  const tools = Tools(store.dataContext);
+  const schema = { type: 'none', fields: [] } as const;
+  const toolOf = (toolId: string, detailedDescription: string) => {
+    const row = { toolId, name: 'a', usageDescription: '', code: '', detailedDescription };
+    return {
+      ...row,
+      inputSchema: { ...schema, fields: [] },
+      outputSchema: { ...schema, fields: [] },
+    };
+  };
+  const [page, book] = ['é'.repeat(200_000), 'é'.repeat(600_000)];
+  await assert.rejects(tools.save(toolOf(one, book)), /too large/);
+  await store.receive(
+    [page, book].map((text, place) => {
+      const value = toolOf([one, two][place]!, text);
+      return forgeChange({ tableName: 'Tools', recordId: value.toolId, value });
+    }),
+  );
+  assert.deepEqual(
+    [await tools.count({ toolId: one }), await tools.count({ toolId: two })],
+    [1, 0],
+  );
 });
 
 test('a table that was deleted at the highest version syncs again once it is used', async () => {
@@ -253,7 +280,7 @@ test("the device records that a Reader's page names are not all in memory at onc
       return { changes, through: 1, isLast: true };
     }
     fetchedCount++;
-    return { changes: changesToBytes([device(recordId, 'x'.repeat(MAX_ANSWER_BYTES))]) };
+    return { changes: changesToBytes([device(recordId, 'x'.repeat(MAX_ANSWER_BYTES - 200))]) };
   });
   assert.deepEqual(fetchedCountsAtChecks, [1, 2, 3]);
 });

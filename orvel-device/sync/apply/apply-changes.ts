@@ -32,7 +32,7 @@ const TABLE_ORDER = [
 const MAX_CHECK_ROUNDS = 20;
 
 /** A page may name a thousand tables, and each is looked for and has a transaction of its own. */
-const TABLES_IN_A_TURN = 20;
+export const TABLES_IN_A_TURN = 20;
 
 export interface Sender {
   readonly deviceId: string;
@@ -117,9 +117,15 @@ export async function openForSync(
   return needsCheck && !writeCheckOf(context, tracked.table) ? 'unknown' : tracked;
 }
 
-export function rankOf(tableName: string): number {
+function rankOf(tableName: string): number {
   const rank = TABLE_ORDER.indexOf(tableName);
   return rank < 0 ? TABLE_ORDER.length : rank;
+}
+
+/** The name of the table to begin with. */
+export function firstInOrder(byTableName: ReadonlyMap<string, unknown>): string {
+  const [anyName = ''] = byTableName.keys();
+  return TABLE_ORDER.find((name) => byTableName.has(name)) ?? anyName;
 }
 
 async function applyPart(

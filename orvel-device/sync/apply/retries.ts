@@ -1,8 +1,8 @@
-import { nextTurn } from '../../../sdk/util/timers';
+import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
 import { HELD } from '../../store/change-log';
 import type { CommitSummary } from '../../store/commit';
 import { type SyncContext, writeCheckOf } from '../context';
-import { openForSync, rankOf, retryRecords } from './apply-changes';
+import { firstInOrder, openForSync, retryRecords, TABLES_IN_A_TURN } from './apply-changes';
 
 const RECORDS_AT_ONCE = 200;
 
@@ -45,16 +45,17 @@ export class Retries {
 
   /** Until nothing moves. */
   async run(): Promise<void> {
+    const pause = pausingEvery(TABLES_IN_A_TURN);
     while (this.isDue) {
       if (this.#scopeOfAll) {
         // In turn: a page that was judged before the change may not have held its refusals yet.
         await this.#context.exclusively(async () => this.#markUnsettledTables());
         continue;
       }
-      const [tableName, due] = [...this.#dueByTableName].reduce((first, next) =>
-        rankOf(next[0]) < rankOf(first[0]) ? next : first,
-      );
+      const tableName = firstInOrder(this.#dueByTableName);
+      const due = this.#dueOf(tableName);
       this.#dueByTableName.delete(tableName);
+      await pause(); // a member can name any number of tables that this device doesn't know
       try {
         await this.#retryTable(tableName, due);
       } catch (error) {

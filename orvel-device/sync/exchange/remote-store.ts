@@ -1,7 +1,7 @@
 import type { CountChangesRequest } from '../../../sdk/data/changes/count-changes';
 import { idTime } from '../../../sdk/util/ids';
 import { type Change, makeChange } from '../../store/change';
-import { isWithinLimits, MAX_VALUE_BYTES } from '../../store/change-limits';
+import { isWithinLimits, MAX_VALUE_BYTES, maxValueBytes } from '../../store/change-limits';
 import type { SyncPeer } from '../types';
 import { isOfferedChange, type OfferedChange } from './offered-change';
 import {
@@ -75,10 +75,11 @@ export class RemoteStore {
     const changes: Change[] = [];
     for (const change of offered) {
       const { changeId, valueBytes, value = null } = change;
-      const whole = valueBytes ? await this.#fetchValue(changeId, valueBytes) : value;
+      const isTooLong = (valueBytes ?? 0) > maxValueBytes(change.tableName);
+      const isFetched = valueBytes && !isTooLong;
+      const whole = isFetched ? await this.#fetchValue(changeId, valueBytes) : value;
       if (whole === undefined) continue;
-      const { recordId, path } = change;
-      if (isWithinLimits({ recordId, path, value: whole }))
+      if (!isTooLong && isWithinLimits({ ...change, value: whole }))
         changes.push(offeredToChange(change, whole));
       else console.warn(`Left out an oversized change from device ${this.peer.deviceId}`);
     }
