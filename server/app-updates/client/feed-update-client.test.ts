@@ -1,8 +1,12 @@
 import assert from 'node:assert/strict';
 import { createHash, generateKeyPairSync } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { sleep } from '../../../sdk/util/timers';
 import { scratchFolder } from '../../../test/support/scratch';
 import { serveFolder } from '../../../test/support/static-folder';
 import { type FeedEntry, feedEntryName, signFeedEntry } from './feed-entry';
@@ -19,7 +23,7 @@ const release = {
 };
 const signed = (changes = {}) => signFeedEntry({ ...release, ...changes }, target, privateKey);
 
-async function clientOf(entry: FeedEntry | string, served = PROGRAM) {
+async function clientOf(entry: FeedEntry | string, served = PROGRAM, feedUrl?: string) {
   const [feedFolder, folder] = [scratchFolder(), scratchFolder()];
   writeFileSync(
     join(feedFolder, feedEntryName(target)),
@@ -31,7 +35,7 @@ async function clientOf(entry: FeedEntry | string, served = PROGRAM) {
   const events: string[] = [];
   const client = new FeedUpdateClient({
     ...target,
-    getFeed: () => ({ url, publicKey: publicKey.export({ format: 'jwk' }).x! }),
+    getFeed: () => ({ url: feedUrl ?? url, publicKey: publicKey.export({ format: 'jwk' }).x! }),
     currentVersion: '1.0.0',
     folder,
     appImagePath,
@@ -112,4 +116,24 @@ test('whatever is not exactly the signed, newer release is refused, and leaves n
       /No update has been downloaded/,
     );
   }
+});
+
+test('a feed that sends a byte now and then is given up like a silent one', async (t) => {
+  const feed = createServer(async (_request, response) => {
+    for (let count = 0; count < 20; count++) {
+      response.write(' ');
+      await sleep(100);
+    }
+    response.end();
+  });
+  await once(feed.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => feed.close());
+  const { port } = feed.address() as AddressInfo;
+  const { client } = await clientOf('', '', `http://127.0.0.1:${port}`);
+  const { setTimeout } = globalThis;
+  // Its minute passes in half a second.
+  t.mock.method(globalThis, 'setTimeout', (work: () => void, delayMs: number) =>
+    setTimeout(work, delayMs === 60_000 ? 500 : delayMs),
+  );
+  await assert.rejects(client.check(), /did not answer/);
 });

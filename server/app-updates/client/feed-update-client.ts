@@ -20,8 +20,9 @@ import {
 import { appendUpdateLog } from './update-log';
 
 const MAX_ENTRY_BYTES = 16_384;
-/** A feed that falls silent must not keep every later check from running. */
+/** A feed that falls silent, or sends a byte now and then, must not keep later checks from running. */
 const SILENCE_TIMEOUT_MS = 60_000;
+const BYTES_PER_TIMEOUT = 65_536;
 /** A package manager prints its error last. */
 const MAX_SHOWN_FAILURE = 300;
 
@@ -198,9 +199,13 @@ async function* fetchBounded(
     });
     if (!ok || !body) throw new Error(`The update feed answered ${status} for ${name}`);
     let total = 0;
+    let countedBytes = 0;
     for await (const chunk of body) {
-      silence.refresh();
       total += chunk.length;
+      if (total - countedBytes >= BYTES_PER_TIMEOUT) {
+        countedBytes = total;
+        silence.refresh();
+      }
       if (total > maxBytes) throw new Error(`${name} is larger than ${maxBytes} bytes`);
       onBytes?.(total);
       yield chunk;
