@@ -76,7 +76,12 @@ export class RelayProtocolManager implements ProtocolManager {
       connection.on('requestDeviceInfo', () => localDevice.withoutNames().getDeviceInfo());
       return connection;
     };
-    await acceptConnection(connections, { address, path: 'relay', open });
+    await acceptConnection(connections, {
+      address,
+      source: sender.publicKey,
+      path: 'relay',
+      open,
+    });
     return true;
   }
 

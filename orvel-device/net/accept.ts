@@ -3,6 +3,8 @@ import type { ConnectionManager } from './connection-manager';
 
 export interface AcceptOptions {
   address: string;
+  /** Whose connection it is, as far as that is proven: one who opens many pushes out only their own. */
+  source: string;
   /** For the metrics, such as "relay". */
   path: string;
   /** Opens the transport and gives the server's side of a connection over it. */
@@ -15,14 +17,14 @@ export interface AcceptOptions {
  */
 export async function acceptConnection(
   manager: ConnectionManager,
-  { address, path, open }: AcceptOptions,
+  { address, source, path, open }: AcceptOptions,
 ): Promise<void> {
   let connection: Connection | undefined;
   let isCancelled = false;
   const releaseSlot = manager.transportSetups.incoming(() => {
     isCancelled = true;
     connection?.closeLocal();
-  });
+  }, source);
   try {
     connection = await open();
     if (isCancelled || manager.onDisposed()) throw new Error('The set-up was cancelled');
@@ -39,7 +41,7 @@ export async function acceptConnection(
 export function awaitHandshake(
   manager: ConnectionManager,
   connection: Connection,
-  { address, path }: Omit<AcceptOptions, 'open'>,
+  { address, path }: Pick<AcceptOptions, 'address' | 'path'>,
   releaseSlot: () => void,
 ): void {
   const { meshMetrics } = manager;

@@ -116,6 +116,7 @@ export class WebRtcLinks {
     const { channel, describe } = this.#begin(false);
     await acceptConnection(this.#manager, {
       address: sender.deviceId,
+      source: sender.publicKey,
       path: PATH,
       open: async () => this.#wrap(offer.connectionId, channel, false),
     });

@@ -200,7 +200,7 @@ export class WebRTCSidecar implements ProtocolManager {
         { protocol: 'wt' },
         getTrustLevelFn(localDevice, undefined, manager.userContext),
       );
-    acceptConnection(manager, { address, path: 'webtransport', open }).catch(() =>
+    acceptConnection(manager, { address, source: address, path: 'webtransport', open }).catch(() =>
       channel.destroy(),
     );
   }
