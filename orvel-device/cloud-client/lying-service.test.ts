@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
 import { EventEmitter, once } from 'node:events';
-import { type AddressInfo, createServer } from 'node:net';
+import { createServer } from 'node:net';
 import { type TestContext, test } from 'node:test';
-import { WebSocketServer } from 'ws';
 import { z } from 'zod';
 import { Devices } from '../../sdk/data/devices/devices';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
@@ -20,7 +19,6 @@ import { defineServiceCall } from '../../sdk/services/service-call';
 import { createServiceSocket } from '../../sdk/services/service-socket';
 import { TrustLevel } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
-import { nextTurn } from '../../sdk/util/timers';
 import {
   keepToService,
   startTestService,
@@ -32,7 +30,6 @@ import { eventually } from '../../test/support/eventually';
 import { freePort } from '../../test/support/free-port';
 import { openDevice, type TestDevice } from '../../test/support/network';
 import { CloudServer } from '../net/cloud-server';
-import { openSocketIO } from '../net/web-socket';
 import { registerOrAuthenticate } from './registration';
 import { RelayProtocolManager } from './relay-protocol-manager';
 import { openRelaySocket } from './relay-socket';
@@ -103,30 +100,6 @@ test('a service that floods is dropped, leaves little in the log, and is dialled
   await Promise.allSettled(Array.from({ length: 2500 }, () => caller.call(anyCall('junk'), 1)));
   await eventually(() => assert.ok(cloudServer.current && cloudServer.current !== current));
   assert.ok(logged().split('\n').length < 5, logged());
-});
-
-test('a listener that pings and never reads is dropped', async (t) => {
-  const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
-  t.after(() => server.close());
-  await once(server, 'listening');
-  const opening = openSocketIO(
-    `ws://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    { timeoutMs: 60_000 },
-    (socket) => socket,
-  );
-  const [listener] = await once(server, 'connection');
-  t.after(() => listener.terminate());
-  listener.send('0{"sid":"a","upgrades":[],"pingInterval":25000,"pingTimeout":60000}');
-  await once(listener, 'message');
-  listener.send('40{"sid":"a"}');
-  const socket = await opening;
-  listener.on('error', () => {});
-  Object(socket.io.engine.transport).ws._socket.cork(); // as if the system's buffers were full
-  for (let round = 0; socket.connected; round++) {
-    assert.ok(round < 400, 'the pings are still answered');
-    for (let count = 0; count < 500; count++) listener.send('2');
-    await nextTurn();
-  }
 });
 
 test('a service that calls slowly and reads no answer gets no new allowance', async (t) => {

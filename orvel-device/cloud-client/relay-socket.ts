@@ -1,8 +1,7 @@
 import { createBinaryPeerSocket } from '../../sdk/device-links/wire/binary-peer-socket';
 import type { PeerSocket } from '../../sdk/device-links/wire/peer-socket';
-import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
 import { RELAY_NAMESPACE } from '../../sdk/services/calls';
-import { openSocketIO, toWebSocketAddress } from '../net/web-socket';
+import { framesOf, openSocketIO, toWebSocketAddress } from '../net/web-socket';
 
 // Shorter than the wait of the device that asked us to come.
 const OPEN_TIMEOUT_MS = 4000;
@@ -12,7 +11,7 @@ export function openRelaySocket(serverUrl: string, ticket: string): Promise<Peer
   return openSocketIO(
     `${toWebSocketAddress(serverUrl)}${RELAY_NAMESPACE}`,
     { timeoutMs: OPEN_TIMEOUT_MS, auth: { ticket } },
-    (socket) => createBinaryPeerSocket(ticket, wrapSocketIOAsBinaryPeer(socket), 'relay'),
+    (socket) => createBinaryPeerSocket(ticket, framesOf(socket), 'relay'),
   );
 }
 

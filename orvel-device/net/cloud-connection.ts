@@ -1,12 +1,11 @@
 import { Connection } from '../../sdk/device-links/connection';
 import type { Device } from '../../sdk/device-links/device';
-import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
 import type { ServiceCall } from '../../sdk/services/service-call';
 import { createServiceSocket } from '../../sdk/services/service-socket';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutOutsideText } from '../../sdk/util/outside-text';
 import { withTimeout } from '../../sdk/util/timers';
-import { openSocketIO, toWebSocketAddress } from './web-socket';
+import { framesOf, openSocketIO, toWebSocketAddress } from './web-socket';
 
 const OPEN_TIMEOUT_MS = 10_000;
 const CALL_TIMEOUT_MS = 15_000;
@@ -26,7 +25,7 @@ export class CloudConnection {
     const address = toWebSocketAddress(serverUrl);
     if (!address) throw new Error('not an http or https address');
     const socket = await openSocketIO(address, { timeoutMs: OPEN_TIMEOUT_MS }, (opened) =>
-      createServiceSocket(opened.id ?? '', wrapSocketIOAsBinaryPeer(opened)),
+      createServiceSocket(opened.id ?? '', framesOf(opened)),
     );
     const connection = new Connection(socket, localDevice.withoutNames());
     try {

@@ -1,16 +1,18 @@
 import { io, type Socket } from 'socket.io-client';
-import { transportProfile } from '../../sdk/device-links/transport';
+import { type BinaryPeerTransport, transportProfile } from '../../sdk/device-links/transport';
 import { isWebTransportAddress } from '../../sdk/device-links/web-transport-address';
 import { createBinaryPeerSocket } from '../../sdk/device-links/wire/binary-peer-socket';
 import type { PeerSocket } from '../../sdk/device-links/wire/peer-socket';
-import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
+import {
+  FRAME_EVENT,
+  wrapSocketIOAsBinaryPeer,
+} from '../../sdk/device-links/wire/socket-io-transport';
 import { withTimeout } from '../../sdk/util/timers';
 import { mayReachHost } from './loopback-only';
+import { hangUp, vetListener } from './vet-listener';
 
 // Anybody may listen where we dial, and the library parses a message whole before we see it.
 const MAX_MESSAGE_BYTES = 2 * transportProfile('ws').maxFramePayload;
-// Days of ordinary pings.
-const MAX_UNREAD_PONGS = 10_000;
 const SOCKET_SCHEMES: Record<string, string> = {
   'http:': 'ws',
   'ws:': 'ws',
@@ -28,8 +30,20 @@ export function toWebSocketAddress(address: string): string | undefined {
 
 export function openWebSocket(address: string, timeoutMs: number): Promise<PeerSocket> {
   return openSocketIO(address, { timeoutMs }, (socket) =>
-    createBinaryPeerSocket(socket.id ?? '', wrapSocketIOAsBinaryPeer(socket), 'ws'),
+    createBinaryPeerSocket(socket.id ?? '', framesOf(socket), 'ws'),
   );
+}
+
+/**
+ * The frames of a device link. Only they count against a stranger's allowance, while any other event
+ * would cost us its parsing: the first one ends the link.
+ */
+export function framesOf(socket: Socket): BinaryPeerTransport {
+  socket.onAny((event, ...args) => {
+    const isFrame = event === FRAME_EVENT && args.length === 1 && args[0] instanceof Uint8Array;
+    if (!isFrame) hangUp(socket);
+  });
+  return wrapSocketIOAsBinaryPeer(socket);
 }
 
 /** The address may end in a namespace. `wrap` gets the socket before its first message is read. */
@@ -50,9 +64,10 @@ export async function openSocketIO<Wrapped>(
     perMessageDeflate: false,
     transportOptions: { websocket: { maxPayload: MAX_MESSAGE_BYTES } },
   });
-  boundUnreadPongs(socket);
+  vetListener(socket, new URL(address).pathname);
   const opened = new Promise<Wrapped>((resolve, reject) => {
     socket.once('connect_error', reject);
+    socket.io.engine.once('close', () => reject(new Error(`${address} closed the connection`)));
     socket.once('connect', () => resolve(wrap(socket)));
   });
   try {
@@ -64,14 +79,4 @@ export async function openSocketIO<Wrapped>(
     socket.io.engine.transport.close();
     throw error;
   }
-}
-
-/** The library answers every ping by itself, and keeps the answers that the listener does not read. */
-function boundUnreadPongs({ io: { engine } }: Socket): void {
-  let unreadCount = 0;
-  engine.on('ping', () => {
-    const { ws } = Object(engine.transport); // private by its types
-    unreadCount = ws?.bufferedAmount > 0 ? unreadCount + 1 : 0;
-    if (unreadCount > MAX_UNREAD_PONGS) ws.terminate();
-  });
 }

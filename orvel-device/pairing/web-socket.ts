@@ -1,7 +1,6 @@
 import type { BinaryPeerTransport } from '../../sdk/device-links/transport';
-import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
 import { DEVICE_PAIRING_WEBSOCKET_NAMESPACE } from '../../sdk/pairing/constants';
-import { openSocketIO } from '../net/web-socket';
+import { framesOf, openSocketIO } from '../net/web-socket';
 
 // All eight addresses of a destination may be dead, and WebRTC must still have its turn.
 const OPEN_TIMEOUT_MS = 3000;
@@ -10,5 +9,5 @@ const OPEN_TIMEOUT_MS = 3000;
 export function connectPairingWebSocket(url: string, token: string): Promise<BinaryPeerTransport> {
   const address = new URL(url).origin + DEVICE_PAIRING_WEBSOCKET_NAMESPACE;
   const options = { auth: { token }, timeoutMs: OPEN_TIMEOUT_MS };
-  return openSocketIO(address, options, wrapSocketIOAsBinaryPeer);
+  return openSocketIO(address, options, framesOf);
 }
