@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { ZodError } from 'zod';
 import type { PairingRole } from '../../sdk/pairing/elements';
 import {
   DEVICE_PAIRING_MAX_TEXT_LENGTH,
@@ -124,9 +125,9 @@ export class Ceremony {
 
   #showFailure(failure: unknown): void {
     if (isPairingOver(this.#state.phase)) return;
-    const text = this.#hasExpired(EXPIRY_MARGIN_MS) ? TEXTS.expired : errorMessage(failure);
-    if (failure === CANCELED) this.#setState({ phase: 'idle' });
-    else this.show('error', { error: cutText(text, DEVICE_PAIRING_MAX_TEXT_LENGTH) });
+    if (failure === CANCELED) return void this.#setState({ phase: 'idle' });
+    const text = this.#hasExpired(EXPIRY_MARGIN_MS) ? TEXTS.expired : toShownText(failure);
+    this.show('error', { error: cutText(text, DEVICE_PAIRING_MAX_TEXT_LENGTH) });
   }
 
   #hasExpired(marginMs: number): boolean {
@@ -137,4 +138,9 @@ export class Ceremony {
     this.#state = state;
     this.#publish(state);
   }
+}
+
+function toShownText(failure: unknown): string {
+  const isMalformed = failure instanceof ZodError || failure instanceof SyntaxError;
+  return isMalformed ? TEXTS.unexpected : errorMessage(failure);
 }

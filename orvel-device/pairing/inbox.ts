@@ -5,13 +5,19 @@ const MAX_UNREAD = 128;
 
 /** Keeps what arrives until one reader asks for it, and tells of the end only after the last item. */
 export class Inbox<Item> {
+  readonly #maxUnread: number;
   readonly #unread: Item[] = [];
   #change = deferred();
   #end: Error | undefined;
 
+  constructor(maxUnread = MAX_UNREAD) {
+    this.#maxUnread = maxUnread;
+  }
+
   put(item: Item): void {
     if (this.#end) return;
-    if (this.#unread.push(item) > MAX_UNREAD) this.close(new Error('Too many pairing messages'));
+    if (this.#unread.push(item) > this.#maxUnread)
+      this.close(new Error('Too many pairing messages'));
     this.#change.resolve();
   }
 

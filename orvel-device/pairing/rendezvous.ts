@@ -63,11 +63,7 @@ export async function findRoom(
   nameplate: number,
 ): Promise<Room> {
   let refusal: PairingSignalingErrorCode = 'not-found';
-  for await (const { address, serviceOrigin } of whereToAsk(ceremony, signallers)) {
-    // Any program may listen there, or none.
-    const link = await ceremony.acquire(connectToSignaller(address)).catch(() => undefined);
-    ceremony.assertRunning();
-    if (!link) continue;
+  for await (const { link, serviceOrigin } of openSignallers(ceremony, signallers)) {
     const joining = link.request(EVENTS.joinRoom, { version, nameplate }).catch(() => undefined);
     const { data: answer } = devicePairingRoomReadyAckSchema.safeParse(
       await ceremony.wait(joining),
@@ -81,25 +77,49 @@ export async function findRoom(
   throw new Error(TEXTS_BY_REFUSAL[refusal]);
 }
 
-async function* whereToAsk(ceremony: Ceremony, signallers: Signallers) {
+async function* openSignallers(ceremony: Ceremony, signallers: Signallers) {
   const { defaultServiceOrigin: service, findLocalSignallers } = signallers;
-  if (service) yield { address: service, serviceOrigin: service };
+  const link = service && (await openSignaller(ceremony, service));
+  ceremony.assertRunning();
+  if (link) yield { link, serviceOrigin: service };
+  for await (const link of openLocalSignallers(ceremony, findLocalSignallers)) {
+    yield { link, serviceOrigin: LOCAL_ORIGIN };
+  }
+}
 
-  const found = new Inbox<string | undefined>();
-  const scan = new AbortController();
-  findLocalSignallers(scan.signal, (address) => found.put(address)).then(
-    () => found.put(undefined),
-    ceremony.fail,
-  );
+/** Opens them all at once: on some networks every address takes a connection, and says nothing. */
+async function* openLocalSignallers(ceremony: Ceremony, find: Signallers['findLocalSignallers']) {
+  const search = new AbortController();
+  const opened = new Inbox<SignallerLink | undefined>(Number.POSITIVE_INFINITY);
+  const unused = new Set<SignallerLink>();
+  const openings: Promise<void>[] = [];
+
+  async function open(address: string): Promise<void> {
+    const link = await openSignaller(ceremony, address);
+    if (!link) return;
+    if (search.signal.aborted) return link.dispose();
+    unused.add(link);
+    opened.put(link);
+  }
+  find(search.signal, (address) => openings.push(open(address)))
+    .then(() => Promise.all(openings))
+    .then(() => opened.put(undefined), ceremony.fail);
   try {
     for (;;) {
-      const address = await ceremony.wait(found.take());
-      if (!address) return;
-      yield { address, serviceOrigin: LOCAL_ORIGIN };
+      const link = await ceremony.wait(opened.take());
+      if (!link) return;
+      unused.delete(link);
+      yield link;
     }
   } finally {
-    scan.abort();
+    search.abort();
+    for (const link of unused) link.dispose();
   }
+}
+
+/** Any program may listen there, or none. */
+function openSignaller(ceremony: Ceremony, address: string): Promise<SignallerLink | undefined> {
+  return ceremony.acquire(connectToSignaller(address)).catch(() => undefined);
 }
 
 async function createRoom(ceremony: Ceremony, link: SignallerLink, serviceOrigin: string) {

@@ -62,7 +62,7 @@ export class SignalExchange {
   /** The next signal, which must be of one of these kinds. */
   async receive<Kind extends PairingSignal['kind']>(...kinds: Kind[]): Promise<OfKind<Kind>> {
     const event = await this.#ceremony.wait(this.room.link.events.take());
-    const signal = verifyPairingSignal(event.signal, this.#signalingKey, {
+    const signal = verifyPairingSignal(event, this.#signalingKey, {
       nameplate: this.room.nameplate,
       senderRole: otherPairingRole(this.#ceremony.role),
       nextSequence: ++this.#receivedCount,

@@ -5,24 +5,25 @@ import {
   DEVICE_PAIRING_SIGNALING_EVENTS as EVENTS,
 } from '../../sdk/pairing/constants';
 import type { PairingSignaller, SignallerVisitor } from '../../sdk/pairing/signaller';
+import { type PairingSignal, pairingSignalSchema } from '../../sdk/pairing/signals';
+import { hangUp } from '../net/vet-listener';
 import { openSocketIO } from '../net/web-socket';
 import { Inbox } from './inbox';
 import { TEXTS } from './texts';
 import type { Resource } from './types';
 
-/** A device's connection to a signaller. Neither answers nor signals are checked yet. */
+/** A device's connection to a signaller. Answers are not checked yet, and of signals only the form. */
 export interface SignallerLink extends Resource {
   /** Closed when the other device leaves or the connection is lost. */
   readonly events: Inbox<SignallerEvent>;
   request(event: string, payload?: object): Promise<unknown>;
 }
 
-export interface SignallerEvent {
-  name: string;
-  signal?: unknown;
-}
+export type SignallerEvent = PairingSignal | 'peer joined';
 
 const ANSWER_TIMEOUT_MS = 5000;
+// The other device makes at most 70. Each costs its parsing, and any program may be a signaller.
+const MAX_EVENTS = 128;
 
 export function connectToSignaller(origin: string): Promise<SignallerLink> {
   const options = { path: DEVICE_PAIRING_SIGNALING_PATH, timeoutMs: ANSWER_TIMEOUT_MS };
@@ -31,7 +32,11 @@ export function connectToSignaller(origin: string): Promise<SignallerLink> {
 
 function linkOver(socket: Socket): SignallerLink {
   const events = new Inbox<SignallerEvent>();
-  socket.onAny((name, signal) => deliver(events, { name, signal }));
+  let eventCount = 0;
+  socket.onAny((name, signal) => {
+    if (++eventCount <= MAX_EVENTS) deliver(events, name, signal);
+    else hangUp(socket);
+  });
   socket.on('disconnect', () => events.close(new Error(TEXTS.linkLost)));
   return {
     events,
@@ -50,7 +55,7 @@ export function visitSignaller(signaller: PairingSignaller): SignallerLink {
   const visitor: SignallerVisitor = {
     address: 'self',
     mayCreateRoom: true,
-    emit: (name, signal) => deliver(events, { name, signal }),
+    emit: (name, signal) => deliver(events, name, signal),
   };
   return {
     events,
@@ -62,7 +67,12 @@ export function visitSignaller(signaller: PairingSignaller): SignallerLink {
   };
 }
 
-function deliver(events: Inbox<SignallerEvent>, event: SignallerEvent): void {
-  if (event.name === EVENTS.peerLeft) events.close(new Error(TEXTS.peerLeft));
-  else if (event.name === EVENTS.peerJoined || event.name === EVENTS.signal) events.put(event);
+function deliver(events: Inbox<SignallerEvent>, name: string, unparsed: unknown): void {
+  if (name === EVENTS.peerLeft) events.close(new Error(TEXTS.peerLeft));
+  else if (name === EVENTS.peerJoined) events.put('peer joined');
+  else if (name === EVENTS.signal) {
+    const { data: signal, error } = pairingSignalSchema.safeParse(unparsed);
+    if (signal) events.put(signal);
+    else events.close(error);
+  }
 }

@@ -3,6 +3,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
+import { createServer as createTcpServer } from 'node:net';
 import { after, before, type TestContext, test } from 'node:test';
 import { Server } from 'socket.io';
 import { DevicePairingController } from '../../orvel-device/pairing/controller';
@@ -24,6 +25,8 @@ import { parsePairingCode } from '../../sdk/pairing/code';
 import {
   DEVICE_PAIRING_WEBSOCKET_NAMESPACE,
   DEVICE_PAIRING_SIGNALING_EVENTS as EVENTS,
+  DEVICE_PAIRING_SIGNALING_NAMESPACE as SIGNALING_NAMESPACE,
+  DEVICE_PAIRING_SIGNALING_PATH as SIGNALING_PATH,
 } from '../../sdk/pairing/constants';
 import type { PairingCredentials } from '../../sdk/pairing/credentials';
 import { startPairingPake } from '../../sdk/pairing/pake';
@@ -304,6 +307,40 @@ test("a neighbour can make no room at a device's own signaller, and gets one try
     ...pake,
   });
   assert.equal((await destination.reach('error')).error, 'CPace received a low-order point');
+});
+
+test('programs that take every connection and say nothing do not hide the new device', async (t) => {
+  const silent = createTcpServer((tcp) => t.after(() => tcp.destroy()));
+  t.after(() => silent.close());
+  await once(silent.listen(0, '127.0.0.1'), 'listening');
+  const devices = await twoDevices(t, {
+    signallers: {
+      async findLocalSignallers(_, onFound) {
+        const ports = [...Array(200).fill(Object(silent.address()).port), devices.port];
+        for (const port of ports) onFound(`http://127.0.0.1:${port}`);
+      },
+    },
+  });
+  await devices.pair();
+});
+
+test('a signaller that sends rubbish is left, and the failure told in words', async (t) => {
+  const httpServer = createServer();
+  const server = new Server(httpServer, { path: SIGNALING_PATH, serveClient: false });
+  t.after(() => server.close());
+  server.of(SIGNALING_NAMESPACE).on('connection', (socket) => {
+    socket.on(EVENTS.joinRoom, (_, answer) => {
+      for (let count = 0; count < 100; count++) socket.emit(EVENTS.signal, [[], [], []]);
+      answer({ ok: true, expiresAt: Date.now() + 60_000 });
+    });
+  });
+  await once(httpServer.listen(0, '127.0.0.1'), 'listening');
+  const { source } = await twoDevices(t, {
+    signallers: { defaultServiceOrigin: `http://127.0.0.1:${Object(httpServer.address()).port}` },
+  });
+  await source.controller.startSource('7-aardvark-adroitness-absurd');
+  assert.equal((await source.reach('error')).error, TEXTS.unexpected);
+  await eventually(() => assert.equal(server.engine.clientsCount, 0));
 });
 
 test('a signaller that alters what it passes on ends the ceremony before anybody is asked', async (t) => {
