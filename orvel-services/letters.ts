@@ -8,6 +8,7 @@ import {
   mailKindOf,
 } from '../sdk/services/mail';
 import type { ServiceDatabase } from './database';
+import { shareCommits } from './shared-commits';
 
 interface Usage {
   count: number;
@@ -36,6 +37,7 @@ const OF_RECIPIENT = 'userId = @userId AND publicKey = @publicKey';
 /** The sealed envelopes that wait for their recipients. */
 export class Letters {
   readonly #maxBytes: number;
+  readonly #commit;
   readonly #statements;
   #bytes: number;
 
@@ -86,24 +88,28 @@ export class Letters {
       delete: remove(`${OF_RECIPIENT} AND letterId IN (SELECT value FROM json_each(@letterIds))`),
       expire: remove('postedAt <= @expiredAt'),
     };
+    this.#commit = shareCommits(database);
     this.#maxBytes = maxBytes;
     this.#bytes = usage('true').get({})!.bytes;
   }
 
   /** Answers whether every quota had room for it. */
-  add({ userId, publicKey }: UserAddress, sender: Sender, mail: MailEnvelope): boolean {
+  async add(
+    { userId, publicKey }: UserAddress,
+    sender: Sender,
+    mail: MailEnvelope,
+  ): Promise<boolean> {
     const envelope = JSON.stringify(mail);
     const bytes = Buffer.byteLength(envelope);
     const parties = { userId, publicKey, ...sender };
-    const hasRoom = this.#statements.quotas.every(({ usage, quota }) => {
-      const used = usage.get(parties)!;
-      return used.count < quota.count && used.bytes + bytes <= quota.bytes;
+    const letter = { ...parties, kind: mailKindOf(mail), postedAt: Date.now(), bytes, envelope };
+    const isTaken = await this.#commit(() => {
+      if (!this.#hasRoom(parties, bytes)) return false;
+      this.#statements.insert.run(letter);
+      return true;
     });
-    if (!hasRoom || this.#bytes + bytes > this.#maxBytes) return false;
-    const kind = mailKindOf(mail);
-    this.#statements.insert.run({ ...parties, kind, postedAt: Date.now(), bytes, envelope });
-    this.#bytes += bytes;
-    return true;
+    if (isTaken) this.#bytes += bytes;
+    return isTaken;
   }
 
   page({ userId, publicKey }: UserAddress, kinds: MailKind[], afterLetterId: number): Letter[] {
@@ -119,13 +125,21 @@ export class Letters {
     return letters;
   }
 
-  delete({ userId, publicKey }: UserAddress, letterIds: number[]): void {
+  async delete({ userId, publicKey }: UserAddress, letterIds: number[]): Promise<void> {
     const query = { userId, publicKey, letterIds: JSON.stringify(letterIds) };
-    this.#noteFreed(this.#statements.delete.all(query));
+    this.#noteFreed(await this.#commit(() => this.#statements.delete.all(query)));
   }
 
   deleteExpired(): void {
     this.#noteFreed(this.#statements.expire.all({ expiredAt: Date.now() - KEPT_MS }));
+  }
+
+  #hasRoom(parties: object, bytes: number): boolean {
+    if (this.#bytes + bytes > this.#maxBytes) return false;
+    return this.#statements.quotas.every(({ usage, quota }) => {
+      const used = usage.get(parties)!;
+      return used.count < quota.count && used.bytes + bytes <= quota.bytes;
+    });
   }
 
   #noteFreed(sizes: number[]): void {

@@ -30,7 +30,7 @@ export function serveMailbox(service: Service): void {
     const recipient = { userId: envelope.to, publicKey };
     if (!accounts.isRegistered(recipient)) return 'unregistered';
     await limitPostedBytes(caller.address, envelope.box.contents.length + LETTER_OVERHEAD_BYTES);
-    if (!letters.add(recipient, toSender(caller), envelope)) return 'full';
+    if (!(await letters.add(recipient, toSender(caller), envelope))) return 'full';
     for (const device of links.devicesOf(recipient)) notify(device);
     return 'taken';
   });

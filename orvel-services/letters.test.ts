@@ -1,0 +1,27 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { Device } from '../sdk/device-links/device';
+import { scratchFolder } from '../test/support/scratch';
+import { openDatabase } from './database';
+import { Letters } from './letters';
+
+test('letters that arrive together wait for the disk only once', async (t) => {
+  const database = openDatabase(scratchFolder());
+  t.after(() => database.close());
+  const letters = new Letters(database, 1_000_000);
+  const [sender, recipient] = [new Device(), new Device()];
+  const mail = {
+    v: 1,
+    to: recipient.userId,
+    box: sender.boxDataForDevice('hi', recipient),
+  } as const;
+  const post = () => letters.add(recipient, { senderKey: 'key', senderNetwork: 'network' }, mail);
+  const countWrittenPages = () => Object(database.pragma('wal_checkpoint'))[0].log;
+
+  const before = countWrittenPages();
+  const answers = await Promise.all(Array.from({ length: 101 }, post));
+  assert.deepEqual(answers, [...Array(100).fill(true), false], 'each quota counts the ones before');
+  assert.equal(letters.page(recipient, ['invite'], 0).length, 50);
+  const pageCount = countWrittenPages() - before;
+  assert.ok(pageCount < 100, `${pageCount} pages were written for 100 letters`);
+});
