@@ -10,6 +10,7 @@ import {
 } from '../sdk/device-links/sidecar/sidecar-wire';
 import { errorMessage } from '../sdk/util/errors';
 import type { Channel, ChannelOwner } from './channel';
+import { endWhenStuck } from './end-when-stuck';
 import { WebRtcChannel } from './web-rtc-channel';
 import { listenForWebTransport } from './web-transport/listener';
 
@@ -31,6 +32,7 @@ process.stdout.on('error', end);
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {});
 // Left to Node, it opens a port through which any program of this machine can run code in here.
 process.on('SIGUSR1', () => {});
+endWhenStuck();
 report({ type: 'ready' });
 
 function obey(command: SidecarCommand): void {
