@@ -308,8 +308,12 @@ test('a typeahead picks several up to its limit, or one that must be removed fir
   await input.fill('ban');
   await options.click();
   await expectTexts(badges, 'Apple', 'Grape');
-  await input.fill('ban!');
-  await expectTexts(page.getByText('No results found'), 'No results found');
+  for (const query of ['kiwi', 'ban!']) {
+    await input.fill('ban');
+    await expectTexts(options, 'Banana');
+    await input.fill(query);
+    await expectTexts(page.getByText('No results found'), 'No results found');
+  }
   await input.fill('');
   await press('Backspace');
   await expectTexts(badges, 'Apple');

@@ -217,7 +217,7 @@ function useSearch<Item extends TypeaheadItem>(props: TypeaheadProps<Item>, quer
         const results = (await searchFn(query))
           .filter(({ id }) => !selectedItems.some((picked) => picked.id === id))
           .slice(0, maxResults);
-        if (!isOutdated) setList({ results, isOpen: results.length > 0, activeIndex: -1 });
+        if (!isOutdated) setList({ results, isOpen: true, activeIndex: -1 });
       } catch (error) {
         console.error('Search error:', error);
         if (!isOutdated) setList((now) => ({ ...now, results: NO_ITEMS }));
