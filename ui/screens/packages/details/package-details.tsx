@@ -91,7 +91,7 @@ function PackagePage({ pkg }: { pkg: Package }) {
 }
 
 function notListed(things: string) {
-  return <p className="text-body-secondary">{things} are not listed here yet.</p>;
+  return <p className="text-body-secondary">{things} are not listed here.</p>;
 }
 
 /** Ends with a new page, so that nothing of the old bundles is left. */
