@@ -14,6 +14,7 @@ import type { Unsigned } from '../../../sdk/data/signing/signed-save';
 import { orvelRootUserId } from '../../../sdk/system/ids';
 import { environmentSetting } from '../../../sdk/util/environment';
 import { isid, newid } from '../../../sdk/util/ids';
+import { KeyedQueue } from '../../../sdk/util/keyed-queue';
 import { camelCaseToHyphens } from '../../../sdk/util/text';
 import { inPackageTurn, isWritersProposal, mayResign, otherDataContexts } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
@@ -45,16 +46,10 @@ export async function createPackage(
   const localPath = location
     ? deps.resolvePath(location)
     : deps.resolvePath(deps.packagesRootDir, nameToFolderSlug(name));
-  if (await deps.fs.exists(localPath)) {
-    const importOptions = { ...options, location: localPath, displayName: name };
-    return { ...(await importExistingPackage(dataContext, deps, importOptions)), created: false };
-  }
-
-  await assertPackageDevTools(deps);
-  const [packageId, contractId, appScreenId] = [newid(), newid(), newid()];
-  let templateWarning: string | undefined;
-  try {
-    templateWarning = await copyTemplate(deps, localPath, templateRepo);
+  const made = await makeFolder(deps, localPath, async () => {
+    await assertPackageDevTools(deps);
+    const [packageId, contractId, appScreenId] = [newid(), newid(), newid()];
+    const templateWarning = await copyTemplate(deps, localPath, templateRepo);
     await editPackageJson(deps, localPath, packageId, {
       name: camelCaseToHyphens(name),
       ...(author && { author }),
@@ -63,11 +58,14 @@ export async function createPackage(
     await fillPlaceholders(deps, localPath, { name, packageId, contractId, appScreenId });
     await installAndBuild(deps, localPath);
     await startRepository(deps, localPath);
-  } catch (error) {
-    // The next try would find the folder, import it, and fail for want of a build, each time.
-    await deps.fs.remove(localPath);
-    throw error;
+    return { packageId, templateWarning };
+  });
+  if (!made) {
+    const importOptions = { ...options, location: localPath, displayName: name };
+    return { ...(await importExistingPackage(dataContext, deps, importOptions)), created: false };
   }
+
+  const { packageId, templateWarning } = made;
   const folder = { packageId, name, localPath };
   const added = await register(dataContext, deps, folder, options, () => ({}));
   return { ...added, created: true, templateWarning };
@@ -104,14 +102,14 @@ export async function clonePackage(
   const localPath = location
     ? deps.resolvePath(location)
     : deps.resolvePath(deps.packagesRootDir, folderNameOf(address));
-  const isThere = await deps.fs.exists(localPath);
-  if (!isThere) {
+  const isNew = await makeFolder(deps, localPath, async () => {
     await deps.shell.exec('git', ['clone', '--', address, localPath]);
     if (!skipBuild) await installAndBuild(deps, localPath);
-  }
+    return true;
+  });
 
   const { packageId: ownId = '', name, description = '' } = await describeFolder(deps, localPath);
-  if (isThere && !isid(ownId))
+  if (!isNew && !isid(ownId))
     throw new Error(`${notAPackage(localPath)} (missing orvel.packageId)`);
   const packageId = isid(ownId) ? ownId : newid();
   if (packageId !== ownId) await editPackageJson(deps, localPath, packageId);
@@ -126,6 +124,27 @@ export async function clonePackage(
     (existing) => (existing ? {} : { description, disabled, remoteRepo }),
   );
   return { ...added, remoteRepo };
+}
+
+/** Two at once would write over each other, and the one that fails would remove both. */
+const folderTurns = new KeyedQueue();
+
+/** Answers nothing if the folder is there already. One that cannot be finished goes again. */
+function makeFolder<Result>(
+  { fs }: IPackageInstallerDeps,
+  folder: string,
+  make: () => Promise<Result>,
+): Promise<Result | undefined> {
+  return folderTurns.run(folder, async () => {
+    if (await fs.exists(folder)) return undefined;
+    try {
+      return await make();
+    } catch (error) {
+      // The next try would take it for the package, and fail for want of a build, each time.
+      await fs.remove(folder);
+      throw error;
+    }
+  });
 }
 
 async function register(

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { basename, delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
 import { Packages } from '../../../sdk/data/packages/packages';
@@ -14,7 +14,7 @@ import { foundGroup, joinGroup, openPerson } from '../../../test/support/people'
 import { enterScratchHome, scratchFolder } from '../../../test/support/scratch';
 import { artifactText, storePackage } from '../../../test/support/stored-packages';
 import { buildPackageInstallerDeps } from '../installer-deps';
-import { createPackage, importExistingPackage } from './add-package';
+import { clonePackage, createPackage, importExistingPackage } from './add-package';
 import {
   MISSING_GIT_MESSAGE,
   MISSING_NODE_MESSAGE,
@@ -106,11 +106,12 @@ test('a package that could not be built leaves no folder in the way of the next 
   writeFiles(tools, { npm: script });
   chmodSync(join(tools, 'npm'), 0o755);
   const offline = depsWith(`${tools}${delimiter}${process.env.PATH}`);
-  for (const _try of ['first', 'second']) {
-    const creation = createPackage(store, offline, { name: 'Trips', templateRepo: template });
-    await assert.rejects(creation, { message: OFFLINE_MESSAGE });
-  }
-  assert.equal(existsSync(join(home, 'orvel/packages/trips')), false);
+  const create = () => createPackage(store, offline, { name: 'Trips', templateRepo: template });
+  const clone = () => clonePackage(store, offline, { remoteRepo: template });
+  const tries = [create, create, clone, clone]; // all at once, as two agents would
+  await Promise.all(tries.map((add) => assert.rejects(add(), { message: OFFLINE_MESSAGE })));
+  for (const folder of ['trips', basename(template)])
+    assert.equal(existsSync(join(home, 'orvel/packages', folder)), false);
 });
 
 test("the template's cache follows a new release at a new place, and serves on when that is gone", async () => {
