@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { access, cp, readFile, rm, writeFile } from 'node:fs/promises';
+import { access, cp, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { packagesRootDir } from '../../sdk/system/packages-root';
 import { feedHttpClient, type PackageHttpClient } from './feed/http-client';
@@ -18,6 +18,7 @@ export interface IPackageInstallerDeps {
     readFile(path: string): Promise<string>;
     writeFile(path: string, text: string): Promise<void>;
     copyFolder(from: string, to: string): Promise<void>;
+    move(from: string, to: string): Promise<void>;
     remove(path: string): Promise<void>;
   };
   shell: {
@@ -51,6 +52,7 @@ export function buildPackageInstallerDeps(host: InstallerHost): IPackageInstalle
       readFile: (path) => readFile(path, 'utf8'),
       writeFile: (path, text) => writeFile(path, text),
       copyFolder: (from, to) => cp(from, to, { recursive: true, verbatimSymlinks: true }),
+      move: rename,
       remove: (path) => rm(path, { recursive: true, force: true }),
     },
     shell: {
@@ -69,6 +71,7 @@ function runProgram(name: string, args: string[], path: string, cwd?: string) {
   const options = { cwd, env, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
   return new Promise<{ stdout: string }>((resolve, reject) => {
     const child = execFile(program, programArgs, options, (error, stdout, stderr) => {
+      process.off('exit', end);
       if (!error) return resolve({ stdout });
       // Node's text for a program that ran quotes the arguments, and an address may hold a login.
       const isSystemFailure = typeof error.code === 'string';
@@ -76,6 +79,8 @@ function runProgram(name: string, args: string[], path: string, cwd?: string) {
         stderr.trim() || stdout.trim() || `${name} ended with ${error.code ?? error.signal}`;
       reject(new Error(isSystemFailure ? error.message : printed));
     });
+    const end = () => child.kill(); // or npm would go on writing into a folder that nobody waits for
+    process.once('exit', end);
     child.stdin?.end();
   });
 }

@@ -46,18 +46,18 @@ export async function createPackage(
   const localPath = location
     ? deps.resolvePath(location)
     : deps.resolvePath(deps.packagesRootDir, nameToFolderSlug(name));
-  const made = await makeFolder(deps, localPath, async () => {
+  const made = await makeFolder(deps, localPath, async (folder) => {
     await assertPackageDevTools(deps);
     const [packageId, contractId, appScreenId] = [newid(), newid(), newid()];
-    const templateWarning = await copyTemplate(deps, localPath, templateRepo);
-    await editPackageJson(deps, localPath, packageId, {
+    const templateWarning = await copyTemplate(deps, folder, templateRepo);
+    await editPackageJson(deps, folder, packageId, {
       name: camelCaseToHyphens(name),
       ...(author && { author }),
       repository: undefined,
     });
-    await fillPlaceholders(deps, localPath, { name, packageId, contractId, appScreenId });
-    await installAndBuild(deps, localPath);
-    await startRepository(deps, localPath);
+    await fillPlaceholders(deps, folder, { name, packageId, contractId, appScreenId });
+    await installAndBuild(deps, folder);
+    await startRepository(deps, folder);
     return { packageId, templateWarning };
   });
   if (!made) {
@@ -66,8 +66,8 @@ export async function createPackage(
   }
 
   const { packageId, templateWarning } = made;
-  const folder = { packageId, name, localPath };
-  const added = await register(dataContext, deps, folder, options, () => ({}));
+  const place = { packageId, name, localPath };
+  const added = await register(dataContext, deps, place, options, () => ({}));
   return { ...added, created: true, templateWarning };
 }
 
@@ -102,9 +102,9 @@ export async function clonePackage(
   const localPath = location
     ? deps.resolvePath(location)
     : deps.resolvePath(deps.packagesRootDir, folderNameOf(address));
-  const isNew = await makeFolder(deps, localPath, async () => {
-    await deps.shell.exec('git', ['clone', '--', address, localPath]);
-    if (!skipBuild) await installAndBuild(deps, localPath);
+  const isNew = await makeFolder(deps, localPath, async (folder) => {
+    await deps.shell.exec('git', ['clone', '--', address, folder]);
+    if (!skipBuild) await installAndBuild(deps, folder);
     return true;
   });
 
@@ -126,23 +126,28 @@ export async function clonePackage(
   return { ...added, remoteRepo };
 }
 
-/** Two at once would write over each other, and the one that fails would remove both. */
+/** Two at once would write over each other. */
 const folderTurns = new KeyedQueue();
 
-/** Answers nothing if the folder is there already. One that cannot be finished goes again. */
+/**
+ * Answers nothing if the folder is there already. It is made beside its place: half a folder, left by
+ * a failure or a quit, would pass for the package at every later try, and fail for want of a build.
+ */
 function makeFolder<Result>(
   { fs }: IPackageInstallerDeps,
   folder: string,
-  make: () => Promise<Result>,
+  make: (unfinished: string) => Promise<Result>,
 ): Promise<Result | undefined> {
+  const unfinished = `${folder}.unfinished`;
   return folderTurns.run(folder, async () => {
     if (await fs.exists(folder)) return undefined;
+    await fs.remove(unfinished);
     try {
-      return await make();
-    } catch (error) {
-      // The next try would take it for the package, and fail for want of a build, each time.
-      await fs.remove(folder);
-      throw error;
+      const made = await make(unfinished);
+      await fs.move(unfinished, folder);
+      return made;
+    } finally {
+      await fs.remove(unfinished);
     }
   });
 }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
-import { basename, delimiter, join } from 'node:path';
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
 import { Packages } from '../../../sdk/data/packages/packages';
@@ -108,10 +108,11 @@ test('a package that could not be built leaves no folder in the way of the next 
   const offline = depsWith(`${tools}${delimiter}${process.env.PATH}`);
   const create = () => createPackage(store, offline, { name: 'Trips', templateRepo: template });
   const clone = () => clonePackage(store, offline, { remoteRepo: template });
+  const packages = join(home, 'orvel/packages');
+  writeFiles(join(packages, 'trips.unfinished'), { 'package.json': '{}' }); // by a host that was killed
   const tries = [create, create, clone, clone]; // all at once, as two agents would
   await Promise.all(tries.map((add) => assert.rejects(add(), { message: OFFLINE_MESSAGE })));
-  for (const folder of ['trips', basename(template)])
-    assert.equal(existsSync(join(home, 'orvel/packages', folder)), false);
+  assert.deepEqual(readdirSync(packages), []);
 });
 
 test("the template's cache follows a new release at a new place, and serves on when that is gone", async () => {
