@@ -1,24 +1,14 @@
 import type { ConnectionSummary } from '../../../sdk/contracts/system/network-shape';
-import { type Column, ColumnTable } from '../../components/column-table';
+import type { Column } from '../../components/column-table';
 import { formatBytes, formatRate } from './formats';
-import {
-  ActionButton,
-  Badge,
-  Card,
-  ErrorRateBadge,
-  LatencyBadge,
-  Muted,
-  NamedId,
-  Trust,
-} from './parts';
+import { ActionButton, Badge, ErrorRateBadge, LatencyBadge, Muted, NamedId, Trust } from './parts';
+import { TableCard } from './table-card';
 
 export interface ActiveConnectionsProps {
   connections: readonly ConnectionSummary[];
   onSelect(deviceId: string): void;
   onDisconnect(deviceId: string): unknown;
 }
-
-const TITLE = 'Active Connections';
 
 const COLUMNS: Column<ConnectionSummary>[] = [
   { title: 'User', cell: ({ userName, userId }) => <NamedId name={userName} id={userId} /> },
@@ -76,17 +66,12 @@ export function ActiveConnections({ connections, onSelect, onDisconnect }: Activ
     ),
   };
   return (
-    <Card title={TITLE} bodyClassName="py-2">
-      {connections.length === 0 ? (
-        <Muted>No active connections</Muted>
-      ) : (
-        <ColumnTable
-          label={TITLE}
-          columns={[...COLUMNS, actions]}
-          rows={connections}
-          keyOf={({ deviceId }) => deviceId}
-        />
-      )}
-    </Card>
+    <TableCard
+      title="Active Connections"
+      emptyText="No active connections"
+      columns={[...COLUMNS, actions]}
+      rows={connections}
+      keyOf={({ deviceId }) => deviceId}
+    />
   );
 }

@@ -1,7 +1,8 @@
 import type { DisconnectedDevice } from '../../../sdk/contracts/system/network-shape';
-import { type Column, ColumnTable } from '../../components/column-table';
+import type { Column } from '../../components/column-table';
 import { formatTime } from './formats';
-import { ActionButton, Card, Id, Muted, NamedId, Trust } from './parts';
+import { ActionButton, Id, NamedId, Trust } from './parts';
+import { TableCard } from './table-card';
 
 export interface DisconnectedDevicesProps {
   devices: readonly DisconnectedDevice[];
@@ -9,8 +10,6 @@ export interface DisconnectedDevicesProps {
   onConnect(deviceId: string): unknown;
   onForget(deviceId: string): unknown;
 }
-
-const TITLE = 'Disconnected Devices';
 
 const COLUMNS: Column<DisconnectedDevice>[] = [
   { title: 'User', cell: ({ userName, userId }) => <NamedId name={userName} id={userId} /> },
@@ -45,17 +44,12 @@ export function DisconnectedDevices(props: DisconnectedDevicesProps) {
     ),
   };
   return (
-    <Card title={TITLE} bodyClassName="py-2">
-      {devices.length === 0 ? (
-        <Muted>No known disconnected devices</Muted>
-      ) : (
-        <ColumnTable
-          label={TITLE}
-          columns={[...COLUMNS, actions]}
-          rows={[...devices].sort((a, b) => b.lastSeen.getTime() - a.lastSeen.getTime())}
-          keyOf={({ deviceId }) => deviceId}
-        />
-      )}
-    </Card>
+    <TableCard
+      title="Disconnected Devices"
+      emptyText="No known disconnected devices"
+      columns={[...COLUMNS, actions]}
+      rows={[...devices].sort((a, b) => b.lastSeen.getTime() - a.lastSeen.getTime())}
+      keyOf={({ deviceId }) => deviceId}
+    />
   );
 }

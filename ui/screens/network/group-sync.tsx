@@ -1,12 +1,11 @@
 import { Fragment } from 'react';
 import type { GroupSyncDevice, GroupSyncStatus } from '../../../sdk/contracts/system/network-shape';
 import { countOf } from '../../../sdk/util/text';
-import { type Column, ColumnTable } from '../../components/column-table';
+import type { Column } from '../../components/column-table';
 import { formatTime } from './formats';
 import {
   ActionButton,
   Badge,
-  Card,
   ErrorRateBadge,
   Id,
   IdList,
@@ -14,13 +13,12 @@ import {
   Muted,
   NamedId,
 } from './parts';
+import { TableCard } from './table-card';
 
 export interface GroupSyncProps {
   groups: readonly GroupSyncStatus[];
   onSelect(groupId: string): void;
 }
-
-const TITLE = 'Group Sync Status';
 
 const COLUMNS: Column<GroupSyncStatus>[] = [
   {
@@ -51,18 +49,13 @@ export function GroupSync({ groups, onSelect }: GroupSyncProps) {
     ),
   };
   return (
-    <Card title={TITLE} bodyClassName="py-2">
-      {groups.length === 0 ? (
-        <Muted>No groups found</Muted>
-      ) : (
-        <ColumnTable
-          label={TITLE}
-          columns={[...COLUMNS, members]}
-          rows={groups}
-          keyOf={({ groupId }) => groupId}
-        />
-      )}
-    </Card>
+    <TableCard
+      title="Group Sync Status"
+      emptyText="No groups found"
+      columns={[...COLUMNS, members]}
+      rows={groups}
+      keyOf={({ groupId }) => groupId}
+    />
   );
 }
 
