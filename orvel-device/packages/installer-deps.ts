@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { type ChildProcess, execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { access, cp, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
@@ -37,6 +37,12 @@ export interface InstallerHost {
 
 const MAX_OUTPUT_BYTES = 20 * 1024 * 1024;
 
+/** They end with the host. Else npm would go on writing into a folder that nobody waits for. */
+const runningPrograms = new Set<ChildProcess>();
+process.on('exit', () => {
+  for (const program of runningPrograms) program.kill();
+});
+
 export function buildPackageInstallerDeps(host: InstallerHost): IPackageInstallerDeps {
   return {
     resolvePath: (...parts) => host.resolvePath(join(...parts)),
@@ -71,7 +77,7 @@ function runProgram(name: string, args: string[], path: string, cwd?: string) {
   const options = { cwd, env, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
   return new Promise<{ stdout: string }>((resolve, reject) => {
     const child = execFile(program, programArgs, options, (error, stdout, stderr) => {
-      process.off('exit', end);
+      runningPrograms.delete(child);
       if (!error) return resolve({ stdout });
       // Node's text for a program that ran quotes the arguments, and an address may hold a login.
       const isSystemFailure = typeof error.code === 'string';
@@ -79,8 +85,7 @@ function runProgram(name: string, args: string[], path: string, cwd?: string) {
         stderr.trim() || stdout.trim() || `${name} ended with ${error.code ?? error.signal}`;
       reject(new Error(isSystemFailure ? error.message : printed));
     });
-    const end = () => child.kill(); // or npm would go on writing into a folder that nobody waits for
-    process.once('exit', end);
+    runningPrograms.add(child);
     child.stdin?.end();
   });
 }
