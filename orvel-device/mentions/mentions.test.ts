@@ -109,6 +109,14 @@ test('a record in two groups is offered once, as the nearer group has it, and re
   await assert.rejects(tooMany, /Invalid mention references/);
 });
 
+test("a record's title is cut before it reaches the window, however long a Writer has made it", async () => {
+  const tasks = await installTasks(await foundGroup(me, 'Long'));
+  const { taskId: id } = await tasks.save(task('x'.repeat(1_000_000), { state: 'done' }));
+  const [found] = await resolveMentions(userContext, { refs: [{ kind: 'task', id }] });
+  const [place] = found?.places ?? [];
+  assert.deepEqual([place?.title, place?.done], [`${'x'.repeat(1000)}…`, true]);
+});
+
 test('the best match is found in any slice of a large table, and no more than 50 are given', async () => {
   const tasks = await installTasks(await foundGroup(me, 'Large'));
   const ids = Array.from({ length: 10_002 }, newid).sort();

@@ -11,6 +11,7 @@ import { mentionSourceRoute, type PackageMentionSource } from '../../sdk/mention
 import { mentionTriggersOf } from '../../sdk/mentions/triggers';
 import type { Row } from '../../sdk/orm/types';
 import { getFullTableName } from '../../sdk/util/full-table-name';
+import { cutText } from '../../sdk/util/text';
 
 /** A table whose rows can be mentioned: a package's, or a built-in one. */
 export interface RecordSource {
@@ -47,6 +48,9 @@ export const BUILT_IN_SOURCES: readonly RecordSource[] = [
   { ...builtIn(Tools, 'tool', 'Tool', 'bi bi-tools', 'tools'), isGlobal: false },
 ];
 
+/** A Writer's title can be as long as a value may be, and the window draws it for every mention. */
+const SHOWN_MAX_LENGTH = 1000;
+
 /** A package that waits for another keeps its records, so mentions of them still resolve. */
 export function packageSourcesOf({ packageLoader }: DataContext): RecordSource[] {
   return Object.values(packageLoader?.runtimeStates() ?? {})
@@ -65,14 +69,18 @@ export function rowToPlace(
   return {
     kind,
     id,
-    title: textOf(row, source.titleField) ?? '',
+    title: shortened(textOf(row, source.titleField) ?? ''),
     kindLabel: label,
     route: source.routeOf(id),
     ...(iconClassName && { iconClassName }),
     ...(!source.isGlobal && store),
     ...(packageId && { packageId, packageName }),
-    ...(status && { status, done: doneValues?.includes(status) ?? false }),
+    ...(status && { status: shortened(status), done: doneValues?.includes(status) ?? false }),
   };
+}
+
+function shortened(text: string): string {
+  return text.length > SHOWN_MAX_LENGTH ? `${cutText(text, SHOWN_MAX_LENGTH)}…` : text;
 }
 
 export function textOf(row: Row, fieldName: string | undefined): string | undefined {
