@@ -169,9 +169,11 @@ test('a typed address or id is asked about, and its failure is told', async () =
   await app.see('Package not found');
 });
 
-test('a description of any length leaves the window alive, and uninstalling leads back to a list without the package', async () => {
-  await app.goTo(`packages/${packageId}`);
-  await app.host.call('changePackage', packageId, { description: '**a** `b` '.repeat(80_000) });
+test('a name and description of any length leave the window alive, and uninstalling leads back to a list without the package', async () => {
+  const [name, description] = ['Long '.repeat(200_000), '**a** `b` '.repeat(80_000)];
+  await app.goTo('packages');
+  await app.host.call('changePackage', packageId, { name, description });
+  await page.getByRole('link', { name: /… \(1000000 characters\)$/ }).click();
   await page.getByRole('tab', { name: 'Info' }).click();
   await app.see(/… \(800000 characters\)$/);
   await app.button('Toggle Dropdown').click();

@@ -1,8 +1,11 @@
 import { newid } from '../../../sdk/util/ids';
+import { cutText } from '../../../sdk/util/text';
 import { isLauncher, launcherApp, type Tab } from './tab';
 import { activeTabId, activeTabs, currentRoute, getActiveTab, initializedTabs } from './tab-state';
 
 const TITLE_DELAY_MS = 100;
+/** A record's name can be as long as a value may be, and titles are stored with the tabs. */
+const TITLE_MAX_LENGTH = 200;
 
 let isSingleTabMode = false;
 
@@ -63,7 +66,8 @@ export function switchToPreviousTab(): void {
 /** Names the tab that is active a moment later. Call it only from the screen that is on show. */
 export function updateActiveTabTitle(title: string): void {
   // Packages call it unchecked, and no boundary would catch a title that the strip cannot draw.
-  setTimeout(() => changeTab(activeTabId(), { title: String(title ?? '') }), TITLE_DELAY_MS);
+  const drawable = cutText(String(title ?? ''), TITLE_MAX_LENGTH);
+  setTimeout(() => changeTab(activeTabId(), { title: drawable }), TITLE_DELAY_MS);
 }
 
 function switchTabBy(step: number): void {

@@ -1,4 +1,5 @@
 import type { ListedFile } from '../../../sdk/contracts/system/file-storage-shape';
+import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
 import { describeFileState, formatBytes, formatCount } from './file-texts';
 import type { FilesView } from './files-load';
 
@@ -54,7 +55,7 @@ function FileRow({ file }: { file: ListedFile }) {
   const { referenceTables } = file;
   return (
     <li className="list-group-item text-break">
-      <div className="fw-semibold">{file.name || 'Unnamed file'}</div>
+      <div className="fw-semibold">{abridged(file.name, SUMMARY_MAX_LENGTH) || 'Unnamed file'}</div>
       <FileBadges file={file} />
       <div className="small">
         <div>

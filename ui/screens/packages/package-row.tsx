@@ -49,7 +49,7 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
         href={`#packages/${packageId}`}
         className="py-1 fw-semibold text-decoration-none text-break"
       >
-        {pkg.name}
+        {abridged(pkg.name, SUMMARY_MAX_LENGTH)}
       </a>
       {pkg.description && (
         <Tooltip
