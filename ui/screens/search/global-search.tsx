@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { countOf } from '../../../sdk/util/text';
+import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
 import { EmptyState } from '../../components/empty-state';
 import { glyphOf, Icon } from '../../components/icon';
 import { useAppCatalog } from '../../navigation/apps/app-catalog';
@@ -101,7 +102,9 @@ function Section({ category, results }: SearchSection) {
             >
               <Icon name={glyphOf(icon)} className="fs-4 text-body-secondary" />
               <span className="d-grid">
-                <span className="fw-medium text-truncate">{name}</span>
+                <span className="fw-medium text-truncate">
+                  {abridged(name, SUMMARY_MAX_LENGTH)}
+                </span>
                 <small className="orvel-search-caption text-truncate">{caption}</small>
               </span>
             </button>
