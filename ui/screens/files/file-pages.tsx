@@ -59,7 +59,8 @@ function FileRow({ file }: { file: ListedFile }) {
       <FileBadges file={file} />
       <div className="small">
         <div>
-          {formatBytes(file.fileSize)} · {file.mimeType || 'Unknown file type'}
+          {formatBytes(file.fileSize)} ·{' '}
+          {abridged(file.mimeType ?? '', SUMMARY_MAX_LENGTH) || 'Unknown file type'}
         </div>
         <div>
           {formatCount(file.referenceCount, 'reference')}
