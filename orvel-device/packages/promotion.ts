@@ -12,6 +12,7 @@ import { readPackageVersion } from '../../sdk/packages/package-load';
 import { newid } from '../../sdk/util/ids';
 import { hasSameBundles } from './bundle-files';
 import { otherDataContexts, requirePackage } from './contexts';
+import { changedContractsWarning } from './contract-changes';
 import { readRequestedVersion } from './descriptions';
 import { getPackagesHost } from './host';
 import { isFollowedBy, selectForDevice, selectForGroup } from './selection';
@@ -50,7 +51,10 @@ export async function promoteVersion(
     activateForGroup ||
     replacesGroupsChoice ||
     (isDevicesChoice && wouldGroupFollow(row, before, promoted));
-  const warnings = [promoted.packageAuthorSignature ? undefined : UNSIGNED_WARNING];
+  const warnings = [
+    promoted.packageAuthorSignature ? undefined : UNSIGNED_WARNING,
+    await changedContractsWarning(dataContext, row, promoted),
+  ];
   if (activated) warnings.push(await selectForGroup(dataContext, row, promoted));
   // Anew, since a device remembers under which tag it has chosen a version.
   else if (isDevicesChoice) warnings.push(await selectForDevice(dataContext, row, promoted));

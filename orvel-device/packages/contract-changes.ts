@@ -1,0 +1,67 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import { keyOfContract } from '../../sdk/contracts/contract-key';
+import { contractShapeChanges, jsonForm } from '../../sdk/contracts/registry/shape-changes';
+import type { ContractDefinition } from '../../sdk/contracts/types';
+import type { Package } from '../../sdk/data/packages/packages';
+import { isNewerVersion } from '../../sdk/data/packages/version-rules';
+import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { isolatedContractToDefinition } from '../../sdk/package-runtime/artifact/definition';
+import {
+  bundleToBuild,
+  readSelectedBundle,
+  type SelectedVersion,
+} from '../../sdk/packages/bundles';
+
+/**
+ * What the author should know of a release whose contracts differ from the stable release before
+ * it. A device that runs that one holds the contracts to their shape, and refuses the new release
+ * until it starts anew. The author's own may never notice, having run nothing but development builds.
+ */
+export async function changedContractsWarning(
+  dataContext: DataContext,
+  row: Package,
+  release: PackageVersion,
+): Promise<string | undefined> {
+  const earlier = await findEarlierRelease(dataContext, release);
+  if (!earlier) return undefined;
+  const [before, after] = await Promise.all(
+    [earlier, release].map((version) => readContracts({ dataContext, row, version })),
+  );
+  const afterByKey = new Map(after?.map((contract) => [keyOfContract(contract), contract]));
+  const changed = (before ?? []).flatMap((contract) => {
+    const successor = afterByKey.get(keyOfContract(contract));
+    const changes = successor ? contractShapeChanges(contract, successor) : [];
+    return changes.length > 0
+      ? `${contract.name} v${contract.version} (${changes.join('; ')})`
+      : [];
+  });
+  if (changed.length === 0) return undefined;
+  return `This release changes ${changed.join(' and ')}. Devices that run v${earlier.version} keep it until Orvel restarts there. Next time, declare a new version of the contract instead.`;
+}
+
+async function findEarlierRelease(
+  dataContext: DataContext,
+  { packageId, version }: PackageVersion,
+): Promise<PackageVersion | undefined> {
+  const versions = await PackageVersions(dataContext).list({ packageId });
+  return versions
+    .filter((other) => other.versionTag !== 'dev' && other.versionTag !== 'beta')
+    .filter((other) => isNewerVersion(other.version, version))
+    .reduce<PackageVersion | undefined>(
+      (newest, other) =>
+        newest && !isNewerVersion(newest.version, other.version) ? newest : other,
+      undefined,
+    );
+}
+
+/** Nothing for a bundle that is no longer here, or that this build cannot read. */
+async function readContracts(selected: SelectedVersion): Promise<ContractDefinition[] | undefined> {
+  try {
+    const bundle = await readSelectedBundle(selected);
+    if (!bundle) return undefined;
+    const { provides, tables } = bundleToBuild(selected, bundle).artifact.manifest;
+    return provides.map((contract) => jsonForm(isolatedContractToDefinition(contract, tables)));
+  } catch {
+    return undefined;
+  }
+}
