@@ -61,10 +61,7 @@ export function ResponsiveSectionNav<Id extends string>(props: ResponsiveSection
             <button
               key={id}
               type="button"
-              className={classNames(
-                'nav-link d-flex align-items-center gap-2',
-                isActive && 'active',
-              )}
+              className={classNames('nav-link d-flex align-items-center', isActive && 'active')}
               aria-current={isActive ? 'page' : undefined}
               onClick={() => onSelect(id)}
             >

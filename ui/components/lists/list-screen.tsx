@@ -50,7 +50,7 @@ export function ListScreen<T extends Row>(props: ListScreenProps<T>) {
         autoFocus={isDesktop()}
         onKeyDown={(event) => void createOnEnter(event)}
       />
-      <div className="orvel-list-container">
+      <div className="orvel-list-container pe-2">
         <LazyList
           loadMore={loadMore}
           resetTrigger={resetTrigger}

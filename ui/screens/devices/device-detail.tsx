@@ -12,15 +12,16 @@ import { ErrorAlert } from '../../components/error-alert';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { IDENTITY_DEVICES_PATH } from '../../navigation/routes/identity-routes';
 import { RemoteAppUpdatePanel } from '../app-updates/remote-app-update-panel';
-import type { DeviceEntry } from './device-list';
+import { type DeviceEntry, lastSeenOf } from './device-list';
 
-export function DeviceDetail({ device, connection, isThisDevice }: DeviceEntry) {
+export function DeviceDetail(entry: DeviceEntry) {
+  const { device, connection, isThisDevice } = entry;
   const { deviceId, name } = device;
   const forgetting = useTool(() => forget(deviceId));
   const facts = {
     Trust: trustLabel(device),
-    Connection: connectionText(connection),
-    'Last seen': device.lastSeen?.toLocaleString() ?? 'Unknown',
+    Connection: isThisDevice ? 'Online' : connectionText(connection),
+    'Last seen': lastSeenOf(entry)?.toLocaleString() ?? 'Unknown',
     'Device ID': <code className="text-body user-select-all">{deviceId}</code>,
   };
   return (

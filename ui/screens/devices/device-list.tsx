@@ -49,8 +49,10 @@ export function DeviceList({ entries }: { entries: readonly DeviceEntry[] }) {
   );
 }
 
-export function DeviceRow({ device, connection, isThisDevice }: DeviceEntry) {
-  const isOnline = isThisDevice || connection !== undefined; // nothing connects to itself
+export function DeviceRow(entry: DeviceEntry) {
+  const { device, connection, isThisDevice } = entry;
+  const isOnline = isHere(entry);
+  const lastSeen = lastSeenOf(entry);
   const tone = isOnline ? 'success' : 'secondary';
   return (
     <a
@@ -60,7 +62,7 @@ export function DeviceRow({ device, connection, isThisDevice }: DeviceEntry) {
       <Icon name={isThisDevice ? 'bi-laptop-fill' : 'bi-laptop'} className="fs-4" />
       <div className="flex-grow-1 overflow-hidden">
         <div className="d-flex flex-wrap align-items-center column-gap-2">
-          <span className="fw-semibold text-truncate">
+          <span className="fw-semibold text-body text-truncate">
             {device.name || device.reportedName || 'Unnamed device'}
           </span>
           {isThisDevice && (
@@ -68,7 +70,7 @@ export function DeviceRow({ device, connection, isThisDevice }: DeviceEntry) {
           )}
         </div>
         <div className="small text-body-secondary">
-          {device.lastSeen ? `Seen ${ageText(device.lastSeen)}` : 'Never seen'}
+          {lastSeen ? `Seen ${ageText(lastSeen)}` : 'Never seen'}
         </div>
       </div>
       <div className="d-flex flex-column flex-sm-row align-items-end gap-1">
@@ -82,4 +84,13 @@ export function DeviceRow({ device, connection, isThisDevice }: DeviceEntry) {
       </div>
     </a>
   );
+}
+
+/** The row has the time at which the last link opened or ended, and this device has no link to itself. */
+export function lastSeenOf(entry: DeviceEntry): Date | undefined {
+  return isHere(entry) ? new Date() : entry.device.lastSeen;
+}
+
+function isHere({ connection, isThisDevice }: DeviceEntry): boolean {
+  return isThisDevice || connection !== undefined;
 }
