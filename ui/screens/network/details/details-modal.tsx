@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { LoadingIndicator } from '../../../components/loading-indicator';
 import { ModalLayer } from '../../../components/modal-layer';
+import { SCROLLABLE } from '../../../components/scrollable';
 import { Id, Muted } from '../parts';
 
 export interface DetailsModalProps {
@@ -50,7 +51,7 @@ export function DetailsModal({
           onClick={onClose}
         />
       </div>
-      <div ref={body} className="orvel-network-modal overflow-auto px-3 pt-3" tabIndex={-1}>
+      <div ref={body} className="orvel-network-modal overflow-auto px-3 pt-3" {...SCROLLABLE}>
         {isLoading ? <LoadingIndicator /> : children}
       </div>
     </ModalLayer>
