@@ -9,6 +9,7 @@ import { Server } from 'socket.io';
 import { io, type Socket } from 'socket.io-client';
 import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
 import { getUserContext } from '../../sdk/context/current';
+import { batchesOf } from '../../sdk/util/batches';
 import { sleep } from '../../sdk/util/timers';
 import { openForWriting } from '../../server/database/encrypted-file';
 import { serveCommands } from '../../test/support/commands';
@@ -80,7 +81,9 @@ export const commands = {
     longestStallMs(() => Promise.all([remoteNotes(count), peerCommands.connect(address)])),
   /** Every row is written again first, so that each leaves a superseded change to delete. */
   async longestStallOfCompaction(): Promise<number> {
-    await notesOf().bulkSave(await peerCommands.rows(), { saveAsSnapshot: true });
+    // In one bulk they would leave a log of 200 MB, whose cutting short is no part of this.
+    for (const page of batchesOf(await peerCommands.rows(), PAGE_SIZE))
+      await notesOf().bulkSave(page, { saveAsSnapshot: true });
     const userContext = await getUserContext();
     const store = await getDeviceRuntime(userContext).syncEngine.store(userContext.userId);
     return longestStallMs(() => store.compactDatabase(Number.POSITIVE_INFINITY));

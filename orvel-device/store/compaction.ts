@@ -3,7 +3,7 @@ import { HELD } from './change-log';
 import type { TrackedStore } from './tracked-store';
 
 const KEPT_HISTORY_MS = 14 * 24 * 3_600_000;
-const DELETES_AT_ONCE = 500;
+const DELETES_AT_ONCE = 150;
 
 /** Active changes and deletes stay whatever the cut-off: without them the store could not sync. */
 export async function compactDatabase(

@@ -9,6 +9,12 @@ const KEPT_STATEMENTS = 500;
 /** A longer text is a one-off, such as a list of ids, and its compiled form is large. */
 const LONGEST_KEPT_SQL = 10_000;
 
+/** As SQLite answers it. */
+interface LogLength {
+  log: number;
+  checkpointed: number;
+}
+
 /** An open file with the statements it has compiled: running a kept one takes a quarter of the time. */
 export class Connection {
   readonly #sqlite: SqliteConnection;
@@ -51,6 +57,17 @@ export class Connection {
 
   runInTransaction<Result>(work: () => Result): Result {
     return this.#inTransaction(work) as Result;
+  }
+
+  /** In pages. Of the write-ahead log, some may have been copied into the file already. */
+  logLength(): { pageCount: number; copiedCount: number } {
+    const [length] = this.#sqlite.pragma('wal_checkpoint(NOOP)') as [LogLength];
+    return { pageCount: length.log, copiedCount: length.checkpointed };
+  }
+
+  /** The length at which a commit shortens the log by itself, on this thread. */
+  limitLog(pageCount: number): void {
+    this.#sqlite.pragma(`wal_autocheckpoint = ${pageCount}`);
   }
 
   close(): void {

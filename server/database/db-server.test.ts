@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { newDbSecret } from '../../sdk/identity/credential-record';
 import { newid } from '../../sdk/util/ids';
-import { nextTurn } from '../../sdk/util/timers';
+import { nextTurn, sleep } from '../../sdk/util/timers';
 import {
   ensureScratchHome,
   TEST_DB_SECRET,
@@ -177,6 +177,37 @@ test('commits survive a kill, and an interrupt closes the store and still ends t
     assert.equal(await holder.stop(signal), signal);
     assert.equal(existsSync(`${storeFilePath(db.userId)}-wal`), signal === 'SIGKILL');
     assert.deepEqual(await titles(db), ['confidential', 'last words']);
+  }
+});
+
+test('steady writes keep the log short, and a kill while it is copied loses none', async () => {
+  const db = await storeWithNote();
+  db.close();
+  for (let round = 1; round <= 2; round++) {
+    const holder = await startProgram<typeof commands>('test/support/programs/store-holder.ts', {
+      home: process.env.HOME,
+    });
+    const insert = `INSERT INTO Notes SELECT hex(randomblob(500000)) FROM json_each('[1,2,3,4]')`;
+    for (let count = 0; count < 40 + round; count++) await holder.call('exec', db.userId, insert);
+    const lastWrite = holder.call('exec', db.userId, insert).catch(() => {});
+    await holder.stop('SIGKILL');
+    await lastWrite;
+    assert.ok(statSync(`${storeFilePath(db.userId)}-wal`).size < 100_000_000);
+    const { count } = (await db.get<{ count: number }>('SELECT count(*) AS count FROM Notes'))!;
+    assert.ok([0, 4].includes(count - 1 - 4 * (40 + round)), `${count} rows`);
+    assert.deepEqual(await db.all('PRAGMA integrity_check'), [{ integrity_check: 'ok' }]);
+    await db.exec('DELETE FROM Notes WHERE length(title) > 100');
+    db.close();
+  }
+});
+
+test('closing leaves nothing in the log, also while it is being copied', async () => {
+  const db = await storeWithNote();
+  for (let delayMs = 20; delayMs < 40; delayMs += 2) {
+    await db.exec('INSERT INTO Notes VALUES (hex(randomblob(10000000)))');
+    await sleep(delayMs);
+    db.close();
+    assert.equal(existsSync(`${storeFilePath(db.userId)}-wal`), false, `after ${delayMs} ms`);
   }
 });
 

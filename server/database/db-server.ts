@@ -4,6 +4,7 @@ import { allowedPragmaOf, Connection } from './connection';
 import { openForReading, openForWriting } from './encrypted-file';
 import { removeDatabaseFile, trackOpenFile, untrackOpenFile } from './open-files';
 import { storeFilePath } from './paths';
+import { StoreLog } from './store-log';
 import { vacuumInThread } from './vacuum';
 
 export type DbSecretProvider = () => string | Promise<string>;
@@ -11,6 +12,7 @@ export type DbSecretProvider = () => string | Promise<string>;
 interface Connections {
   writer: Connection;
   reader: Connection;
+  log: StoreLog;
 }
 
 const NOT_OPEN = 'Database not open';
@@ -72,7 +74,9 @@ export class DBServer implements TransactionalDatabase {
   async exec(sql: string, params: SqlParams = []): Promise<{ changes: number }> {
     await this.whenWritable();
     this.#writeCount++;
-    return this.#opened(NOT_OPEN).writer.runAlone(sql, params);
+    const { writer, log } = this.#opened(NOT_OPEN);
+    log.noteWrite();
+    return writer.runAlone(sql, params);
   }
 
   /** In a process of its own too. Reads go on meanwhile, and other writes wait. */
@@ -97,8 +101,11 @@ export class DBServer implements TransactionalDatabase {
   }
 
   execSync(sql: string, params: SqlParams = []): { changes: number } {
-    const { writer } = this.#opened('Database not open. Call openDb() first or use async exec().');
+    const { writer, log } = this.#opened(
+      'Database not open. Call openDb() first or use async exec().',
+    );
     this.#writeCount++;
+    log.noteWrite();
     return writer.run(sql, params);
   }
 
@@ -109,7 +116,7 @@ export class DBServer implements TransactionalDatabase {
 
   async whenWritable(): Promise<void> {
     await this.openDb();
-    while (this.#otherWriter !== undefined) await this.#otherWriter.catch(() => {});
+    while (this.#otherWriter !== undefined) await this.#otherWriter;
   }
 
   vacuum(): Promise<void> {
@@ -130,6 +137,7 @@ export class DBServer implements TransactionalDatabase {
     this.#opening = undefined;
     untrackOpenFile(this);
     // The last connection to close folds the log into the file, and only the writer can.
+    connections?.log.close();
     connections?.reader.close();
     connections?.writer.close();
   }
@@ -150,11 +158,16 @@ export class DBServer implements TransactionalDatabase {
     const key = await this.#getDbSecret();
     while (this.#otherWriter !== undefined) await this.whenWritable();
     this.#opened(NOT_OPEN);
-    const writing = write(storeFilePath(this.userId, this.groupId), key).finally(() => {
-      this.#otherWriter = undefined;
-    });
-    this.#otherWriter = writing;
+    const writing = write(storeFilePath(this.userId, this.groupId), key);
+    this.#holdWrites(writing);
     return writing;
+  }
+
+  #holdWrites(until: Promise<unknown>): void {
+    const release = () => {
+      this.#otherWriter = undefined;
+    };
+    this.#otherWriter = until.then(release, release);
   }
 
   async #open(isCurrent: () => boolean): Promise<void> {
@@ -165,7 +178,11 @@ export class DBServer implements TransactionalDatabase {
     if (!isCurrent()) throw new Error(NOT_OPEN);
     const writer = new Connection(openForWriting(path, key));
     try {
-      this.#connections = { writer, reader: new Connection(openForReading(path, key)) };
+      const reader = new Connection(openForReading(path, key));
+      const holdWrites = (until: Promise<void>) => {
+        if (this.#otherWriter === undefined) this.#holdWrites(until);
+      };
+      this.#connections = { writer, reader, log: new StoreLog({ path, key, writer, holdWrites }) };
     } catch (error) {
       writer.close();
       throw error;

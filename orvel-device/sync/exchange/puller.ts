@@ -11,6 +11,9 @@ import { type OfferedChange, sizeOf } from './offered-change';
 import { type ListAnswer, MAX_ANSWER_BYTES, MAX_PAGE_SIZE } from './protocol';
 import type { RemoteStore } from './remote-store';
 
+/** A page is read and committed in one go. With a thousand, users would see the host pause. */
+const CATCH_UP_PAGE_SIZE = 250;
+
 /** Some refusals end by themselves, as when a user's anchors come to confirm a new key. */
 const DEFERRED_RETRY_MS = 3_600_000;
 
@@ -74,7 +77,7 @@ export class Puller {
       const place = await this.#place(remote);
       if (!place) return false;
       // The first page is small, for a quick first sign of life. After it, fewer commits are cheaper.
-      const limit = ahead ? MAX_PAGE_SIZE : PeerDeviceConsts.CHANGES_PAGE_SIZE;
+      const limit = ahead ? CATCH_UP_PAGE_SIZE : PeerDeviceConsts.CHANGES_PAGE_SIZE;
       const page = await (ahead?.after === place.after
         ? ahead.page
         : this.#list(remote, place.after, limit));
@@ -101,7 +104,7 @@ export class Puller {
 
   /** So that the other device and the network work while we write. */
   async #askAhead(remote: RemoteStore, after: number): Promise<PageAhead> {
-    const page = this.#list(remote, after, MAX_PAGE_SIZE);
+    const page = this.#list(remote, after, CATCH_UP_PAGE_SIZE);
     page.catch(() => {});
     await nextTurn(); // or the socket would send the request only after this page is written
     return { after, page };
