@@ -45,8 +45,10 @@ export const Devices = defineSystemTable({
   schema: deviceSchema,
 });
 
+/** In a group, only those that the user has signed for: any Writer can note others under their id. */
 export function countDevicesOf(store: DataContext, userId: string): Promise<number> {
-  return Devices(store).count({ userId: escapeFilterText(userId) });
+  const isSigned = store.groupId ? { ownerSignature: { $exists: true } } : {};
+  return Devices(store).count({ userId: escapeFilterText(userId), ...isSigned });
 }
 
 export const thisDeviceId = deviceVar<string>('thisDeviceId');
