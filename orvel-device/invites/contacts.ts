@@ -1,5 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import { findUserOnRecord } from '../../sdk/data/users/on-record';
+import { findUserOnRecord, keyMismatchText } from '../../sdk/data/users/on-record';
 import { anchorFields, hasSignedUserAnchors } from '../../sdk/data/users/signing';
 import {
   getUserTrustLevel,
@@ -54,12 +54,7 @@ export async function assertKeyOnRecord(
     record,
   });
   if (accepted || state === 'no-record') return;
-  const mismatch = `This invite comes with another key than the one on record for "${record.name || record.userId}"`;
-  throw new Error(
-    record.source === 'userDataContext'
-      ? `${mismatch}. If you trust it, delete that person under People and accept it again.`
-      : `${mismatch} in one of your groups.`,
-  );
+  throw new Error(keyMismatchText('This invite comes with', record));
 }
 
 /** Whether the sender is the one whom a row names, perhaps under a key that has replaced that one. */

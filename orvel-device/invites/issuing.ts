@@ -90,9 +90,10 @@ export async function inviteDirectly(
   if (!contact?.publicKey) throw new Error('Contact not found');
   const { name, publicKey, publicBoxKey } = contact;
   const rival = await findUserOnRecord(personal, userId, publicKey);
-  if (rival?.publicKey !== publicKey) {
+  if (rival && rival.publicKey !== publicKey) {
+    // A link would not help: their answer to it comes under one of the two keys.
     throw new Error(
-      `Your groups know ${name} under different keys. Send them an invite link instead.`,
+      `Your groups "${contact.groupName}" and "${rival.groupName}" know ${name} under different keys. Have the false member removed there, or remove that group from your list, and invite them again.`,
     );
   }
 

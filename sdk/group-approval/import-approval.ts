@@ -5,7 +5,7 @@ import { Groups } from '../data/groups/groups';
 import { restoreGroup } from '../data/groups/lifecycle';
 import { saveGroupSecretKey, validateGroupSecretKey } from '../data/groups/secret-key';
 import { seedGroupContextFromShare } from '../data/groups/share';
-import { findUserOnRecord } from '../data/users/on-record';
+import { findUserOnRecord, keyMismatchText } from '../data/users/on-record';
 import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
 import type { User } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
@@ -80,18 +80,13 @@ async function assertFounderKey(
     record: known,
   };
   if ((await evaluatePresentedKey({ dataContext: personal, ...presented })).accepted) return;
-  const mismatch = `The group's founder has another key than the one on record for "${known.name}"`;
-  throw new Error(
-    known.source === 'userDataContext'
-      ? `${mismatch}. If you trust this invitation, delete that person under People and accept it again.`
-      : `${mismatch} in one of your groups.`,
-  );
+  throw new Error(keyMismatchText("The group's founder has", known));
 }
 
 /** A personal profile goes before any group's, so a false one would shut the true member out. */
 async function wouldHideFellowMember(personal: DataContext, user: User): Promise<boolean> {
   const known = await findUserOnRecord(personal, user.userId, user.publicKey);
-  return known?.source === 'otherDataContexts' && !keySucceeds(user, known.publicKey);
+  return known?.groupName !== undefined && !keySucceeds(user, known.publicKey);
 }
 
 function assertConsistent(

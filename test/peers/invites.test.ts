@@ -255,10 +255,26 @@ test('an invite is for the member, whatever profile others have put under their 
   await converged([ann, bob], 3, shared);
   await ann.call('deletePerson', bob.userId);
 
+  const anns = invitesOn(ann);
   const groupId = await foundWithNotes(ann, 'Team');
-  await invitesOn(ann).inviteContactToGroup({ groupId, userId: bob.userId, role: Writer });
-  const { invites } = await invitesOn(ann).listInvites();
+  const invite = () => anns.inviteContactToGroup({ groupId, userId: bob.userId, role: Writer });
+  const { result } = await invite();
+  const { invites } = await anns.listInvites();
   assert.equal(invites[0]?.counterpart?.publicKey, bob.keys.publicKey);
+  await anns.revokeInvite(result);
+  await ann.call('deletePerson', bob.userId);
+
+  // Now the founder of one group vouches for the false key. The texts say how to go on.
+  const impostor = { ...identityOf({ ...bob, keys: newKeys() }), displayName: 'Bob' };
+  await eve.call('deletePerson', bob.userId);
+  await eve.call('approve', trap, impostor, Reader);
+  await converged([ann, eve], 3, trap);
+  await assert.rejects(invite(), /groups "(Trap|Shared)" and "(Trap|Shared)" know Bob under/);
+  const { url } = (await invitesOn(bob).createContactInvite()).invite;
+  await assert.rejects(anns.acceptInvite({ token: url }), /"Bob" in your group "Trap"/);
+  await ann.call('removeGroup', trap);
+  await invite();
+  await anns.acceptInvite({ token: url });
 });
 
 test('forged, expired, revoked, used-up and replayed invites write no membership', async (t) => {

@@ -2,17 +2,20 @@ import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
 import { getGroupAuthority } from '../authority/authority';
 import { GroupMembers, membershipFilter } from '../groups/members';
-import type { UserLookupResult } from './lookup';
 import { keySucceeds } from './signing';
 import { type User, Users } from './users';
 
 /** The profile of a user in the store of one group. */
 export interface GroupProfile {
   readonly group: DataContext;
+  readonly groupName: string;
   readonly user: User;
   /** An Admin has granted a role to this very key. Anybody in the group can write the profile itself. */
   readonly isMember: boolean;
 }
+
+/** `groupName` is that of the group which vouches for the profile, and absent for the user's own record. */
+export type UserOnRecord = User & { readonly groupName?: string };
 
 /** How each group knows the user. A store that cannot be read must not hide them in the others. */
 export async function profilesInGroups(
@@ -22,8 +25,9 @@ export async function profilesInGroups(
   const profileIn = async (group: DataContext): Promise<GroupProfile[]> => {
     const user = await Users(group).get(userId);
     if (!user?.publicKey) return [];
-    const { keys } = await getGroupAuthority(userContext, group.dataContextId);
-    return [{ group, user, isMember: keys.get(userId) === user.publicKey }];
+    const authority = await getGroupAuthority(userContext, group.dataContextId);
+    const isMember = authority.keys.get(userId) === user.publicKey;
+    return [{ group, groupName: authority.group?.name ?? '', user, isMember }];
   };
   const groups = [...userContext.groupDataContexts.values()];
   const found = (await Promise.all(groups.map((group) => profileIn(group).catch(() => [])))).flat();
@@ -38,13 +42,22 @@ export async function findUserOnRecord(
   personal: DataContext,
   userId: string,
   presentedKey?: string,
-): Promise<UserLookupResult | undefined> {
+): Promise<UserOnRecord | undefined> {
   const own = await Users(personal).get(userId);
-  if (own) return { ...own, source: 'userDataContext' };
+  if (own) return own;
   const profiles = await profilesInGroups(personal.userContext, userId);
   const members = profiles.filter(({ isMember }) => isMember);
   const found = members.find(({ user }) => user.publicKey !== presentedKey) ?? members[0];
-  return found && { ...found.user, source: 'otherDataContexts' };
+  return found && { ...found.user, groupName: found.groupName };
+}
+
+/** What to tell a user whose record contradicts `subject`, such as "This invite comes with". */
+export function keyMismatchText(subject: string, record: UserOnRecord): string {
+  const { userId, name, groupName } = record;
+  const mismatch = `${subject} another key than the one on record for "${name || userId}"`;
+  return groupName === undefined
+    ? `${mismatch}. If you trust the invite, delete that person under People and accept it again.`
+    : `${mismatch} in your group "${groupName}". If you trust the invite, have that member removed there, or remove the group from your list, and accept it again.`;
 }
 
 /**
