@@ -163,6 +163,20 @@ test('an Admin offers no role above their own, and cannot take one', async () =>
   assert.equal(await ownRole.inputValue(), String(GroupMemberRole.Admin));
 });
 
+test('those whom an Admin has let in can stay when that Admin goes', async () => {
+  const [di = ''] = await bob.host.call('addMembers', groupId, ['Di Dean']);
+  await openGroup(ann, 'Members');
+  await memberRow(ann, 'Di Dean').waitFor();
+  const question = await dialogOf(ann, () => bobsRole().selectOption('Writer'));
+  assert.match(question, /on the word of Bob Baker/);
+  await eventually(async () => {
+    const roles = [bob.user.userId, di].map((id) => ann.host.call('roleOf', groupId, id));
+    assert.deepEqual(await Promise.all(roles), [GroupMemberRole.Writer, GroupMemberRole.Reader]);
+  });
+  await dialogOf(ann, () => memberRow(ann, 'Di Dean').getByTitle('Remove member').click());
+  await setBobsRole('Admin');
+});
+
 test("typed edits outlive a visit to another tab, and their save keeps another Admin's edit", async () => {
   // The editor would write this list in another form.
   await ann.host.call('editGroup', groupId, { description: '* old' });

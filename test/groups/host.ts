@@ -32,15 +32,17 @@ const commands = {
     await groups.signAndSave({ ...(await groups.get(groupId))!, ...changes });
   },
 
-  /** Readers, whose profiles only the store `knownIn` has. */
-  async addMembers(groupId: string, names: string[], knownIn = groupId): Promise<void> {
-    for (const name of names) {
+  /** Readers, whose profiles only the store `knownIn` has. Answers their ids. */
+  async addMembers(groupId: string, names: string[], knownIn = groupId): Promise<string[]> {
+    const userIds = names.map(() => newid());
+    for (const [place, userId] of userIds.entries()) {
       const { publicKey, publicBoxKey } = newKeys();
-      const userId = newid();
+      const name = names[place]!;
       await Users(await storeOf(knownIn)).save({ userId, name, publicKey, publicBoxKey });
       const grant = { groupId, userId, publicKey, role: GroupMemberRole.Reader };
       await GroupMembers(await storeOf(groupId)).signAndSave({ groupMemberId: newid(), ...grant });
     }
+    return userIds;
   },
 
   async saveFiles(groupId: string, names: string[]): Promise<void> {

@@ -18,7 +18,7 @@ import { getGroupAuthority, getUserAccessLevel } from '../authority/authority';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { TableDefinitions } from '../table-definitions';
-import { Users } from '../users/users';
+import { Users, writeResolvedUserKey } from '../users/users';
 import { Groups } from './groups';
 import { GroupMembers, membershipFilter } from './members';
 import { resignGroupAuthority, resignSignedPackageRows } from './re-sign';
@@ -60,6 +60,16 @@ test("the host's signers grant again for each member's current key", async () =>
   assert.deepEqual(await Groups(group).resignAuthority(), { resigned: ALL, refused: [] });
   const own = membershipFilter({ groupId: group.dataContextId, userId: ann.userId });
   assert.equal((await GroupMembers(group).findOne(own))?.publicKey, next.keys.publicKey);
+});
+
+test("signing again gives nobody's role to a key that others have put in under their id", async () => {
+  const [ann, bob] = [await openPerson('Ann'), newIdentity('Bob')];
+  const group = await foundGroup(ann);
+  const { groupMemberId } = await addMember(group, bob, Writer);
+  const planted = newIdentity('Bob', bob.userId).user;
+  await writeResolvedUserKey(group, planted);
+  await Groups(group).resignAuthority();
+  assert.equal((await GroupMembers(group).get(groupMemberId))?.publicKey, bob.keys.publicKey);
 });
 
 test('a refused row is reported, and a member removed meanwhile stays removed', async (t) => {

@@ -6,12 +6,14 @@ import type { Table } from '../../orm/table/table';
 import type { DataFilter, Row, SaveOptions } from '../../orm/types';
 import { errorMessage } from '../../util/errors';
 import { nextTurn } from '../../util/timers';
+import { followerOf } from '../authority/followers';
 import { authorityTables } from '../authority/tables';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { SignedPackageTable } from '../signing/signed-package-table';
 import { type SignedRow, stampSignAndSave } from '../signing/signed-save';
 import { TableDefinitions } from '../table-definitions';
+import { keySucceeds } from '../users/signing';
 import { GroupMembers } from './members';
 
 export interface ResignReport {
@@ -59,8 +61,14 @@ export async function resignGroupAuthority(
   }
 
   await resignTable(authorityTables(groupContext).groups, { groupId });
-  // Without its key, a grant is made again for the key that the member has now.
-  await resignTable(GroupMembers(groupContext), { groupId }, ({ publicKey: _, ...row }) => row);
+  const { users } = await followerOf(groupContext).current();
+  await resignTable(GroupMembers(groupContext), { groupId }, ({ publicKey, ...row }) => {
+    const profile = users.get(row.userId);
+    // Without its key, the grant is made again for the one that the member has now. That must come
+    // from the earlier one: anybody can have put in a profile under the id of a newcomer.
+    const isReplaced = !profile || !publicKey || keySucceeds(profile, publicKey);
+    return isReplaced ? row : { ...row, publicKey };
+  });
   await resignTable(Packages(groupContext), {});
   await resignTable(PackageVersions(groupContext), {});
   return report;

@@ -1,5 +1,6 @@
 import type { DataContext } from '../../../sdk/context/data-context';
-import { type GroupMember, GroupMembers } from '../../../sdk/data/groups/members';
+import { Groups } from '../../../sdk/data/groups/groups';
+import { GroupMembers } from '../../../sdk/data/groups/members';
 import type { UserSource } from '../../../sdk/data/users/lookup';
 import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/levels';
 import { Icon } from '../../components/icon';
@@ -8,7 +9,7 @@ import { QuietBadge } from '../../components/quiet-badge';
 import { TrustLevelBadge } from '../../components/trust-level';
 import { IDENTITY_PEOPLE_PATH } from '../../navigation/routes/identity-routes';
 import { GRANTABLE_ROLES } from './roles';
-import type { MemberEntry } from './roster';
+import { hasApprovals, hasOtherKey, type MemberEntry } from './roster';
 
 export interface MemberRowProps extends MemberEntry {
   store: DataContext;
@@ -53,7 +54,7 @@ export function MemberRow({ member, user, store, canEdit }: MemberRowProps) {
           View
         </a>
         {canEdit ? (
-          <MemberControls member={member} store={store} />
+          <MemberControls member={member} user={user} store={store} />
         ) : (
           <QuietBadge>{getRoleLabel(role)}</QuietBadge>
         )}
@@ -62,12 +63,24 @@ export function MemberRow({ member, user, store, canEdit }: MemberRowProps) {
   );
 }
 
-function MemberControls({ member, store }: { member: GroupMember; store: DataContext }) {
+function MemberControls({ member, user, store }: MemberEntry & { store: DataContext }) {
   const { groupMemberId, role } = member;
   const members = GroupMembers(store);
+  const name = user?.name || member.userId;
+
+  /** Whatever an Admin has approved counts for as long as they are one. */
+  async function offerToVouch(): Promise<void> {
+    if (role < GroupMemberRole.Admin) return;
+    const signedByKey = hasOtherKey({ member, user }) ? member.publicKey : user?.publicKey;
+    if (!signedByKey || !(await hasApprovals(store, signedByKey))) return;
+    if (window.confirm(vouchQuestion(name))) await Groups(store).resignAuthority({ signedByKey });
+  }
 
   async function changeRole(newRole: GroupMemberRole): Promise<void> {
+    const isForOtherKey = newRole > GroupMemberRole.None && hasOtherKey({ member, user });
+    if (isForOtherKey && !window.confirm(otherKeyQuestion(name))) return;
     try {
+      if (newRole < GroupMemberRole.Admin) await offerToVouch();
       const stored = await members.get(groupMemberId);
       if (!stored) return;
       // Without its key, the row is signed for the one that the member has now.
@@ -82,6 +95,7 @@ function MemberControls({ member, store }: { member: GroupMember; store: DataCon
   async function remove(): Promise<void> {
     if (!window.confirm('Remove this member from the group?')) return;
     try {
+      await offerToVouch();
       await members.delete(groupMemberId);
     } catch (error) {
       console.error('Failed to remove member:', error);
@@ -120,4 +134,12 @@ function MemberControls({ member, store }: { member: GroupMember; store: DataCon
       </button>
     </>
   );
+}
+
+function otherKeyQuestion(name: string): string {
+  return `${name} has another key now than the one that was let into the group. Somebody may be posing as them. Have they told you that they recovered their account, and should this key get the role?`;
+}
+
+function vouchQuestion(name: string): string {
+  return `Some members or apps are in this group on the word of ${name}, and would go with this role. OK keeps them, on your word. Cancel lets them go.`;
 }

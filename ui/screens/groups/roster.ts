@@ -1,7 +1,10 @@
 import type { DataContext } from '../../../sdk/context/data-context';
+import { getPublicKeyFromObjectSignature } from '../../../sdk/crypto/signatures';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { type GroupMember, GroupMembers } from '../../../sdk/data/groups/members';
+import { Packages } from '../../../sdk/data/packages/packages';
 import { getUserById, type UserLookupResult, usersCursor } from '../../../sdk/data/users/lookup';
+import { keySucceeds } from '../../../sdk/data/users/signing';
 import { readTrustLevels, setUserTrustLevel } from '../../../sdk/data/users/trust-levels';
 import { Users } from '../../../sdk/data/users/users';
 import { TrustLevel } from '../../../sdk/system/levels';
@@ -15,6 +18,14 @@ export interface MemberEntry {
 export interface Roster {
   entries: MemberEntry[];
   founder?: { userId: string; name?: string };
+}
+
+/**
+ * Whether the profile is not, or no longer, of the key that was let in: its owner has recovered
+ * their account, or somebody else has put it in under their id.
+ */
+export function hasOtherKey({ member, user }: MemberEntry): boolean {
+  return !!user && !!member.publicKey && !keySucceeds(user, member.publicKey);
 }
 
 /** A group's members with their profiles and trust. It reads whole tables, not person by person. */
@@ -31,8 +42,8 @@ export async function readRoster(store: DataContext): Promise<Roster> {
       { ...user, source: 'currentDataContext', trustLevel: trustLevelOf(user.userId) },
     ]),
   );
-  const strangerIds = members.map(({ userId }) => userId).filter((id) => !usersById.has(id));
-  for (const user of await bringIntoGroup(store, strangerIds)) usersById.set(user.userId, user);
+  const unknown = members.filter(({ userId }) => !usersById.has(userId));
+  for (const user of await bringIntoGroup(store, unknown)) usersById.set(user.userId, user);
 
   const entries = members.map((member) => ({ member, user: usersById.get(member.userId) }));
   await fillInTrust(
@@ -40,6 +51,17 @@ export async function readRoster(store: DataContext): Promise<Roster> {
     entries.flatMap(({ user }) => (user?.trustLevel === TrustLevel.Unknown ? [user] : [])),
   );
   return { entries, founder };
+}
+
+/** Whether any member or app is in the group because the owner of this key has signed for them. */
+export async function hasApprovals(store: DataContext, publicKey: string): Promise<boolean> {
+  const [members, packages] = await Promise.all([
+    GroupMembers(store).list({ deleted: { $ne: true } }),
+    Packages(store).list(),
+  ]);
+  return [...members, ...packages].some(
+    (row) => getPublicKeyFromObjectSignature(row) === publicKey,
+  );
 }
 
 async function readFounder(store: DataContext): Promise<Roster['founder']> {
@@ -54,11 +76,19 @@ async function readFounder(store: DataContext): Promise<Roster['founder']> {
 }
 
 /** Copies the profiles that only the user's other stores have, so that every member sees them. */
-async function bringIntoGroup(store: DataContext, userIds: string[]): Promise<UserLookupResult[]> {
-  if (userIds.length === 0) return [];
+async function bringIntoGroup(
+  store: DataContext,
+  members: GroupMember[],
+): Promise<UserLookupResult[]> {
+  if (members.length === 0) return [];
+  const membersByUserId = new Map(members.map((member) => [member.userId, member]));
   const options = { currentDataContext: store, includeCurrentDataContext: false };
   const found: UserLookupResult[] = [];
-  for await (const user of usersCursor({ userId: { $in: userIds } }, options)) found.push(user);
+  for await (const user of usersCursor({ userId: { $in: [...membersByUserId.keys()] } }, options)) {
+    const member = membersByUserId.get(user.userId);
+    // Another group may know them under a false or outdated key. Here, that would end their role.
+    if (member && !hasOtherKey({ member, user })) found.push(user);
+  }
   return Promise.all(
     found.map(async (user): Promise<UserLookupResult> => {
       const { source: _source, trustLevel: _trustLevel, ...profile } = user;

@@ -1,0 +1,30 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { GroupMembers } from '../../../sdk/data/groups/members';
+import { Users } from '../../../sdk/data/users/users';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { newid } from '../../../sdk/util/ids';
+import { foundGroup, newIdentity, openPerson } from '../../../test/support/people';
+import { readRoster } from './roster';
+
+test("a member's profile comes from another group only under the key that has the role", async () => {
+  const [me, member] = [await openPerson(), newIdentity('Bob')];
+  const [group, trap, shared] = [await foundGroup(me), await foundGroup(me), await foundGroup(me)];
+  const { userId, keys } = member;
+  const grant = { groupId: group.dataContextId, userId, publicKey: keys.publicKey };
+  await GroupMembers(group).signAndSave({
+    ...grant,
+    groupMemberId: newid(),
+    role: GroupMemberRole.Writer,
+  });
+  const nameAndRole = async () => {
+    const { entries } = await readRoster(group);
+    const user = entries.find((entry) => entry.member.userId === userId)?.user;
+    return [user?.name, await GroupMembers(group).roleOf(userId)];
+  };
+  await Users(trap).save(newIdentity('Impostor', userId).user);
+  assert.deepEqual(await nameAndRole(), [undefined, GroupMemberRole.Writer]);
+  await Users(trap).delete(userId);
+  await Users(shared).save(member.user);
+  assert.deepEqual(await nameAndRole(), ['Bob', GroupMemberRole.Writer]);
+});
