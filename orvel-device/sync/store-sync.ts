@@ -26,6 +26,7 @@ import {
 import { Puller, type PullOptions } from './exchange/puller';
 import { fetchRekeyedProfile } from './exchange/rekeyed-member';
 import { RemoteStore } from './exchange/remote-store';
+import { asksForOwnRemoval, fetchOwnRemoval } from './exchange/removed-member';
 import {
   getChanges,
   getRecordChanges,
@@ -88,8 +89,12 @@ export class StoreSync {
 
   /** The calls that read the store. Roles change, so each of them is checked. */
   async answer(peer: SyncPeer, name: SyncCall, request: unknown): Promise<unknown> {
-    await this.#assertMayRead(peer);
     const context = this.#context;
+    const isForRemoved =
+      !this.#isDisposed &&
+      name === 'sync.record' &&
+      (await asksForOwnRemoval(context, peer, request));
+    if (!isForRemoved) await this.#assertMayRead(peer);
     switch (name) {
       case 'sync.list':
         return this.#list(peer, parseRequest(name, requestSchemas.list, request));
@@ -137,6 +142,11 @@ export class StoreSync {
   /** For a peer that offers this store but may not read it here. */
   fetchRekeyedProfile(peer: SyncPeer): Promise<void> {
     return fetchRekeyedProfile(this.#context, this.#remote(peer));
+  }
+
+  /** For a peer that may read this store here, but does not offer it. */
+  fetchOwnRemoval(peer: SyncPeer): Promise<void> {
+    return fetchOwnRemoval(this.#context, this.#remote(peer));
   }
 
   /** Tries again whatever is held or unwritten and may now succeed. */

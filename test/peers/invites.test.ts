@@ -217,6 +217,11 @@ test('a removed member asks again by the same link, and a person decides', async
 
   await ann.call('setRole', groupId, bob.userId);
   await eventually(async () => assert.equal(await isMember(), false));
+  // Their device is told, and takes no more writes that nobody would get.
+  await eventually(async () =>
+    assert.equal(await bob.call('roleOf', groupId, bob.userId), undefined),
+  );
+  await assert.rejects(bob.call('saveMany', 1, groupId), /isn't a Writer in the group/);
   assert.equal((await bobs.acceptInvite({ token })).result.status, 'pending');
   const request = await rowOn(ann, { groupId, name: 'Bob', status: 'pending' });
   assert.equal(await ann.call('roleOf', groupId, bob.userId), undefined);

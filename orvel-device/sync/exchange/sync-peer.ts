@@ -43,8 +43,10 @@ export class PeerLink implements SyncLink {
   readonly #servedEndsByStoreId = new Map<string, number>();
   /** One round at a time: the peer chooses how often it offers, and how long its answers are. */
   readonly #askForProfiles = coalesce(() => this.#fetchRekeyedProfiles());
+  readonly #askForRemovals = coalesce(() => this.#fetchOwnRemovals());
   #ourStoreIds: readonly string[] = [];
-  #theirStoreIds: readonly string[] = [];
+  /** Absent until the peer has told. */
+  #theirStoreIds: readonly string[] | undefined;
   /** What the peer was last told; absent until it has been told anything. */
   #toldStoreIds: string | undefined;
   #isDisposed = false;
@@ -60,7 +62,7 @@ export class PeerLink implements SyncLink {
   }
 
   get sharedStoreIds(): string[] {
-    return this.#ourStoreIds.filter((id) => this.#theirStoreIds.includes(id));
+    return this.#ourStoreIds.filter((id) => this.#theirStoreIds?.includes(id));
   }
 
   statusOf(storeId: string): PullStatus {
@@ -212,18 +214,35 @@ export class PeerLink implements SyncLink {
   async #fetchRekeyedProfiles(): Promise<void> {
     const withheld = this.#host
       .storeIds()
-      .filter((id) => this.#theirStoreIds.includes(id) && !this.#ourStoreIds.includes(id));
+      .filter((id) => this.#theirStoreIds?.includes(id) && !this.#ourStoreIds.includes(id));
     await Promise.allSettled(
       withheld.map(async (id) => (await this.#host.store(id)).fetchRekeyedProfile(this.peer)),
     );
   }
 
-  #share(ours: readonly string[], theirs: readonly string[]): void {
+  /** Never fails: the next connection asks again. */
+  async #fetchOwnRemovals(): Promise<void> {
+    await Promise.allSettled(
+      this.#refusedStoreIds().map(async (id) =>
+        (await this.#host.store(id)).fetchOwnRemoval(this.peer),
+      ),
+    );
+  }
+
+  /** Those that we share, while the peer does not. */
+  #refusedStoreIds(): string[] {
+    const theirs = this.#theirStoreIds;
+    return theirs ? this.#ourStoreIds.filter((id) => !theirs.includes(id)) : [];
+  }
+
+  #share(ours: readonly string[], theirs: readonly string[] | undefined): void {
     const before = this.sharedStoreIds;
+    const refusedBefore = this.#refusedStoreIds().join();
     this.#ourStoreIds = ours;
-    const isNewOffer = theirs.join() !== this.#theirStoreIds.join();
+    const isNewOffer = theirs?.join() !== this.#theirStoreIds?.join();
     this.#theirStoreIds = theirs;
     if (isNewOffer) void this.#askForProfiles();
+    if (this.#refusedStoreIds().join() !== refusedBefore) void this.#askForRemovals();
     const shared = this.sharedStoreIds;
     if (shared.join() === before.join()) return;
     for (const storeId of shared) if (!before.includes(storeId)) void this.pull(storeId);

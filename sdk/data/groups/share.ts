@@ -7,7 +7,7 @@ import type { DataSource, Row } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
 import { errorMessage } from '../../util/errors';
 import { getGroupAuthority, invalidateGroupAuthority } from '../authority/authority';
-import { checkOwnSave } from '../signing/signed-save';
+import { checkOwnSave, type SignedRow } from '../signing/signed-save';
 import { WRITE_NOT_AUTHORIZED } from '../write-check';
 import { type Group, Groups } from './groups';
 import { type GroupMember, GroupMembers, membershipFilter } from './members';
@@ -74,14 +74,18 @@ export async function seedGroupContextFromShare(
 ): Promise<void> {
   const groupContext = userContext.getDataContext(group.groupId);
   const groups = Groups(groupContext);
-  const members = storeOf(GroupMembers(groupContext));
+  const members = GroupMembers(groupContext);
   try {
-    if (await maySeed(groups, group)) await storeOf(groups).save({ ...group });
+    if (await maySeed(groups, group, await groups.get(group.groupId))) {
+      await storeOf(groups).save({ ...group });
+    }
     for (const member of [...groupMembers, ...extraMembers]) {
       if (!member.userId || member.groupId !== group.groupId) continue;
-      const known = await members.list(membershipFilter(member));
-      // Insert only: the id might be that of somebody else's membership.
-      if (known.length === 0) await members.save({ ...member }, { insertOnly: true });
+      const known = await members.findOne(membershipFilter(member));
+      // A member has one row. An id that is not theirs might be that of somebody else's.
+      if (known && known.groupMemberId !== member.groupMemberId) continue;
+      if (!(await maySeed(members, member, known))) continue;
+      await storeOf(members).save({ ...member }, { insertOnly: !known });
     }
   } finally {
     invalidateGroupAuthority(userContext, group.groupId);
@@ -89,12 +93,15 @@ export async function seedGroupContextFromShare(
 }
 
 /** Anyone can date a row ahead, and such a row on record would shut out every real one. */
-async function maySeed(groups: Table<Group>, group: Group): Promise<boolean> {
-  const stored = await groups.get(group.groupId);
+async function maySeed<T extends SignedRow>(
+  table: Table<T>,
+  row: T,
+  stored: T | undefined,
+): Promise<boolean> {
   if (!stored) return true;
-  if (!isSignedLater(group, stored)) return false;
+  if (!isSignedLater(row, stored)) return false;
   try {
-    await checkOwnSave(groups, group);
+    await checkOwnSave(table, row);
     return true;
   } catch (error) {
     if (errorMessage(error).startsWith(WRITE_NOT_AUTHORIZED)) return false;
@@ -102,7 +109,7 @@ async function maySeed(groups: Table<Group>, group: Group): Promise<boolean> {
   }
 }
 
-function isSignedLater(row: Group, other: Group): boolean {
+function isSignedLater(row: SignedRow, other: SignedRow): boolean {
   return (row.signedAt ?? 0) > (other.signedAt ?? 0);
 }
 
