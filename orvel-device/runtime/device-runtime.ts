@@ -7,6 +7,7 @@ import { StatusMonitor } from '../diagnostics/status-monitor';
 import { FileService } from '../files/file-service';
 import type { HostChunkStorage } from '../files/host-chunk-storage';
 import { LocalFolders } from '../folders/local-folders';
+import { announceInvites } from '../invites/announcing';
 import { InvitesService } from '../invites/invites-service';
 import { MentionWatch } from '../mentions/mention-watch';
 import { Mesh } from '../mesh/mesh';
@@ -66,6 +67,7 @@ export class DeviceRuntime {
   readonly statusMonitor = new StatusMonitor(this);
   readonly #databases: OpenDatabases;
   readonly #stopFollowingNames: () => void;
+  readonly #stopAnnouncingInvites: () => void;
   #disposal: Promise<void> | undefined;
 
   constructor({ userContext, localDevice, databases, databaseFiles, chunkStorage }: RuntimeParts) {
@@ -97,6 +99,7 @@ export class DeviceRuntime {
     this.invites = new InvitesService(this, this.mailbox);
     this.notifications = new NotificationsService(this);
     this.#joinNotificationsToMailbox();
+    this.#stopAnnouncingInvites = announceInvites(userContext, this.notifications);
     this.#stopFollowingNames = followNames(userContext, localDevice);
     runtimesByUserContext.set(userContext, this);
   }
@@ -121,6 +124,7 @@ export class DeviceRuntime {
   async #dispose(): Promise<void> {
     runtimesByUserContext.delete(this.userContext);
     this.#stopFollowingNames();
+    this.#stopAnnouncingInvites();
     this.statusMonitor.dispose();
     this.mailbox.dispose();
     this.notifications.dispose();

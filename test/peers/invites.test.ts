@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { INVITE_CALL } from '../../orvel-device/invites/courier';
+import { getNotificationsContractDefinition } from '../../sdk/contracts/system/notifications';
+import type { NotificationsContract } from '../../sdk/contracts/system/notifications-shape';
 import { newKeys } from '../../sdk/crypto/keys';
 import type { Invite } from '../../sdk/data/invites';
 import { sealInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
@@ -12,7 +14,15 @@ import { newid } from '../../sdk/util/ids';
 import { startTestService } from '../support/cloud-service';
 import { eventually } from '../support/eventually';
 import type { PeerSetup } from '../support/peer-commands';
-import { admit, converged, invitesOn, newUser, type Peer, startPeer } from '../support/peers';
+import {
+  admit,
+  contractOn,
+  converged,
+  invitesOn,
+  newUser,
+  type Peer,
+  startPeer,
+} from '../support/peers';
 import { newIdentity } from '../support/people';
 
 const { Reader, Writer, Admin, Owner } = GroupMemberRole;
@@ -203,6 +213,30 @@ for (const end of ['declined', 'revoked'] as const) {
     assert.equal(await ann.call('roleOf', groupId, bob.userId), Writer);
   });
 }
+
+test('an invite is announced on every device of the user, until it is answered', async (t) => {
+  const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
+  const phone = await startPeer(t, { userId: bob.userId, keys: bob.keys });
+  await phone.call('connect', bob.address);
+  await bob.call('connect', ann.address);
+  await eventually(async () => assert.ok((await ann.call('contact', bob.userId)).name));
+  const announced = async (peer: Peer) => {
+    const { tools } = contractOn<NotificationsContract>(peer, getNotificationsContractDefinition());
+    const { notifications } = await tools.listNotifications({ activeOnly: true });
+    return notifications.map(({ title, link }) => [title, link]);
+  };
+  const both = (expected: string[][]) =>
+    eventually(async () => {
+      assert.deepEqual([await announced(bob), await announced(phone)], [expected, expected]);
+    });
+
+  const groupId = await foundWithNotes(ann, 'Team');
+  await invitesOn(ann).inviteContactToGroup({ groupId, userId: bob.userId, role: Writer });
+  await both([['Ann invited you to Team', 'identity/activity']]);
+  const { inviteId } = await rowOn(phone, { mode: 'direct' });
+  await invitesOn(phone).acceptInvite({ inviteId });
+  await both([]);
+});
 
 test('a removed member asks again by the same link, and a person decides', async (t) => {
   const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);

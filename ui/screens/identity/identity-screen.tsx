@@ -1,3 +1,4 @@
+import { classifyInvite } from '../../../sdk/data/invite-standing';
 import { BackLink } from '../../components/back-link';
 import { ResponsiveSectionNav } from '../../components/responsive-section-nav';
 import { SectionHeading } from '../../components/section-heading';
@@ -18,7 +19,7 @@ import { GroupDetails } from '../groups/group-details';
 import { GroupList } from '../groups/group-list';
 import { AcceptInvite } from '../invites/accept-invite';
 import { ActivityView } from '../invites/activity-view';
-import { classifyInvite, useInviteRows } from '../invites/invite-rows';
+import { useInviteRows } from '../invites/invite-rows';
 import { ContactDetails } from '../people/contact-details';
 import { ContactList } from '../people/contact-list';
 import { IdentityToolbar } from './identity-toolbar';

@@ -1,4 +1,5 @@
 import { useId, useState } from 'react';
+import { classifyInvite } from '../../../sdk/data/invite-standing';
 import type { Invite } from '../../../sdk/data/invites';
 import { Icon } from '../../components/icon';
 import { LoadingIndicator } from '../../components/loading-indicator';
@@ -9,7 +10,7 @@ import {
   type IdentityLocation,
 } from '../../navigation/routes/identity-routes';
 import { InviteRow } from './invite-row';
-import { classifyInvite, useInviteRows } from './invite-rows';
+import { useInviteRows } from './invite-rows';
 
 const STATUSES_BY_VIEW = {
   Pending: ['pending'],

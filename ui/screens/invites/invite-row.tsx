@@ -1,11 +1,15 @@
 import { useState } from 'react';
+import {
+  actionsForInvite,
+  describeInviteRow,
+  type InviteAction,
+} from '../../../sdk/data/invite-standing';
 import type { Invite, InviteStatus } from '../../../sdk/data/invites';
 import { useAction } from '../../base/hooks/use-action';
 import { inviteTools } from '../../clients/invites';
 import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
 import { QuietBadge } from '../../components/quiet-badge';
-import { actionsForInvite, describeInviteRow, type InviteAction } from './invite-rows';
 
 const BUTTONS = {
   accept: { label: 'Accept', look: 'btn-primary', tool: 'acceptInvite' },
