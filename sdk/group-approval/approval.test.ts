@@ -105,10 +105,14 @@ test('a removed member is admitted again, and the group comes back to their list
   const { ann, bob, group, groupId } = await newGroup();
   const first = await approve(ann, groupId, bob, Writer);
   await take(bob, first);
-  await removeGroup(bob.userContext, groupId);
   await GroupMembers(group).delete(first.membership);
+  const removal = (await GroupMembers(group).get(first.membership.groupMemberId))!;
+  await GroupMembers(bob.userContext.getDataContext(groupId)).save(removal);
+  await removeGroup(bob.userContext, groupId);
   await take(bob, await approve(ann, groupId, bob, Writer));
-  assert.equal(await getUserRole(groupId, bob.userId, ann.userContext), Writer);
+  for (const { userContext } of [ann, bob]) {
+    assert.equal(await getUserRole(groupId, bob.userId, userContext), Writer);
+  }
   assert.deepEqual(bob.userContext.groupIds(), [groupId]);
 });
 
