@@ -26,8 +26,9 @@ export async function accessLevelOf(
   const isOwn = isOwnDevice({ dataContext, rules }, peer);
   if (!dataContext.groupId) return isOwn ? AccessLevel.Self : AccessLevel.None;
   const level = await rules.accessLevelOf(dataContext, peer);
-  // A store that is still empty knows no members, and must be able to fill from our own devices.
-  return isOwn ? Math.max(level, AccessLevel.Reader) : level;
+  // A store that is still empty knows no members. It fills from our own devices, also a Reader's: the
+  // Writers may be away, or that device may be on its way out.
+  return isOwn ? Math.max(level, AccessLevel.Writer) : level;
 }
 
 export function isOwnDevice(

@@ -329,6 +329,19 @@ test("a user's second device finds the group, and is a member at once", async (t
   await eventually(async () => assert.equal(await nameOf(atAnn), 'From the laptop'));
 });
 
+test("a Reader's second device has all that the first has, though no Writer is there", async (t) => {
+  const { ann, bob, atAnn, atBob, groupId } = await annAndBob(t, Reader);
+  const note = await notes(atAnn).save({ noteId: newid(), title: 'By Ann' });
+  const links = connectEngines(ann, bob);
+  await eventually(async () => assert.deepEqual(await notes(atBob).list(), [note]));
+  for (const link of links) link.dispose();
+  const laptop = await openDevice(t, bob);
+  connectEngines(bob, laptop);
+  await eventually(async () =>
+    assert.deepEqual(await notes(laptop.userContext.getDataContext(groupId)).list(), [note]),
+  );
+});
+
 for (const who of ['Bob', 'Ann'] as const) {
   test(`${who} keeps their role across a key rotation that their anchors confirm`, async (t) => {
     const { ann, bob, atAnn, atBob, groupId } = await annAndBob(t, Admin);

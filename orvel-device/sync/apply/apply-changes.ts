@@ -36,7 +36,7 @@ export const TABLES_IN_A_TURN = 20;
 
 export interface Sender {
   readonly deviceId: string;
-  /** Only a Writer's device vouches for changes that bear no signature. */
+  /** Only a Writer's device, or one of the user's own, vouches for changes that bear no signature. */
   readonly isWriter: boolean;
 }
 
