@@ -171,6 +171,9 @@ test('a route opens in its group: at once where it can, else after a switch', as
   await openInGroup('tools/1', groupId);
   await resumeGroupNavigation();
   assert.deepEqual([...state(), stored.size], ['tools/1', groupId, 0]);
+  await openInGroup('identity/activity', userContext.userId);
+  assert.deepEqual(state(), ['identity/activity', groupId]);
+  await openInGroup('tools/1', groupId);
 
   await openInGroup('tools/2', userContext.userId);
   userContext.currentlyActiveGroupId(groupId);

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { getUserContext } from '../../sdk/context/current';
 import { goToTabPath } from './navigate';
 import { canonicalizeRoute } from './routes/canonical-route';
+import { parseIdentityLocation } from './routes/identity-routes';
 import { joinRoute, splitRoute } from './routes/parse-route';
 import { findRoute } from './routes/registry';
 import { activeStoreId, switchGroup } from './switch-group';
@@ -21,7 +22,9 @@ export async function openInGroup(path: string, groupId: string): Promise<boolea
   const isMember = groupId === userId || userContext.groupIds().includes(groupId);
   const target = withGroupParameter(path, groupId);
 
-  if (isMember && findRoute({ path: target, uiCategory: 'screen' })?.opensAnyGroup) {
+  if (groupId === userId && parseIdentityLocation(path)) {
+    goToTabPath(path); // it shows the same in every group
+  } else if (isMember && findRoute({ path: target, uiCategory: 'screen' })?.opensAnyGroup) {
     goToTabPath(target);
   } else if (activeStoreId(userContext) === groupId) {
     goToTabPath(path);
