@@ -38,7 +38,9 @@ export async function importGroupApproval(
   if (personalCopy) validateGroupSecretKey(groupSecretKey, personalCopy);
   // Every member holds the group's key, and could have sent a copy with themselves as its founder.
   if (personalCopy && personalCopy.founderUserId !== group.founderUserId) {
-    throw new Error('You already have a group with this id and another founder');
+    throw new Error(
+      'You already have a group with this id and another founder, so one of the two is an imitation. Ask whoever invited you, in person, who founded theirs. If yours is the false one, leave it, and let them found a new group for you all.',
+    );
   }
   await assertFounderKey(userDataContext, approval);
 
