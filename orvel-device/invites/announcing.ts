@@ -3,6 +3,7 @@ import { classifyInvite, describeInviteRow } from '../../sdk/data/invite-standin
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { NOTIFICATION_TITLE_MAX } from '../../sdk/data/notifications/notifications';
 import { Allowance } from '../../sdk/util/allowance';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { cutText } from '../../sdk/util/text';
 import type { NotificationsService } from '../notifications/notifications-service';
 
@@ -12,13 +13,15 @@ const HOUR_MS = 3_600_000;
 
 /**
  * Notifies the user of each invite and request that waits for their decision, until they have made
- * it. Answers how to stop.
+ * it. Answers how to stop, which completes when nothing is being written any more.
  */
 export function announceInvites(
   { userId, userDataContext }: UserContext,
   notifications: Pick<NotificationsService, 'notify' | 'retract'>,
-): () => void {
+): () => Promise<void> {
   const allowance = new Allowance(ANNOUNCED_AN_HOUR, HOUR_MS);
+  // In turn: a notification that came after its retraction would stay.
+  const turns = new KeyedQueue();
   const source = { groupId: userId };
 
   async function follow(invite: Invite): Promise<void> {
@@ -48,7 +51,12 @@ export function announceInvites(
     const { op, source: origin, dataObject: invite } = change;
     // The device that wrote the row tells all of them.
     if (op === 'delete' || origin === 'remote' || invite.direction === 'out') return;
-    follow(invite).catch((error) => console.error('[invites] could not announce one', error));
+    turns
+      .run(userId, () => follow(invite))
+      .catch((error) => console.error('[invites] could not announce one', error));
   });
-  return () => changes.unsubscribe();
+  return () => {
+    changes.unsubscribe();
+    return turns.idle();
+  };
 }

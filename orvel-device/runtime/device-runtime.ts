@@ -67,7 +67,7 @@ export class DeviceRuntime {
   readonly statusMonitor = new StatusMonitor(this);
   readonly #databases: OpenDatabases;
   readonly #stopFollowingNames: () => void;
-  readonly #stopAnnouncingInvites: () => void;
+  readonly #stopAnnouncingInvites: () => Promise<void>;
   #disposal: Promise<void> | undefined;
 
   constructor({ userContext, localDevice, databases, databaseFiles, chunkStorage }: RuntimeParts) {
@@ -124,13 +124,13 @@ export class DeviceRuntime {
   async #dispose(): Promise<void> {
     runtimesByUserContext.delete(this.userContext);
     this.#stopFollowingNames();
-    this.#stopAnnouncingInvites();
     this.statusMonitor.dispose();
     this.mailbox.dispose();
     this.notifications.dispose();
     this.mentionWatch.dispose();
     try {
       await this.invites.dispose();
+      await this.#stopAnnouncingInvites();
       await disposeScheduler(this.userContext);
       await this.connectionManager.dispose();
       await this.mesh.dispose();
