@@ -7,8 +7,8 @@ import { StatusMonitor } from '../diagnostics/status-monitor';
 import { FileService } from '../files/file-service';
 import type { HostChunkStorage } from '../files/host-chunk-storage';
 import { LocalFolders } from '../folders/local-folders';
-import { announceInvites } from '../invites/announcing';
 import { InvitesService } from '../invites/invites-service';
+import { announceMembershipNews } from '../invites/membership-news';
 import { MentionWatch } from '../mentions/mention-watch';
 import { Mesh } from '../mesh/mesh';
 import type { ConnectionManager, PeerGroupDevice } from '../net/connection-manager';
@@ -67,7 +67,7 @@ export class DeviceRuntime {
   readonly statusMonitor = new StatusMonitor(this);
   readonly #databases: OpenDatabases;
   readonly #stopFollowingNames: () => void;
-  readonly #stopAnnouncingInvites: () => Promise<void>;
+  readonly #stopMembershipNews: () => Promise<void>;
   #disposal: Promise<void> | undefined;
 
   constructor({ userContext, localDevice, databases, databaseFiles, chunkStorage }: RuntimeParts) {
@@ -99,7 +99,7 @@ export class DeviceRuntime {
     this.invites = new InvitesService(this, this.mailbox);
     this.notifications = new NotificationsService(this);
     this.#joinNotificationsToMailbox();
-    this.#stopAnnouncingInvites = announceInvites(userContext, this.notifications);
+    this.#stopMembershipNews = announceMembershipNews(userContext, this.notifications);
     this.#stopFollowingNames = followNames(userContext, localDevice);
     runtimesByUserContext.set(userContext, this);
   }
@@ -130,7 +130,7 @@ export class DeviceRuntime {
     this.mentionWatch.dispose();
     try {
       await this.invites.dispose();
-      await this.#stopAnnouncingInvites();
+      await this.#stopMembershipNews();
       await disposeScheduler(this.userContext);
       await this.connectionManager.dispose();
       await this.mesh.dispose();

@@ -69,6 +69,13 @@ function handIn(carrier: Peer, to: Peer, message: InviteMessage, signer: PeerSet
   return carrier.call('ask', to.deviceId, INVITE_CALL, envelope);
 }
 
+/** The titles of the notifications that the user has yet to deal with. */
+async function announced(peer: Peer): Promise<string[]> {
+  const { tools } = contractOn<NotificationsContract>(peer, getNotificationsContractDefinition());
+  const { notifications } = await tools.listNotifications({ activeOnly: true });
+  return notifications.map(({ title }) => title);
+}
+
 function joinRequest(token: OrvelInvite, requester: PeerSetup): InviteMessage {
   const from = { requester: identityOf(requester), requesterDeviceId: newid() };
   return { kind: 'group-join-request', token, ...from };
@@ -220,19 +227,14 @@ test('an invite is announced on every device of the user, until it is answered',
   await phone.call('connect', bob.address);
   await bob.call('connect', ann.address);
   await eventually(async () => assert.ok((await ann.call('contact', bob.userId)).name));
-  const announced = async (peer: Peer) => {
-    const { tools } = contractOn<NotificationsContract>(peer, getNotificationsContractDefinition());
-    const { notifications } = await tools.listNotifications({ activeOnly: true });
-    return notifications.map(({ title, link }) => [title, link]);
-  };
-  const both = (expected: string[][]) =>
+  const both = (expected: string[]) =>
     eventually(async () => {
       assert.deepEqual([await announced(bob), await announced(phone)], [expected, expected]);
     });
 
   const groupId = await foundWithNotes(ann, 'Team');
   await invitesOn(ann).inviteContactToGroup({ groupId, userId: bob.userId, role: Writer });
-  await both([['Ann invited you to Team', 'identity/activity']]);
+  await both(['Ann invited you to Team']);
   const { inviteId } = await rowOn(phone, { mode: 'direct' });
   await invitesOn(phone).acceptInvite({ inviteId });
   await both([]);
@@ -256,6 +258,9 @@ test('a removed member asks again by the same link, and a person decides', async
     assert.equal(await bob.call('roleOf', groupId, bob.userId), undefined),
   );
   await assert.rejects(bob.call('saveMany', 1, groupId), /isn't a Writer in the group/);
+  await eventually(async () =>
+    assert.deepEqual(await announced(bob), ['You are no longer a member of Team']),
+  );
   assert.equal((await bobs.acceptInvite({ token })).result.status, 'pending');
   const request = await rowOn(ann, { groupId, name: 'Bob', status: 'pending' });
   assert.equal(await ann.call('roleOf', groupId, bob.userId), undefined);

@@ -1,0 +1,80 @@
+import type { UserContext } from '../../sdk/context/user-context';
+import { Groups } from '../../sdk/data/groups/groups';
+import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/members';
+import { classifyInvite, describeInviteRow } from '../../sdk/data/invite-standing';
+import { type Invite, Invites } from '../../sdk/data/invites';
+import { NOTIFICATION_TITLE_MAX } from '../../sdk/data/notifications/notifications';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { Allowance } from '../../sdk/util/allowance';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import { cutText } from '../../sdk/util/text';
+import type { NotificationsService } from '../notifications/notifications-service';
+
+/** Whoever has a link to a group can ask to join it under any number of made-up names. */
+const ANNOUNCED_AN_HOUR = 20;
+const HOUR_MS = 3_600_000;
+
+/**
+ * Notifies the user of each invite and request that waits for their decision, until they have made
+ * it, and of groups that they have lost. Answers how to stop, which completes when nothing is being
+ * written any more.
+ */
+export function announceMembershipNews(
+  userContext: UserContext,
+  notifications: Pick<NotificationsService, 'notify' | 'retract'>,
+): () => Promise<void> {
+  const { userId, userDataContext } = userContext;
+  const source = { groupId: userId };
+  const allowance = new Allowance(ANNOUNCED_AN_HOUR, HOUR_MS);
+  // In turn: a notification that came after its retraction would stay.
+  const turns = new KeyedQueue();
+  const inTurn = (announce: () => Promise<unknown>) => {
+    turns
+      .run(userId, announce)
+      .catch((error) => console.error('[invites] could not announce the news', error));
+  };
+
+  /** Several of the user's devices may hear the same news, so each is told `once`. */
+  async function tell(key: string, title: string, about: { body?: string; link: string }) {
+    const texts = { title: cutText(title, NOTIFICATION_TITLE_MAX), ...about };
+    await notifications.notify({ key, once: true, level: 'quiet', ...texts }, source);
+  }
+
+  async function followInvite(invite: Invite): Promise<void> {
+    const key = `invite:${invite.inviteId}`;
+    if (classifyInvite(invite) !== 'attention') await notifications.retract({ key }, source);
+    else if (allowance.take(userId)) {
+      const { title, detail: body } = describeInviteRow(invite);
+      await tell(key, title, { body, link: 'identity/activity' });
+    }
+  }
+
+  async function tellOfRemoval({ groupId, signedAt }: GroupMember): Promise<void> {
+    const group = await Groups(userDataContext).get(groupId);
+    await tell(`removal:${groupId}:${signedAt}`, `You are no longer a member of ${group?.name}`, {
+      body: 'What you have of it stays on your devices, but your changes reach nobody.',
+      link: `identity/groups/${groupId}`,
+    });
+  }
+
+  const subscriptions = [
+    Invites(userDataContext).dataChanged.subscribe(({ op, source: origin, dataObject: invite }) => {
+      // The device that wrote the row tells all of them.
+      if (op === 'delete' || origin === 'remote' || invite.direction === 'out') return;
+      inTurn(() => followInvite(invite));
+    }),
+    userContext.subscribeToDataChangedAcrossAllGroups<GroupMember>(
+      groupMembersTableName,
+      ({ data: { op, source: origin, dataObject: member } }) => {
+        if (op === 'delete' || origin === 'local' || member.userId !== userId) return;
+        if (member.deleted || member.role === GroupMemberRole.None) {
+          inTurn(() => tellOfRemoval(member));
+        }
+      },
+    ),
+  ];
+  return () => {
+    for (const subscription of subscriptions) subscription.unsubscribe();
+    return turns.idle();
+  };
+}
