@@ -14,13 +14,13 @@ import type { Unsigned } from '../../../sdk/data/signing/signed-save';
 import { orvelRootUserId } from '../../../sdk/system/ids';
 import { environmentSetting } from '../../../sdk/util/environment';
 import { isid, newid } from '../../../sdk/util/ids';
-import { KeyedQueue } from '../../../sdk/util/keyed-queue';
 import { camelCaseToHyphens } from '../../../sdk/util/text';
 import { inPackageTurn, isWritersProposal, mayResign, otherDataContexts } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
 import { assertPackageDevTools, installAndBuild, startRepository } from './dev-tools';
 import { deriveRepoSlug, nameToFolderSlug } from './folder-names';
 import { installPackageFromBundles } from './install-bundles';
+import { makeFolder } from './make-folder';
 import { describeFolder, editPackageJson, getPackageInfo, readBundles } from './package-folder';
 import { copyTemplate, fillPlaceholders } from './template';
 
@@ -124,32 +124,6 @@ export async function clonePackage(
     (existing) => (existing ? {} : { description, disabled, remoteRepo }),
   );
   return { ...added, remoteRepo };
-}
-
-/** Two at once would write over each other. */
-const folderTurns = new KeyedQueue();
-
-/**
- * Answers nothing if the folder is there already. It is made beside its place: half a folder, left by
- * a failure or a quit, would pass for the package at every later try, and fail for want of a build.
- */
-function makeFolder<Result>(
-  { fs }: IPackageInstallerDeps,
-  folder: string,
-  make: (unfinished: string) => Promise<Result>,
-): Promise<Result | undefined> {
-  const unfinished = `${folder}.unfinished`;
-  return folderTurns.run(folder, async () => {
-    if (await fs.exists(folder)) return undefined;
-    await fs.remove(unfinished);
-    try {
-      const made = await make(unfinished);
-      await fs.move(unfinished, folder);
-      return made;
-    } finally {
-      await fs.remove(unfinished);
-    }
-  });
 }
 
 async function register(

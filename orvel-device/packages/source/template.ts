@@ -1,6 +1,7 @@
 import { errorMessage } from '../../../sdk/util/errors';
 import { KeyedQueue } from '../../../sdk/util/keyed-queue';
 import type { IPackageInstallerDeps } from '../installer-deps';
+import { makeFolder } from './make-folder';
 
 export type TemplateRefreshFailure = 'offline' | 'could-not-refresh';
 
@@ -55,15 +56,16 @@ export async function copyTemplate(
 }
 
 export async function ensureTemplateCache(
-  { fs, shell, resolvePath, packagesRootDir }: IPackageInstallerDeps,
+  deps: IPackageInstallerDeps,
   repository: string,
 ): Promise<TemplateCache> {
+  const { shell, resolvePath, packagesRootDir } = deps;
   const cachePath = resolvePath(packagesRootDir, CACHE_FOLDER);
-  if (!(await fs.exists(cachePath))) {
-    // Every release has a history of its own, which only a rebase can follow.
-    await shell.exec('git', ['clone', '-c', 'pull.rebase=true', '--', repository, cachePath]);
-    return { cachePath };
-  }
+  // Every release has a history of its own, which only a rebase can follow.
+  const isNew = await makeFolder(deps, cachePath, (folder) =>
+    shell.exec('git', ['clone', '-c', 'pull.rebase=true', '--', repository, folder]),
+  );
+  if (isNew) return { cachePath };
   // Named, or a cache that has lost its own would lead git to a repository around it.
   const git = (...args: string[]) =>
     shell.exec('git', ['--git-dir=.git', ...args], { cwd: cachePath });
