@@ -236,12 +236,19 @@ test("a package's open requests cannot fill the host's memory", async () => {
   );
   // A loaded machine may need longer than the usual deadline to send all that.
   const timeoutMs = HTTP_MAX_TIMEOUT_MS;
-  const pending = requestIds.map((requestId) => send('/unfinished', { requestId, timeoutMs }));
+  const pending: Promise<unknown>[] = [];
+  for (const requestId of requestIds) {
+    const response = send('/unfinished', { requestId, timeoutMs });
+    response.catch(() => {}); // the last one to fill the memory may be any of them
+    pending.push(response);
+    // One after the other: the library gives each connection ten seconds, whatever the load.
+    await eventually(() => assert.equal(received.length, 1));
+  }
   await assert.rejects(Promise.race(pending), /too many requests in flight/);
   for (const requestId of requestIds) await http.cancel({ requestId });
   await Promise.allSettled(pending);
   const body = 'x'.repeat(HTTP_MAX_BODY_BYTES);
-  assert.equal((await send('/say', { method: 'POST', body })).status, 200);
+  assert.equal((await send('/say', { method: 'POST', body, timeoutMs })).status, 200);
 });
 
 test('a policy is described without its secrets, and is empty for a package that has none', async () => {

@@ -153,7 +153,11 @@ export interface SqlDatabase {
   /** Reads inside the transaction see the last committed state, not its own writes. */
   runInTransaction?<Result>(work: () => Result): Result;
   /** Hands over the values of one row after another until `take` says no, and returns the columns. */
-  readWhile?(sql: string, take: (values: unknown[]) => boolean): Promise<string[]>;
+  readWhile?(
+    sql: string,
+    take: (values: unknown[]) => boolean,
+    timeoutMs?: number,
+  ): Promise<string[]>;
   /** For a statement that may never end: it is undone when it takes too long. Other writes wait. */
   execBounded?(sql: string, timeoutMs?: number): Promise<{ changes: number }>;
   isReadOnlyQuery?(sql: string): Promise<boolean>;

@@ -111,7 +111,8 @@ test('a peer that stops reading holds the sender back, from either end', async (
     );
     for (const socket of tap.sockets) socket.uncork();
     await sending;
-    assert.equal(Buffer.compare((await arrived) ?? assert.fail('The link ended'), file), 0);
+    const ended = () => `The link ended: ${sender.closeIntent}, ${receiver.closeIntent}`;
+    assert.equal(Buffer.compare((await arrived) ?? assert.fail(ended()), file), 0);
   }
 });
 

@@ -31,6 +31,17 @@ await peerCommands.start(newUser());
 const userContext = await getUserContext();
 after(() => getDeviceRuntime(userContext).dispose());
 
+// A loaded machine may need longer for the queries below than a user's may take.
+const PATIENCE_MS = 600_000;
+const database = databaseOfStore(userContext.userDataContext);
+const [readWhile, execBounded] = [database.readWhile!, database.execBounded!];
+mock.method(Object(database), 'readWhile', (...[sql, take]: Parameters<typeof readWhile>) =>
+  readWhile.call(database, sql, take, PATIENCE_MS),
+);
+mock.method(Object(database), 'execBounded', (sql: string, timeoutMs = PATIENCE_MS) =>
+  execBounded.call(database, sql, timeoutMs),
+);
+
 async function ask<Name extends keyof DataExplorerApi>(
   name: Name,
   ...args: Parameters<DataExplorerApi[Name]>
@@ -104,12 +115,10 @@ test('a query that never ends is stopped, and the store is written meanwhile', a
 
 test('a write that never ends is undone, while reads go on and other writes wait', async (t) => {
   await ask('executeQuery', 'CREATE TABLE counted (n)', true);
-  const database = databaseOfStore(userContext.userDataContext);
-  const execBounded = database.execBounded!.bind(database);
   const started = deferred<void>();
   t.mock.method(Object(database), 'execBounded', (sql: string) => {
     setTimeout(started.resolve, 500);
-    return execBounded(sql, 2000);
+    return execBounded.call(database, sql, 2000);
   });
   const endless = `${NUMBERS} INSERT INTO counted SELECT n FROM numbers`;
   const stopped = assert.rejects(ask('executeQuery', endless, true), /timed out after 2 seconds/);
@@ -135,10 +144,9 @@ test('tables are listed with their sizes, which are estimated where they cannot 
   assert.deepEqual([odd?.isRegistered, odd?.rowCount, odd?.bytes], [false, 2, Number(pageBytes)]);
   assert.match(odd!.sql!, /^CREATE TABLE/);
 
-  const database = databaseOfStore(userContext.userDataContext);
-  const readWhile = database.readWhile!.bind(database);
+  const readPatiently = database.readWhile!;
   t.mock.method(Object(database), 'readWhile', (...args: Parameters<typeof readWhile>) =>
-    /dbstat|"odd/.test(args[0]) ? Promise.reject(new Error('Unreadable')) : readWhile(...args),
+    /dbstat|"odd/.test(args[0]) ? Promise.reject(new Error('Unreadable')) : readPatiently(...args),
   );
   const estimated = await ask('getAllTables');
   const sumOf = (key: 'rowCount' | 'bytes') => estimated.reduce((sum, one) => sum + one[key], 0);

@@ -64,11 +64,15 @@ export class DBServer implements TransactionalDatabase {
   }
 
   /** In a process of its own, which is stopped when the statement takes too long. */
-  async readWhile(sql: string, take: (values: unknown[]) => boolean): Promise<string[]> {
+  async readWhile(
+    sql: string,
+    take: (values: unknown[]) => boolean,
+    timeoutMs?: number,
+  ): Promise<string[]> {
     await this.openDb();
     allowedPragmaOf(sql);
     const path = storeFilePath(this.userId, this.groupId);
-    return readApart({ path, key: await this.#getDbSecret(), sql }, take);
+    return readApart({ path, key: await this.#getDbSecret(), sql, timeoutMs }, take);
   }
 
   async exec(sql: string, params: SqlParams = []): Promise<{ changes: number }> {
