@@ -125,6 +125,27 @@ test('a dead link is found by its ping, and gives way to a worse one that lives'
   await eventually(() => assert.equal(low.linkTo(high), undefined));
 });
 
+test('a ping that is stuck behind a file on its way out is no sign of death, until that stands still', async (t) => {
+  const [a, b] = await ownDevices(t);
+  const { client, clientWire } = await handshaken(a, b);
+  await a.connectionManager.addConnection(client);
+  const link = a.linkTo(b)!;
+  await link.probe();
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
+  clientWire.peer = undefined;
+  clientWire.bufferedAmount = 2_000_000;
+  const isAliveAfter = (unsentBytes: number) => {
+    const probe = link.probe();
+    clientWire.bufferedAmount = unsentBytes;
+    t.mock.timers.tick(PING_TIMEOUT_MS);
+    return probe;
+  };
+  const isAliveWhileMoving = await isAliveAfter(1_000_000);
+  const isAliveAtAStandstill = await isAliveAfter(1_001_000); // with the ping itself
+  t.mock.timers.reset();
+  assert.deepEqual([isAliveWhileMoving, isAliveAtAStandstill], [true, false]);
+});
+
 test('the wrong device answering is left before it learns who called', async (t) => {
   const [a, b] = await ownDevices(t);
   const dial = (wanted: { deviceId: string; userId: string }, address = b.address) =>

@@ -7,6 +7,8 @@ export const PING_TIMEOUT_MS = 10_000;
 /** Best first. A relay's socket has no transport type of its own. */
 const PATHS: readonly TransportType[] = ['ws', 'wt', 'wrtc', 'unknown'];
 const NEWEST_SAMPLE_WEIGHT = 0.2;
+/** More than pings and notices, which a dead link takes as well as a living one. */
+const LARGE_BACKLOG_BYTES = 64 * 1024;
 
 /**
  * The transport side of a connected device: one verified connection, with its path, latency and
@@ -86,8 +88,12 @@ export class DeviceLink {
   }
 
   async #ping(): Promise<boolean> {
-    const bytesReceived = () => this.connection.socket.stats?.bytesReceived;
+    const { socket } = this.connection;
+    const bytesReceived = () => socket.stats?.bytesReceived;
+    const bytesGone = () => (socket.stats?.bytesSent ?? 0) - (socket.unsentBytes ?? 0);
     const receivedBefore = bytesReceived();
+    const goneBefore = bytesGone();
+    const hasBacklog = (socket.unsentBytes ?? 0) > LARGE_BACKLOG_BYTES;
     try {
       const roundTripMs = await withTimeout(this.connection.ping(), PING_TIMEOUT_MS, 'No answer');
       this.latencyMs = this.latencyMs ? blend(this.latencyMs, roundTripMs) : roundTripMs;
@@ -95,8 +101,11 @@ export class DeviceLink {
       return true;
     } catch {
       this.errorRate = blend(this.errorRate, 1);
-      // On a slow line the answer can be stuck behind a file that is still arriving.
-      if (this.isOpen && bytesReceived() !== receivedBefore) return true;
+      // On a slow line the answer can be stuck behind a file that is still arriving, and the ping
+      // behind one that is still leaving.
+      const isMoving =
+        bytesReceived() !== receivedBefore || (hasBacklog && bytesGone() > goneBefore);
+      if (this.isOpen && isMoving) return true;
       this.connection.closeIntent ??= 'unresponsive';
       this.connection.closeLocal();
       return false;

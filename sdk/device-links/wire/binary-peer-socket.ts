@@ -109,6 +109,10 @@ export class BinaryPeerSocket implements PeerSocket {
     return this.#sealer !== undefined && this.#opener !== undefined;
   }
 
+  get unsentBytes(): number {
+    return this.#transport.getBufferedAmount?.() ?? 0;
+  }
+
   get isStranger(): boolean {
     return this.#renewal !== undefined || this.#isStranger();
   }
@@ -259,7 +263,7 @@ export class BinaryPeerSocket implements PeerSocket {
   }
 
   #isPeerBehind(): boolean {
-    return (this.#transport.getBufferedAmount?.() ?? 0) > this.#profile.lowWaterMark;
+    return this.unsentBytes > this.#profile.lowWaterMark;
   }
 
   #parse(read: () => void): void {

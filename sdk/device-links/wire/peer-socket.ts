@@ -20,6 +20,8 @@ export interface PeerSocket {
   readonly connected: boolean;
   readonly transportType: TransportType;
   readonly stats?: SocketStats;
+  /** What the peer is too slow to take. */
+  readonly unsentBytes?: number;
   readonly frameCipherArmed?: boolean;
   /** Sends a call. Answers the function that stops waiting for its answer. */
   emit(eventName: string, args: unknown, callback: AnswerCallback): () => void;
