@@ -67,7 +67,10 @@ export async function openSocketIO<Wrapped>(
   vetListener(socket, new URL(address).pathname);
   const opened = new Promise<Wrapped>((resolve, reject) => {
     socket.once('connect_error', reject);
-    socket.io.engine.once('close', () => reject(new Error(`${address} closed the connection`)));
+    // After the library has told why, if it can: it closes before it tells.
+    socket.io.engine.once('close', () =>
+      queueMicrotask(() => reject(new Error(`${address} closed the connection`))),
+    );
     socket.once('connect', () => resolve(wrap(socket)));
   });
   try {
