@@ -71,7 +71,7 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
   /** Whatever an Admin has approved counts for as long as they are one. */
   async function offerToVouch(): Promise<void> {
     if (role < GroupMemberRole.Admin) return;
-    const signedByKey = hasOtherKey({ member, user }) ? member.publicKey : user?.publicKey;
+    const signedByKey = user && !hasOtherKey({ member, user }) ? user.publicKey : member.publicKey;
     if (!signedByKey || !(await hasApprovals(store, signedByKey))) return;
     if (window.confirm(vouchQuestion(name))) await Groups(store).resignAuthority({ signedByKey });
   }
