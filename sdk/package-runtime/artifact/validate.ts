@@ -34,6 +34,8 @@ const MANIFEST_KEYS = [
   'executionMode',
   'guestApi',
 ];
+/** Loading a package and installing it both ask, and the check is the largest part of either. */
+const checkedManifests = new WeakSet<object>();
 const APP_NAV_KEYS = ['name', 'displayName', 'iconClassName', 'navigationPath', 'color'];
 
 /**
@@ -63,7 +65,9 @@ export function assertIsolatedPackageArtifact(
     isFilledText(providerSource) || (typeof providerSource === 'string' && needsNoCode(manifest)),
     'Package artifact.providerSource must be a non-empty string',
   );
+  if (!strict && checkedManifests.has(manifest)) return;
   validateManifest(manifest, strict);
+  checkedManifests.add(manifest);
 }
 
 function checkCurrentGuestApi({ guestApi, packageId }: Unchecked, packageName?: string): void {
