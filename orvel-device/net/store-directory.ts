@@ -173,9 +173,11 @@ export class StoreDirectory {
 /** In a group only a signed row says whose a device is; a device that we met has proven it. */
 async function readMemberDevices(group: DataContext, met: DeviceRow[]): Promise<Sighting[]> {
   const { roles, keys } = await getGroupAuthority(group.userContext, group.dataContextId);
-  const claimed = (await Devices(group).list()).filter((row) =>
-    isDeviceOwnerSigned(row, keys.get(row.userId)),
-  );
+  const claimed: DeviceRow[] = [];
+  // A page at a time: any Writer can note devices without end, and few are claimed by a member.
+  for await (const row of Devices(group).cursor()) {
+    if (isDeviceOwnerSigned(row, keys.get(row.userId))) claimed.push(row);
+  }
   return [...met, ...claimed].flatMap((row) => {
     const publicKey = keys.get(row.userId);
     const isMember = (roles.get(row.userId) ?? GroupMemberRole.None) >= GroupMemberRole.Reader;

@@ -132,23 +132,25 @@ test('a profile under the id of somebody who has yet to join does not shut them 
   }
 });
 
-test('a Reader can sign for no more devices than anybody has', async () => {
-  const { bob, a, b } = await groupOf(Reader);
-  const seen = { firstSeen: new Date(), lastSeen: new Date(), trustLevel: TrustLevel.Self };
-  const claim = () => {
-    const device = { deviceId: newid(), userId: bob.userId };
-    const { signature } = addSignatureToObject(deviceOwnerStatement(device), bob.keys.secretKey);
-    return { ...device, ...seen, ownerSignature: signature.split(':')[1] };
-  };
-  // What others note under the Reader's id takes none of that room.
-  const note = () => ({ deviceId: newid(), userId: bob.userId, ...seen });
-  await Devices(a.dataContext).bulkSave(Array.from({ length: MAX_DEVICES_OF_A_USER }, note));
-  for (const count of [MAX_DEVICES_OF_A_USER - 20, 50]) {
-    await Devices(b.dataContext).bulkSave(Array.from({ length: count }, claim));
-    await a.pullFrom(b);
-  }
-  assert.equal(await Devices(a.dataContext).count(), 2 * MAX_DEVICES_OF_A_USER);
-});
+for (const [name, role] of Object.entries({ Reader, Writer })) {
+  test(`a ${name} can sign for no more devices than anybody has`, async () => {
+    const { bob, a, b } = await groupOf(role);
+    const seen = { firstSeen: new Date(), lastSeen: new Date(), trustLevel: TrustLevel.Self };
+    const claim = () => {
+      const device = { deviceId: newid(), userId: bob.userId };
+      const { signature } = addSignatureToObject(deviceOwnerStatement(device), bob.keys.secretKey);
+      return { ...device, ...seen, ownerSignature: signature.split(':')[1] };
+    };
+    // What others note under the member's id takes none of that room.
+    const note = () => ({ deviceId: newid(), userId: bob.userId, ...seen });
+    await Devices(a.dataContext).bulkSave(Array.from({ length: MAX_DEVICES_OF_A_USER }, note));
+    for (const count of [MAX_DEVICES_OF_A_USER - 20, 50]) {
+      await Devices(b.dataContext).bulkSave(Array.from({ length: count }, claim));
+      await a.pullFrom(b);
+    }
+    assert.equal(await Devices(a.dataContext).count(), 2 * MAX_DEVICES_OF_A_USER);
+  });
+}
 
 test('a signed row that comes before its grant is written when the grant comes', async () => {
   const { a, b, group } = await groupOf(Reader);

@@ -93,7 +93,9 @@ export async function dropExcessDevices(
   for (const [recordId, changes] of records) {
     const { active, stored } = rows.readRecord(recordId);
     if (stored) continue;
-    const userId = String(rowOf(activeOf([...active, ...changes])).userId);
+    const row = rowOf(activeOf([...active, ...changes]));
+    if (!row.ownerSignature) continue;
+    const userId = String(row.userId);
     const count = countsByUserId.get(userId) ?? (await countDevicesOf(dataContext, userId));
     countsByUserId.set(userId, count + 1);
     if (count >= MAX_DEVICES_OF_A_USER) records.delete(recordId);

@@ -158,7 +158,9 @@ async function applyPart(
     else records.delete(recordId);
     hasDeferred ||= vouched.length === 0 && mayComeToCount;
   }
-  if (tableName === DEVICES_TABLE && !isWriter) await dropExcessDevices(context, rows, records);
+  if (tableName === DEVICES_TABLE && context.store.groupId) {
+    await dropExcessDevices(context, rows, records);
+  }
   const options = { finish, holdsRefused: isWriter };
   const hasDropped = await writeRecords(
     context,
