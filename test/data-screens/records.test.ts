@@ -268,4 +268,19 @@ test('a hostile row neither covers nor floods the list, and a Reader is told tha
   await app.button('Delete').click();
   await untilBoxes(/^Are you sure/, `Delete ${refusal}`);
   assert.deepEqual(await app.host.call('valueTypes'), [row]);
+
+  const name = 'long '.repeat(1000);
+  const cut = String.raw`(long )+… \(5000 characters\)$`;
+  await founder.call('renameGroup', groupId, name);
+  await app.button(new RegExp(`^Current group: ${cut}`)).waitFor();
+});
+
+test('a package of any name is listed by the beginning of it', async () => {
+  await enterNewGroup('Names');
+  const groupId = await app.page.evaluate<string>(
+    'OrvelSDK.getUserContext().then((context) => context.currentlyActiveGroupId())',
+  );
+  await app.host.call('storePackage', {}, { name: 'long '.repeat(1000) }, groupId);
+  await app.goTo('packages');
+  await app.link(/^(long )+… \(5000 characters\)$/).waitFor();
 });

@@ -3,6 +3,7 @@ import type { Table } from '../../../sdk/orm/table/table';
 import type { Row } from '../../../sdk/orm/types';
 import { errorMessage } from '../../../sdk/util/errors';
 import { newid } from '../../../sdk/util/ids';
+import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
 import { glyphOf, Icon } from '../../components/icon';
 import { ListScreen } from '../../components/lists/list-screen';
 import { mainContentPath } from '../../navigation/main-content-path';
@@ -52,7 +53,9 @@ function TableList({ table, segment }: { table: Table; segment: string }) {
         <div className="py-1 text-truncate">
           <Icon name={glyphOf(iconClassName) ?? 'bi-question'} />
           &nbsp;
-          <a href={`#${pathOf(row)}`}>{typeof row.name === 'string' ? row.name : '<empty-name>'}</a>
+          <a href={`#${pathOf(row)}`}>
+            {typeof row.name === 'string' ? abridged(row.name, SUMMARY_MAX_LENGTH) : '<empty-name>'}
+          </a>
         </div>
       )}
     />

@@ -1,5 +1,6 @@
 import { resolveDataContext } from '../../../sdk/context/current';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
+import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
 import { useDropdown } from '../../base/hooks/use-dropdown';
 import { useObservable } from '../../base/hooks/use-observable';
 import { useRows } from '../../base/hooks/use-rows';
@@ -28,7 +29,9 @@ export function GroupSwitcher({ isMobile = false }: { isMobile?: boolean }) {
   const [activeId] = useObservable(userContext.currentlyActiveGroupId);
   const { isOpen, close, rootProps, toggleProps } = useDropdown();
   const active = groups.find(({ groupId }) => groupId === activeId) ?? PERSONAL;
-  const label = `Current group: ${active.name}`;
+  // Another member has named it, and every window shows it.
+  const activeName = abridged(active.name, SUMMARY_MAX_LENGTH);
+  const label = `Current group: ${activeName}`;
 
   const itemOf = (choice: Choice) => (
     <MenuItem
@@ -40,7 +43,7 @@ export function GroupSwitcher({ isMobile = false }: { isMobile?: boolean }) {
       }}
     >
       <GroupIcon name={choice.iconClassName} />
-      <span className="text-truncate">{choice.name}</span>
+      <span className="text-truncate">{abridged(choice.name, SUMMARY_MAX_LENGTH)}</span>
     </MenuItem>
   );
 
@@ -56,7 +59,7 @@ export function GroupSwitcher({ isMobile = false }: { isMobile?: boolean }) {
         {...toggleProps}
       >
         <GroupIcon name={active.iconClassName} />
-        {!isMobile && <span className="text-truncate">{active.name}</span>}
+        {!isMobile && <span className="text-truncate">{activeName}</span>}
         <Icon name="bi-chevron-down" className="small" />
       </button>
       {isOpen && (
