@@ -27,7 +27,9 @@ export function parseWithoutEmptyFields(schema: z.ZodTypeAny | undefined, value:
 /** Its non-empty fields, without what every object inherits: a field may be named "constructor". */
 export function toParse(schema: z.ZodTypeAny, value: unknown): unknown {
   const given = withoutEmptySchemaFields(schema, value);
-  return isPlainObject(given) ? Object.assign(Object.create(null), given) : given;
+  // Any other schema may answer this very value, which the package then works with.
+  const isCopied = isObjectSchema(unwrapSchema(schema).core) && isPlainObject(given);
+  return isCopied ? Object.assign(Object.create(null), given) : given;
 }
 
 function withoutEmptyMembers(schema: z.AnyZodObject, value: unknown): unknown {

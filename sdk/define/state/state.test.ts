@@ -6,7 +6,7 @@ import { deferred } from '../../util/deferred';
 import { nextTurn } from '../../util/timers';
 import type { GuestContext } from '../guest-interface';
 import { setPackageContext } from '../package-context';
-import { withoutEmptySchemaFields } from '../schema/empty-fields';
+import { parseWithoutEmptyFields, withoutEmptySchemaFields } from '../schema/empty-fields';
 import { bindPackageEvents, defineEvent } from './events';
 import { defineObservable, inMemoryObservableWriter, servePackageObservables } from './observables';
 import { bindPackageVars, deviceVar, readPackageVar, userVar, writePackageVar } from './variables';
@@ -49,6 +49,7 @@ test('empty fields go where they may be absent, and an unchanged value stays its
   const schema = z.object({ list: inner.array(), one: inner.nullable().optional() });
   const untouched = { list: [{ b: null }], other: null };
   assert.equal(withoutEmptySchemaFields(schema, untouched), untouched);
+  assert.equal(parseWithoutEmptyFields(z.unknown(), untouched), untouched);
   assert.deepEqual(withoutEmptySchemaFields(schema, { list: [{ a: null, b: null }], one: null }), {
     list: [{ b: null }],
   });
