@@ -211,6 +211,18 @@ test('closing leaves nothing in the log, also while it is being copied', async (
   }
 });
 
+test('a vacuum shrinks the file, also when it is asked for while the log is being copied', async () => {
+  const db = await storeWithNote();
+  for (let delayMs = 5; delayMs < 35; delayMs += 5) {
+    await db.exec('INSERT INTO Notes VALUES (hex(randomblob(20000000)))');
+    await sleep(delayMs);
+    await db.exec('DELETE FROM Notes');
+    await db.vacuum();
+    assert.ok(statSync(storeFilePath(db.userId)).size < 100_000, `after ${delayMs} ms`);
+  }
+  db.close();
+});
+
 test('a store that was made with small pages still opens, and keeps them', async () => {
   const db = testDatabase();
   const older = new Database(storeFilePath(db.userId));

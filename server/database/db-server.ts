@@ -161,8 +161,11 @@ export class DBServer implements TransactionalDatabase {
     await this.openDb();
     const key = await this.#getDbSecret();
     while (this.#otherWriter !== undefined) await this.whenWritable();
-    this.#opened(NOT_OPEN);
-    const writing = write(storeFilePath(this.userId, this.groupId), key);
+    const { log } = this.#opened(NOT_OPEN);
+    const writing = log.whenIdle().then(() => {
+      this.#opened(NOT_OPEN); // it may have been closed, and its file removed
+      return write(storeFilePath(this.userId, this.groupId), key);
+    });
     this.#holdWrites(writing);
     return writing;
   }
@@ -186,7 +189,9 @@ export class DBServer implements TransactionalDatabase {
       const holdWrites = (until: Promise<void>) => {
         if (this.#otherWriter === undefined) this.#holdWrites(until);
       };
-      this.#connections = { writer, reader, log: new StoreLog({ path, key, writer, holdWrites }) };
+      const isHeld = () => this.#otherWriter !== undefined;
+      const log = new StoreLog({ path, key, writer, holdWrites, isHeld });
+      this.#connections = { writer, reader, log };
     } catch (error) {
       writer.close();
       throw error;

@@ -15,6 +15,7 @@ interface StoreLogOptions {
   writer: Connection;
   /** Lets no write begin until `until` settles. */
   holdWrites(until: Promise<void>): void;
+  isHeld(): boolean;
 }
 
 /** Keeps the write-ahead log of an open store short. */
@@ -33,6 +34,11 @@ export class StoreLog {
   noteWrite(): void {
     this.#hasGrown = true;
     if (!this.#isWatching) void this.#watch();
+  }
+
+  /** While writes are held, no further checkpoint begins after that. */
+  async whenIdle(): Promise<void> {
+    await this.#checkpoint?.ended;
   }
 
   /** Call it before the store's own connections are closed. */
@@ -54,7 +60,11 @@ export class StoreLog {
   }
 
   async #shorten(): Promise<void> {
-    const { path, key, writer, holdWrites } = this.#options;
+    const { path, key, writer, holdWrites, isHeld } = this.#options;
+    if (isHeld()) {
+      this.#hasGrown = true; // to look again: beside a checkpoint, a vacuum could not empty the log
+      return;
+    }
     const { pageCount, copiedCount } = writer.logLength();
     if (pageCount - copiedCount < PAGES_BETWEEN_CHECKPOINTS) return;
     this.#checkpoint = checkpointInThread(path, key);
