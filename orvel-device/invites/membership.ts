@@ -59,8 +59,8 @@ export async function roleOf(
 }
 
 /**
- * Whether the user is in the group. Nobody tells a member that they were removed, but the inviter's
- * devices, while they are connected, name the stores that they let us read.
+ * Whether the user is in the group. This device may not have heard yet that they were removed, but the
+ * inviter's, while they are connected, name the stores that they let us read.
  */
 export async function isStillMember(
   { userContext, localDevice, network }: InviteContext,

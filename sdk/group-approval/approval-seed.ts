@@ -1,5 +1,6 @@
 import type { DataContext } from '../context/data-context';
-import { type GroupAuthority, getGroupAuthority, groupSigner } from '../data/authority/authority';
+import { getGroupAuthority } from '../data/authority/authority';
+import { chainOfGrants } from '../data/authority/grant-chain';
 import { type GroupMember, GroupMembers } from '../data/groups/members';
 import { sameUserIdentity } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
@@ -51,19 +52,4 @@ export async function introduceUser(
     if (isPlaceholder && user.signature) await personalUsers.save({ ...user });
   }
   await Users(groupContext).save({ ...user }, options);
-}
-
-/** The user, whoever granted their role, and so on up to the founder. */
-function chainOfGrants(
-  userId: string,
-  adminsByUserId: ReadonlyMap<string, GroupMember>,
-  authority: GroupAuthority,
-): Set<string> {
-  const chain = new Set([userId]);
-  for (const link of chain) {
-    const membership = adminsByUserId.get(link);
-    const granter = membership && groupSigner(authority, membership)?.signer;
-    if (granter) chain.add(granter);
-  }
-  return chain;
 }

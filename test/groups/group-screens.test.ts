@@ -159,7 +159,7 @@ test('an Admin offers no role above their own, and cannot take one', async () =>
   );
   const ownRole = memberRow(bob, 'Bob Baker').getByRole('combobox');
   const refusal = await dialogOf(bob, () => ownRole.selectOption('Owner'));
-  assert.equal(refusal, 'Failed to update member role.');
+  assert.match(refusal, /would end your own/);
   assert.equal(await ownRole.inputValue(), String(GroupMemberRole.Admin));
 });
 

@@ -9,6 +9,7 @@ import type { DataFilter, SaveOptions, UniqueConflictResolution } from '../../or
 import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
 import { followerOf } from '../authority/followers';
+import { chainOfGrants } from '../authority/grant-chain';
 import { roleInGroupAuthority } from '../authority/queries';
 import { groupMembersTableName } from '../authority/tables';
 import { rowSignerSlot } from '../signing/row-signer-slot';
@@ -41,6 +42,9 @@ const signerSlot = rowSignerSlot<RowSigner<GroupMember>>(
   'Group member signing must be enabled to sign and save group members. Call GroupMembersTable.enableGroupMemberSigning(fn) to enable it.',
 );
 
+export const ENDS_OWN_ROLE =
+  'A role counts only while whoever gave it keeps theirs, so this change would end your own. Ask the founder, or somebody else in charge, to make it.';
+
 /** Each row grants a role to a user's key, under the signature of a member who may grant it. */
 export class GroupMembersTable extends Table<GroupMember> {
   /** Set in the window, where the host applies the rules. */
@@ -57,6 +61,7 @@ export class GroupMembersTable extends Table<GroupMember> {
 
   @ProxyClientTableMethodCalls()
   async signAndSave(member: Unsigned<GroupMember>, options?: SaveOptions): Promise<GroupMember> {
+    if (await this.endsOwnRole(member)) throw new Error(ENDS_OWN_ROLE);
     const signer = signerSlot.get();
     const stored =
       (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
@@ -70,6 +75,26 @@ export class GroupMembersTable extends Table<GroupMember> {
   async roleOf(userId: string): Promise<GroupMemberRole> {
     if (!this.groupId) return GroupMemberRole.None;
     return roleInGroupAuthority(await followerOf(await dataContextOfTable(this)).current(), userId);
+  }
+
+  /**
+   * Whether it would cost the signed-in user their own role to sign this change: a role counts while
+   * its granter's does, and two that rest on each other are both gone.
+   */
+  @ProxyClientTableMethodCalls()
+  async endsOwnRole({ userId, role }: Pick<GroupMember, 'userId' | 'role'>): Promise<boolean> {
+    const ownUserId = await signedInUserId(this);
+    const isLeaving = userId === ownUserId && role <= GroupMemberRole.None;
+    if (!this.groupId || isLeaving) return false;
+    const authority = await followerOf(await dataContextOfTable(this)).current();
+    const held = authority.roles.get(userId) ?? GroupMemberRole.None;
+    if (authority.founderUserId === ownUserId || held < GroupMemberRole.Admin) return false;
+    const admins = await this.list({
+      deleted: { $ne: true },
+      role: { $gte: GroupMemberRole.Admin },
+    });
+    const adminsByUserId = new Map(admins.map((admin) => [admin.userId, admin]));
+    return chainOfGrants(ownUserId, adminsByUserId, authority).has(userId);
   }
 
   /** A delete carries no signature, so a removal is a signed row that says so. */

@@ -5,10 +5,13 @@ import { packageRow, packageVersionRow } from '../../../test/support/package-row
 import {
   addMember,
   foundGroup,
+  type Identity,
+  joinGroup,
   newIdentity,
   openPerson,
   rotated,
   signAs,
+  signedMembership,
 } from '../../../test/support/people';
 import { votesTable } from '../../../test/support/signed-table';
 import { signedByKey } from '../../crypto/signatures';
@@ -23,7 +26,7 @@ import { Groups } from './groups';
 import { GroupMembers, membershipFilter } from './members';
 import { resignGroupAuthority, resignSignedPackageRows } from './re-sign';
 
-const { None, Writer } = GroupMemberRole;
+const { None, Writer, Admin } = GroupMemberRole;
 
 async function groupAfterRotation() {
   const [ann, bob] = [await openPerson('Ann'), newIdentity('Bob')];
@@ -70,6 +73,45 @@ test("signing again gives nobody's role to a key that others have put in under t
   await writeResolvedUserKey(group, planted);
   await Groups(group).resignAuthority();
   assert.equal((await GroupMembers(group).get(groupMemberId))?.publicKey, bob.keys.publicKey);
+});
+
+test('an Admin vouches for nobody on whose word they are in the group themselves', async () => {
+  const [ann, cat, bob, dan] = [
+    await openPerson('Ann'),
+    newIdentity('Cat'),
+    newIdentity('Bob'),
+    newIdentity('Dan'),
+  ];
+  const anns = await foundGroup(ann);
+  const groupId = anns.dataContextId;
+  await addMember(anns, bob, Admin);
+  const eve = await openPerson('Eve');
+  const group = await joinGroup(anns, eve, Writer);
+  const byBob = (member: Identity, role: GroupMemberRole) =>
+    signedMembership(groupId, bob, member, role, { signedAt: Date.now() + 1 });
+  // Ann let Bob in, Bob let Cat in, and Cat let Eve in.
+  for (const row of [
+    byBob(cat, Admin),
+    byBob(dan, Writer),
+    signedMembership(groupId, cat, eve, Admin, { signedAt: Date.now() + 1 }),
+  ]) {
+    await GroupMembers(group).save(row);
+  }
+  const rolesOf = (...people: Identity[]) =>
+    Promise.all(people.map(({ userId }) => GroupMembers(group).roleOf(userId)));
+  assert.deepEqual(await rolesOf(bob, cat, dan, eve), [Admin, Admin, Writer, Admin]);
+
+  const { resigned, refused } = await Groups(group).resignAuthority({
+    signedByKey: bob.keys.publicKey,
+  });
+  assert.deepEqual([resigned.GroupMembers, refused.length], [1, 1]);
+  for (const { userId } of [bob, cat, eve]) {
+    const row = (await GroupMembers(group).findOne(membershipFilter({ groupId, userId })))!;
+    await assert.rejects(GroupMembers(group).signAndSave({ ...row, role: Writer }), /end your own/);
+  }
+  assert.deepEqual(await rolesOf(bob, cat, dan, eve), [Admin, Admin, Writer, Admin]);
+  await GroupMembers(group).delete((await GroupMembers(group).findOne({ userId: eve.userId }))!);
+  assert.deepEqual(await rolesOf(bob, cat, eve), [Admin, Admin, None]);
 });
 
 test('a refused row is reported, and a member removed meanwhile stays removed', async (t) => {

@@ -1,6 +1,6 @@
 import type { DataContext } from '../../../sdk/context/data-context';
 import { Groups } from '../../../sdk/data/groups/groups';
-import { GroupMembers } from '../../../sdk/data/groups/members';
+import { ENDS_OWN_ROLE, GroupMembers } from '../../../sdk/data/groups/members';
 import type { UserSource } from '../../../sdk/data/users/lookup';
 import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/levels';
 import { Icon } from '../../components/icon';
@@ -71,7 +71,8 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
   /** Whatever an Admin has approved counts for as long as they are one. */
   async function offerToVouch(): Promise<void> {
     if (role < GroupMemberRole.Admin) return;
-    const signedByKey = user && !hasOtherKey({ member, user }) ? user.publicKey : member.publicKey;
+    const isKnown = user && !hasOtherKey({ member, user });
+    const signedByKey = isKnown ? user.publicKey : member.publicKey;
     if (!signedByKey || !(await hasApprovals(store, signedByKey))) return;
     if (window.confirm(vouchQuestion(name))) await Groups(store).resignAuthority({ signedByKey });
   }
@@ -80,6 +81,10 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
     const isForOtherKey = newRole > GroupMemberRole.None && hasOtherKey({ member, user });
     if (isForOtherKey && !window.confirm(otherKeyQuestion(name))) return;
     try {
+      if (await members.endsOwnRole({ ...member, role: newRole })) {
+        window.alert(ENDS_OWN_ROLE);
+        return;
+      }
       if (newRole < GroupMemberRole.Admin) await offerToVouch();
       const stored = await members.get(groupMemberId);
       if (!stored) return;
@@ -95,6 +100,10 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
   async function remove(): Promise<void> {
     if (!window.confirm('Remove this member from the group?')) return;
     try {
+      if (await members.endsOwnRole({ ...member, role: GroupMemberRole.None })) {
+        window.alert(ENDS_OWN_ROLE);
+        return;
+      }
       await offerToVouch();
       await members.delete(groupMemberId);
     } catch (error) {
