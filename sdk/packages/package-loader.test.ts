@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { callOf, notesContract } from '../../test/support/contracts';
 import { eventually } from '../../test/support/eventually';
+import { packageRow } from '../../test/support/package-rows';
 import { loaderOf, publishProvider } from '../../test/support/providers';
 import { openTestUser } from '../../test/support/user-context';
 import { registerContractResolver } from '../contracts/provider/resolvers';
@@ -12,6 +13,7 @@ import type {
   ContractNotification,
   ContractVersion,
 } from '../contracts/types';
+import { Packages } from '../data/packages/packages';
 import { Tools } from '../data/tools/tools';
 import { identityContractId } from '../system/ids';
 import { deriveToolCatalogId } from '../system/tool-catalog-ids';
@@ -46,6 +48,25 @@ function served(contract = notesContract()) {
   registerContractResolver(contract.contractId, 1, () => contract.resolution);
   return contract;
 }
+
+test('a package that is enabled while the others start is not taken for a disabled one', async (t) => {
+  const { dataContext, loader } = await openLoader(t);
+  const packages = Packages(dataContext);
+  const newRow = () => ({ ...packageRow({ disabled: true }), signature: '' });
+  await packages.bulkSave(Array.from({ length: 60 }, newRow));
+  const last = (await packages.list()).at(-1)!;
+  const unload = loader.unloadPackage.bind(loader);
+  let enabling: Promise<unknown> | undefined;
+  const unloads = t.mock.method(loader, 'unloadPackage', (...args: Parameters<typeof unload>) => {
+    enabling ??= packages.save({ ...last, disabled: false });
+    return unload(...args);
+  });
+  await loader.loadAllPackages();
+  await enabling;
+  const unloadedIds = unloads.mock.calls.map((call) => call.arguments[0]);
+  assert.equal(unloadedIds.length, 59);
+  assert.ok(!unloadedIds.includes(last.packageId));
+});
 
 test('a request that nothing can answer says what is missing', async (t) => {
   const { resolve, publish } = await openLoader(t);

@@ -30,8 +30,9 @@ import {
   type IsolatedPackageRuntimeOptions,
 } from '../package-runtime/runtime';
 import { orvelSystemPackageId } from '../system/ids';
+import { batchesOf } from '../util/batches';
 import { errorMessage } from '../util/errors';
-import { pausingEvery } from '../util/timers';
+import { nextTurn } from '../util/timers';
 import { guardedEndpoint } from './guarded-endpoint';
 import { LoadTurns, WorkInFlight } from './load-turns';
 import { createOnDemandLoader } from './on-demand-loads';
@@ -248,16 +249,19 @@ export class PackageLoader implements IPackageLoader {
   async #loadAll({ after, force }: LoadPackagesOptions): Promise<void> {
     await after?.catch(() => {});
     await this.toolCatalog.ready();
-    const rows = await Packages(this.#dataContext).list();
+    const packages = Packages(this.#dataContext);
+    const packageIds = (await packages.list()).map(({ packageId }) => packageId);
     const loads: Promise<void>[] = [];
-    const pause = pausingEvery(LOADS_IN_A_TURN);
-    for (const row of rows) {
-      await pause();
-      const load = row.disabled
-        ? this.unloadPackage(row.packageId, DISABLED)
-        : this.#resolve(row, force);
-      load.catch(() => {}); // awaited below, once all have begun
-      loads.push(load);
+    for (const ids of batchesOf(packageIds, LOADS_IN_A_TURN)) {
+      // Read again when their turn comes, or what the user has chosen meanwhile would be undone.
+      for (const row of await packages.list({ packageId: { $in: ids } })) {
+        const load = row.disabled
+          ? this.unloadPackage(row.packageId, DISABLED)
+          : this.#resolve(row, force);
+        load.catch(() => {}); // awaited below, once all have begun
+        loads.push(load);
+      }
+      await nextTurn();
     }
     await Promise.all(loads);
     await this.requirements.checksSettled();
