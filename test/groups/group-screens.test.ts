@@ -1,6 +1,7 @@
 // Ann on two devices and Bob on one, in order: each test goes on where the last ended.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import type { Dialog } from 'playwright-core';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { type App, startApp } from '../support/app';
@@ -165,6 +166,14 @@ test('an Admin offers no role above their own, and cannot take one', async () =>
 
 test('those whom an Admin has let in can stay when that Admin goes', async () => {
   const [di = ''] = await bob.host.call('addMembers', groupId, ['Di Dean']);
+  const asked: string[] = [];
+  const leaveOnlyAtFirst = (dialog: Dialog) =>
+    asked.push(dialog.message()) === 1 ? dialog.accept() : dialog.dismiss();
+  bob.page.on('dialog', leaveOnlyAtFirst);
+  await memberRow(bob, 'Bob Baker').getByTitle('Remove member').click();
+  await eventually(() => assert.match(asked[1] ?? '', /on your word, and go with you/));
+  bob.page.off('dialog', leaveOnlyAtFirst);
+
   await openGroup(ann, 'Members');
   await memberRow(ann, 'Di Dean').waitFor();
   const question = await dialogOf(ann, () => bobsRole().selectOption('Writer'));

@@ -68,13 +68,17 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
   const members = GroupMembers(store);
   const name = user?.name || member.userId;
 
-  /** Whatever an Admin has approved counts for as long as they are one. */
-  async function offerToVouch(): Promise<void> {
-    if (role < GroupMemberRole.Admin) return;
+  /** Whatever an Admin has approved counts for as long as they are one. Answers whether to go on. */
+  async function settleApprovals(): Promise<boolean> {
+    if (role < GroupMemberRole.Admin) return true;
     const isKnown = user && !hasOtherKey({ member, user });
     const signedByKey = isKnown ? user.publicKey : member.publicKey;
-    if (!signedByKey || !(await hasApprovals(store, signedByKey))) return;
+    if (!signedByKey || !(await hasApprovals(store, signedByKey))) return true;
+    if (member.userId === store.userContext.userId) {
+      return role === GroupMemberRole.Founder || window.confirm(LEAVING_QUESTION);
+    }
     if (window.confirm(vouchQuestion(name))) await Groups(store).resignAuthority({ signedByKey });
+    return true;
   }
 
   async function changeRole(newRole: GroupMemberRole): Promise<void> {
@@ -85,7 +89,7 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
         window.alert(ENDS_OWN_ROLE);
         return;
       }
-      if (newRole < GroupMemberRole.Admin) await offerToVouch();
+      if (newRole < GroupMemberRole.Admin && !(await settleApprovals())) return;
       const stored = await members.get(groupMemberId);
       if (!stored) return;
       // Without its key, the row is signed for the one that the member has now.
@@ -104,7 +108,7 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
         window.alert(ENDS_OWN_ROLE);
         return;
       }
-      await offerToVouch();
+      if (!(await settleApprovals())) return;
       await members.delete(groupMemberId);
     } catch (error) {
       console.error('Failed to remove member:', error);
@@ -144,6 +148,9 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
     </>
   );
 }
+
+const LEAVING_QUESTION =
+  'Some members or apps are in this group on your word, and go with you. To keep them, cancel, and have another Admin remove you. Leave now?';
 
 function otherKeyQuestion(name: string): string {
   return `${name} has another key now than the one that was let into the group. Somebody may be posing as them. Have they told you that they recovered their account, and should this key get the role?`;
