@@ -68,9 +68,13 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
   const members = GroupMembers(store);
   const name = user?.name || member.userId;
 
-  /** Whatever an Admin has approved counts for as long as they are one. Answers whether to go on. */
-  async function settleApprovals(): Promise<boolean> {
-    if (role < GroupMemberRole.Admin) return true;
+  /** Tells what else the change would end: what an Admin has approved counts while they are one. */
+  async function mayBecome(newRole: GroupMemberRole): Promise<boolean> {
+    if (await members.endsOwnRole({ ...member, role: newRole })) {
+      window.alert(ENDS_OWN_ROLE);
+      return false;
+    }
+    if (role < GroupMemberRole.Admin || newRole >= GroupMemberRole.Admin) return true;
     const isKnown = user && !hasOtherKey({ member, user });
     const signedByKey = isKnown ? user.publicKey : member.publicKey;
     if (!signedByKey || !(await hasApprovals(store, signedByKey))) return true;
@@ -85,11 +89,7 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
     const isForOtherKey = newRole > GroupMemberRole.None && hasOtherKey({ member, user });
     if (isForOtherKey && !window.confirm(otherKeyQuestion(name))) return;
     try {
-      if (await members.endsOwnRole({ ...member, role: newRole })) {
-        window.alert(ENDS_OWN_ROLE);
-        return;
-      }
-      if (newRole < GroupMemberRole.Admin && !(await settleApprovals())) return;
+      if (!(await mayBecome(newRole))) return;
       const stored = await members.get(groupMemberId);
       if (!stored) return;
       // Without its key, the row is signed for the one that the member has now.
@@ -104,11 +104,7 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
   async function remove(): Promise<void> {
     if (!window.confirm('Remove this member from the group?')) return;
     try {
-      if (await members.endsOwnRole({ ...member, role: GroupMemberRole.None })) {
-        window.alert(ENDS_OWN_ROLE);
-        return;
-      }
-      if (!(await settleApprovals())) return;
+      if (!(await mayBecome(GroupMemberRole.None))) return;
       await members.delete(groupMemberId);
     } catch (error) {
       console.error('Failed to remove member:', error);
