@@ -18,9 +18,12 @@ import { listenForWebTransport } from './web-transport/listener';
 const MAX_UNREAD_BYTES = 128 * 1024 * 1024;
 // Time for the goodbyes to leave, so that the other devices need not wait for a missed ping.
 const FAREWELL_MS = 300;
+// Once used, the WebRTC library takes 2 % of a core for ever, also without a connection.
+const REST_AFTER_MS = 30_000;
 
 const channelsById = new Map<number, Channel>();
 let lastAcceptedId = 0;
+let restTimer: NodeJS.Timeout | undefined;
 
 const reader = createFrameReader(obey, (id, message) => {
   withChannel(id, (channel) => channel.send(message));
@@ -41,6 +44,7 @@ function obey(command: SidecarCommand): void {
   if (command.type === 'signal') withChannel(id, (channel) => channel.signal?.(command.signal));
   else if (command.type === 'close') close(id);
   else {
+    clearTimeout(restTimer);
     try {
       channelsById.set(id, new WebRtcChannel(command, ownerOf(id)));
     } catch (error) {
@@ -96,6 +100,14 @@ function close(id: number, reason?: string): void {
   channelsById.delete(id);
   channel?.close();
   if (reason) report({ type: 'closed', id, reason });
+  clearTimeout(restTimer);
+  restTimer = setTimeout(rest, REST_AFTER_MS);
+}
+
+/** Ends the library's threads. It starts them again for the next connection. */
+function rest(): void {
+  const isInUse = [...channelsById.values()].some((channel) => channel instanceof WebRtcChannel);
+  if (!isInUse) cleanup();
 }
 
 function report(news: SidecarReport): void {
