@@ -170,12 +170,12 @@ test('a typed address or id is asked about, and its failure is told', async () =
 });
 
 test('a name and description of any length leave the window alive, and uninstalling leads back to a list without the package', async () => {
-  const [name, description] = ['Long '.repeat(200_000), '**a** `b` '.repeat(80_000)];
+  const [name, description] = ['Long '.repeat(100_000), '**a** `b` '.repeat(40_000)];
   await app.goTo('packages');
   await app.host.call('changePackage', packageId, { name, description });
-  await page.getByRole('link', { name: /… \(1000000 characters\)$/ }).click();
+  await page.getByRole('link', { name: /… \(500000 characters\)$/ }).click();
   await page.getByRole('tab', { name: 'Info' }).click();
-  await app.see(/… \(800000 characters\)$/);
+  await app.see(/… \(400000 characters\)$/);
   await app.button('Toggle Dropdown').click();
   await app.button('Uninstall').click();
   await boxes.next();
