@@ -14,7 +14,7 @@ interface Reassembly {
   /** Kept as they arrive: with a buffer of the declared size, a few bytes could reserve 256 MiB. */
   readonly pieces: Uint8Array[];
   receivedBytes: number;
-  readonly timer: ReturnType<typeof setTimeout>;
+  timer: ReturnType<typeof setTimeout>;
 }
 
 type MessageKind = 'RPC' | 'stream';
@@ -98,8 +98,7 @@ export class FrameReader {
       return this.#refuse('aggregate reassembly memory limit exceeded');
     }
 
-    const timeOut = () => this.#refuse(`${label} reassembly timed out`);
-    const timer = unrefTimer(setTimeout(timeOut, limits.reassemblyTimeoutMs));
+    const timer = this.#startTimer(label);
     this.#reassembliesByLabel.set(label, { declaredBytes, pieces: [], receivedBytes: 0, timer });
     this.#declaredBytesInFlight += declaredBytes;
     return this.#append(label, firstBytes);
@@ -113,9 +112,19 @@ export class FrameReader {
       return this.#refuse(`${label} continuation exceeds declared size`);
     }
     reassembly.pieces.push(bytes);
-    if (reassembly.receivedBytes < reassembly.declaredBytes) return undefined;
+    clearTimeout(reassembly.timer);
+    if (reassembly.receivedBytes < reassembly.declaredBytes) {
+      reassembly.timer = this.#startTimer(label);
+      return undefined;
+    }
     this.#release(label);
     return joinBytes(reassembly.pieces);
+  }
+
+  /** For the next frame, not for the whole message: a slow line takes minutes over a long one. */
+  #startTimer(label: string): ReturnType<typeof setTimeout> {
+    const timeOut = () => this.#refuse(`${label} reassembly timed out`);
+    return unrefTimer(setTimeout(timeOut, this.#limits.reassemblyTimeoutMs));
   }
 
   #release(label: string): void {

@@ -4,7 +4,7 @@ export interface BinaryPeerReceiveLimits {
   /** The sum of the declared sizes of all messages that are still arriving. */
   readonly maxInFlightReassemblyBytes: number;
   readonly maxConcurrentReassemblies: number;
-  /** From a message's first frame to its last byte. */
+  /** From one frame of a message to its next. */
   readonly reassemblyTimeoutMs: number;
 }
 
