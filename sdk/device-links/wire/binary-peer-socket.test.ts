@@ -177,6 +177,21 @@ test('frames that are announced but never sent take no memory, and time out', (t
   assert.ok(!socket.connected);
 });
 
+test('a message may take a slow line minutes, as long as it goes on', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { socket, feed } = loneSocket();
+  const heard = t.mock.fn();
+  socket.onRawBytes('s', heard);
+  feed([17, 1, 115, ...u32(5), 1]);
+  for (const byte of [2, 3, 4, 5]) {
+    t.mock.timers.tick(29_999);
+    feed([18, 1, 115, byte]);
+  }
+  assert.deepEqual(heard.mock.calls[0]?.arguments, [Uint8Array.of(1, 2, 3, 4, 5)]);
+  t.mock.timers.tick(60_000);
+  assert.ok(socket.connected);
+});
+
 test('a stranger may send only so much, in bytes and in messages', (t) => {
   const logged = captureConsole(t);
   const floods = [
@@ -215,6 +230,30 @@ test('senders wait for room, in order, and are woken when the link closes', asyn
   wire.fire('close');
   await stuck;
   assert.equal(wire.sent.length, 3);
+});
+
+test('a file fills the buffer of a fast line, and on a slow one lets an edit through soon', async (t) => {
+  let now = 0;
+  t.mock.method(performance, 'now', () => now);
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const mostBuffered = async (bytesPerSecond: number) => {
+    const { wire, socket } = loneSocket();
+    t.mock.method(wire, 'send', ({ length }: Uint8Array) => {
+      wire.bufferedAmount += length;
+    });
+    for (let count = 0; count < 8; count++) socket.emit('file', bytesOf(MIB), () => {});
+    let most = 0;
+    for (const end = now + 10_000; now < end; now += 5) {
+      wire.bufferedAmount = Math.max(0, wire.bufferedAmount - bytesPerSecond / 200);
+      t.mock.timers.tick(5);
+      await nextTurn();
+      most = Math.max(most, wire.bufferedAmount);
+    }
+    wire.fire('close');
+    return most;
+  };
+  assert.ok((await mostBuffered(100 * MIB)) > 3 * MIB);
+  assert.ok((await mostBuffered(MIB / 8)) < MIB / 2);
 });
 
 test('callers hear of missing and failing handlers, and of their own mistakes', async (t) => {

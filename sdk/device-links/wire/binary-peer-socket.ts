@@ -210,8 +210,11 @@ export class BinaryPeerSocket implements PeerSocket {
   #sendRpcMessage(message: Uint8Array, options?: SendOptions): Promise<void> {
     const whole = wholeRpcFrame(message, this.#maxFrameBytes);
     if (whole) return this.#sendFrames([whole], options);
-    const frames = chunkedRpcFrames(this.#nextMessageId++, message, this.#maxFrameBytes);
-    const sent = this.#chunkedSends.then(() => this.#sendFrames(frames, options));
+    const id = this.#nextMessageId++;
+    const sent = this.#chunkedSends.then(() => {
+      const pieceBytes = Math.min(this.#maxFrameBytes, this.#sendQueue.pieceBytes);
+      return this.#sendFrames(chunkedRpcFrames(id, message, pieceBytes), options);
+    });
     this.#chunkedSends = sent.catch(() => {}); // the failure is its own sender's
     return sent;
   }

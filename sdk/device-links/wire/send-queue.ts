@@ -3,11 +3,24 @@ import type { BinaryPeerTransport, TransportProfile } from '../transport';
 // Not every transport reports "drain".
 const POLL_MS = 5;
 
-/** Lets senders through in the order they came, while the transport's buffer has room. */
+/** How long a small message may wait behind what lies in the transport's buffer. */
+const LONGEST_LAG_MS = 500;
+const SMALLEST_WINDOW_BYTES = 64 * 1024;
+const FIRST_WINDOW_BYTES = 256 * 1024;
+
+/**
+ * Lets senders through in the order they came, while the transport's buffer has room. On a slow line
+ * that is less than the profile allows: an edit, or the ping that keeps the link, would otherwise
+ * wait half a minute behind the megabytes of a file.
+ */
 export class SendQueue {
   readonly #transport: BinaryPeerTransport;
   readonly #profile: TransportProfile;
   readonly #waiting: (() => void)[] = [];
+  /** What the line has lately taken within the longest lag. */
+  #windowBytes = FIRST_WINDOW_BYTES;
+  /** The buffer as it was when it last grew, or when somebody began to wait. */
+  #before = { bytes: 0, at: 0 };
   #poll: ReturnType<typeof setInterval> | undefined;
   #isDisposed = false;
 
@@ -17,14 +30,23 @@ export class SendQueue {
     transport.on('drain', () => this.#resume());
   }
 
+  /** A long message in pieces of this size lets others in between before they have waited long. */
+  get pieceBytes(): number {
+    return Math.floor(this.#windowBytes / 2);
+  }
+
   /** Runs `send` at once, or else when there is room, and then answers a promise to wait for. */
   whenRoom(send: () => void): Promise<void> | undefined {
     if (this.#waiting.length === 0 && this.#hasRoom()) {
       send();
       return undefined;
     }
+    if (this.#waiting.length === 0) this.#noteBuffer();
     this.#poll ??= setInterval(() => {
-      if (this.#bufferedBytes() <= this.#profile.lowWaterMark) this.#resume();
+      this.#fitWindow();
+      if (this.#bufferedBytes() <= Math.min(this.#profile.lowWaterMark, this.#windowBytes)) {
+        this.#resume();
+      }
     }, POLL_MS);
     return new Promise((resolve, reject) => {
       this.#waiting.push(() => {
@@ -46,14 +68,32 @@ export class SendQueue {
 
   // The buffer is measured before every frame, since "drain" promises room for one at most.
   #resume(): void {
-    while (this.#waiting.length > 0 && this.#hasRoom()) this.#waiting.shift()?.();
+    while (this.#waiting.length > 0 && this.#hasRoom()) {
+      this.#waiting.shift()?.();
+      this.#noteBuffer();
+    }
     if (this.#waiting.length > 0) return;
     clearInterval(this.#poll);
     this.#poll = undefined;
   }
 
   #hasRoom(): boolean {
-    return this.#isDisposed || this.#bufferedBytes() <= this.#profile.highWaterMark;
+    const { highWaterMark } = this.#profile;
+    return this.#isDisposed || this.#bufferedBytes() <= Math.min(highWaterMark, this.#windowBytes);
+  }
+
+  #noteBuffer(): void {
+    this.#before = { bytes: this.#bufferedBytes(), at: performance.now() };
+  }
+
+  /** It at most doubles, since the system's own buffer takes the first bytes on any line at once. */
+  #fitWindow(): void {
+    const { bytes, at } = this.#before;
+    const goneBytes = bytes - this.#bufferedBytes();
+    if (goneBytes <= 0) return;
+    const takenBytes = (goneBytes / (performance.now() - at)) * LONGEST_LAG_MS;
+    const window = Math.min(takenBytes, 2 * this.#windowBytes, this.#profile.highWaterMark);
+    this.#windowBytes = Math.max(window, SMALLEST_WINDOW_BYTES);
   }
 
   #bufferedBytes(): number {
