@@ -1,19 +1,18 @@
 import { errorMessage } from '../../sdk/util/errors';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
-import { withTimeout } from '../../sdk/util/timers';
 import type { PeerIdentity } from '../sync/types';
 
 /** `{ hash }` → the chunk's bytes, or nothing. */
 export const CHUNK_CALL = 'files.chunk';
 
 export interface ChunkPeer extends PeerIdentity {
+  /** Fails with "files.chunk timed out …" when the device stays silent. */
   call(name: typeof CHUNK_CALL, request: unknown): Promise<unknown>;
 }
 
 /** Enough to fill a link. More would only make changes wait behind megabytes of file. */
 const REQUESTS_AT_ONCE = 4;
-const ANSWER_TIMEOUT_MS = 60_000;
-const NO_ANSWER = `No answer to ${CHUNK_CALL}`;
+const NO_ANSWER = `${CHUNK_CALL} timed out`;
 
 /** A connected device, as one to ask for chunks. */
 export class ChunkSource {
@@ -33,13 +32,9 @@ export class ChunkSource {
       // Those that waited behind a silence go on to the next device, not into one of their own.
       if (timeoutCount !== this.#timeoutCount) return undefined;
       try {
-        return await withTimeout(
-          this.peer.call(CHUNK_CALL, { hash }),
-          ANSWER_TIMEOUT_MS,
-          NO_ANSWER,
-        );
+        return await this.peer.call(CHUNK_CALL, { hash });
       } catch (error) {
-        if (errorMessage(error) === NO_ANSWER) this.#timeoutCount++;
+        if (errorMessage(error).startsWith(NO_ANSWER)) this.#timeoutCount++;
         return undefined;
       }
     });

@@ -8,6 +8,7 @@ import type { DeviceHandshake } from '../data/devices/device-records';
 import { TrustLevel } from '../system/levels';
 import { errorMessage } from '../util/errors';
 import { newid } from '../util/ids';
+import { nextTurn } from '../util/timers';
 import { ConnectionTrustError } from './connection';
 import { Device } from './device';
 
@@ -212,6 +213,27 @@ test('a request times out, and its late answer goes nowhere', async (t) => {
   answer();
   await client.ping();
   assert.equal(transform.mock.callCount(), 0);
+});
+
+test('a request outlasts a file that is still arriving, but not for ever', async (t) => {
+  const { client, server } = await verifiedPair();
+  server.on('slow', () => new Promise(() => {}));
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const settled = t.mock.fn();
+  const minutesUntilSettled = async (busyMinutes: number) => {
+    settled.mock.resetCalls();
+    client.emit('slow').catch(settled);
+    for (let minute = 1; ; minute++) {
+      if (minute <= busyMinutes) client.socket.stats!.bytesReceived += 1_000_000;
+      t.mock.timers.tick(60_000);
+      await nextTurn();
+      if (settled.mock.callCount() > 0) return minute;
+    }
+  };
+  assert.deepEqual(
+    [await minutesUntilSettled(0), await minutesUntilSettled(3), await minutesUntilSettled(99)],
+    [1, 4, 10],
+  );
 });
 
 test('closing says so once, and does not wait long for a silent peer', async (t) => {

@@ -47,6 +47,10 @@ const NO_DEVICE: DeviceInfo = { userId: '', deviceId: '', publicKey: '', publicB
 // Long enough for the answer to "close" to leave, short enough not to wait on a silent peer.
 const CLOSE_GRACE_MS = 100;
 const HANDSHAKE_COMPLETE_DELAY_MS = 10;
+/** More than pings and notices come to while one request waits. */
+const LONG_TRANSFER_BYTES = 64 * 1024;
+/** So that a call that is never answered ends at last, however busy the link is. */
+const MAX_DEADLINE_EXTENSIONS = 9;
 
 /**
  * The call channel between two devices. The client dials and runs the handshake, the server
@@ -139,12 +143,12 @@ export class Connection {
     return new Promise((resolve, reject) => {
       const { timeoutMs } = this;
       let forget: (() => void) | undefined;
-      const timer = setTimeout(() => {
+      const stopDeadline = this.#startDeadline(timeoutMs, () => {
         forget?.();
         reject(`${eventName} timed out after ${timeoutMs}ms`);
-      }, timeoutMs);
+      });
       const onAnswer = (error: unknown, result: unknown) => {
-        clearTimeout(timer);
+        stopDeadline();
         if (error !== undefined && error !== null) return reject(error);
         try {
           resolve(transform(result));
@@ -159,7 +163,7 @@ export class Connection {
       try {
         forget = this.socket.emit(eventName, args, onAnswer);
       } catch (failure) {
-        clearTimeout(timer);
+        stopDeadline();
         console.error(`Error connection.emit for ${describeCall(eventName, args)}`, failure);
         if (errorMessage(failure).includes('bad public key size')) void this.close();
         reject(failure);
@@ -410,6 +414,27 @@ export class Connection {
 
   getStats(): ConnectionStats | undefined {
     return this.socket.stats && sampleConnectionStats(this.socket.stats);
+  }
+
+  /**
+   * Runs `giveUp` unless it is stopped in time. The time begins anew while something long is under
+   * way: on a slow line that may be the answer, or what the answer waits behind.
+   */
+  #startDeadline(timeoutMs: number, giveUp: () => void): () => void {
+    const bytesMoved = () => {
+      const { bytesReceived = 0, bytesSent = 0 } = this.socket.stats ?? {};
+      return bytesReceived + bytesSent;
+    };
+    let movedBefore = bytesMoved();
+    let extensionCount = 0;
+    const check = () => {
+      const isBusy = bytesMoved() - movedBefore > LONG_TRANSFER_BYTES;
+      if (!isBusy || extensionCount++ >= MAX_DEADLINE_EXTENSIONS) return giveUp();
+      movedBefore = bytesMoved();
+      timer = setTimeout(check, timeoutMs);
+    };
+    let timer = setTimeout(check, timeoutMs);
+    return () => clearTimeout(timer);
   }
 
   #answerAsServer(): void {

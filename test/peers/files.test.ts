@@ -125,7 +125,10 @@ test('wrong bytes, failures and silence are passed over, and strangers are never
   const { file, ofAlice, ofBob, bobsFiles } = await shareFile(t, bytes);
   const stranger = { deviceId: newid(), userId: newid(), publicKey: 'unknown' };
   const askStranger = t.mock.fn(async () => undefined);
-  const askSilent = t.mock.fn(() => new Promise(() => {}));
+  const askSilent = t.mock.fn(
+    () =>
+      new Promise((_, reject) => setTimeout(reject, 60_000, 'files.chunk timed out after 60000ms')),
+  );
   ofBob.service.connect({ ...stranger, call: askStranger });
   for (const call of [
     async () => Uint8Array.of(6),
