@@ -18,7 +18,7 @@ import type { PeerSocket } from '../../sdk/device-links/wire/peer-socket';
 import { STRANGER_ALLOWANCE } from '../../sdk/device-links/wire/receive-limits';
 import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
 import { TrustLevel } from '../../sdk/system/levels';
-import { sleep } from '../../sdk/util/timers';
+import { nextTurn, sleep } from '../../sdk/util/timers';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
 import { openDevice, type TestDevice } from '../../test/support/network';
@@ -65,6 +65,21 @@ async function tappedPair(t: TestContext) {
   const far = await eventually(() => listener.linkTo(dialler)!.connection);
   return { user, dialler, listener, near, far, tap };
 }
+
+test('a link lives on when the line is too slow for the heartbeat of the library', async (t) => {
+  const user = newIdentity();
+  const [dialler, listener] = [await openDevice(t, user), await openDevice(t, user)];
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  await dialler.connectTo(listener);
+  t.mock.timers.tick(10);
+  while (!listener.linkTo(dialler)) await nextTurn();
+  const link = listener.linkTo(dialler)!;
+  await link.probe();
+  // No answer can arrive in between.
+  t.mock.timers.tick(25_000);
+  t.mock.timers.tick(60_000);
+  assert.ok(link.isOpen);
+});
 
 test('one flipped byte closes that link, and nothing else happens', async (t) => {
   const logged = captureConsole(t);

@@ -21,6 +21,8 @@ export interface DeviceListenerOptions {
 }
 
 const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
+/** Both ends ping a device's link themselves. The library would take a slow line for a dead one. */
+const PING_TIMEOUT_MS = 5 * 60_000;
 
 /** Starts the listener for other devices once the runtime has booted. Fails when the port is taken. */
 export async function setupWebsocketConnectionsServer(): Promise<void> {
@@ -43,6 +45,7 @@ export async function listenForDevices(
   // The library's browser script is no part of the host's bundle, so it cannot be served.
   const server = new Server(httpServer, {
     maxHttpBufferSize: MAX_MESSAGE_BYTES,
+    pingTimeout: PING_TIMEOUT_MS,
     serveClient: false,
   });
   const connectionsByDeviceId = new Map<string, Connection>();
