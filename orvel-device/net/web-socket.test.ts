@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { WebSocket, WebSocketServer } from 'ws';
+import { errorMessage } from '../../sdk/util/errors';
 import { eventually } from '../../test/support/eventually';
 import { openWebSocket } from './web-socket';
 
@@ -10,11 +11,34 @@ const GREETING = '0{"sid":"a","upgrades":[],"pingInterval":25000,"pingTimeout":2
 const JOINED = '40{"sid":"a"}';
 const FRAME = ['451-["_bin",{"_placeholder":true,"num":0}]', Buffer.alloc(0)];
 
-test('a listener that makes the library throw, keep things or work without end is hung up on', async (t) => {
+async function listen(t: TestContext) {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
   t.after(() => server.close());
   await once(server, 'listening');
-  const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return { server, address: `ws://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+test('a slow listener has its time for each answer, and a silent one does not', async (t) => {
+  const { server, address } = await listen(t);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  for (const isSilent of [false, true]) {
+    const connected = once(server, 'connection');
+    const opening = openWebSocket(address, 4000).catch(errorMessage);
+    const [listener] = await connected;
+    t.mock.timers.tick(3000);
+    listener.send(GREETING);
+    await once(listener, 'message');
+    t.mock.timers.tick(3000);
+    if (isSilent) t.mock.timers.tick(1000);
+    else listener.send(JOINED);
+    const outcome = await opening;
+    assert.equal(outcome, isSilent ? `No answer from ${address}` : Object(outcome));
+    listener.terminate();
+  }
+});
+
+test('a listener that makes the library throw, keep things or work without end is hung up on', async (t) => {
+  const { server, address } = await listen(t);
 
   /** Answers the listener's end, once we have taken it all. */
   async function hear(packets: readonly (string | Buffer)[]): Promise<WebSocket> {

@@ -73,9 +73,14 @@ export async function openSocketIO<Wrapped>(
     );
     socket.once('connect', () => resolve(wrap(socket)));
   });
+  const greeted = new Promise((resolve) => socket.io.engine.once('handshake', resolve));
+  const inTime = <Step>(step: Promise<Step>) =>
+    withTimeout(step, timeoutMs, `No answer from ${address}`);
   try {
-    // The library's own limit ends with the upgrade; a listener can still go silent after that.
-    return await withTimeout(opened, timeoutMs, `No answer from ${address}`);
+    // Opening takes three round trips, which a line full of traffic stretches to seconds each. So a
+    // listener that has answered once gets as long again.
+    await inTime(Promise.race([greeted, opened]));
+    return await inTime(opened);
   } catch (error) {
     socket.disconnect();
     // The library closes only what has opened, and would keep a silent connection for good.
