@@ -5,6 +5,7 @@ const POLL_MS = 5;
 
 /** How long a small message may wait behind what lies in the transport's buffer. */
 const LONGEST_LAG_MS = 500;
+/** A busy line always has more than this waiting, by which a late ping tells it from a dead one. */
 const SMALLEST_WINDOW_BYTES = 64 * 1024;
 const FIRST_WINDOW_BYTES = 256 * 1024;
 
