@@ -2,7 +2,6 @@ import type { Socket } from 'socket.io';
 import { errorToCallFailure } from '../sdk/device-links/call-failure';
 import { Connection } from '../sdk/device-links/connection';
 import type { Device } from '../sdk/device-links/device';
-import type { BinaryPeerTransport } from '../sdk/device-links/transport';
 import type { Reply } from '../sdk/device-links/wire/peer-socket';
 import {
   FRAME_EVENT,
@@ -27,7 +26,6 @@ type Handler = (request: unknown, caller: Caller) => unknown;
 
 interface Link {
   readonly socket: Socket;
-  readonly transport: BinaryPeerTransport;
   readonly connection: Connection;
   caller?: Caller;
 }
@@ -71,10 +69,9 @@ export class DeviceLinks {
   }
 
   #accept(socket: Socket): void {
-    const transport = wrapSocketIOAsBinaryPeer(socket);
-    const peerSocket = createServiceSocket(socket.id, transport);
+    const peerSocket = createServiceSocket(socket.id, wrapSocketIOAsBinaryPeer(socket));
     const connection = new Connection(peerSocket, this.#device, [socket.id]);
-    const link: Link = { socket, transport, connection };
+    const link: Link = { socket, connection };
     connection.timeoutMs = CALL_TIMEOUT_MS;
     // On the socket itself: the connection would log every refusal.
     for (const [name, handler] of this.#handlersByName) {
@@ -144,8 +141,8 @@ export class DeviceLinks {
   }
 }
 
-function isBehind({ transport }: Link): boolean {
-  return (transport.getBufferedAmount?.() ?? 0) > MAX_UNREAD_BYTES;
+function isBehind({ connection }: Link): boolean {
+  return (connection.socket.unsentBytes ?? 0) > MAX_UNREAD_BYTES;
 }
 
 function userKeyOf({ userId, publicKey }: UserAddress): string {

@@ -90,9 +90,8 @@ export class DeviceLink {
   async #ping(): Promise<boolean> {
     const { socket } = this.connection;
     const bytesReceived = () => socket.stats?.bytesReceived;
-    const bytesGone = () => (socket.stats?.bytesSent ?? 0) - (socket.unsentBytes ?? 0);
     const receivedBefore = bytesReceived();
-    const goneBefore = bytesGone();
+    const takenBefore = socket.bytesTaken ?? 0;
     const hasBacklog = (socket.unsentBytes ?? 0) > LARGE_BACKLOG_BYTES;
     try {
       const roundTripMs = await withTimeout(this.connection.ping(), PING_TIMEOUT_MS, 'No answer');
@@ -104,7 +103,8 @@ export class DeviceLink {
       // On a slow line the answer can be stuck behind a file that is still arriving, and the ping
       // behind one that is still leaving.
       const isMoving =
-        bytesReceived() !== receivedBefore || (hasBacklog && bytesGone() > goneBefore);
+        bytesReceived() !== receivedBefore ||
+        (hasBacklog && (socket.bytesTaken ?? 0) > takenBefore);
       if (this.isOpen && isMoving) return true;
       this.connection.closeIntent ??= 'unresponsive';
       this.connection.closeLocal();

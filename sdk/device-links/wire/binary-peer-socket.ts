@@ -71,6 +71,8 @@ export class BinaryPeerSocket implements PeerSocket {
   #renewal: { periodMs: number; dueAt: number } | undefined;
   #nextMessageId = 0;
   #chunkedSends: Promise<unknown> = Promise.resolve();
+  /** Of messages that the transport has not been given yet. */
+  #queuedBytes = 0;
   #sealer: FrameSealer | undefined;
   #opener: FrameOpener | undefined;
   #arePlaintextStreamsAllowed = true;
@@ -110,6 +112,14 @@ export class BinaryPeerSocket implements PeerSocket {
   }
 
   get unsentBytes(): number {
+    return this.#queuedBytes + this.#bufferedBytes;
+  }
+
+  get bytesTaken(): number {
+    return this.stats.bytesSent - this.#bufferedBytes;
+  }
+
+  get #bufferedBytes(): number {
     return this.#transport.getBufferedAmount?.() ?? 0;
   }
 
@@ -211,7 +221,9 @@ export class BinaryPeerSocket implements PeerSocket {
     const whole = wholeRpcFrame(message, this.#maxFrameBytes);
     if (whole) return this.#sendFrames([whole], options);
     const id = this.#nextMessageId++;
+    this.#queuedBytes += message.length;
     const sent = this.#chunkedSends.then(() => {
+      this.#queuedBytes -= message.length;
       const pieceBytes = Math.min(this.#maxFrameBytes, this.#sendQueue.pieceBytes);
       return this.#sendFrames(chunkedRpcFrames(id, message, pieceBytes), options);
     });
@@ -220,6 +232,7 @@ export class BinaryPeerSocket implements PeerSocket {
   }
 
   async #sendFrames(frames: readonly Frame[], options?: SendOptions): Promise<void> {
+    for (const [, bytes] of frames) this.#queuedBytes += bytes.length;
     for (const frame of frames) {
       const keysToArm = frame === frames.at(-1) ? options?.armFrameCipherAfter : undefined;
       const waiting = this.#sendQueue.whenRoom(() => this.#handOn(frame, keysToArm));
@@ -232,6 +245,7 @@ export class BinaryPeerSocket implements PeerSocket {
   // One synchronous step: a wait between sealing and sending would put the nonces out of order.
   #handOn(frame: Frame, keysToArm: RoleFrameKeys | undefined): void {
     if (this.#isClosed) return;
+    this.#queuedBytes -= frame[1].length;
     const message = this.#sealer ? this.#sealer.seal(...frame) : joinBytes(frame);
     this.stats.bytesSent += message.length;
     this.stats.messagesSent++;

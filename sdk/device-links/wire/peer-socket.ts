@@ -20,8 +20,10 @@ export interface PeerSocket {
   readonly connected: boolean;
   readonly transportType: TransportType;
   readonly stats?: SocketStats;
-  /** What the peer is too slow to take. */
+  /** What waits here for a peer that is too slow to take it. */
   readonly unsentBytes?: number;
+  /** What has left for the peer. */
+  readonly bytesTaken?: number;
   readonly frameCipherArmed?: boolean;
   /** Sends a call. Answers the function that stops waiting for its answer. */
   emit(eventName: string, args: unknown, callback: AnswerCallback): () => void;
