@@ -52,7 +52,12 @@ async function typeCode(code: string): Promise<void> {
 }
 
 async function approveAndWelcome(device: Device, deviceName: string): Promise<void> {
-  const shown = device.see('Device added successfully.');
+  // Its window reloads 750 ms later, and `see` looks from outside and only twice a second.
+  const shown = device.page.waitForFunction(
+    () => document.querySelector('[role=alert]')?.textContent === 'Device added successfully.',
+    undefined,
+    { polling: 50 },
+  );
   await Promise.all([shown, device.reloadBy(() => desk.button('Approve').click())]);
   await eventually(async () => assert.equal((await device.host.call('account')).name, 'Ada'));
   await device.field('Device Name').fill(deviceName);
@@ -140,7 +145,7 @@ test("the code is scanned and approved, and the new device has the account and t
     const { userId, noteCounts } = await laptop.host.call('account');
     assert.deepEqual([userId, noteCounts.Garden], [desk.user.userId, 10]);
   });
-  // Its window opened where the other one stood, and went on from the form to the list.
+  await laptop.goTo('identity/devices');
   await untilDevices(laptop, [/^Laptop This device/, /^Desk Seen .* Online Direct$/]);
   await untilDevices(desk, [/^Desk This device/, /^Laptop Seen .* Online Direct$/]);
 });

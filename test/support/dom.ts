@@ -4,8 +4,8 @@ import { Window } from 'happy-dom';
 import { act, createElement, type ReactNode } from 'react';
 
 export const page = new Window({ width: 1280, height: 800 });
-const { document, navigator } = page;
-Object.assign(globalThis, { window: page, document, IS_REACT_ACT_ENVIRONMENT: true });
+const { document, HTMLElement, navigator } = page;
+Object.assign(globalThis, { window: page, document, HTMLElement, IS_REACT_ACT_ENVIRONMENT: true });
 Object.defineProperty(globalThis, 'navigator', { value: navigator, configurable: true });
 
 // A static import would run before the lines above.

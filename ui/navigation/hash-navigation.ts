@@ -1,5 +1,6 @@
 import { inviteTokenFromUrl } from './invite-capture';
 import { mainContentPath } from './main-content-path';
+import { IDENTITY_DEVICES_PATH, IDENTITY_PAIR_PATH } from './routes/identity-routes';
 import { _mainContentPath } from './tabs/tab-state';
 
 let hasStarted = false;
@@ -9,9 +10,7 @@ export function initializeHashNavigation(): void {
   if (hasStarted) return;
   hasStarted = true;
 
-  const stored: unknown = _mainContentPath();
-  const first = fragment() || mainContentPath() || stored;
-  if (typeof first === 'string') mainContentPath(first);
+  mainContentPath(fragment() || mainContentPath() || routeOfLastDevice());
   correctFragment();
 
   let isFollowingFragment = false;
@@ -29,6 +28,13 @@ export function initializeHashNavigation(): void {
     }
     correctFragment();
   });
+}
+
+/** Any client may have stored any value. A new device must not open on the form that has let it in. */
+function routeOfLastDevice(): string {
+  const stored: unknown = _mainContentPath();
+  if (typeof stored !== 'string') return '';
+  return stored === IDENTITY_PAIR_PATH ? IDENTITY_DEVICES_PATH : stored;
 }
 
 /** In place: with an entry of its own in the history, "back" would only lead here again. */

@@ -5,11 +5,12 @@ import {
   splitPairingCode,
 } from '../../../sdk/pairing/code';
 import type { PairingDevicePresentation } from '../../../sdk/pairing/elements';
-import type { PairingState } from '../../../sdk/pairing/state';
+import type { PairingPhase } from '../../../sdk/pairing/state';
 import { useTool } from '../../base/hooks/use-tool';
 import { BusyForm } from '../../components/busy-form';
 import { Icon } from '../../components/icon';
 import { canScanQr, QrScanner, type QrScannerProps } from '../../components/qr/qr-scanner';
+import { useIsTabActive } from '../../navigation/tabs/tab-context';
 import {
   ButtonRow,
   PairingAlert,
@@ -30,7 +31,7 @@ const PROGRESS_TEXTS: ProgressTexts = {
 /** Adds a device, as seen from the one that is signed in. */
 export function SourceDevicePairing({ onClose }: { onClose(): void }) {
   const { state, hasOwnResult, start, decide, cancel } = usePairingActions(onClose);
-  useLeaveWhenAdded(state, onClose);
+  useLeaveAfterSuccess(state.phase, hasOwnResult, onClose);
   const [typed, setTyped] = useState('');
   const [isScanning, setIsScanning] = useState(false);
   const [error, setError] = useState('');
@@ -130,16 +131,17 @@ export function SourceDevicePairing({ onClose }: { onClose(): void }) {
 }
 
 /**
- * Goes on to the list of devices once the host takes a success away, and at once on the new device:
- * its first window opens where the user's other one stands, which is here.
+ * Goes on to the list of devices once the host takes a success away. That of an earlier ceremony may
+ * go while the next code is typed or sent, and leaving then would cancel the new ceremony. Nor does
+ * a hidden tab leave, which would bring it to the front.
  */
-function useLeaveWhenAdded({ phase, role }: PairingState, leave: () => void): void {
-  const previousPhase = useRef(phase);
+function useLeaveAfterSuccess(phase: PairingPhase, isOwn: boolean, leave: () => void): void {
+  const isOnShow = useIsTabActive();
+  const hasSucceeded = useRef(false);
   useEffect(() => {
-    const wasAdded = previousPhase.current === 'complete' && phase === 'idle';
-    previousPhase.current = phase;
-    if (wasAdded || (phase === 'complete' && role === 'destination')) leave();
-  }, [phase, role, leave]);
+    if (phase !== 'idle') hasSucceeded.current = isOwn && phase === 'complete';
+    else if (hasSucceeded.current && isOnShow) leave();
+  }, [phase, isOwn, isOnShow, leave]);
 }
 
 function ScannerView({ onType, ...scanner }: QrScannerProps & { onType(): void }) {
