@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { Device } from '../sdk/device-links/device';
 import { scratchFolder } from '../test/support/scratch';
 import { openDatabase } from './database';
 import { Letters } from './letters';
 
-test('letters that arrive together wait for the disk only once', async (t) => {
+function openLetters(t: TestContext, maxBytes: number) {
   const database = openDatabase(scratchFolder());
   t.after(() => database.close());
-  const letters = new Letters(database, 1_000_000);
+  const letters = new Letters(database, maxBytes);
   const [sender, recipient] = [new Device(), new Device()];
   const mail = {
     v: 1,
@@ -16,6 +16,11 @@ test('letters that arrive together wait for the disk only once', async (t) => {
     box: sender.boxDataForDevice('hi', recipient),
   } as const;
   const post = () => letters.add(recipient, { senderKey: 'key', senderNetwork: 'network' }, mail);
+  return { database, letters, recipient, post, letterBytes: JSON.stringify(mail).length };
+}
+
+test('letters that arrive together wait for the disk only once', async (t) => {
+  const { database, letters, recipient, post } = openLetters(t, 1_000_000);
   const countWrittenPages = () => Object(database.pragma('wal_checkpoint'))[0].log;
 
   const before = countWrittenPages();
@@ -24,4 +29,11 @@ test('letters that arrive together wait for the disk only once', async (t) => {
   assert.equal(letters.page(recipient, ['invite'], 0).length, 50);
   const pageCount = countWrittenPages() - before;
   assert.ok(pageCount < 100, `${pageCount} pages were written for 100 letters`);
+});
+
+test('letters that arrive together share the room that is left', async (t) => {
+  const { letterBytes } = openLetters(t, 0);
+  const { post } = openLetters(t, 3.5 * letterBytes);
+  const answers = await Promise.all(Array.from({ length: 5 }, post));
+  assert.deepEqual(answers, [true, true, true, false, false]);
 });

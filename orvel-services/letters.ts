@@ -103,12 +103,18 @@ export class Letters {
     const bytes = Buffer.byteLength(envelope);
     const parties = { userId, publicKey, ...sender };
     const letter = { ...parties, kind: mailKindOf(mail), postedAt: Date.now(), bytes, envelope };
-    const isTaken = await this.#commit(() => {
-      if (!this.#hasRoom(parties, bytes)) return false;
-      this.#statements.insert.run(letter);
-      return true;
-    });
-    if (isTaken) this.#bytes += bytes;
+    let isTaken = false;
+    try {
+      await this.#commit(() => {
+        if (!this.#hasRoom(parties, bytes)) return;
+        this.#statements.insert.run(letter);
+        this.#bytes += bytes; // at once, since other letters may share the commit
+        isTaken = true;
+      });
+    } catch (error) {
+      if (isTaken) this.#bytes -= bytes;
+      throw error;
+    }
     return isTaken;
   }
 
