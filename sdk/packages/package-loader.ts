@@ -30,7 +30,6 @@ import {
   type IsolatedPackageRuntimeOptions,
 } from '../package-runtime/runtime';
 import { orvelSystemPackageId } from '../system/ids';
-import { batchesOf } from '../util/batches';
 import { errorMessage } from '../util/errors';
 import { nextTurn } from '../util/timers';
 import { guardedEndpoint } from './guarded-endpoint';
@@ -250,19 +249,23 @@ export class PackageLoader implements IPackageLoader {
     await after?.catch(() => {});
     await this.toolCatalog.ready();
     const packages = Packages(this.#dataContext);
-    const packageIds = (await packages.list()).map(({ packageId }) => packageId);
+    const options = { pageSize: LOADS_IN_A_TURN, sortBy: ['packageId'] };
     const loads: Promise<void>[] = [];
-    for (const ids of batchesOf(packageIds, LOADS_IN_A_TURN)) {
-      // Read again when their turn comes, or what the user has chosen meanwhile would be undone.
-      for (const row of await packages.list({ packageId: { $in: ids } })) {
+    let page: Package[];
+    let lastId = '';
+    do {
+      // Read when their turn comes, or what the user has chosen meanwhile would be undone.
+      page = await packages.list({ packageId: { $gt: lastId } }, options);
+      for (const row of page) {
         const load = row.disabled
           ? this.unloadPackage(row.packageId, DISABLED)
           : this.#resolve(row, force);
         load.catch(() => {}); // awaited below, once all have begun
         loads.push(load);
+        lastId = row.packageId;
       }
       await nextTurn();
-    }
+    } while (page.length === LOADS_IN_A_TURN);
     await Promise.all(loads);
     await this.requirements.checksSettled();
   }
