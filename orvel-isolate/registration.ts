@@ -1,5 +1,7 @@
 import type { ContractRegistration } from '../sdk/contracts/types';
 import { isolatedContractToDefinition } from '../sdk/package-runtime/artifact/definition';
+import { tableDeclarationsOf } from '../sdk/package-runtime/gateways/table-declaration';
+import type { RegisterOptions } from '../sdk/package-runtime/gateways/types';
 import type {
   IsolatedInstallResult,
   IsolatedLifecycleOptions,
@@ -12,15 +14,11 @@ import { tableGatewayOf } from './services';
 export function registerTables(
   { manifest, services }: PackageBuild,
   onStaged: () => Promise<void>,
+  options: RegisterOptions,
 ): Promise<void> {
-  const { packageId, tables = [] } = manifest;
-  if (tables.length === 0) return onStaged();
-  const declarations = tables.map(({ name, mentions: _, ...table }) => ({
-    ...table,
-    packageId,
-    tableName: name,
-  }));
-  return tableGatewayOf(services).registerBatch(declarations, onStaged);
+  const declarations = tableDeclarationsOf(manifest);
+  if (declarations.length === 0) return onStaged();
+  return tableGatewayOf(services).registerBatch(declarations, onStaged, options);
 }
 
 /** Writes the tools' catalog rows and makes the build's contracts the package's in the registry. */

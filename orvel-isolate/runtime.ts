@@ -150,7 +150,7 @@ export class IsolatedRuntime implements IsolatedPackageRuntime {
 
   async #register(
     build: PackageBuild,
-    { contractLifecycle }: IsolatedLifecycleOptions,
+    { contractLifecycle, versionTag }: IsolatedLifecycleOptions,
     assertWanted: () => void,
   ): Promise<void> {
     const { packageId } = build.manifest;
@@ -161,8 +161,10 @@ export class IsolatedRuntime implements IsolatedPackageRuntime {
       if (replaced) void this.#retire(replaced);
     };
     try {
-      await registerTables(build, () =>
-        publishContracts(build, contractLifecycle, assertWanted, takeOver),
+      await registerTables(
+        build,
+        () => publishContracts(build, contractLifecycle, assertWanted, takeOver),
+        { isDraft: versionTag === 'dev' },
       );
     } catch (error) {
       if (build.slot.build === build) {

@@ -6,6 +6,7 @@ import type { Package } from '../../sdk/data/packages/packages';
 import { isNewerVersion } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { isolatedContractToDefinition } from '../../sdk/package-runtime/artifact/definition';
+import type { IsolatedPackageManifest } from '../../sdk/package-runtime/artifact/types';
 import {
   bundleToBuild,
   readSelectedBundle,
@@ -54,13 +55,18 @@ async function findEarlierRelease(
     );
 }
 
-/** Nothing for a bundle that is no longer here, or that this build cannot read. */
 async function readContracts(selected: SelectedVersion): Promise<ContractDefinition[] | undefined> {
+  const { provides, tables } = (await readManifest(selected)) ?? {};
+  return provides?.map((contract) => jsonForm(isolatedContractToDefinition(contract, tables)));
+}
+
+/** Nothing for a bundle that is no longer here, or that this build cannot read. */
+export async function readManifest(
+  selected: SelectedVersion,
+): Promise<IsolatedPackageManifest | undefined> {
   try {
     const bundle = await readSelectedBundle(selected);
-    if (!bundle) return undefined;
-    const { provides, tables } = bundleToBuild(selected, bundle).artifact.manifest;
-    return provides.map((contract) => jsonForm(isolatedContractToDefinition(contract, tables)));
+    return bundle && bundleToBuild(selected, bundle).artifact.manifest;
   } catch {
     return undefined;
   }

@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { Packages } from '../../sdk/data/packages/packages';
+import { createIsolatedPackageTableGateway } from '../../sdk/package-runtime/gateways/stored-tables';
 import { newid } from '../../sdk/util/ids';
+import { fieldOf } from '../../test/support/contracts';
 import { openLoadingPerson } from '../../test/support/loading';
 import { providedContract, storePackage, storeVersion } from '../../test/support/stored-packages';
 import { configurePackagesHost, type PackagesHost } from './host';
 import { promoteVersion } from './promotion';
+import { selectForDevice, selectForGroup } from './selection';
 
 test('the author hears of a release that changes a contract of the release before it', async (t) => {
   const { person, store } = await openLoadingPerson(t);
@@ -30,4 +34,18 @@ test('the author hears of a release that changes a contract of the release befor
     await warningsOf('1.0.2', ['add', 'clear']),
     /changes List v1 \(tool clear was added\)\. Devices that run v1\.0\.1 keep it until/,
   );
+});
+
+test('a version whose tables the store has left behind is not selected', async (t) => {
+  const { store } = await openLoadingPerson(t);
+  const table = { primaryKeyName: 'id', fields: [fieldOf('id', { type: 'id' })] };
+  const tables = [{ ...table, name: 'Notes', versionNumber: 1 }];
+  const { packageId, row } = await storePackage(store, { tables });
+  const older = await storeVersion(store, packageId, { version: '0.9.0', tables });
+  const newest = { ...table, packageId, tableName: 'Notes', versionNumber: 2 };
+  await createIsolatedPackageTableGateway(store).register(newest);
+  for (const select of [selectForGroup, selectForDevice]) {
+    await assert.rejects(select(store, row, older), /downgrade from version 2 to 1/);
+  }
+  assert.deepEqual(await Packages(store).get(packageId), row);
 });

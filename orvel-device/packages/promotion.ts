@@ -15,7 +15,7 @@ import { otherDataContexts, requirePackage } from './contexts';
 import { changedContractsWarning } from './contract-changes';
 import { readRequestedVersion } from './descriptions';
 import { getPackagesHost } from './host';
-import { isFollowedBy, selectForDevice, selectForGroup } from './selection';
+import { assertFitsTables, isFollowedBy, selectForDevice, selectForGroup } from './selection';
 import { alreadyReleased } from './source/install-bundles';
 
 export interface Promotion {
@@ -40,6 +40,7 @@ export async function promoteVersion(
   const { packageId, packageVersionId } = version;
   const row = await requirePackage(dataContext, packageId);
   await assertPromotable(dataContext, version, versionTag);
+  await assertFitsTables(dataContext, row, version);
   const requested = await readRequestedVersion(dataContext, row);
   const isDevicesChoice = requested?.packageVersionId === packageVersionId;
   const release = await withFreeId(dataContext, version);

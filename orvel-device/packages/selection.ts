@@ -14,6 +14,8 @@ import {
   isVersionInRange,
 } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { assertFitsStoredTables } from '../../sdk/package-runtime/gateways/stored-tables';
+import { readManifest } from './contract-changes';
 
 /** Answers a warning when the group had to be pinned. */
 export async function selectForGroup(
@@ -26,6 +28,7 @@ export async function selectForGroup(
       `A dev version runs only on the device that activates it. Release it first: orvel packages promote ${version.packageVersionId} beta`,
     );
   }
+  await assertFitsTables(dataContext, row, version);
   const newer = await findSuccessor(dataContext, version, getEffectivePackagePrefs(row));
   await Packages(dataContext).signAndSave({
     ...row,
@@ -42,6 +45,7 @@ export async function selectForDevice(
   row: Package,
   version: PackageVersion,
 ): Promise<string | undefined> {
+  await assertFitsTables(dataContext, row, version);
   const { packageId, packageVersionId: activePackageVersionId, versionTag } = version;
   const prefs = await readPackagePrefs(packageId, dataContext);
   const following = getEffectivePackagePrefs(row, { ...prefs, activePackageVersionId });
@@ -66,6 +70,16 @@ export function followGroup(dataContext: DataContext, packageId: string): Promis
     pinned: undefined,
   };
   return updatePackagePrefs(packageId, noChoice, dataContext);
+}
+
+/** Before the choice is stored, since devices act on it, and a table never goes back a version. */
+export async function assertFitsTables(
+  dataContext: DataContext,
+  row: Package,
+  version: PackageVersion,
+): Promise<void> {
+  const manifest = await readManifest({ dataContext, row, version });
+  if (manifest) await assertFitsStoredTables(dataContext, manifest);
 }
 
 /** Whether these rules lead from one version to the other. */

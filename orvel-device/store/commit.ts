@@ -1,7 +1,9 @@
+import { hasOtherVersions } from '../../sdk/orm/sql/statements';
 import type { DataOperation, Row } from '../../sdk/orm/types';
 import { newid } from '../../sdk/util/ids';
 import { activeOf, isDominated } from './active-set';
 import type { Change } from './change';
+import { tryRowWrite } from './row-failure';
 import { DEFINITIONS_TABLE } from './table-kinds';
 import type { RecordState, TrackedRows } from './tracked-rows';
 import type { TrackedStore } from './tracked-store';
@@ -65,8 +67,15 @@ export class Commit implements CommitSummary {
       this.deleteRow(record);
       return;
     }
+    const { rows } = record;
+    const failure = tryRowWrite(() => this.#writeWhole(record, rows.declaredPartOf(folded)));
+    if (!failure) return;
+    if (failure.kind !== 'schema' || !hasOtherVersions(rows.metaData)) throw failure.error;
+    this.#writeWhole(record, rows.adaptedRow(folded));
+  }
+
+  #writeWhole(record: RecordState, row: Row): void {
     const { rows, stored } = record;
-    const row = rows.declaredPartOf(folded);
     // An update would keep the old value of a required column, where a new device gets the default.
     const hasGap = rows.metaData.fields.some(({ name, optional }) => !optional && !(name in row));
     if (stored && hasGap) rows.applySchemaDefaults(row);

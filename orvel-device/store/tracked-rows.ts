@@ -4,10 +4,11 @@ import { whenWritable } from '../../sdk/orm/sql/database';
 import { localRowsError } from '../../sdk/orm/sql/migration';
 import { quoteIdentifier, quoteText } from '../../sdk/orm/sql/quoting';
 import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
-import { columnValue } from '../../sdk/orm/sql/values';
+import { hasOtherVersions } from '../../sdk/orm/sql/statements';
+import { columnValue, globalDefaultValues, sqlValueToJsValue } from '../../sdk/orm/sql/values';
 import type { Field, ITableMetaData, Row, RowSchema } from '../../sdk/orm/types';
 import type { LiveChanges } from './change-log';
-import { fillNewColumns } from './new-columns';
+import { fillColumns } from './new-columns';
 import type { TrackedStore } from './tracked-store';
 
 /** A record as it was last committed. Valid until the next wait. */
@@ -30,7 +31,7 @@ export class TrackedRows extends SQLDataSource {
   constructor(store: TrackedStore, metaData: ITableMetaData, schema?: RowSchema) {
     super(store.db, metaData, schema);
     this.store = store;
-    this.onColumnsFilled = (names) => fillNewColumns(this, names);
+    this.onColumnsFilled = (names) => fillColumns(this, names);
   }
 
   override async ensureTableIsNewest(): Promise<boolean> {
@@ -92,6 +93,27 @@ export class TrackedRows extends SQLDataSource {
     return declared;
   }
 
+  /** The row that this version of the package makes of what any version has written. */
+  adaptedRow(folded: Row): Row {
+    const row: Row = {};
+    for (const field of this.metaData.fields) {
+      const value = this.adapted(field, fieldValue(folded, field.name));
+      if (value !== undefined) row[field.name] = value;
+    }
+    return row;
+  }
+
+  /** Turned into the field's type. A value that cannot be counts as missing, as in older rows. */
+  adapted(field: Field, value: unknown): unknown {
+    const asStored = sqlValueToJsValue(columnValue(field, value), field.type, field.isArray);
+    for (const choice of [value, asStored, undefined, globalDefaultValues(field)]) {
+      const { success, data } = this.schema.shape[field.name]?.safeParse(choice) ?? {};
+      const fitting = choice ?? data;
+      if (success && (fitting !== undefined || field.optional)) return fitting;
+    }
+    return undefined;
+  }
+
   /** The fields whose columns would not be the same for the two rows. */
   differingFields(one: Row, other: Row): Field[] {
     return this.metaData.fields.filter(
@@ -101,9 +123,10 @@ export class TrackedRows extends SQLDataSource {
 
   /** Where a stored row departs from the fold of its changes. A default that fills a gap does not. */
   strayFields(stored: Row, folded: Row): Field[] {
-    return this.differingFields(stored, folded).filter(({ name }) => {
+    const row = hasOtherVersions(this.metaData) ? this.adaptedRow(folded) : folded;
+    return this.differingFields(stored, row).filter(({ name }) => {
       if (this.tableName === 'Users' && UNTRACKED_USER_FIELDS.includes(name)) return false;
-      return fieldValue(folded, name) !== undefined || !this.hasDefault(name);
+      return fieldValue(row, name) !== undefined || !this.hasDefault(name);
     });
   }
 

@@ -7,6 +7,7 @@ import {
   writeNotAuthorized,
 } from '../data/write-check';
 import { packageScopedTableId } from '../orm/schema/definition-rules';
+import { hasOtherVersions } from '../orm/sql/statements';
 import type { ITableMetaData, Row, TableWriteCheck } from '../orm/types';
 import { GroupMemberRole } from '../system/levels';
 import { deepEqual } from '../util/deep-equal';
@@ -40,6 +41,11 @@ export function signedTableWriteCheck(metaData: ITableMetaData): TableWriteCheck
   if (!signedBy) throw new Error(`Table ${tableName} isn't a signed table`);
   const tableId = packageScopedTableId(packageId, name);
   const refusal = (reason: string) => writeNotAuthorized(tableName, reason);
+  // Its owner may have signed a row with the fields of another version, but always with this key.
+  const isOfAnyVersion = hasOtherVersions(metaData);
+  const fields = metaData.fields.filter(
+    (field) => !isOfAnyVersion || signedKey?.includes(field.name),
+  );
 
   function orRefuse<Result>(reason: string, compute: () => Result): Result {
     try {
@@ -66,17 +72,18 @@ export function signedTableWriteCheck(metaData: ITableMetaData): TableWriteCheck
     await checkSignedOrder(tableName, stored, incoming, options);
 
     const form = orRefuse("the row doesn't fit the table", () =>
-      signedPackageRowForStorage(metaData, incoming, undefined, stored),
+      signedPackageRowForStorage({ fields }, incoming, undefined, stored),
     );
-    if (canonicalJSONString(form) !== canonicalJSONString(incoming)) {
+    const expected = isOfAnyVersion ? { ...incoming, ...form } : form;
+    if (canonicalJSONString(expected) !== canonicalJSONString(incoming)) {
       throw refusal('the signed row differs from its stored form');
     }
     const id = orRefuse("the row's id can't be checked", () =>
-      derivedIdOf({ name, signedBy, signedKey }, form),
+      derivedIdOf({ name, signedBy, signedKey }, incoming),
     );
     if (id !== recordId) throw refusal("the row's id isn't derived from its owner and key");
 
-    const { signer, signerRole } = await countedSigner(tableName, form, dataContext);
+    const { signer, signerRole } = await countedSigner(tableName, incoming, dataContext);
     if (signer !== owner) throw refusal(`signed by ${signer}, not by its owner ${owner}`);
     if (signerRole < GroupMemberRole.Writer) throw refusal(`${owner} isn't a Writer in the group`);
   };
@@ -90,6 +97,6 @@ function derivedIdOf(identity: RowIdentity, row: Row): string {
 }
 
 function hasSameRules(a: ITableMetaData, b: ITableMetaData): boolean {
-  const members = ['primaryKeyName', 'signedBy', 'signedKey', 'fields'] as const;
+  const members = ['primaryKeyName', 'signedBy', 'signedKey', 'fields', 'versionNumber'] as const;
   return members.every((member) => deepEqual(a[member], b[member]));
 }

@@ -3,8 +3,8 @@ import { fieldValue } from '../field-value';
 import type { Field, ITableMetaData, Row, SqlDatabase } from '../types';
 import { isTransactional } from './database';
 import { quoteIdentifier } from './quoting';
-import type { Statement, TableStatements } from './statements';
-import { columnValue, globalDefaultValues } from './values';
+import { hasOtherVersions, type Statement, type TableStatements } from './statements';
+import { columnType, columnValue, globalDefaultValues } from './values';
 
 export interface MigratedTable {
   readonly db: SqlDatabase;
@@ -59,8 +59,10 @@ export async function migrateTable(
   const rebuild = statements.rebuild(selection, Date.now());
   const wasOptional = (name: string) =>
     stored.some((column) => column.name === name && !column.isRequired);
+  const isFilled = ({ name, optional }: Field) =>
+    added.includes(name) || (!optional && wasOptional(name));
   const filled = fields
-    .filter(({ name, optional }) => added.includes(name) || (!optional && wasOptional(name)))
+    .filter((field) => hasOtherVersions(table.metaData) || isFilled(field))
     .map(({ name }) => name);
   const reportFilled = () => filled.length > 0 && table.onColumnsFilled?.(filled);
   if (isTransactional(db)) {
@@ -102,7 +104,12 @@ export function localRowsError(tableName: string): Error {
 }
 
 function columnSource(field: Field, isAdded: boolean, defaults: Row): Statement {
-  const oldColumn = quoteIdentifier(field.name);
+  const name = quoteIdentifier(field.name);
+  // As a text, the number 5 would else be "5.0".
+  const oldColumn =
+    columnType(field) === 'TEXT'
+      ? `iif(typeof(${name}) = 'real' AND ${name} = CAST(${name} AS INTEGER), CAST(${name} AS INTEGER), ${name})`
+      : name;
   if (field.optional) return { sql: isAdded ? 'NULL' : oldColumn };
   return {
     sql: isAdded ? '?' : `COALESCE(${oldColumn}, ?)`,

@@ -107,8 +107,10 @@ for (const [kind, open] of Object.entries({
       t.mock.method(console, 'log', () => {});
       const db = open();
       const indexes = [{ fields: ['title'] }];
-      const before = notes([title, note, { name: 'gone', type: 'number' }], { indexes });
-      const { id: key } = await new SQLDataSource(db, before).insert({ title: 'a', gone: 1 });
+      const size: Field = { name: 'size', type: 'number' };
+      const before = notes([title, note, size, { ...size, name: 'gone' }], { indexes });
+      const row = { title: 'a', size: 5, gone: 1 };
+      const { id: key } = await new SQLDataSource(db, before).insert(row);
       const namesBefore = await namesIn(db);
       const added: Field[] = [
         { name: 'Notes', type: 'number' }, // its quoted name is in the old statement already
@@ -120,6 +122,7 @@ for (const [kind, open] of Object.entries({
       const changed = [
         { ...note, optional: false },
         { ...title, optional: true },
+        { ...size, type: 'string' as const },
       ];
       const after = notes([...changed, ...added], { indexes });
       const source = new SQLDataSource(db, after);
@@ -127,7 +130,7 @@ for (const [kind, open] of Object.entries({
       source.onColumnsFilled = (names) => reports.push(names);
       assert.equal(await source.initTable(), true);
       assert.deepEqual(await source.list(), [
-        { id: key, note: '', title: 'a', Notes: 0, level: 3, tags: [], at: new Date(0) },
+        { id: key, note: '', title: 'a', size: '5', Notes: 0, level: 3, tags: [], at: new Date(0) },
       ]);
       assert.deepEqual(reports, [[note, ...added].map(({ name }) => name)]);
       assert.deepEqual(await namesIn(db), namesBefore);

@@ -50,7 +50,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
   readonly primaryKeyName: string;
   /** Set by the table on top, for layers that write below it. */
   tableDataChangedEmitter?: Emitter<DataChangedEvent<T>>;
-  /** Told of the columns that a rebuild adds or makes required, inside its transaction. */
+  /** Told of the columns whose values a rebuild may have got wrong, inside its transaction. */
   onColumnsFilled?: (names: string[]) => void;
   /** Its definition is another device's word, and not from code. */
   isFallback = false;

@@ -4,6 +4,11 @@ import type { Field, ITableMetaData, TableIndex } from '../types';
 import { quoteIdentifier } from './quoting';
 import { columnType } from './values';
 
+/** Whether rows may come from a version of the package that had other fields. */
+export function hasOtherVersions({ packageId, versionNumber = 0 }: ITableMetaData): boolean {
+  return packageId !== undefined && versionNumber > 1;
+}
+
 export interface Statement {
   sql: string;
   params?: readonly unknown[];
@@ -39,8 +44,10 @@ export class TableStatements {
     this.#updateAll = this.#update(this.updatableFields);
 
     const definitions = fields.map((field) => columnDefinition(field, primaryKeyName)).join(',\n');
+    // A later version may give the same columns another meaning, and its rows must be written anew.
+    const version = hasOtherVersions(metaData) ? `\n/* version ${metaData.versionNumber} */` : '';
     const placeholders = fields.map(() => '?').join(', ');
-    this.create = `CREATE TABLE IF NOT EXISTS ${this.#table} (\n ${definitions}\n) WITHOUT ROWID`;
+    this.create = `CREATE TABLE IF NOT EXISTS ${this.#table} (\n ${definitions}${version}\n) WITHOUT ROWID`;
     this.get = `SELECT * FROM ${this.#table} ${this.#byKey}`;
     this.exists = `SELECT 1 FROM ${this.#table} ${this.#byKey}`;
     this.storedIds = `SELECT asked.value AS id FROM json_each(?) AS asked

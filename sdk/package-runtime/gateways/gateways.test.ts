@@ -148,6 +148,29 @@ for (const [kind, open] of Object.entries({
   });
 }
 
+test('an author hears of a change that rows would not survive; a release runs all the same', async (t) => {
+  const gateway = storeGateway(t);
+  const size: Field = { name: 'size', type: 'number' };
+  const votes = newTable({ ...signed, fields: [...signed.fields, size], signedKey: ['size'] });
+  const sized = newTable({ fields: [...fields, size] });
+  for (const table of [votes, sized]) await gateway.register(table);
+  const asText: Field = { ...size, type: 'string' };
+  const refused: [IsolatedTableDeclaration, Partial<IsolatedTableDeclaration>, RegExp][] = [
+    [sized, { fields: [...fields, { ...size, type: 'boolean' }] }, /"size" is of another type/],
+    [sized, { fields: [...fields, { ...size, isArray: true }] }, /"size" is of another type/],
+    [sized, { fields: [...fields, owner] }, /without an id in "owner"/],
+    [sized, { localOnly: true }, /localOnly can't change/],
+    [votes, { fields: [...signed.fields, asText] }, /"size" is of another type/],
+  ];
+  const draft = (table: IsolatedTableDeclaration) =>
+    storeGateway(t).registerBatch([table], undefined, { isDraft: true });
+  for (const [table, changes, message] of refused) {
+    await assert.rejects(draft({ ...table, ...changes, versionNumber: 2 }), message);
+  }
+  await draft({ ...sized, fields: [...fields, asText], versionNumber: 2 });
+  await storeGateway(t).register({ ...sized, ...refused[0]![1], versionNumber: 3 });
+});
+
 test('a registration that fails late takes back its definitions, but for a new signed one', async (t) => {
   const gateway = storeGateway(t);
   const [known, fresh, owned] = [newTable(), newTable(), newTable(signed)];

@@ -6,18 +6,31 @@ import type { Table } from '../../orm/table/table';
 import { deepEqual } from '../../util/deep-equal';
 import { getFullTableName } from '../../util/full-table-name';
 import { tableWriteCheckFor } from '../../write-checks/signed-tables';
+import type { IsolatedPackageManifest } from '../artifact/types';
 import {
+  assertRowsCarryOver,
+  declarationToMetaData,
   type PackageTableMetaData,
   reconcileDefinitions,
   storedRowToMetaData,
+  tableDeclarationsOf,
 } from './table-declaration';
 import { TableGateway, type TableKeeper } from './table-gateway';
-import type { IsolatedPackageTableGateway } from './types';
+import type { IsolatedPackageTableGateway, RegisterOptions } from './types';
 
 export function createIsolatedPackageTableGateway(
   dataContext: DataContext,
 ): IsolatedPackageTableGateway {
   return new TableGateway(new StoredTables(dataContext));
+}
+
+/** Fails as a start of the package would, when the store's tables have moved on from it. */
+export async function assertFitsStoredTables(
+  dataContext: DataContext,
+  manifest: IsolatedPackageManifest,
+): Promise<void> {
+  const tables = tableDeclarationsOf(manifest).map(declarationToMetaData);
+  await new StoredTables(dataContext).reconcile(tables);
 }
 
 /** A declared table, held against the definition that the store has of it. */
@@ -37,11 +50,17 @@ class StoredTables implements TableKeeper {
     this.#dataContext = dataContext;
   }
 
-  async register(tables: readonly PackageTableMetaData[], onStaged?: () => unknown): Promise<void> {
-    const tableId = { $in: tables.map((table) => table.tableId) };
-    const storedRows = tables.length > 0 ? await this.#definitions.list({ tableId }) : [];
-    const rowsById = new Map(storedRows.map((row) => [row.tableId, row]));
-    const batch = tables.map((table) => reconcileWithRow(table, rowsById.get(table.tableId)));
+  async register(
+    tables: readonly PackageTableMetaData[],
+    onStaged?: () => unknown,
+    { isDraft = false }: RegisterOptions = {},
+  ): Promise<void> {
+    const batch = await this.reconcile(tables);
+    for (const [place, { effective, storedRow }] of batch.entries()) {
+      if (isDraft && storedRow) {
+        assertRowsCarryOver(storedRowToMetaData(storedRow, tables[place]!), effective);
+      }
+    }
     const unsaved = batch.filter(({ needsSave }) => needsSave);
     await this.#saveUnlessRefused(unsaved.filter(canBeTakenBack), onStaged);
     for (const table of unsaved.filter((each) => !canBeTakenBack(each))) {
@@ -51,6 +70,14 @@ class StoredTables implements TableKeeper {
       });
     }
     this.#putInEffect(batch);
+  }
+
+  /** Fails where a table is behind the store's, or at odds with it. */
+  async reconcile(tables: readonly PackageTableMetaData[]): Promise<Reconciled[]> {
+    const tableId = { $in: tables.map((table) => table.tableId) };
+    const storedRows = tables.length > 0 ? await this.#definitions.list({ tableId }) : [];
+    const rowsById = new Map(storedRows.map((row) => [row.tableId, row]));
+    return tables.map((table) => reconcileWithRow(table, rowsById.get(table.tableId)));
   }
 
   /** Reads the definition each time: another device may have moved the table to a later version. */

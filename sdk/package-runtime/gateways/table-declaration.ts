@@ -10,6 +10,7 @@ import { type Field, FieldType, type ITableMetaData } from '../../orm/types';
 import { copyValue } from '../../util/copy-value';
 import { deepEqual } from '../../util/deep-equal';
 import { getFullTableName } from '../../util/full-table-name';
+import type { IsolatedPackageManifest } from '../artifact/types';
 import type { IsolatedTableDeclaration } from './types';
 
 /** The definition of a package's table that has passed every rule. */
@@ -17,6 +18,17 @@ export interface PackageTableMetaData extends ITableMetaData {
   tableId: string;
   packageId: string;
   versionNumber: number;
+}
+
+export function tableDeclarationsOf({
+  packageId,
+  tables = [],
+}: Pick<IsolatedPackageManifest, 'packageId' | 'tables'>): IsolatedTableDeclaration[] {
+  return tables.map(({ name, mentions: _, ...table }) => ({
+    ...table,
+    packageId,
+    tableName: name,
+  }));
 }
 
 /** What a package declares may not name the columns that the host adds to a signed table. */
@@ -60,8 +72,9 @@ export function reconcileDefinitions(
   if (!deepEqual(known.signedKey, incoming.signedKey)) {
     throw refusal("derives row ids from its signedKey, so signedKey can't change");
   }
-  if (known.signedBy && known.primaryKeyName !== incoming.primaryKeyName) {
-    throw refusal("keeps its derived row ids in its primary key, so the primary key can't change");
+  if (!known.localOnly && known.primaryKeyName !== incoming.primaryKeyName) {
+    const use = known.signedBy ? 'keeps its derived row ids in' : 'is synchronised by';
+    throw refusal(`${use} its primary key, so the primary key can't change`);
   }
   if (incoming.versionNumber < known.versionNumber) {
     throw new Error(
@@ -69,6 +82,34 @@ export function reconcileDefinitions(
     );
   }
   return incoming.versionNumber > known.versionNumber ? incoming : known;
+}
+
+/**
+ * Refuses a build that could not show what the rows of the one before it hold. That is for its
+ * author alone to hear: a release must run wherever it comes, and shows there what it can.
+ */
+export function assertRowsCarryOver(
+  before: PackageTableMetaData,
+  after: PackageTableMetaData,
+): void {
+  const refusal = (text: string) =>
+    new Error(`Isolated table "${getFullTableName(after)}" ${text}`);
+  if (before.localOnly !== after.localOnly) {
+    throw refusal("has rows already, so localOnly can't change; declare another table");
+  }
+  for (const field of after.fields) {
+    const { name, type, isArray = false } = field;
+    const earlier = before.fields.find((each) => each.name === name);
+    const isRetyped = earlier && (earlier.type !== type || (earlier.isArray ?? false) !== isArray);
+    const isText = type === FieldType.string && !isArray;
+    if (isRetyped && (!isText || after.signedKey?.includes(name))) {
+      throw refusal(`has rows whose "${name}" is of another type; give the new field another name`);
+    }
+    const isRequired = !field.optional && field.defaultValue === undefined;
+    if (type === FieldType.id && !isArray && isRequired && (!earlier || earlier.optional)) {
+      throw refusal(`has rows without an id in "${name}", so that field must be optional`);
+    }
+  }
 }
 
 function checkedMetaData(declaration: IsolatedTableDeclaration): PackageTableMetaData {

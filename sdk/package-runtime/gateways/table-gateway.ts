@@ -16,12 +16,17 @@ import {
   type IsolatedTableOperation,
   type IsolatedTableRef,
   isIsolatedTableOperation,
+  type RegisterOptions,
 } from './types';
 
 /** Where the tables behind a gateway are kept: in a store, or in memory. */
 export interface TableKeeper {
   /** All or nothing; a failure of `onStaged` undoes it too. */
-  register(tables: readonly PackageTableMetaData[], onStaged?: () => unknown): Promise<void>;
+  register(
+    tables: readonly PackageTableMetaData[],
+    onStaged?: () => unknown,
+    options?: RegisterOptions,
+  ): Promise<void>;
   open(table: PackageTableMetaData): Promise<KeptTable>;
 }
 
@@ -46,11 +51,12 @@ export class TableGateway implements IsolatedPackageTableGateway {
   registerBatch(
     declarations: readonly IsolatedTableDeclaration[],
     onStaged?: () => unknown,
+    options?: RegisterOptions,
   ): Promise<void> {
     return this.#registrations.run(this, async () => {
       const staged = new Map(this.#declaredByKey);
       const batch = new Map(declarations.map((each) => [tableKey(each), stage(staged, each)]));
-      await this.#keeper.register([...batch.values()], onStaged);
+      await this.#keeper.register([...batch.values()], onStaged, options);
       this.#declaredByKey = staged;
     });
   }

@@ -37,6 +37,11 @@ export interface IsolatedTableDeclaration extends IsolatedTableRef {
   signedKey?: string[];
 }
 
+export interface RegisterOptions {
+  /** The author is still working on this build, and can mend what the tables' rows would lose. */
+  isDraft?: boolean;
+}
+
 /** A package's way to its own tables. Whatever it answers is a copy made of plain data. */
 export interface IsolatedPackageTableGateway {
   register(declaration: IsolatedTableDeclaration): Promise<void>;
@@ -47,6 +52,7 @@ export interface IsolatedPackageTableGateway {
   registerBatch(
     declarations: readonly IsolatedTableDeclaration[],
     onStaged?: () => unknown,
+    options?: RegisterOptions,
   ): Promise<void>;
   get(table: IsolatedTableRef, id: string): Promise<Row | undefined>;
   save(table: IsolatedTableRef, record: unknown): Promise<Row>;

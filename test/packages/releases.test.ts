@@ -1,0 +1,167 @@
+// Random releases of a package whose tables change, which the devices of a group run in any order.
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+import type { SyncRules } from '../../orvel-device/sync/types';
+import { getUserAccessLevel } from '../../sdk/data/authority/authority';
+import { Groups } from '../../sdk/data/groups/groups';
+import type { Field, FieldType, Row } from '../../sdk/orm/types';
+import { createIsolatedPackageTableGateway } from '../../sdk/package-runtime/gateways/stored-tables';
+import type {
+  IsolatedPackageTableGateway,
+  IsolatedTableDeclaration,
+} from '../../sdk/package-runtime/gateways/types';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { foundGroup, joinGroup, openPerson, type Person } from '../support/people';
+import { type SeededRandom, seededRandom, seedsToRun } from '../support/seeded-random';
+import { converge, SyncedStore } from '../support/synced-stores';
+
+interface Device {
+  readonly store: SyncedStore;
+  /** Absent until the package runs there. */
+  tables?: IsolatedPackageTableGateway;
+  release?: IsolatedTableDeclaration;
+}
+
+const TYPES = ['string', 'number', 'boolean', 'Date', 'object', 'any', 'id'] as const;
+const FIXED: Field[] = [
+  ...['id', 'otherId', 'owner'].map((name) => ({ name, type: 'id' as const })),
+  { name: 'topic', type: 'string' },
+];
+
+for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
+
+const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+const group = await foundGroup(ann);
+await joinGroup(group, bob, GroupMemberRole.Writer);
+const bobsPhone = await openPerson(bob, { storeId: newid() });
+await Groups(bobsPhone.personal).save({ ...(await Groups(bob.personal).list())[0]! });
+const stores = await Promise.all([ann, bob, bobsPhone].map(openGroup));
+await stores[1]!.pullFrom(stores[0]!);
+await stores[2]!.pullFrom(stores[1]!);
+
+function openGroup(user: Person): Promise<SyncedStore> {
+  const accessLevelOf: SyncRules['accessLevelOf'] = (context, { userId, publicKey }) =>
+    getUserAccessLevel(context, userId, publicKey);
+  const { publicKey } = user.keys;
+  return SyncedStore.open({
+    user,
+    groupId: group.dataContextId,
+    publicKey,
+    rules: { accessLevelOf },
+  });
+}
+
+function randomValue(random: SeededRandom, type: FieldType): unknown {
+  const { below, pick } = random;
+  switch (type) {
+    case 'number':
+      return pick([0, 3, 2.5]);
+    case 'boolean':
+      return pick([true, false]);
+    case 'Date':
+      return new Date(below(1e9));
+    case 'object':
+      return { a: below(9) };
+    case 'id':
+      return newid();
+    default:
+      return pick(['abc', '12', '', '{"a":1}', '2020-01-01']);
+  }
+}
+
+function randomField(random: SeededRandom, name: string): Field {
+  const type = random.pick(TYPES);
+  const kind = random.pick(['optional', 'required', 'defaulted']);
+  if (kind === 'optional') return { name, type, optional: true };
+  const isDefaulted = kind === 'defaulted' && type !== 'id' && type !== 'Date';
+  return { name, type, ...(isDefaulted && { defaultValue: randomValue(random, type) }) };
+}
+
+/** What an author may do to a table, sensible or not. */
+function nextRelease(
+  random: SeededRandom,
+  { versionNumber = 1, ...last }: IsolatedTableDeclaration,
+): IsolatedTableDeclaration {
+  const name = random.pick(['a', 'b', 'c']);
+  const others = last.fields.filter((field) => field.name !== name);
+  const isThere = others.length < last.fields.length;
+  const next = { ...last, versionNumber: versionNumber + 1 };
+  if (random.below(10) === 0) return { ...next, primaryKeyName: 'otherId' };
+  if (random.below(10) === 0) return { ...next, indexes: [{ fields: ['topic'] }] };
+  if (isThere && random.below(3) === 0) return { ...next, fields: others };
+  return { ...next, fields: [...others, randomField(random, name)] };
+}
+
+async function playHistory(random: SeededRandom): Promise<void> {
+  const { below, pick } = random;
+  const table = { packageId: newid(), tableName: 'Things' };
+  const signing = pick([{}, { signedBy: 'owner' }, { signedBy: 'owner', signedKey: ['topic'] }]);
+  const fields = [...FIXED, randomField(random, 'a'), randomField(random, 'b')];
+  const releases: IsolatedTableDeclaration[] = [
+    { ...table, ...signing, primaryKeyName: 'id', fields, versionNumber: 1 },
+  ];
+  const authors = createIsolatedPackageTableGateway(ann.personal);
+  await authors.register(releases[0]!);
+  const devices: Device[] = stores.map((store) => ({ store }));
+  const recordIds = new Set<unknown>();
+
+  async function run(device: Device, release: IsolatedTableDeclaration): Promise<void> {
+    const tables = createIsolatedPackageTableGateway(device.store.dataContext);
+    await tables.register(release);
+    Object.assign(device, { tables, release });
+  }
+  async function write({ store, tables, release }: Device): Promise<void> {
+    if (!tables || !release) return;
+    const rows = Object(await tables.call(table, 'list', []));
+    const mine = rows.filter(({ owner }: Row) => owner === store.userId);
+    const fresh = { owner: store.userId, otherId: newid(), topic: `${below(1e9)}` };
+    const row: Row = mine.length > 0 && below(2) === 0 ? { ...pick(mine) } : fresh;
+    for (const { name, type, optional } of release.fields.slice(FIXED.length)) {
+      if (row === fresh ? !optional : below(2) === 0) row[name] = randomValue(random, type);
+    }
+    recordIds.add((await tables.save(table, row)).id);
+  }
+
+  const refusable = (work: Promise<void>, reason: RegExp) =>
+    work.catch((error) => assert.match(error.message, reason));
+  for (let step = 0; step < 30; step++) {
+    const device = pick(devices);
+    const release = nextRelease(random, releases.at(-1)!);
+    await pick([
+      async () => {
+        const draft = authors.registerBatch([release], undefined, { isDraft: true });
+        await refusable(
+          draft.then(() => void releases.push(release)),
+          /key can't change|has rows/,
+        );
+      },
+      () => refusable(run(device, pick(releases)), /downgrade/),
+      () => refusable(write(device), /downgrade/),
+      () => refusable(write(device), /downgrade/),
+      async () => void (await device.store.pullFrom(pick(devices).store)),
+    ])();
+  }
+
+  const isEarly = devices.map(() => below(2) === 0);
+  for (const place of [true, false]) {
+    for (const device of devices.filter((_, n) => isEarly[n] === place)) {
+      await run(device, releases.at(-1)!); // whatever was released runs everywhere
+    }
+    await converge(...stores);
+    for (const { sync } of stores) await sync.settle();
+  }
+  const [first, ...others] = await Promise.all(
+    devices.map(({ tables }) => tables!.call(table, 'list', [{}, { sortBy: ['id'] }])),
+  );
+  for (const rows of others) assert.deepEqual(rows, first);
+  assert.deepEqual(new Set(Object(first).map(({ id }: Row) => id)), recordIds);
+}
+
+test('whatever is released, and whoever runs it when, all have the same rows in the end', async () => {
+  for (const seed of seedsToRun(40)) {
+    await playHistory(seededRandom(seed)).catch((cause) => {
+      throw new Error(`Repeat it with: SEED=${seed} npm test -- packages/releases`, { cause });
+    });
+  }
+});
