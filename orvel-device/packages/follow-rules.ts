@@ -7,6 +7,7 @@ import {
   isVersionInRange,
 } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { readPackageVersion } from '../../sdk/packages/package-load';
 import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
 
@@ -40,7 +41,7 @@ export async function activateBestEligibleVersion(
   }
   if (!best || best === active) return unmoved;
   const activePackageVersionId = best.packageVersionId;
-  await Packages(dataContext).signAndSave({ ...row, activePackageVersionId });
+  await Packages(dataContext).signAndSave({ ...row, activePackageVersionId }, UNASKED);
   return { activated: true, activePackageVersionId };
 }
 

@@ -106,7 +106,8 @@ export class Commit implements CommitSummary {
   activate(record: RecordState, added: readonly Change[]): readonly Change[] {
     if (added.length === 0) return record.active;
     const { log, now } = this.#store;
-    const active = activeOf([...record.active, ...added]);
+    const { isRanked } = record.rows;
+    const active = activeOf([...record.active, ...added], isRanked);
     for (const change of record.active) {
       if (!active.includes(change)) log.supersede(change, now());
     }
@@ -114,7 +115,7 @@ export class Commit implements CommitSummary {
       // Stored anew when it is accepted: readers have gone past its old place in the log.
       const isAccepted = active.some(({ changeId }) => changeId === held.changeId);
       if (isAccepted) log.table.deleteChangesSync([held.changeId]);
-      else if (isDominated(held, active)) log.supersede(held, now());
+      else if (isDominated(held, active, isRanked)) log.supersede(held, now());
     }
     for (const change of added) {
       if (active.includes(change)) log.append(change, 'active');

@@ -19,7 +19,10 @@ export function fillColumns(rows: TrackedRows, names: readonly string[]): void {
   );
   for (const recordIds of store.log.recordIdPages(tableName, RECORDS_AT_ONCE)) {
     for (const recordId of recordIds) {
-      const folded = foldIfPossible(store.log.liveChangesOf(tableName, recordId).active);
+      const { active } = rows.isRanked
+        ? rows.readRecord(recordId)
+        : store.log.liveChangesOf(tableName, recordId);
+      const folded = foldIfPossible(active);
       if (folded) tryRowWrite(() => fillRow(rows, recordId, fields, folded));
     }
   }

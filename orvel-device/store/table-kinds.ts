@@ -17,6 +17,9 @@ const AUTHORITY_TABLES = [USERS_TABLE, 'Groups', 'GroupMembers'];
 
 const SIGNED_TABLES = new Set([...AUTHORITY_TABLES, 'Packages', 'PackageVersions']);
 
+/** Several people sign their rows, and only some of them may overrule each other. */
+const RANKED_TABLES = new Set(['Groups', 'GroupMembers', 'Packages', 'PackageVersions']);
+
 /** A host reads all their rows at each start, and so would not start any more once they were huge. */
 const TABLES_READ_AT_START = new Set([...SIGNED_TABLES, DEFINITIONS_TABLE, DEVICES_TABLE, 'Tools']);
 
@@ -25,6 +28,11 @@ const AUTHORED_TABLES = new Set([VARIABLES_TABLE, 'Files', 'PeerTypes', 'ToolTes
 
 export function hasSignedRows({ tableName, metaData }: NamedTable): boolean {
   return SIGNED_TABLES.has(tableName) || metaData.signedBy !== undefined;
+}
+
+/** Whether roles, and not dates alone, decide which version of a row stands. */
+export function isRanked(tableName: string, isInGroup: boolean): boolean {
+  return isInGroup && RANKED_TABLES.has(tableName);
 }
 
 export function isReadAtStart(tableName: string): boolean {

@@ -7,8 +7,10 @@ import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
 import { hasOtherVersions } from '../../sdk/orm/sql/statements';
 import { columnValue, globalDefaultValues, sqlValueToJsValue } from '../../sdk/orm/sql/values';
 import type { Field, ITableMetaData, Row, RowSchema } from '../../sdk/orm/types';
+import { standingFirst } from './active-set';
 import type { LiveChanges } from './change-log';
 import { fillColumns } from './new-columns';
+import { isRanked } from './table-kinds';
 import type { TrackedStore } from './tracked-store';
 
 /** A record as it was last committed. Valid until the next wait. */
@@ -34,6 +36,10 @@ export class TrackedRows extends SQLDataSource {
     this.onColumnsFilled = (names) => fillColumns(this, names);
   }
 
+  get isRanked(): boolean {
+    return isRanked(this.tableName, this.store.groupId !== undefined);
+  }
+
   override async ensureTableIsNewest(): Promise<boolean> {
     await this.store.open();
     // With the same columns there is no rebuild, but other devices could write and delete its rows.
@@ -56,8 +62,10 @@ export class TrackedRows extends SQLDataSource {
 
   readRecord(recordId: string): RecordState {
     const { tableName } = this;
-    const { active, held } = this.store.log.liveChangesOf(tableName, recordId);
-    return { rows: this, tableName, recordId, stored: this.getSync(recordId), active, held };
+    const live = this.store.log.liveChangesOf(tableName, recordId);
+    const stored = this.getSync(recordId);
+    const active = this.isRanked ? standingFirst(live.active, stored) : live.active;
+    return { rows: this, tableName, recordId, stored, active, held: live.held };
   }
 
   /** One query tells which of them are new here, as most of a bulk or of a first sync are. */

@@ -9,12 +9,16 @@ import {
   deviceOwnerStatement,
   MAX_DEVICES_OF_A_USER,
 } from '../../sdk/data/devices/devices';
+import { Groups } from '../../sdk/data/groups/groups';
+import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
+import { signUserObject } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
 import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
+import { eventually } from '../../test/support/eventually';
 import { notesMetaData } from '../../test/support/notes-table';
 import {
   addMember,
@@ -251,6 +255,40 @@ test('keeping a profile against a forged one leaves it signed by its owner', asy
     for (const { dataContext } of [a, b]) {
       assert.deepEqual(await Users(dataContext).get(userId), profile);
     }
+  }
+});
+
+test('no news brings back the group or the contact that its user has removed elsewhere', async () => {
+  const [bob, ann] = [await openPerson('Bob'), await openPerson('Ann')];
+  const group = await foundGroup(bob);
+  const groupId = group.dataContextId;
+  const [b, a] = [
+    await openStore(bob, group),
+    await openStore(ann, await joinGroup(group, ann, Writer)),
+  ];
+  await Users(ann.personal).save({ ...bob.user });
+  const { userId, keys, user } = ann;
+  const laptop = await openPerson({ userId, keys, user }, { storeId: newid() });
+  const [desk, lap] = await Promise.all(
+    [ann, laptop].map((device) => SyncedStore.open({ user: device, groupId: null })),
+  );
+  await converge(a, b);
+  await converge(desk!, lap!);
+  await ann.userContext.syncUserAndGroupObjects(userId, keys);
+
+  await removeGroup(laptop.userContext, groupId);
+  await Users(laptop.personal).delete(bob.userId);
+  await Groups(group).signAndSave({ ...(await Groups(group).get(groupId))!, name: 'Choir' });
+  await Users(group).save(signUserObject({ ...bob.user, name: 'Robert' }, bob.keys.secretKey));
+  await converge(a, b);
+  await eventually(async () => {
+    assert.equal((await Groups(ann.personal).get(groupId))?.name, 'Choir');
+    assert.equal((await Users(ann.personal).get(bob.userId))?.name, 'Robert');
+  });
+  await converge(desk!, lap!);
+  for (const { personal } of [ann, laptop]) {
+    assert.equal((await Groups(personal).get(groupId))?.disabled, true);
+    assert.equal(await Users(personal).get(bob.userId), undefined);
   }
 });
 

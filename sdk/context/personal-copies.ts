@@ -1,7 +1,8 @@
 import { getGroupAuthority } from '../data/authority/authority';
 import { Groups } from '../data/groups/groups';
 import { personalCopyOfGroupRow } from '../data/groups/lifecycle';
-import { type User, Users } from '../data/users/users';
+import { hasSameKeysAndAnchors, type User, Users } from '../data/users/users';
+import { UNASKED } from '../orm/unasked';
 import { deepEqual } from '../util/deep-equal';
 import { nextTurn } from '../util/timers';
 import type { CrossStoreChange } from './cross-store-changes';
@@ -23,7 +24,7 @@ export async function refreshPersonalGroupRow({
     const stored = await personalCopies.get(groupId);
     const refreshed = personalCopyOfGroupRow(group, stored);
     // Without `restoreIfDeleted`: a group that was deleted meanwhile must stay so.
-    if (!deepEqual(refreshed, stored)) await personalCopies.save({ ...refreshed });
+    if (!deepEqual(refreshed, stored)) await personalCopies.save({ ...refreshed }, UNASKED);
   } catch (error) {
     console.error(`Error refreshing the personal copy of group ${groupId}:`, error);
   }
@@ -49,7 +50,10 @@ export async function refreshPersonalUserRow(change: CrossStoreChange<User>): Pr
     const stored = await personalUsers.get(user.userId);
     // Approving a contact's join leaves a placeholder in the group, which is no news of them.
     const isPlaceholder = stored?.signature && !user.signature;
-    if (stored && !isPlaceholder && !deepEqual(stored, user)) await personalUsers.save({ ...user });
+    if (!stored || isPlaceholder || deepEqual(stored, user)) return;
+    // Another key is news that must reach the user's other devices, whatever they have written.
+    const options = hasSameKeysAndAnchors(user, stored) ? UNASKED : undefined;
+    await personalUsers.save({ ...user }, options);
   } catch (error) {
     console.error(`Error saving user ${user.userId} to personal db:`, error);
   }

@@ -220,6 +220,8 @@ export interface TableWriteCheckOptions<T = Row> {
   retainedRows?: T[];
   /** Ids that the same incoming batch deletes. */
   deletedRecordIds?: string[];
+  /** The row comes from a Writer's device, whose word is enough for what any Writer may write. */
+  isVouchedFor?: boolean;
 }
 
 /** Finishes to accept a write and fails to refuse it. No incoming row means a delete. */

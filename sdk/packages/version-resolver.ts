@@ -14,6 +14,7 @@ import {
 import { doesTagMatch, isNewerVersion, isVersionInRange } from '../data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../data/packages/versions';
 import { PersistentVars } from '../data/settings/persistent-vars-table';
+import { UNASKED } from '../orm/unasked';
 import { GroupMemberRole } from '../system/levels';
 import { errorMessage } from '../util/errors';
 import { isPackageRowAdminSigned } from '../write-checks/packages';
@@ -160,7 +161,8 @@ class Resolution {
     const row = await Packages(dataContext).get(this.#row.packageId);
     if (!row || !(await isPackageRowAdminSigned(row, dataContext))) return false;
     if (row.activePackageVersionId !== packageVersionId) {
-      await Packages(dataContext).signAndSave({ ...row, activePackageVersionId: packageVersionId });
+      const advanced = { ...row, activePackageVersionId: packageVersionId };
+      await Packages(dataContext).signAndSave(advanced, UNASKED);
     }
     return true;
   }

@@ -5,7 +5,7 @@ import type { TableWriteCheck } from '../orm/types';
 import { orvelCorePublishPublicKey } from '../system/core-package';
 import { orvelCorePackageId } from '../system/ids';
 import { GroupMemberRole } from '../system/levels';
-import { countedSigner } from './counted-signer';
+import { roleBehind } from './counted-signer';
 import { checkSignedOrder } from './signed-order';
 
 const TABLE = 'PackageVersions';
@@ -22,7 +22,7 @@ export const checkPackageVersion: TableWriteCheck<PackageVersion> = async (
   if (!isDev && isReleasedByCorePublisher(incoming)) return;
   await checkSignedOrder(TABLE, stored, incoming, options);
 
-  const { signerRole } = await countedSigner(TABLE, incoming, options.dataContext);
+  const signerRole = await roleBehind(TABLE, incoming, options);
   if (isDev && signerRole < GroupMemberRole.Writer) {
     throw writeNotAuthorized(TABLE, 'only a Writer can add a dev version');
   }

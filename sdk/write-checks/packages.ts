@@ -8,7 +8,7 @@ import { orvelCorePublishPublicKey } from '../system/core-package';
 import { orvelCorePackageId } from '../system/ids';
 import { GroupMemberRole } from '../system/levels';
 import { deepEqual } from '../util/deep-equal';
-import { authorityOf, countedSigner } from './counted-signer';
+import { authorityOf, roleBehind } from './counted-signer';
 import { checkSignedOrder } from './signed-order';
 
 const TABLE = 'Packages';
@@ -21,7 +21,7 @@ export const checkPackageWrite: TableWriteCheck<Package> = async (stored, incomi
   await checkSignedOrder(TABLE, stored, incoming, options);
   if (!incoming) return;
 
-  const { signerRole } = await countedSigner(TABLE, incoming, options.dataContext);
+  const signerRole = await roleBehind(TABLE, incoming, options);
   const changesSettings = stored
     ? hasOtherSettings(stored, incoming)
     : Boolean(incoming.activePackageVersionId);

@@ -2,6 +2,7 @@ import type { DataContext } from '../../../sdk/context/data-context';
 import { repinOrvelCoreIfRevoked } from '../../../sdk/data/packages/core-repin';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
+import { UNASKED } from '../../../sdk/orm/unasked';
 import { resolveDevicePackageVersion } from '../../../sdk/packages/version-resolver';
 import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
 import { saveBundles } from '../bundle-files';
@@ -57,7 +58,7 @@ export function installRemotePackageVersion(
     );
     // Trust on first use: from now on, only this key's releases are taken.
     if (!row.publishPublicKey) {
-      await Packages(dataContext).signAndSave({ ...row, publishPublicKey: publicKey });
+      await Packages(dataContext).signAndSave({ ...row, publishPublicKey: publicKey }, UNASKED);
     }
     const { activated } = await activateBestEligibleVersion(dataContext, row);
     const current = await requirePackage(dataContext, packageId);

@@ -11,6 +11,7 @@ import {
 } from '../../../sdk/data/packages/preferences';
 import { releasedVersionWithNumber } from '../../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
+import { UNASKED } from '../../../sdk/orm/unasked';
 import type { PackageInstance } from '../../../sdk/packages/running-packages';
 import { resolveDevicePackageVersion } from '../../../sdk/packages/version-resolver';
 import type { AppNav } from '../../../sdk/system/app-nav';
@@ -231,11 +232,14 @@ async function select(
   const description = (maySign && options.description) || before.description;
   const row =
     selects || description !== before.description
-      ? await Packages(dataContext).signAndSave({
-          ...before,
-          description,
-          ...(selects && { activePackageVersionId: packageVersionId }),
-        })
+      ? await Packages(dataContext).signAndSave(
+          {
+            ...before,
+            description,
+            ...(selects && { activePackageVersionId: packageVersionId }),
+          },
+          UNASKED,
+        )
       : before;
 
   if (options.skipResolve) return;

@@ -196,7 +196,7 @@ async function writeRecords(
         for (const id of recordIdsByTableName.get(rows.tableName) ?? []) writtenMeanwhile.add(id);
       });
       try {
-        await judgeAll(context, check, judged);
+        await judgeAll(context, check, judged, holdsRefused);
         await store.db.whenWritable?.(); // a vacuum may have begun meanwhile
       } finally {
         stopWatching();

@@ -1,16 +1,13 @@
-import { isWriteRefusedForGood, writeNotAuthorized } from '../../../sdk/data/write-check';
+import { isWriteRefusedForGood } from '../../../sdk/data/write-check';
 import type { Row, TableWriteCheck, TableWriteCheckOptions } from '../../../sdk/orm/types';
 import { pausingEvery } from '../../../sdk/util/timers';
 import { activeOf, fold, foldIfPossible, isDominated, wholeRowOf } from '../../store/active-set';
 import { type Change, compareChanges, isWholeRow } from '../../store/change';
-import {
-  DEFINITIONS_TABLE,
-  dictatedTime,
-  needsRowToJudgeDelete,
-  staysOnDevice,
-} from '../../store/table-kinds';
+import { needsRowToJudgeDelete, staysOnDevice } from '../../store/table-kinds';
 import type { RecordState } from '../../store/tracked-rows';
 import type { SyncContext } from '../context';
+import { countedMembershipIds } from './memberships';
+import { assertDatedRightly, rankVersions } from './ranking';
 
 /** What becomes of the changes that have arrived for a record, and of those held for it. */
 export interface Verdict {
@@ -22,6 +19,8 @@ export interface Verdict {
   waiting: Change[];
   /** The row that the check passed, which it may have altered. */
   checkedRow?: Row;
+  /** In a ranked table: whether one of the versions stands. If none does, the row stays as it is. */
+  hasStanding?: boolean;
   /** Why a waiting change was refused. Absent when it only waits for its row. */
   refusal?: unknown;
 }
@@ -33,7 +32,8 @@ type Batch = Required<Pick<TableWriteCheckOptions, 'retainedRows' | 'deletedReco
 
 /** A verdict still to be reached: all that an active change does not overrule is waiting. */
 export function openVerdict(record: RecordState, candidates: readonly Change[]): Verdict {
-  const waiting = candidates.filter((change) => !isDominated(change, record.active));
+  const { isRanked } = record.rows;
+  const waiting = candidates.filter((change) => !isDominated(change, record.active, isRanked));
   if (waiting.length < 2 && record.held.length === 0) {
     return { record, arrivals: [...waiting], accepted: [], waiting };
   }
@@ -66,16 +66,22 @@ export async function judgeAll(
   context: SyncContext,
   check: TableWriteCheck,
   verdicts: readonly Verdict[],
+  isFromWriter: boolean,
 ): Promise<void> {
   const batch: Batch = { retainedRows: [], deletedRecordIds: [] };
   const isDelete = ({ waiting }: Verdict) => Number(waiting.some(({ op }) => op === 'delete'));
   const ordered = verdicts.toSorted((a, b) => isDelete(a) - isDelete(b));
   const pause = pausingEvery(CHECKS_IN_A_TURN);
+  const isRanked = verdicts[0]?.record.rows.isRanked;
+  const countedIds = isRanked ? await countedMembershipIds(context, check, verdicts) : undefined;
   for (const verdict of ordered) {
     await pause();
-    await new RecordCheck(context, check, batch, verdict).run(pause);
+    const options = { isVouchedFor: isFromWriter, ...batch };
+    if (isRanked) await rankVersions(context, check, verdict, { countedIds, options, pause });
+    else await new RecordCheck(context, check, batch, verdict).run(pause);
     if (verdict.checkedRow) batch.retainedRows.push(verdict.checkedRow);
-    else if (verdict.accepted.length > 0) batch.deletedRecordIds.push(verdict.record.recordId);
+    else if (verdict.accepted.length > 0 && verdict.hasStanding !== false)
+      batch.deletedRecordIds.push(verdict.record.recordId);
   }
 }
 
@@ -125,7 +131,7 @@ class RecordCheck {
     if (!whole || (deletes && !before && needsRowToJudgeDelete(tableName))) return false;
     try {
       const row = fold(active);
-      if (row && changes.some(isWholeRow)) this.#assertDatedRightly(whole, row);
+      if (row && changes.some(isWholeRow)) assertDatedRightly(verdict.record, whole, row);
       const options = { dataContext: this.#context.dataContext, ...this.#batch };
       if (row || deletes) await this.#check(before, row, { ...options, recordId });
       this.#row = row;
@@ -140,13 +146,5 @@ class RecordCheck {
     verdict.accepted.push(...changes);
     verdict.waiting = verdict.waiting.filter((change) => !isDominated(change, active));
     return true;
-  }
-
-  #assertDatedRightly({ createdAt, tableName }: Change, row: Row): void {
-    const isInGroup = this.#context.store.groupId !== undefined;
-    const dictated = dictatedTime(this.#verdict.record.rows, row, isInGroup) ?? createdAt;
-    if (dictated === createdAt) return;
-    const source = tableName === DEFINITIONS_TABLE ? 'version' : 'signature';
-    throw writeNotAuthorized(tableName, `the change isn't dated like the row's ${source}`);
   }
 }

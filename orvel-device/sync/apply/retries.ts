@@ -1,8 +1,10 @@
 import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
 import { HELD } from '../../store/change-log';
 import type { CommitSummary } from '../../store/commit';
+import { isRanked } from '../../store/table-kinds';
 import { type SyncContext, writeCheckOf } from '../context';
 import { firstInOrder, openForSync, retryRecords, TABLES_IN_A_TURN } from './apply-changes';
+import { recordsToRank } from './ranking';
 
 const RECORDS_AT_ONCE = 200;
 
@@ -66,8 +68,9 @@ export class Retries {
   }
 
   #markUnsettledTables(): void {
-    for (const tableName of this.#context.store.log.tableNames()) {
-      if (!this.#isUnsettled(tableName)) continue;
+    const { groupId, log } = this.#context.store;
+    for (const tableName of log.tableNames()) {
+      if (!isRanked(tableName, groupId !== undefined) && !this.#isUnsettled(tableName)) continue;
       const due = this.#dueOf(tableName);
       if (due.scope !== 'all') due.scope = this.#scopeOfAll;
     }
@@ -78,6 +81,9 @@ export class Retries {
     const context = this.#context;
     const opened = await openForSync(context, tableName);
     if (typeof opened === 'string') return;
+    if (due.scope && opened.source.rows.isRanked) {
+      for (const id of await recordsToRank(context, opened.source.rows)) due.recordIds.add(id);
+    }
     for (const recordIds of this.#pagesOf(tableName, due, !!writeCheckOf(context, opened.table))) {
       await context.exclusively(async () => {
         const tracked = await openForSync(context, tableName);

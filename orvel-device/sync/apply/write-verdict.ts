@@ -36,6 +36,7 @@ export function writeVerdict(
   cause: ApplyCause,
 ): RowFailure | undefined {
   const { record, arrivals } = verdict;
+  const { isRanked } = record.rows;
   const failure = tryRowWrite(() => writeRow(commit, verdict, entry !== undefined));
   // A row that breaks the schema stays active, for devices that can write it. One that collides waits.
   const collides = failure?.kind === 'unique-conflict';
@@ -44,10 +45,10 @@ export function writeVerdict(
 
   const active = commit.activate(record, accepted);
   for (const change of waiting) {
-    if (arrivals.includes(change) && !isDominated(change, active)) commit.hold(change);
+    if (arrivals.includes(change) && !isDominated(change, active, isRanked)) commit.hold(change);
   }
   for (const held of record.held) {
-    const isSettled = accepted.length > 0 && isDominated(held, active);
+    const isSettled = accepted.length > 0 && isDominated(held, active, isRanked);
     if (!isSettled && !waiting.some(({ changeId }) => changeId === held.changeId)) {
       commit.discard(held);
     }
@@ -64,8 +65,9 @@ export function writeVerdict(
 }
 
 /** The row that the record has once the verdict's accepted changes are active. */
-export function acceptedRowOf({ record, accepted, checkedRow }: Verdict): Row | undefined {
-  return checkedRow ?? fold(activeOf([...record.active, ...accepted]));
+export function acceptedRowOf({ record, accepted, ...verdict }: Verdict): Row | undefined {
+  if (verdict.checkedRow || verdict.hasStanding) return verdict.checkedRow;
+  return fold(activeOf([...record.active, ...accepted]));
 }
 
 export function queueForRecovery(
@@ -88,16 +90,21 @@ export function queueForRecovery(
 }
 
 function writeRow(commit: Commit, verdict: Verdict, isQueued: boolean): void {
-  const { record, accepted } = verdict;
+  const { record, accepted, hasStanding } = verdict;
   const { rows, tableName, stored } = record;
-  // A setting of the user that shares its id with one of this device is passed on, not taken.
-  if (staysOnDevice(tableName, stored) || (accepted.length === 0 && !isQueued)) return;
-  // A row that was put in without changes stands until its first whole row arrives.
-  if (!wholeRowOf(accepted) && !wholeRowOf(record.active)) return;
+  if (hasStanding === false) return;
+  if (!hasStanding) {
+    // A setting of the user that shares its id with one of this device is passed on, not taken.
+    if (staysOnDevice(tableName, stored) || (accepted.length === 0 && !isQueued)) return;
+    // A row that was put in without changes stands until its first whole row arrives.
+    if (!wholeRowOf(accepted) && !wholeRowOf(record.active)) return;
+  }
   const row = acceptedRowOf(verdict);
-  const isUpToDate =
-    accepted.length === 0 && row && stored && rows.strayFields(stored, row).length === 0;
-  if (!isUpToDate) commit.writeFoldedRow(record, row);
+  const isSame = row && stored ? rows.strayFields(stored, row).length === 0 : row === stored;
+  if (isSame && (hasStanding || accepted.length === 0)) return;
+  commit.writeFoldedRow(record, row);
+  // Without any new change, somebody's role may have altered the row, and with it the roles of others.
+  if (hasStanding) commit.hasNewChanges = true;
 }
 
 function applyFailureOf(

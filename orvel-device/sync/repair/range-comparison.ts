@@ -9,7 +9,7 @@ import { MAX_ID } from '../../../sdk/util/ids';
 import { isDominated } from '../../store/active-set';
 import { type Change, timeToIdPrefix } from '../../store/change';
 import { CHANGE_COLUMNS } from '../../store/change-log';
-import { hasSignedRows } from '../../store/table-kinds';
+import { hasSignedRows, isRanked } from '../../store/table-kinds';
 import { fitsTable, isEarly, selfVouching } from '../apply/admission';
 import { openForSync } from '../apply/apply-changes';
 import type { SyncContext } from '../context';
@@ -91,7 +91,7 @@ export async function findMissingChanges(
   isWriter: boolean,
   take: (missing: Change[]) => void | Promise<void>,
 ): Promise<boolean> {
-  const { log, now } = context.store;
+  const { groupId, log, now } = context.store;
   const comparison = new Comparison(
     (request) => remote.count(request),
     (request) => countServedChanges(context, request),
@@ -106,7 +106,8 @@ export async function findMissingChanges(
     const isMissing = async (change: Change) => {
       const { tableName, recordId } = change;
       if (tableName !== table.tableName || isEarly(change, now())) return false;
-      if (isDominated(change, log.liveChangesOf(tableName, recordId).active)) return false;
+      const { active } = log.liveChangesOf(tableName, recordId);
+      if (isDominated(change, active, isRanked(tableName, groupId !== undefined))) return false;
       if (!rows) return true;
       if (!fitsTable(rows, change)) return false;
       return isWriter || (await selfVouching(context, rows, recordId, [change])).length > 0;

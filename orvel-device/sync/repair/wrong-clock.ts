@@ -129,7 +129,12 @@ function signAgain(
   const signed = rules.resign?.({ ...row, signedAt }, tableName);
   if (!signed || signerOf(signed) !== signerOf(row)) return null;
   tryRowWrite(() => {
-    if (rows) return commit.writeFoldedRow(rows.readRecord(recordId), signed);
+    if (rows) {
+      const record = rows.readRecord(recordId);
+      const stands = !rows.isRanked || record.stored?.signature === row.signature;
+      if (stands) commit.writeFoldedRow(record, signed);
+      return;
+    }
     // Its package has not been loaded yet, and the row cannot wait: readers would stop before it.
     if (!store.hasTable(tableName)) return;
     store.db.execSync(

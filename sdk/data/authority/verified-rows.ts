@@ -154,10 +154,8 @@ export class VerifiedRows {
 
   #claimOf({ publicKey, ...claim }: Grant): Claim | undefined {
     if (claim.role <= GroupMemberRole.None) return claim;
-    if (!publicKey) return undefined;
-    const profile = this.#profileOf(claim.userId);
-    if (!profile) return { ...claim, key: publicKey };
-    return keySucceeds(profile, publicKey) ? { ...claim, key: profile.publicKey } : undefined;
+    const key = countedKey(publicKey, this.#profileOf(claim.userId));
+    return key === undefined ? undefined : { ...claim, key };
   }
 
   #acceptedGroup(members: Pick<GroupAuthority, 'roles' | 'userIdsByKey'>): Group | undefined {
@@ -168,6 +166,12 @@ export class VerifiedRows {
     const signer = holderOfKey(members, signingKey);
     return signer && signer.signerRole >= neededRole ? row : undefined;
   }
+}
+
+/** The key for which a grant counts: its own, or the one that this was handed over to. */
+export function countedKey(granted: string | undefined, profile?: User): string | undefined {
+  if (!granted || !profile) return granted || undefined;
+  return keySucceeds(profile, granted) ? profile.publicKey : undefined;
 }
 
 export function rowsByUserId(users: readonly User[]): Map<string, User[]> {

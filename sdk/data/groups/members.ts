@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { dataContextOfTable } from '../../context/current';
+import { signedByKey as signingKeyOf } from '../../crypto/signatures';
 import { escapeFilterText } from '../../orm/query/filter-operands';
 import { recordIdOf } from '../../orm/record-id';
 import { zodPeerId } from '../../orm/schema/field-schemas';
@@ -11,7 +12,7 @@ import { deterministicGroupMemberId } from '../../util/ids';
 import { followerOf } from '../authority/followers';
 import { chainOfGrants } from '../authority/grant-chain';
 import { roleInGroupAuthority } from '../authority/queries';
-import { groupMembersTableName } from '../authority/tables';
+import { authorityTables, groupMembersTableName } from '../authority/tables';
 import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
   checkOwnSave,
@@ -21,6 +22,7 @@ import {
   type Unsigned,
 } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
+import { hasApprovals, needsMoreThan } from './approvals';
 
 export { groupMembersTableName };
 
@@ -45,6 +47,17 @@ const signerSlot = rowSignerSlot<RowSigner<GroupMember>>(
 export const ENDS_OWN_ROLE =
   'A role counts only while whoever gave it keeps theirs, so this change would end your own. Ask the founder, or somebody else in charge, to make it.';
 
+export const TAKES_APPROVALS =
+  'Members or apps are in this group on your word, and would go with your role. Have another Admin remove you, or agree to that.';
+
+export interface MembershipSaveOptions extends SaveOptions {
+  /**
+   * The person who signs was told that members or apps go with this member's role, and agreed.
+   * Otherwise they stay, on the word of the one who signs.
+   */
+  endsApprovals?: boolean;
+}
+
 /** Each row grants a role to a user's key, under the signature of a member who may grant it. */
 export class GroupMembersTable extends Table<GroupMember> {
   /** Set in the window, where the host applies the rules. */
@@ -60,8 +73,12 @@ export class GroupMembersTable extends Table<GroupMember> {
   }
 
   @ProxyClientTableMethodCalls()
-  async signAndSave(member: Unsigned<GroupMember>, options?: SaveOptions): Promise<GroupMember> {
+  async signAndSave(
+    member: Unsigned<GroupMember>,
+    { endsApprovals = false, ...options }: MembershipSaveOptions = {},
+  ): Promise<GroupMember> {
     if (await this.endsOwnRole(member)) throw new Error(ENDS_OWN_ROLE);
+    await this.#settleApprovals(member, endsApprovals);
     const signer = signerSlot.get();
     const stored =
       (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
@@ -97,6 +114,14 @@ export class GroupMembersTable extends Table<GroupMember> {
     return chainOfGrants(ownUserId, adminsByUserId, authority).has(userId);
   }
 
+  /** Whether members or apps would go with the role that this change takes away. */
+  @ProxyClientTableMethodCalls()
+  async takesApprovals(change: Pick<GroupMember, 'userId' | 'role'>): Promise<boolean> {
+    const publicKey = await this.#keyLosingRank(change);
+    if (!publicKey) return false;
+    return hasApprovals(await dataContextOfTable(this), publicKey, change.role);
+  }
+
   /** A delete carries no signature, so a removal is a signed row that says so. */
   override async delete(idOrMember: string | GroupMember): Promise<void> {
     if (GroupMembersTable.isPassthrough) return super.delete(idOrMember);
@@ -129,6 +154,47 @@ export class GroupMembersTable extends Table<GroupMember> {
 
   override async update(_member: GroupMember): Promise<GroupMember> {
     throw new Error('GroupMembersTable forbids update; use save()');
+  }
+
+  /** The member's key, when the change leaves them with less to say about others. */
+  async #keyLosingRank({
+    userId,
+    role,
+  }: Pick<GroupMember, 'userId' | 'role'>): Promise<string | undefined> {
+    if (!this.groupId) return undefined;
+    const { founderUserId, keys, roles } = await followerOf(
+      await dataContextOfTable(this),
+    ).current();
+    const held = roles.get(userId) ?? GroupMemberRole.None;
+    const losesRank = userId !== founderUserId && held >= GroupMemberRole.Admin && role < held;
+    return losesRank ? keys.get(userId) : undefined;
+  }
+
+  /** Takes over what the member has signed, before their signature stops counting. */
+  async #settleApprovals(member: Unsigned<GroupMember>, endsApprovals: boolean): Promise<void> {
+    const signedByKey = await this.#keyLosingRank(member);
+    if (!signedByKey) return;
+    const group = await dataContextOfTable(this);
+    if (member.userId === group.userContext.userId) {
+      if (endsApprovals || !(await hasApprovals(group, signedByKey, member.role))) return;
+      throw new Error(TAKES_APPROVALS);
+    }
+    const { groups } = authorityTables(group);
+    if (!endsApprovals) {
+      const { refused } = await groups.resignAuthority({ signedByKey });
+      // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
+      if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
+      return;
+    }
+    const isTheirs = (row: object | undefined) => !!row && signingKeyOf(row) === signedByKey;
+    const groupRow = await groups.get(group.dataContextId);
+    if (groupRow && isTheirs(groupRow)) await groups.signAndSave(groupRow);
+    // One by one, or whatever these people had been before would come to count again.
+    for (const row of await this.list({ groupId: group.dataContextId })) {
+      if (!isTheirs(row) || !needsMoreThan(member.role, row.role)) continue;
+      const deleted = row.deleted || row.role > GroupMemberRole.None;
+      await this.signAndSave({ ...row, deleted, role: GroupMemberRole.None }, { endsApprovals });
+    }
   }
 
   async #keyToGrant(

@@ -45,9 +45,11 @@ async function groupAfterRotation() {
 const ALL = { Groups: 1, GroupMembers: 2, Packages: 1, PackageVersions: 1 };
 
 test('after a key change, re-signing with the new key makes the group count again', async () => {
-  const { ann, bob, group, keys } = await groupAfterRotation();
+  const { ann, bob, group, keys, membership } = await groupAfterRotation();
   assert.equal(await getUserAccessLevel(group, bob.userId), None);
   assert.deepEqual(await resignGroupAuthority(group, keys), { resigned: ALL, refused: [] });
+  const { signedAt } = (await GroupMembers(group).get(membership.groupMemberId))!;
+  assert.equal(signedAt, membership.signedAt! + 1, 'a later removal, unseen here, would be undone');
   assert.equal(await getUserAccessLevel(group, bob.userId), Writer);
   assert.ok((await getGroupAuthority(ann.userContext, group.dataContextId)).group);
 
@@ -110,7 +112,10 @@ test('an Admin vouches for nobody on whose word they are in the group themselves
     await assert.rejects(GroupMembers(group).signAndSave({ ...row, role: Writer }), /end your own/);
   }
   assert.deepEqual(await rolesOf(bob, cat, dan, eve), [Admin, Admin, Writer, Admin]);
-  await GroupMembers(group).delete((await GroupMembers(group).findOne({ userId: eve.userId }))!);
+  const own = (await GroupMembers(group).findOne({ userId: eve.userId }))!;
+  await assert.rejects(GroupMembers(group).delete(own), /would go with your role/);
+  const leaving = { ...own, deleted: true, role: None };
+  await GroupMembers(group).signAndSave(leaving, { endsApprovals: true });
   assert.deepEqual(await rolesOf(bob, cat, eve), [Admin, Admin, None]);
 });
 

@@ -4,6 +4,7 @@ import { validateTableDefinitionRecord } from '../../orm/schema/definition-rules
 import type { TableDefinitionRecord } from '../../orm/table/definitions';
 import type { Table } from '../../orm/table/table';
 import type { DataFilter, Row, SaveOptions } from '../../orm/types';
+import { UNASKED } from '../../orm/unasked';
 import { errorMessage } from '../../util/errors';
 import { nextTurn } from '../../util/timers';
 import { followerOf } from '../authority/followers';
@@ -45,7 +46,7 @@ export async function resignGroupAuthority(
   const { groupId } = groupContext;
   if (!groupId) throw new Error('resignGroupAuthority needs a group context');
   const report: ResignReport = { resigned: {}, refused: [] };
-  const options = { saveAsSnapshot: true, restoreIfDeleted: true };
+  const options = { ...UNASKED, saveAsSnapshot: true, restoreIfDeleted: true };
 
   async function resignTable<T extends SignedRow>(
     table: AuthorityTable<T>,

@@ -1,8 +1,13 @@
 import { z } from 'zod';
+import { dataContextOfTable } from '../../context/current';
+import { getPublicKeyFromObjectSignature } from '../../crypto/signatures';
 import { zodPeerId } from '../../orm/schema/field-schemas';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
 import type { SaveOptions } from '../../orm/types';
+import { UNASKED } from '../../orm/unasked';
+import { GroupMemberRole } from '../../system/levels';
+import { followerOf } from '../authority/followers';
 import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
   checkOwnSave,
@@ -11,6 +16,7 @@ import {
   type Unsigned,
 } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
+import type { PackageVersion, PackageVersionsTable } from './versions';
 
 export const packageSchema = z.object({
   packageId: zodPeerId,
@@ -78,7 +84,29 @@ export class PackagesTable extends Table<Package> {
 
   @ProxyClientTableMethodCalls()
   async signAndSave(row: Unsigned<Package>, options?: SaveOptions): Promise<Package> {
-    return stampSignAndSave(this, signerSlot.get(), { signature: '', ...row }, options);
+    const saved = await stampSignAndSave(
+      this,
+      signerSlot.get(),
+      { signature: '', ...row },
+      options,
+    );
+    if (this.groupId && saved.activePackageVersionId) await this.#vouchForSelected(saved);
+    return saved;
+  }
+
+  /** Otherwise the version that a group runs would go with the role of the Admin who released it. */
+  async #vouchForSelected({ activePackageVersionId, signature }: Package): Promise<void> {
+    const group = await dataContextOfTable(this);
+    const versions = group.tableContainer.getTable<PackageVersion, PackageVersionsTable>(
+      'PackageVersions',
+    );
+    const version = await versions.get(activePackageVersionId!);
+    const ownKey = getPublicKeyFromObjectSignature({ signature });
+    if (!version || version.versionTag === 'dev') return;
+    if (getPublicKeyFromObjectSignature(version) === ownKey) return;
+    const { roles } = await followerOf(group).current();
+    const isAdmin = (roles.get(group.userContext.userId) ?? 0) >= GroupMemberRole.Admin;
+    if (isAdmin) await versions.signAndSave(version, UNASKED);
   }
 
   static enablePackageSigning(signer: RowSigner<Package>): void {

@@ -20,7 +20,7 @@ export async function stampSignAndSave<T extends SignedRow>(
   options?: SaveOptions,
   stored?: T,
 ): Promise<T> {
-  const stamp = await signingStamp(table, row, stored);
+  const stamp = await signingStamp(table, row, stored, options?.writtenAt);
   const stamped = { ...row, ...stamp };
   // An approval copied from a group into the personal store must not go on naming that group.
   if (!stamp.signedContextId) delete stamped.signedContextId;

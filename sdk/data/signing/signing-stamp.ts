@@ -22,11 +22,15 @@ interface WriteClockSource {
 // Two raises of one floor must not both read the old value: the lower could be written last.
 const floorUpdates = new KeyedQueue<string>();
 
-/** What a row receives just before it is signed: a time later than any it has had before. */
+/**
+ * What a row receives just before it is signed: a time later than any it has had before, and the
+ * present one unless another is wanted.
+ */
 export async function signingStamp<T extends Row>(
   table: Table<T>,
   row: Partial<T>,
   storedRow?: T,
+  wantedTime?: number,
 ): Promise<SigningStamp> {
   const recordId = recordIdOf(row, table.primaryKeyName);
   const stored = storedRow ?? (await table.get(recordId));
@@ -38,7 +42,7 @@ export async function signingStamp<T extends Row>(
           recordId,
         })
       : timeOrZero(stored?.signedAt);
-  const signedAt = Math.max(await currentWriteTime(table.dataSource), floor + 1);
+  const signedAt = Math.max(wantedTime ?? (await currentWriteTime(table.dataSource)), floor + 1);
   return isApproval && table.groupId ? { signedAt, signedContextId: table.groupId } : { signedAt };
 }
 

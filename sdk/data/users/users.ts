@@ -7,6 +7,7 @@ import { zodPeerId } from '../../orm/schema/field-schemas';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
 import type { SaveOptions } from '../../orm/types';
+import { UNASKED } from '../../orm/unasked';
 import { cutText } from '../../util/text';
 import { rowSignerSlot } from '../signing/row-signer-slot';
 import { type RowSigner, signAsStored, signedInUserId } from '../signing/signed-save';
@@ -48,13 +49,6 @@ export type UserRowChangeGuard = (
   stored: User,
 ) => Promise<UserRowChangeDecision>;
 
-/**
- * The author time of a rename, which the store raises above the version that it holds. A profile
- * travels whole: dated by the clock, a rename on a device that has not heard of a rotation or of
- * new anchors would undo them everywhere, and with them the user's roles.
- */
-const JUST_AFTER_STORED = 1;
-
 // A symbol, so that no caller can send this option over a link.
 const identityResolution = Symbol('identityResolution');
 type UserSaveOptions = SaveOptions & { [identityResolution]?: true };
@@ -79,8 +73,10 @@ export class UsersTable extends Table<User> {
     const { userContext } = await dataContextOfTable(this);
     const stored = await this.get(user.userId);
     if (!this.groupId && user.userId === userContext.userId) {
+      // A profile travels whole: dated by the clock, a rename on a device that has not heard of a
+      // rotation or of new anchors would undo them everywhere, and with them the user's roles.
       const isRename = stored !== undefined && hasSameKeysAndAnchors(user, stored);
-      return super.save(user, isRename ? { writtenAt: JUST_AFTER_STORED, ...options } : options);
+      return super.save(user, isRename ? { ...UNASKED, ...options } : options);
     }
     if (!stored) {
       verifyUserSignature(user);
@@ -153,7 +149,7 @@ export function setUserRowChangeGuard(guard?: UserRowChangeGuard): void {
   rowChangeGuard = guard ?? refuseIdentityChanges;
 }
 
-function hasSameKeysAndAnchors(a: User, b: User): boolean {
+export function hasSameKeysAndAnchors(a: User, b: User): boolean {
   return (
     a.publicKey === b.publicKey &&
     sameAnchorList(a.anchors, b.anchors) &&

@@ -1,6 +1,9 @@
 import type { DataContext } from '../../../sdk/context/data-context';
-import { Groups } from '../../../sdk/data/groups/groups';
-import { ENDS_OWN_ROLE, GroupMembers } from '../../../sdk/data/groups/members';
+import {
+  ENDS_OWN_ROLE,
+  GroupMembers,
+  type MembershipSaveOptions,
+} from '../../../sdk/data/groups/members';
 import type { UserSource } from '../../../sdk/data/users/lookup';
 import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/levels';
 import { Icon } from '../../components/icon';
@@ -9,7 +12,7 @@ import { QuietBadge } from '../../components/quiet-badge';
 import { TrustLevelBadge } from '../../components/trust-level';
 import { IDENTITY_PEOPLE_PATH } from '../../navigation/routes/identity-routes';
 import { GRANTABLE_ROLES } from './roles';
-import { hasApprovals, hasOtherKey, type MemberEntry } from './roster';
+import { hasOtherKey, type MemberEntry } from './roster';
 
 export interface MemberRowProps extends MemberEntry {
   store: DataContext;
@@ -68,33 +71,31 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
   const members = GroupMembers(store);
   const name = user?.name || member.userId;
 
-  /** Tells what else the change would end: what an Admin has approved counts while they are one. */
-  async function mayBecome(newRole: GroupMemberRole): Promise<boolean> {
-    if (await members.endsOwnRole({ ...member, role: newRole })) {
+  /** Tells what else the change would end. Answers nothing when the person thinks better of it. */
+  async function askAbout(newRole: GroupMemberRole): Promise<MembershipSaveOptions | undefined> {
+    const change = { userId: member.userId, role: newRole };
+    if (await members.endsOwnRole(change)) {
       window.alert(ENDS_OWN_ROLE);
-      return false;
+      return undefined;
     }
-    if (role < GroupMemberRole.Admin || newRole >= GroupMemberRole.Admin) return true;
-    const isKnown = user && !hasOtherKey({ member, user });
-    const signedByKey = isKnown ? user.publicKey : member.publicKey;
-    if (!signedByKey || !(await hasApprovals(store, signedByKey))) return true;
+    if (!(await members.takesApprovals(change))) return {};
     if (member.userId === store.userContext.userId) {
-      return role === GroupMemberRole.Founder || window.confirm(LEAVING_QUESTION);
+      return window.confirm(LEAVING_QUESTION) ? { endsApprovals: true } : undefined;
     }
-    if (window.confirm(vouchQuestion(name))) await Groups(store).resignAuthority({ signedByKey });
-    return true;
+    return { endsApprovals: !window.confirm(vouchQuestion(name)) };
   }
 
   async function changeRole(newRole: GroupMemberRole): Promise<void> {
     const isForOtherKey = newRole > GroupMemberRole.None && hasOtherKey({ member, user });
     if (isForOtherKey && !window.confirm(otherKeyQuestion(name))) return;
     try {
-      if (!(await mayBecome(newRole))) return;
+      const options = await askAbout(newRole);
+      if (!options) return;
       const stored = await members.get(groupMemberId);
       if (!stored) return;
       // Without its key, the row is signed for the one that the member has now.
       const { publicKey: _publicKey, ...grant } = stored;
-      await members.signAndSave({ ...grant, role: newRole });
+      await members.signAndSave({ ...grant, role: newRole }, options);
     } catch (error) {
       console.error('Failed to update role:', error);
       window.alert('Failed to update member role.');
@@ -104,8 +105,10 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
   async function remove(): Promise<void> {
     if (!window.confirm('Remove this member from the group?')) return;
     try {
-      if (!(await mayBecome(GroupMemberRole.None))) return;
-      await members.delete(groupMemberId);
+      const options = await askAbout(GroupMemberRole.None);
+      const stored = options && (await members.get(groupMemberId));
+      if (!stored) return;
+      await members.signAndSave({ ...stored, deleted: true, role: GroupMemberRole.None }, options);
     } catch (error) {
       console.error('Failed to remove member:', error);
       window.alert('Failed to remove member.');

@@ -1,8 +1,6 @@
 import type { DataContext } from '../../../sdk/context/data-context';
-import { getPublicKeyFromObjectSignature } from '../../../sdk/crypto/signatures';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { type GroupMember, GroupMembers } from '../../../sdk/data/groups/members';
-import { Packages } from '../../../sdk/data/packages/packages';
 import { getUserById, type UserLookupResult, usersCursor } from '../../../sdk/data/users/lookup';
 import { keySucceeds } from '../../../sdk/data/users/signing';
 import { readTrustLevels, setUserTrustLevel } from '../../../sdk/data/users/trust-levels';
@@ -51,17 +49,6 @@ export async function readRoster(store: DataContext): Promise<Roster> {
     entries.flatMap(({ user }) => (user?.trustLevel === TrustLevel.Unknown ? [user] : [])),
   );
   return { entries, founder };
-}
-
-/** Whether any member or app is in the group because the owner of this key has signed for them. */
-export async function hasApprovals(store: DataContext, publicKey: string): Promise<boolean> {
-  const [members, packages] = await Promise.all([
-    GroupMembers(store).list({ deleted: { $ne: true } }),
-    Packages(store).list(),
-  ]);
-  return [...members, ...packages].some(
-    (row) => getPublicKeyFromObjectSignature(row) === publicKey,
-  );
 }
 
 async function readFounder(store: DataContext): Promise<Roster['founder']> {

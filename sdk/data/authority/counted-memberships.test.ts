@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { GroupMemberRole } from '../../system/levels';
+import { groupBy } from '../../util/group-by';
+import { countedMemberships } from './counted-memberships';
+
+const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
+
+/** A line reads: at this time, this person gave that member the role. The founder is "fay". */
+type Line = [signedAt: number, signingKey: string, key: string, role: GroupMemberRole];
+
+/** The role in the version that stands, by member. */
+function outcomeOf(...lines: Line[]): Record<string, GroupMemberRole> {
+  const versions = lines
+    .map(([signedAt, signingKey, key, role]) => ({ signedAt, signingKey, key, role }))
+    .sort((a, b) => a.signedAt - b.signedAt);
+  const members = groupBy(versions, ({ key }) => key);
+  const standing = countedMemberships('fay', [...members.values()]).flatMap(
+    (counted) => counted.at(-1) ?? [],
+  );
+  return Object.fromEntries(standing.map(({ key, role }) => [key, role]));
+}
+
+const ADMINS: Line[] = [
+  [1, 'fay', 'ann', Admin],
+  [2, 'fay', 'bob', Admin],
+  [3, 'fay', 'cat', Admin],
+  [4, 'fay', 'wim', Writer],
+];
+
+test('what an Owner has decided stands until somebody of that rank decides otherwise', () => {
+  const owner: Line = [1, 'fay', 'olga', Owner];
+  const raised: Line = [5, 'olga', 'wim', Owner];
+  const byAdmin: Line = [7, 'ann', 'wim', Reader];
+  assert.equal(outcomeOf(...ADMINS, owner, raised, byAdmin).wim, Owner);
+  assert.equal(
+    outcomeOf(...ADMINS, owner, raised, byAdmin, [6, 'olga', 'wim', Writer]).wim,
+    Reader,
+  );
+});
+
+test('nothing that a removed Admin signs counts, whatever its date', () => {
+  const removal: Line = [5, 'fay', 'ann', None];
+  const words: Line[] = [2.5, 9].flatMap((time): Line[] => [
+    [time, 'ann', 'ann', Admin],
+    [time, 'ann', 'bob', None],
+    [time, 'ann', 'eve', Admin],
+  ]);
+  assert.deepEqual(outcomeOf(...ADMINS, removal, ...words), {
+    ...{ ann: None, bob: Admin, cat: Admin, wim: Writer },
+  });
+});
+
+test('of those who remove each other, the one longest in charge stays', () => {
+  const feud: Line[] = [
+    [5, 'bob', 'ann', None],
+    [6, 'ann', 'bob', None],
+    [7, 'bob', 'wim', None],
+  ];
+  assert.deepEqual(outcomeOf(...ADMINS, ...feud), {
+    ann: Admin,
+    bob: None,
+    cat: Admin,
+    wim: Writer,
+  });
+  const circle: Line[] = [
+    [5, 'ann', 'bob', None],
+    [5, 'bob', 'cat', None],
+    [5, 'cat', 'ann', None],
+  ];
+  const { ann, bob, cat } = outcomeOf(...ADMINS, ...circle);
+  assert.deepEqual([ann, bob, cat], [None, None, Admin]);
+});
+
+test('whoever leaves is gone, and those whom they had removed stay out', () => {
+  const lines: Line[] = [
+    [5, 'ann', 'wim', None],
+    [6, 'ann', 'ann', None],
+  ];
+  assert.deepEqual(outcomeOf(...ADMINS, ...lines), {
+    ann: None,
+    bob: Admin,
+    cat: Admin,
+    wim: None,
+  });
+  assert.equal(outcomeOf(...ADMINS, ...lines, [7, 'fay', 'ann', Writer]).ann, Writer);
+});

@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { packageRow, packageVersionRow } from '../../../test/support/package-rows';
+import {
+  addMember,
+  foundGroup,
+  joinGroup,
+  newIdentity,
+  openPerson,
+} from '../../../test/support/people';
+import { signedByKey } from '../../crypto/signatures';
+import { GroupMemberRole } from '../../system/levels';
+import { isPackageRowAdminSigned } from '../../write-checks/packages';
+import { getGroupAuthority } from '../authority/authority';
+import { Packages } from '../packages/packages';
+import { PackageVersions } from '../packages/versions';
+import { Groups } from './groups';
+import { GroupMembers } from './members';
+
+const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
+
+/** A group in which Olga has let in Mia and Xaver, approved an app, and opened it to everybody. */
+async function groupOnOlgasWord() {
+  const [fay, olga] = [await openPerson('Fay'), await openPerson('Olga')];
+  const [mia, xaver] = [newIdentity('Mia'), newIdentity('Xaver')];
+  const group = await foundGroup(fay);
+  const groupId = group.dataContextId;
+  const olgas = await joinGroup(group, olga, Owner);
+  const { packageVersionId, ...version } = packageVersionRow({ versionTag: 'stable' });
+  const rows = [
+    await addMember(olgas, mia, Writer),
+    await addMember(olgas, xaver, Owner),
+    await Groups(olgas).signAndSave({
+      ...(await Groups(olgas).get(groupId))!,
+      publicRole: Reader,
+    }),
+    await PackageVersions(olgas).signAndSave({ packageVersionId, ...version }),
+    await Packages(olgas).signAndSave(packageRow({ activePackageVersionId: packageVersionId })),
+  ] as const;
+  const [miasRow, xaversRow, groupRow, versionRow, app] = rows;
+  await GroupMembers(group).save(miasRow);
+  await GroupMembers(group).save(xaversRow);
+  await Groups(group).save(groupRow);
+  await PackageVersions(group).save(versionRow);
+  await Packages(group).save(app);
+
+  async function standing() {
+    const { publicRole, roles } = await getGroupAuthority(fay.userContext, groupId);
+    const release = await PackageVersions(group).get(packageVersionId);
+    return {
+      roles: [olga, mia, xaver].map(({ userId }) => roles.get(userId)),
+      publicRole,
+      isAppApproved: await isPackageRowAdminSigned(
+        (await Packages(group).get(app.packageId))!,
+        group,
+      ),
+      releasedByOlga: signedByKey(release!) === olga.keys.publicKey,
+    };
+  }
+  const olgasRow = (await GroupMembers(group).findOne({ userId: olga.userId }))!;
+  return { olga, group, olgas, olgasRow, standing };
+}
+
+test('nobody and nothing else goes with a removed or demoted Owner', async () => {
+  const kept = { publicRole: Reader, isAppApproved: true, releasedByOlga: false };
+  const { group, olgasRow, standing } = await groupOnOlgasWord();
+  await GroupMembers(group).signAndSave({ ...olgasRow, role: Admin });
+  assert.deepEqual(await standing(), { roles: [Admin, Writer, Owner], ...kept });
+  await GroupMembers(group).delete(olgasRow.groupMemberId);
+  assert.deepEqual(await standing(), { roles: [undefined, Writer, Owner], ...kept });
+});
+
+test('whoever removes an Admin, or leaves as one, can agree to what goes too', async () => {
+  const { olga, group, olgas, olgasRow, standing } = await groupOnOlgasWord();
+  const change = { userId: olga.userId, role: None };
+  assert.equal(await GroupMembers(group).takesApprovals(change), true);
+  await assert.rejects(GroupMembers(olgas).delete(olgasRow), /would go with your role/);
+  const removal = { ...olgasRow, ...change, deleted: true };
+  await GroupMembers(group).signAndSave(removal, { endsApprovals: true });
+  assert.deepEqual(await standing(), {
+    ...{ roles: [undefined, undefined, undefined], publicRole: Reader },
+    ...{ isAppApproved: false, releasedByOlga: true },
+  });
+});

@@ -1,0 +1,129 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { groupAccessRules, localGroupAccess } from '../../orvel-device/sync/group-access';
+import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import { Groups } from '../../sdk/data/groups/groups';
+import { GroupMembers } from '../../sdk/data/groups/members';
+import { Packages } from '../../sdk/data/packages/packages';
+import { PackageVersions } from '../../sdk/data/packages/versions';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
+import { packageRow, packageVersionRow } from '../support/package-rows';
+import { foundGroup, type Identity, joinGroup, newIdentity, openPerson } from '../support/people';
+import { type SeededRandom, seededRandom, seedsToRun } from '../support/seeded-random';
+import { SyncedStore } from '../support/synced-stores';
+
+const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
+const RESTORING = { restoreIfDeleted: true };
+
+/** What the program refuses to its user, too, and what a removed member can no longer read. */
+const REFUSAL =
+  /not authorized|isn't a Writer|end your own|go with your role|No signed profile|not shared/;
+
+/** A group whose members decide about each other and its apps, each on their own, and meet at times. */
+class GroupHistory {
+  readonly #random: SeededRandom;
+  readonly #people: Identity[];
+  readonly #stores: SyncedStore[] = [];
+  readonly #appIds = [newid(), newid()];
+  readonly #versionIds = [newid(), newid(), newid()];
+  #groupId = '';
+  #time = Date.UTC(2027, 0, 1);
+
+  constructor(seed: number) {
+    this.#random = seededRandom(Math.imul(seed, 0x9e3779b1));
+    this.#people = Array.from({ length: 2 + this.#random.below(4) }, () => newIdentity());
+  }
+
+  async run(): Promise<void> {
+    const { below, pick } = this.#random;
+    await this.#join(undefined, Owner);
+    while (below(4) > 0) await this.#join(this.#stores[0], pick([Writer, Admin, Admin, Owner]));
+    await this.#meetAll();
+    for (let steps = 20 + below(40); steps > 0; steps--) {
+      this.#time += below(3000);
+      const store = pick(this.#stores);
+      const step = below(4) > 0 ? this.#decide(store) : store.pullFrom(pick(this.#stores));
+      await step.catch((error) => assert.match(error.message, REFUSAL));
+    }
+    for (let round = 0; round < 4; round++) await this.#meetAll();
+    await this.#assertAgreed();
+    for (const store of this.#stores) await store.close();
+  }
+
+  async #join(host: SyncedStore | undefined, role: GroupMemberRole): Promise<void> {
+    const identity = this.#people[this.#stores.length];
+    if (!identity) return;
+    const skewMs = this.#random.below(4000);
+    const localUser = localGroupAccess(identity.userId, () => user.userContext);
+    const storeOptions = { now: () => this.#time + skewMs, localUser };
+    const user = await openPerson(identity, { storeOptions });
+    const group = host ? await joinGroup(host.dataContext, user, role) : await foundGroup(user);
+    this.#groupId = group.dataContextId;
+    const { publicKey } = user.keys;
+    const rules = groupAccessRules(() => user.keys);
+    this.#stores.push(await SyncedStore.open({ user, groupId: this.#groupId, publicKey, rules }));
+  }
+
+  /** Something that the signed-in user may do, or not. */
+  async #decide({ dataContext }: SyncedStore): Promise<unknown> {
+    const { below, pick } = this.#random;
+    const [members, groups] = [GroupMembers(dataContext), Groups(dataContext)];
+    const [apps, versions] = [Packages(dataContext), PackageVersions(dataContext)];
+    const groupMemberId = deterministicGroupMemberId(this.#groupId, pick(this.#people).userId);
+    const [member, group] = [await members.get(groupMemberId), (await groups.get(this.#groupId))!];
+    const packageId = pick(this.#appIds);
+    const packageVersionId = pick(this.#versionIds);
+    const app = (await apps.get(packageId)) ?? packageRow({ packageId });
+    const release = { packageVersionId, packageId, versionTag: pick(['dev', 'stable']) };
+    const name = `${below(1000)}`;
+    const role = pick([None, Reader, Writer, Admin, Admin, Owner]);
+    return pick([
+      async () => member && members.signAndSave({ ...member, deleted: false, role }),
+      async () => member && members.delete(member),
+      () => groups.signAndSave({ ...group, name, publicRole: pick([None, Reader]) }),
+      () => apps.signAndSave({ ...app, description: name }, RESTORING),
+      () => apps.signAndSave({ ...app, activePackageVersionId: packageVersionId }, RESTORING),
+      () => apps.delete(packageId),
+      () => versions.signAndSave(packageVersionRow({ ...release, version: name }), RESTORING),
+      () => versions.delete(packageVersionId),
+    ])();
+  }
+
+  async #meetAll(): Promise<void> {
+    this.#time += 60_000;
+    for (const store of this.#stores) {
+      for (const other of this.#stores) {
+        if (other === store) continue;
+        await store.pullFrom(other).catch((error) => assert.match(error.message, REFUSAL));
+      }
+    }
+  }
+
+  async #assertAgreed(): Promise<void> {
+    const [expected, ...others] = await Promise.all(
+      this.#stores.map((store) => this.#viewOf(store)),
+    );
+    for (const [index, { rows, ...members }] of others.entries()) {
+      const role = expected!.roles[this.#stores[index + 1]!.userId] ?? expected!.publicRole;
+      const { rows: expectedRows, ...expectedMembers } = expected!;
+      if (role >= Reader) assert.deepEqual(members, expectedMembers);
+      // What a Reader wrote before their role was lowered may have reached nobody.
+      if (role >= Writer) assert.deepEqual(rows, expectedRows);
+    }
+  }
+
+  async #viewOf({ dataContext, user }: SyncedStore) {
+    const authority = await getGroupAuthority(user.userContext, this.#groupId);
+    const tables = [Groups, GroupMembers, Packages, PackageVersions] as const;
+    const rows = await Promise.all(tables.map((table) => table(dataContext).list()));
+    return { publicRole: authority.publicRole, roles: Object.fromEntries(authority.roles), rows };
+  }
+}
+
+for (const seed of seedsToRun(40)) {
+  test(`members of group ${seed} agree on roles and apps, whatever reached them first`, async (t) => {
+    for (const level of ['warn', 'error'] as const) t.mock.method(console, level, () => {});
+    await new GroupHistory(seed).run();
+  });
+}
