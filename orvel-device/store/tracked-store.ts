@@ -3,7 +3,7 @@ import {
   syncRecoveryQueueTable,
 } from '../../sdk/data/changes/recovery-queue-table';
 import { writeNotAuthorized } from '../../sdk/data/write-check';
-import type { TransactionalDatabase } from '../../sdk/orm/types';
+import type { TransactionalDatabase, TransactionOptions } from '../../sdk/orm/types';
 import { getTimestamp } from '../../sdk/util/timestamp';
 import { ChangeLog } from './change-log';
 import { Checkpoints } from './checkpoints';
@@ -57,9 +57,12 @@ export class TrackedStore {
   }
 
   /** Runs `work` in one transaction and then reports what it wrote. Its reads see none of that. */
-  commit<Result>(work: (commit: Commit) => Result): Result {
+  commit<Result>(work: (commit: Commit) => Result, options?: TransactionOptions): Result {
     const commit = new Commit(this);
-    const result = this.db.runInTransaction(() => this.log.batchingAppends(() => work(commit)));
+    const result = this.db.runInTransaction(
+      () => this.log.batchingAppends(() => work(commit)),
+      options,
+    );
     for (const listener of this.#listeners) listener(commit);
     commit.emitRowEvents();
     return result;

@@ -95,6 +95,8 @@ export class StoreSync {
       name === 'sync.record' &&
       (await asksForOwnRemoval(context, peer, request));
     if (!isForRemoved) await this.#assertMayRead(peer);
+    // The other device may delete its copy on the strength of what it hears.
+    if (name !== 'sync.list') this.store.db.flush?.();
     switch (name) {
       case 'sync.list':
         return this.#list(peer, parseRequest(name, requestSchemas.list, request));
@@ -135,6 +137,7 @@ export class StoreSync {
       });
     } finally {
       this.#pullCount--;
+      this.store.db.flush?.();
       await this.settle();
     }
   }

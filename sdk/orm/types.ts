@@ -143,6 +143,14 @@ export type DataSourceFactory = (
 /** Values for "?" in order, or by name for "$name". */
 export type SqlParams = readonly unknown[] | Readonly<Record<string, unknown>>;
 
+export interface TransactionOptions {
+  /**
+   * Until the next flush a power cut may undo the transaction, with all that follow it. A kill of
+   * the program undoes nothing.
+   */
+  isFlushedLater?: boolean;
+}
+
 export interface SqlDatabase {
   get<Result = Row>(sql: string, params?: SqlParams): Promise<Result | undefined>;
   all<Result = Row>(sql: string, params?: SqlParams): Promise<Result[]>;
@@ -151,7 +159,9 @@ export interface SqlDatabase {
   allSync?<Result = Row>(sql: string, params?: SqlParams): Result[];
   execSync?(sql: string, params?: SqlParams): { changes: number };
   /** Reads inside the transaction see the last committed state, not its own writes. */
-  runInTransaction?<Result>(work: () => Result): Result;
+  runInTransaction?<Result>(work: () => Result, options?: TransactionOptions): Result;
+  /** Brings to the disk what such transactions have left for later. */
+  flush?(): void;
   /** Hands over the values of one row after another until `take` says no, and returns the columns. */
   readWhile?(
     sql: string,

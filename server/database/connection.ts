@@ -1,6 +1,6 @@
 import type Database from 'better-sqlite3-multiple-ciphers';
 import { isKeyPragma, isSettingPragma, type Pragma, parsePragma } from '../../sdk/orm/sql/pragmas';
-import type { SqlParams } from '../../sdk/orm/types';
+import type { SqlParams, TransactionOptions } from '../../sdk/orm/types';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import type { SqliteConnection } from './encrypted-file';
 
@@ -24,6 +24,10 @@ export class Connection {
   constructor(sqlite: SqliteConnection) {
     this.#sqlite = sqlite;
     this.#inTransaction = sqlite.transaction((work: () => unknown) => work());
+  }
+
+  get isInTransaction(): boolean {
+    return this.#sqlite.inTransaction;
   }
 
   get<Result>(sql: string, params: SqlParams): Result | undefined {
@@ -55,8 +59,17 @@ export class Connection {
     return statement.readonly && statement.reader;
   }
 
-  runInTransaction<Result>(work: () => Result): Result {
-    return this.#inTransaction(work) as Result;
+  runInTransaction<Result>(
+    work: () => Result,
+    { isFlushedLater }: TransactionOptions = {},
+  ): Result {
+    if (!isFlushedLater || this.#sqlite.inTransaction) return this.#inTransaction(work) as Result;
+    this.#sqlite.pragma('synchronous = NORMAL');
+    try {
+      return this.#inTransaction(work) as Result;
+    } finally {
+      this.#sqlite.pragma('synchronous = FULL');
+    }
   }
 
   /** In pages. Of the write-ahead log, some may have been copied into the file already. */

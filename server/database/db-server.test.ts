@@ -83,6 +83,22 @@ test('a transaction is all or nothing, and reads see only what is committed', as
   assert.deepEqual(await titles(db), ['confidential', 'kept']);
 });
 
+test('a transaction that is flushed later leaves the next ones flushed at once', async () => {
+  const db = await storeWithNote();
+  const add = () => db.execSync("INSERT INTO Notes VALUES ('late')");
+  const level = () => db.getSync('SELECT synchronous FROM pragma_synchronous')?.synchronous;
+  const atOnce = level();
+  db.runInTransaction(add, { isFlushedLater: true });
+  assert.equal(level(), atOnce);
+  assert.throws(() => db.runInTransaction(() => assert.fail('stop'), { isFlushedLater: true }));
+  assert.equal(level(), atOnce);
+  db.flush();
+  db.runInTransaction(add, { isFlushedLater: true });
+  db.close();
+  db.flush();
+  assert.deepEqual(await titles(db), ['confidential', 'late', 'late']);
+});
+
 test('kept statements follow a change of the table', async () => {
   const db = await storeWithNote();
   const read = async () => [

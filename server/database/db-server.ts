@@ -1,7 +1,12 @@
-import type { Row, SqlParams, TransactionalDatabase } from '../../sdk/orm/types';
+import type {
+  Row,
+  SqlParams,
+  TransactionalDatabase,
+  TransactionOptions,
+} from '../../sdk/orm/types';
 import { readApart, writeApart } from './apart-statement';
 import { allowedPragmaOf, Connection } from './connection';
-import { openForReading, openForWriting } from './encrypted-file';
+import { flushLog, openForReading, openForWriting } from './encrypted-file';
 import { removeDatabaseFile, trackOpenFile, untrackOpenFile } from './open-files';
 import { storeFilePath } from './paths';
 import { StoreLog } from './store-log';
@@ -16,10 +21,12 @@ interface Connections {
 }
 
 const NOT_OPEN = 'Database not open';
+/** What can only read, and changes nothing about its connection. */
+const SELECT = /^\s*SELECT\b/i;
 
 /**
- * One store: an encrypted file, opened on first use. Reads have a connection of their own, so
- * they see the last committed state, even from inside a transaction.
+ * One store: an encrypted file, opened on first use. Reads see the last committed state, even from
+ * inside a transaction, where they have a connection of their own.
  */
 export class DBServer implements TransactionalDatabase {
   readonly userId: string;
@@ -31,6 +38,7 @@ export class DBServer implements TransactionalDatabase {
   /** Another thread or process, which holds the write lock until this settles. */
   #otherWriter: Promise<unknown> | undefined;
   #writeCount = 0;
+  #owesFlush = false;
 
   constructor(getDbSecret: DbSecretProvider, userId: string, groupId?: string) {
     this.#getDbSecret = getDbSecret;
@@ -55,12 +63,12 @@ export class DBServer implements TransactionalDatabase {
 
   async get<Result = Row>(sql: string, params: SqlParams = []): Promise<Result | undefined> {
     await this.openDb();
-    return this.#opened(NOT_OPEN).reader.get(sql, params);
+    return this.#forReading(sql, NOT_OPEN).get(sql, params);
   }
 
   async all<Result = Row>(sql: string, params: SqlParams = []): Promise<Result[]> {
     await this.openDb();
-    return this.#opened(NOT_OPEN).reader.all(sql, params);
+    return this.#forReading(sql, NOT_OPEN).all(sql, params);
   }
 
   /** In a process of its own, which is stopped when the statement takes too long. */
@@ -95,13 +103,13 @@ export class DBServer implements TransactionalDatabase {
   }
 
   getSync<Result = Row>(sql: string, params: SqlParams = []): Result | undefined {
-    const { reader } = this.#opened('Database not open. Call openDb() first or use async get().');
-    return reader.get(sql, params);
+    const failureText = 'Database not open. Call openDb() first or use async get().';
+    return this.#forReading(sql, failureText).get(sql, params);
   }
 
   allSync<Result = Row>(sql: string, params: SqlParams = []): Result[] {
-    const { reader } = this.#opened('Database not open. Call openDb() first or use async all().');
-    return reader.all(sql, params);
+    const failureText = 'Database not open. Call openDb() first or use async all().';
+    return this.#forReading(sql, failureText).all(sql, params);
   }
 
   execSync(sql: string, params: SqlParams = []): { changes: number } {
@@ -114,8 +122,16 @@ export class DBServer implements TransactionalDatabase {
   }
 
   /** Commits when `work` returns and rolls back when it throws. Transactions may be nested. */
-  runInTransaction<Result>(work: () => Result): Result {
-    return this.#opened('Database not open. Call openDb() first.').writer.runInTransaction(work);
+  runInTransaction<Result>(work: () => Result, options?: TransactionOptions): Result {
+    const { writer } = this.#opened('Database not open. Call openDb() first.');
+    if (options?.isFlushedLater) this.#owesFlush = true;
+    return writer.runInTransaction(work, options);
+  }
+
+  flush(): void {
+    if (!this.#owesFlush) return;
+    this.#owesFlush = false;
+    flushLog(storeFilePath(this.userId, this.groupId));
   }
 
   async whenWritable(): Promise<void> {
@@ -137,6 +153,7 @@ export class DBServer implements TransactionalDatabase {
   close(): void {
     const connections = this.#connections;
     this.#writeCount++; // the next file under this name may be another
+    this.#owesFlush = false;
     this.#connections = undefined;
     this.#opening = undefined;
     untrackOpenFile(this);
@@ -196,6 +213,12 @@ export class DBServer implements TransactionalDatabase {
       writer.close();
       throw error;
     }
+  }
+
+  /** Every commit empties the reader's cache of the file, while the writer keeps its own. */
+  #forReading(sql: string, failureText: string): Connection {
+    const { writer, reader } = this.#opened(failureText);
+    return SELECT.test(sql) && !writer.isInTransaction ? writer : reader;
   }
 
   #opened(failureText: string): Connections {

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { closeSync, fdatasyncSync, openSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { JOURNAL_SIZE_LIMIT_BYTES } from '../../orvel-device/store/journal';
@@ -27,6 +28,16 @@ export function openForWriting(path: string, key: string): SqliteConnection {
 /** Fails unless the key opens the file. The journal mode is kept in the file, by its writer. */
 export function openForReading(path: string, key: string): SqliteConnection {
   return openWithKey(path, key, { readonly: true });
+}
+
+/** Brings the commits in the write-ahead log to the disk. */
+export function flushLog(path: string): void {
+  const log = openSync(`${path}-wal`, 'r+');
+  try {
+    fdatasyncSync(log);
+  } finally {
+    closeSync(log);
+  }
 }
 
 /** A wrong key cannot be told from a file that is no database, but both can from a busy one. */

@@ -1,3 +1,4 @@
+import type { TransactionOptions } from '../../../sdk/orm/types';
 import { groupBy } from '../../../sdk/util/group-by';
 import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
 import type { Change } from '../../store/change';
@@ -43,14 +44,14 @@ export interface Sender {
 type ChangesByRecordId = ReadonlyMap<string, readonly Change[]>;
 type Finish = (commit: Commit) => void;
 
-export interface ApplyOptions {
+export interface ApplyOptions extends TransactionOptions {
   /** Runs in the last transaction, so a checkpoint never covers what is not committed. */
   finish?: Finish;
   /** The log's `appendCount` when all of the changes were found missing: it spares a second look. */
   missingAsOf?: number;
 }
 
-interface WriteOptions {
+interface WriteOptions extends TransactionOptions {
   finish?: Finish;
   /** False for what comes from below Writer: anybody could fill the store with forgeries. */
   holdsRefused?: boolean;
@@ -65,7 +66,7 @@ export async function applyChanges(
   context: SyncContext,
   offered: readonly Change[],
   sender: Sender,
-  { finish, missingAsOf }: ApplyOptions = {},
+  { finish, missingAsOf, isFlushedLater }: ApplyOptions = {},
 ): Promise<boolean> {
   const { store } = context;
   const ids = offered.map(({ changeId }) => changeId);
@@ -77,15 +78,17 @@ export async function applyChanges(
   const parts = [...groupBy(changes, ({ tableName }) => tableName)].sort(
     ([one], [other]) => rankOf(one) - rankOf(other),
   );
-  if (parts.length === 0 && finish) store.commit(finish);
+  if (parts.length === 0 && finish) store.commit(finish, { isFlushedLater });
   let hasDeferred = false;
   for (const [place, part] of parts.entries()) {
     if (place > 0 && place % TABLES_IN_A_TURN === 0) {
       await nextTurn();
       await store.db.whenWritable?.(); // a vacuum may have begun meanwhile
     }
-    const last = part === parts.at(-1) ? finish : undefined;
-    if (await applyPart(context, ...part, sender, last)) hasDeferred = true;
+    const isLast = part === parts.at(-1);
+    // The flush of the last transaction takes the others along.
+    const options = isLast ? { finish, isFlushedLater } : { isFlushedLater: true };
+    if (await applyPart(context, ...part, sender, options)) hasDeferred = true;
   }
   return hasDeferred;
 }
@@ -133,15 +136,18 @@ async function applyPart(
   tableName: string,
   changes: readonly Change[],
   { deviceId, isWriter }: Sender,
-  finish: Finish | undefined,
+  { finish, isFlushedLater }: WriteOptions,
 ): Promise<boolean> {
   const tracked = await openForSync(context, tableName);
   if (typeof tracked === 'string') {
-    context.store.commit((commit) => {
-      // Held, a Reader's change would later pass for a Writer's.
-      if (tracked === 'unknown' && isWriter) for (const change of changes) commit.hold(change);
-      finish?.(commit);
-    });
+    context.store.commit(
+      (commit) => {
+        // Held, a Reader's change would later pass for a Writer's.
+        if (tracked === 'unknown' && isWriter) for (const change of changes) commit.hold(change);
+        finish?.(commit);
+      },
+      { isFlushedLater },
+    );
     return tracked === 'unknown' && !isWriter;
   }
   const { rows } = tracked.source;
@@ -161,7 +167,7 @@ async function applyPart(
   if (tableName === DEVICES_TABLE && context.store.groupId) {
     await dropExcessDevices(context, rows, records);
   }
-  const options = { finish, holdsRefused: isWriter };
+  const options = { finish, isFlushedLater, holdsRefused: isWriter };
   const hasDropped = await writeRecords(
     context,
     tracked,
@@ -178,7 +184,7 @@ async function writeRecords(
   { source: { rows } }: TrackedTable,
   records: ChangesByRecordId,
   cause: ApplyCause,
-  { finish, holdsRefused = true, onCollisions }: WriteOptions,
+  { finish, isFlushedLater, holdsRefused = true, onCollisions }: WriteOptions,
 ): Promise<boolean> {
   const { store } = context;
   const check = writeCheckOf(context, rows);
@@ -209,11 +215,14 @@ async function writeRecords(
     // From here to the commit there is no wait, so the other verdicts still hold.
     recordIds = recordIds.filter((id) => writtenMeanwhile.has(id));
     const current = verdicts.filter(({ record }) => !writtenMeanwhile.has(record.recordId));
-    const collisions = store.commit((commit) => {
-      const colliding = writeVerdicts(context, commit, current, cause);
-      if (recordIds.length === 0) finish?.(commit);
-      return colliding;
-    });
+    const collisions = store.commit(
+      (commit) => {
+        const colliding = writeVerdicts(context, commit, current, cause);
+        if (recordIds.length === 0) finish?.(commit);
+        return colliding;
+      },
+      { isFlushedLater },
+    );
     if (collisions.length > 0) onCollisions?.(collisions);
     if (recordIds.length === 0) return hasDropped;
     if (round === MAX_CHECK_ROUNDS) throw new Error(`Records of ${rows.tableName} keep changing`);

@@ -91,7 +91,7 @@ export function queueForRecovery(
 
 function writeRow(commit: Commit, verdict: Verdict, isQueued: boolean): void {
   const { record, accepted, hasStanding } = verdict;
-  const { rows, tableName, stored } = record;
+  const { tableName, stored } = record;
   if (hasStanding === false) return;
   if (!hasStanding) {
     // A setting of the user that shares its id with one of this device is passed on, not taken.
@@ -100,11 +100,19 @@ function writeRow(commit: Commit, verdict: Verdict, isQueued: boolean): void {
     if (!wholeRowOf(accepted) && !wholeRowOf(record.active)) return;
   }
   const row = acceptedRowOf(verdict);
-  const isSame = row && stored ? rows.strayFields(stored, row).length === 0 : row === stored;
-  if (isSame && (hasStanding || accepted.length === 0)) return;
+  if (isUpToDate(verdict, row)) return;
   commit.writeFoldedRow(record, row);
   // Without any new change, somebody's role may have altered the row, and with it the roles of others.
   if (hasStanding) commit.hasNewChanges = true;
+}
+
+/** Devices often write the same row, such as that of a built-in tool. */
+function isUpToDate({ record, accepted, hasStanding }: Verdict, row: Row | undefined): boolean {
+  const { rows, stored } = record;
+  const isNew = accepted.length > 0 && !hasStanding;
+  if (!row || !stored) return row === stored && !isNew;
+  const differing = isNew ? rows.differingFields(stored, row) : rows.strayFields(stored, row);
+  return differing.length === 0;
 }
 
 function applyFailureOf(

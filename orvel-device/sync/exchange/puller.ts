@@ -11,8 +11,11 @@ import { type OfferedChange, sizeOf } from './offered-change';
 import { type ListAnswer, MAX_ANSWER_BYTES, MAX_PAGE_SIZE } from './protocol';
 import type { RemoteStore } from './remote-store';
 
-/** A page is read and committed in one go. With a thousand, users would see the host pause. */
-const CATCH_UP_PAGE_SIZE = 250;
+/**
+ * A page is read and committed in one go. With a thousand, users would see the host pause. With
+ * this many, most pages stay below 128 KB, above which each text takes new memory from the system.
+ */
+const CATCH_UP_PAGE_SIZE = 200;
 
 /** Some refusals end by themselves, as when a user's anchors come to confirm a new key. */
 const DEFERRED_RETRY_MS = 3_600_000;
@@ -45,6 +48,11 @@ interface Place {
   readonly epoch: number;
   /** The one that `after` came from. Once it is replaced, the page must not move its successor. */
   readonly readerPlace?: ReaderPlace;
+}
+
+/** How a page, or a part of it, is applied. Only with its last part does it move the place. */
+interface PageOptions extends Omit<ApplyOptions, 'finish'> {
+  readonly through?: number;
 }
 
 /** Reads one store of one other device, from where it left off. One pull at a time. */
@@ -95,9 +103,15 @@ export class Puller {
         ? { after: through, page: { through } }
         : await this.#askAhead(remote, through);
 
+      // One flush for a whole catch-up: until then a power cut costs a repeat of some pages.
+      const isFlushedLater = !page.isLast;
       const isWhole = page.ids
-        ? await this.#fetchAndApply(missingIds, place, through)
-        : await this.#apply(withIds(offered, missingIds), place, { through, missingAsOf });
+        ? await this.#fetchAndApply(missingIds, place, { through, isFlushedLater })
+        : await this.#apply(withIds(offered, missingIds), place, {
+            through,
+            missingAsOf,
+            isFlushedLater,
+          });
       if (!isWhole) return false;
     }
   }
@@ -130,20 +144,20 @@ export class Puller {
   }
 
   /** One answer's worth at a time, so that a page of long values is never in memory at once. */
-  async #fetchAndApply(ids: string[], place: Place, through: number): Promise<boolean> {
+  async #fetchAndApply(ids: string[], place: Place, options: PageOptions): Promise<boolean> {
     let previous: OfferedChange[] | undefined;
     for await (const offered of place.remote.get(ids)) {
-      if (previous && !(await this.#apply(previous, place))) return false;
+      if (previous && !(await this.#apply(previous, place, { isFlushedLater: true }))) return false;
       previous = offered;
     }
-    return this.#apply(previous ?? [], place, { through });
+    return this.#apply(previous ?? [], place, options);
   }
 
   /** Answers false when it stopped before a change from the future, which the next pull meets again. */
   async #apply(
     offered: OfferedChange[],
     place: Place,
-    { through, missingAsOf }: { through?: number; missingAsOf?: number } = {},
+    { through, missingAsOf, isFlushedLater }: PageOptions,
   ): Promise<boolean> {
     const { store } = this.#context;
     const { remote, isWriter, epoch, readerPlace } = place;
@@ -167,6 +181,7 @@ export class Puller {
       await apply(changes, {
         finish: saveCheckpoint,
         missingAsOf: areIdsTrue ? missingAsOf : undefined,
+        isFlushedLater,
       });
       return firstEarly < 0;
     }
