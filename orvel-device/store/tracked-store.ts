@@ -18,6 +18,8 @@ export interface StoreOptions {
 
 /** One store's bookkeeping, and the one door through which its synchronised rows are written. */
 export class TrackedStore {
+  /** The device whose changes are being applied. */
+  applyingFrom: string | undefined;
   readonly db: TransactionalDatabase;
   /** Absent for the personal store. */
   readonly groupId: string | undefined;

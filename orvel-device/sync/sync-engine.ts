@@ -148,12 +148,16 @@ export class SyncEngine {
     let stopListening = () => {};
     const sync = StoreSync.open(dataContext, this.#rules).then((opened) => {
       let hasLocalNews = false;
+      const senders = new Set<string | undefined>();
       const notices = new Throttle(() => {
-        this.#announce(storeId, hasLocalNews);
+        this.#announce(storeId, hasLocalNews, senders.size === 1 ? [...senders][0] : undefined);
         hasLocalNews = false;
+        senders.clear();
       }, NOTICE_INTERVAL_MS);
       const unsubscribe = opened.store.onCommit((summary) => {
         hasLocalNews ||= summary.isLocal;
+        if (summary.hasNewChanges)
+          senders.add(summary.isLocal ? undefined : opened.store.applyingFrom);
         if (summary.hasNewChanges) notices.request();
         this.#noteCommit(storeId, summary);
       });
@@ -186,8 +190,10 @@ export class SyncEngine {
     }
   }
 
-  #announce(storeId: string, isLocal: boolean): void {
+  /** `knownTo` is the device that all of the news came from. */
+  #announce(storeId: string, isLocal: boolean, knownTo: string | undefined): void {
     for (const link of this.#linksSharing(storeId)) {
+      if (link.peer.deviceId === knownTo) continue;
       if (!this.#isPartner(storeId, link.peer.deviceId)) continue;
       if (isLocal) link.announce(storeId);
       else link.announceAfterPull(storeId);
