@@ -64,15 +64,38 @@ export function createContractConsumerMembers(
   return new ContractConsumerMembers(contractId, version, transport, options);
 }
 
+type NotificationHandler = (value: unknown) => unknown;
+
+/** What all consumers of one transport share: a listener of each would decode every message anew. */
+interface Notifications {
+  readonly handlersById: Map<string, NotificationHandler>;
+  readonly stopListening: () => void;
+  userCount: number;
+}
+
+const notificationsByTransport = new WeakMap<IContractTransport, Notifications>();
+
+function shareNotifications(transport: IContractTransport): Notifications {
+  let shared = notificationsByTransport.get(transport);
+  if (!shared) {
+    const handlersById = new Map<string, NotificationHandler>();
+    const stopListening = transport.on(CONTRACT_NOTIFY_CHANNEL, async (message) => {
+      if (!isContractNotification(message)) return;
+      await handlersById.get(message.subscriptionId)?.(message.value);
+    });
+    shared = { handlersById, stopListening, userCount: 0 };
+    notificationsByTransport.set(transport, shared);
+  }
+  shared.userCount++;
+  return shared;
+}
+
 /** Turns the use of a member into calls, and brings notifications to whoever asked for them. */
 export class ContractConsumerMembers {
   readonly #target: Pick<ContractCall, 'contractId' | 'version'> & ContractConsumerOptions;
   readonly #transport: IContractTransport;
-  readonly #stopListening: () => void;
-  readonly #subscriptionsById = new Map<
-    string,
-    { handler(value: unknown): unknown; unsubscribe(): boolean }
-  >();
+  readonly #notifications: Notifications;
+  readonly #unsubscribesById = new Map<string, () => boolean>();
   #isDisposed = false;
 
   constructor(
@@ -85,10 +108,7 @@ export class ContractConsumerMembers {
     if (dataContextId) this.#target.dataContextId = dataContextId;
     if (providerPackageId) this.#target.providerPackageId = providerPackageId;
     this.#transport = transport;
-    this.#stopListening = transport.on(CONTRACT_NOTIFY_CHANNEL, async (message) => {
-      if (!isContractNotification(message)) return;
-      await this.#subscriptionsById.get(message.subscriptionId)?.handler(message.value);
-    });
+    this.#notifications = shareNotifications(transport);
   }
 
   tool(name: string): ConsumerTool {
@@ -172,8 +192,10 @@ export class ContractConsumerMembers {
   dispose(): void {
     if (this.#isDisposed) return;
     this.#isDisposed = true;
-    for (const subscription of this.#subscriptionsById.values()) subscription.unsubscribe();
-    this.#stopListening();
+    for (const unsubscribe of this.#unsubscribesById.values()) unsubscribe();
+    if (--this.#notifications.userCount > 0) return;
+    notificationsByTransport.delete(this.#transport);
+    this.#notifications.stopListening();
   }
 
   #subscribe(address: MemberAddress, handler: (value: unknown) => unknown): ContractSubscription {
@@ -182,7 +204,8 @@ export class ContractConsumerMembers {
     const send = async (operation: string) =>
       this.#send({ ...this.#target, ...address, operation, args: [], subscriptionId });
     const unsubscribe = () => {
-      if (!this.#subscriptionsById.delete(subscriptionId)) return false;
+      this.#notifications.handlersById.delete(subscriptionId);
+      if (!this.#unsubscribesById.delete(subscriptionId)) return false;
       ready
         .then((isAccepted) => isAccepted && send('unsubscribe'))
         .catch((error) => console.error('Contract unsubscribe failed', error));
@@ -190,11 +213,13 @@ export class ContractConsumerMembers {
     };
 
     // Entered first, since a notification can overtake the reply.
-    this.#subscriptionsById.set(subscriptionId, { handler, unsubscribe });
+    this.#notifications.handlersById.set(subscriptionId, handler);
+    this.#unsubscribesById.set(subscriptionId, unsubscribe);
     const ready = send('subscribe').then(
       () => true,
       (error) => {
-        this.#subscriptionsById.delete(subscriptionId);
+        this.#notifications.handlersById.delete(subscriptionId);
+        this.#unsubscribesById.delete(subscriptionId);
         console.error('Contract subscribe failed', error);
         return false;
       },
