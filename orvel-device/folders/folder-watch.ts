@@ -1,34 +1,18 @@
-import { relative, sep } from 'node:path';
-import type { FSWatcher } from 'chokidar';
-import type {
-  FolderChange,
-  LocalFoldersEvents,
-} from '../../sdk/contracts/system/local-folders-shape';
+import type { LocalFoldersEvents } from '../../sdk/contracts/system/local-folders-shape';
 import type { LocalFolderGrant } from '../../sdk/data/packages/local-folders';
 import { coalesce } from '../../sdk/util/coalesce';
 import { errorMessage } from '../../sdk/util/errors';
 import { Listeners } from '../../sdk/util/listeners';
 import type { FolderGrants } from './grants';
-import { isReservedName } from './relative-path';
+import { TreeWatch } from './tree-watch';
 
 type ChangedEvent = LocalFoldersEvents['changed'];
-
-/** Saving one document is several changes, and copying a folder is thousands. */
-const GATHER_MS = 200;
-
-const KINDS_BY_EVENT: Readonly<Record<string, FolderChange['kind']>> = {
-  add: 'created',
-  addDir: 'created',
-  change: 'modified',
-  unlink: 'deleted',
-  unlinkDir: 'deleted',
-};
 
 /** Watches the active grants, but only while somebody listens: each folder costs the system a watch. */
 export class FolderWatch {
   readonly #grants: FolderGrants;
   readonly #listeners = new Listeners<[ChangedEvent]>('Error in a folder change listener:');
-  readonly #stopsByGrantId = new Map<string, () => Promise<void>>();
+  readonly #watchesByGrantId = new Map<string, TreeWatch>();
   readonly #follow = coalesce(() => this.#matchGrants());
   #listenerCount = 0;
   #isDisposed = false;
@@ -64,59 +48,30 @@ export class FolderWatch {
 
   async #matchGrants(): Promise<void> {
     const wanted = this.#listenerCount > 0 && !this.#isDisposed ? await this.#grants.active() : [];
-    for (const [grantId, stop] of this.#stopsByGrantId) {
+    for (const [grantId, watch] of this.#watchesByGrantId) {
       if (wanted.some((grant) => grant.grantId === grantId)) continue;
-      this.#stopsByGrantId.delete(grantId);
-      await stop();
+      this.#watchesByGrantId.delete(grantId);
+      watch.stop();
     }
-    for (const grant of wanted.filter(({ grantId }) => !this.#stopsByGrantId.has(grantId))) {
-      this.#stopsByGrantId.set(grant.grantId, await this.#watch(grant));
+    for (const grant of wanted.filter(({ grantId }) => !this.#watchesByGrantId.has(grantId))) {
+      this.#watchesByGrantId.set(grant.grantId, this.#watch(grant));
     }
   }
 
-  async #watch({ grantId, absolutePath: root }: LocalFolderGrant): Promise<() => Promise<void>> {
-    const kindsByPath = new Map<string, FolderChange['kind']>();
-    let timer: NodeJS.Timeout | undefined;
-    const report = () => {
-      const changes = [...kindsByPath].map(([relPath, kind]) => ({ relPath, kind }));
-      kindsByPath.clear();
-      timer = undefined;
-      if (changes.length > 0) this.#listeners.notify({ grantId, changes });
-    };
-    const watcher = await watchFolder(root);
-    watcher.on('all', (eventName, path) => {
-      const relPath = relative(root, path).split(sep).join('/');
-      const kind = KINDS_BY_EVENT[eventName];
-      if (!kind || !relPath) return;
-      const merged = mergeKinds(kindsByPath.get(relPath), kind);
-      if (merged) kindsByPath.set(relPath, merged);
-      else kindsByPath.delete(relPath);
-      timer ??= setTimeout(report, GATHER_MS);
+  #watch({ grantId, absolutePath }: LocalFolderGrant): TreeWatch {
+    let hasWarned = false; // when the system is out of watches, every further folder fails alike
+    const watch = new TreeWatch(absolutePath, {
+      onChanges: (changes) => this.#listeners.notify({ grantId, changes }),
+      onError: (error) => {
+        if (hasWarned) return;
+        hasWarned = true;
+        console.warn(
+          `Changes in the folder of grant ${grantId} may be missed:`,
+          errorMessage(error),
+        );
+      },
     });
-    // Once only: when the system is out of watches, every further folder fails alike.
-    watcher.on('error', () => {});
-    watcher.once('error', (error) => {
-      console.warn(`Changes in the folder of grant ${grantId} may be missed:`, errorMessage(error));
-    });
-    return () => {
-      clearTimeout(timer);
-      return watcher.close();
-    };
+    void watch.start();
+    return watch;
   }
-}
-
-async function watchFolder(root: string): Promise<FSWatcher> {
-  const { watch } = await import('chokidar'); // most hosts never watch a folder
-  return watch(root, {
-    ignoreInitial: true,
-    followSymlinks: false,
-    atomic: false, // it would hide every file whose name looks like an editor's backup
-    ignored: (path) => isReservedName(relative(root, path).split(sep)[0] ?? ''),
-  });
-}
-
-/** What two changes of one path come to. Nothing for a file that came and went. */
-function mergeKinds(earlier: FolderChange['kind'] | undefined, later: FolderChange['kind']) {
-  if (earlier === 'created') return later === 'deleted' ? undefined : 'created';
-  return earlier === 'deleted' && later === 'created' ? 'modified' : later;
 }

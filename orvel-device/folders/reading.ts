@@ -30,7 +30,7 @@ export function listEntries(root: string, relPath: string, isRecursive: boolean)
 
 /** Never follows a link, so it neither leaves the grant nor runs in a circle. */
 export async function* walk(folder: OpenFolder, options: WalkOptions): AsyncGenerator<WalkStep> {
-  const entries = await entriesOf(folder);
+  const entries = await describeAll(folder, await folder.names());
   yield { folder, entries };
   for (const { kind, name, relPath } of options.isRecursive ? entries : []) {
     if (kind !== 'dir') continue;
@@ -83,10 +83,14 @@ export async function readAt(handle: FileHandle, offset: number, length: number)
   return bytes.subarray(0, filled);
 }
 
-async function entriesOf(folder: OpenFolder): Promise<FolderEntry[]> {
+/** Leaves out those of the names that are not there. */
+export async function describeAll(
+  folder: OpenFolder,
+  names: readonly string[],
+): Promise<FolderEntry[]> {
   const entries: FolderEntry[] = [];
-  for (const names of batchesOf(await folder.names(), STATS_AT_ONCE)) {
-    const batch = names.map((name) => folder.describe(name));
+  for (const some of batchesOf(names, STATS_AT_ONCE)) {
+    const batch = some.map((name) => folder.describe(name));
     await Promise.allSettled(batch); // none may still use the folder when a failure closes it
     entries.push(...(await Promise.all(batch)).filter((entry) => entry !== undefined));
   }

@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import {
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { eventually } from '../../test/support/eventually';
+import { TreeWatch } from './tree-watch';
+
+function makeFolder(t: TestContext): string {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvel-')));
+  t.after(() => rmSync(folder, { recursive: true }));
+  return folder;
+}
+
+async function watchTree(t: TestContext, root: string) {
+  const heard: string[] = [];
+  const watch = new TreeWatch(root, {
+    onChanges: (changes) => heard.push(...changes.map(({ kind, relPath }) => `${kind} ${relPath}`)),
+    onError: (error) => assert.fail(String(error)),
+  });
+  t.after(() => watch.stop());
+  await watch.start();
+  return heard;
+}
+
+test('a copied tree is heard of whole, and so is what happens in it later', async (t) => {
+  const [source, root] = [makeFolder(t), makeFolder(t)];
+  const expected: string[] = [];
+  for (let number = 0; number < 200; number++) {
+    const folder = `copy/${number % 7}/${number % 20}`;
+    mkdirSync(join(source, folder), { recursive: true });
+    writeFileSync(join(source, folder, `${number}`), 'text');
+    expected.push(`created ${folder}/${number}`);
+  }
+  const heard = await watchTree(t, root);
+  execFileSync('cp', ['-r', join(source, 'copy'), root]);
+  const files = () => heard.filter((line) => /^\w+ copy\/\d+\/\d+\/\d+$/.test(line)).sort();
+  await eventually(() => assert.deepEqual(files(), expected.sort()));
+
+  heard.length = 0;
+  for (const line of expected) writeFileSync(join(root, line.replace('created ', '')), 'changed');
+  await eventually(() =>
+    assert.deepEqual(
+      heard.sort(),
+      expected.map((line) => line.replace('created', 'modified')),
+    ),
+  );
+});
+
+test('folders that are moved, deleted and put in each other’s place are followed', async (t) => {
+  const root = makeFolder(t);
+  const at = (path: string) => join(root, path);
+  for (const folder of ['old/in', 'swapped', '.orvel']) mkdirSync(at(folder), { recursive: true });
+  writeFileSync(at('old/in/a'), '');
+  writeFileSync(at('swapped/kept'), '');
+  linkSync(at('old/in/a'), at('other name'));
+  symlinkSync(at('old'), at('link'));
+  const heard = await watchTree(t, root);
+
+  const step = async (change: () => void, ...expected: string[]) => {
+    heard.length = 0;
+    change();
+    await eventually(() => assert.deepEqual([...heard].sort(), expected));
+  };
+  await step(
+    () => renameSync(at('old'), at('new')),
+    'created new',
+    'created new/in',
+    'created new/in/a',
+    'deleted old',
+    'deleted old/in',
+    'deleted old/in/a',
+  );
+  await step(() => writeFileSync(at('new/in/b'), ''), 'created new/in/b');
+  await step(
+    () => {
+      rmSync(at('swapped'), { recursive: true });
+      mkdirSync(at('swapped'));
+      writeFileSync(at('swapped/fresh'), '');
+      writeFileSync(at('.orvel/ours'), '');
+    },
+    'created swapped/fresh',
+    'deleted swapped/kept',
+  );
+  await step(() => writeFileSync(at('swapped/later'), ''), 'created swapped/later');
+  await step(
+    () => rmSync(at('new/in'), { recursive: true }),
+    'deleted new/in',
+    'deleted new/in/a',
+    'deleted new/in/b',
+  );
+});

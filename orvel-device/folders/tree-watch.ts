@@ -1,0 +1,172 @@
+import { type FSWatcher, watch } from 'node:fs';
+import type { FolderChange, FolderEntry } from '../../sdk/contracts/system/local-folders-shape';
+import { coalesce } from '../../sdk/util/coalesce';
+import { inFolder, type OpenFolder } from './open-folder';
+import { describeAll } from './reading';
+import { isMissing, isReservedName } from './relative-path';
+
+/** Saving one document is several events, and copying a folder is thousands. */
+const GATHER_MS = 200;
+
+/** How the system names a watched folder itself, since it is watched as `<folder>/.`. */
+const ITSELF = '.';
+
+interface WatchedFolder {
+  /** Missing once the system has given the watch up, as it does for a deleted folder. */
+  watcher?: FSWatcher;
+  /** What tells that an entry has changed, by its name. */
+  readonly marksByName: Map<string, string>;
+}
+
+export interface TreeWatchOptions {
+  onChanges(changes: FolderChange[]): void;
+  onError(error: unknown): void;
+}
+
+/**
+ * Tells what changes in a folder and all below it. An event of the system only says where to look:
+ * each folder is watched first and read afterwards, so nothing can come in between unseen.
+ */
+export class TreeWatch {
+  readonly #root: string;
+  readonly #options: TreeWatchOptions;
+  readonly #foldersByPath = new Map<string, WatchedFolder>();
+  /** The names to look at by folder; nothing for all that a folder holds. */
+  #unseenByPath = new Map<string, Set<string> | undefined>([['', undefined]]);
+  #changes: FolderChange[] = [];
+  #hasSeenAll = false;
+  #timer: NodeJS.Timeout | undefined;
+  #isStopped = false;
+  readonly #look = coalesce(() => this.#lookAtUnseen());
+
+  constructor(root: string, options: TreeWatchOptions) {
+    this.#root = root;
+    this.#options = options;
+  }
+
+  /** Ends once everything below the root is watched. Never fails. */
+  start(): Promise<void> {
+    return this.#look();
+  }
+
+  stop(): void {
+    this.#isStopped = true;
+    clearTimeout(this.#timer);
+    this.#forgetFolder('');
+  }
+
+  #note(folderPath: string, name: string | null): void {
+    if (folderPath === '' && isReservedName(name ?? '')) return;
+    const names = this.#unseenByPath.get(folderPath);
+    if (name === null) this.#unseenByPath.set(folderPath, undefined);
+    else if (names) names.add(name);
+    else if (!this.#unseenByPath.has(folderPath)) {
+      this.#unseenByPath.set(folderPath, new Set([name]));
+    }
+    this.#timer ??= setTimeout(async () => {
+      this.#timer = undefined;
+      await this.#look();
+      const changes = this.#changes;
+      this.#changes = [];
+      if (changes.length > 0 && !this.#isStopped) this.#options.onChanges(changes);
+    }, GATHER_MS);
+  }
+
+  async #lookAtUnseen(): Promise<void> {
+    const unseen = this.#unseenByPath;
+    this.#unseenByPath = new Map();
+    for (const [path, names] of unseen) {
+      if (this.#isStopped) return;
+      // A folder that has gone meanwhile is seen to be gone in the one above it.
+      const look = (folder: OpenFolder) => this.#lookAt(folder, names && [...names]);
+      await inFolder(this.#root, path ? path.split('/') : [], look, { exact: true }).catch(
+        (error) => this.#fail(error),
+      );
+    }
+    if (!this.#hasSeenAll) this.#changes = []; // what was there before is no change
+    this.#hasSeenAll = true;
+  }
+
+  async #lookAt(folder: OpenFolder, givenNames?: readonly string[]): Promise<void> {
+    const isWatched = this.#foldersByPath.get(folder.relPath)?.watcher !== undefined;
+    const { marksByName } = this.#watched(folder);
+    const names =
+      isWatched && givenNames
+        ? givenNames
+        : [...new Set([...(await folder.names()), ...marksByName.keys()])];
+    const missing = new Set(names);
+    for (const entry of await describeAll(folder, names)) {
+      missing.delete(entry.name);
+      await this.#compare(folder, entry, marksByName);
+    }
+    for (const name of missing) {
+      const relPath = folder.relPathOf(name);
+      if (!marksByName.delete(name)) continue;
+      this.#forgetFolder(relPath);
+      this.#changes.push({ relPath, kind: 'deleted' });
+    }
+  }
+
+  async #compare(
+    folder: OpenFolder,
+    { name, relPath, kind, ...stamp }: FolderEntry,
+    marksByName: Map<string, string>,
+  ): Promise<void> {
+    const isFolder = kind === 'dir';
+    const mark = isFolder ? kind : `${kind} ${stamp.size} ${stamp.mtimeMs} ${stamp.inode}`;
+    const earlier = marksByName.get(name);
+    marksByName.set(name, mark);
+    if (mark !== earlier) {
+      this.#changes.push({ relPath, kind: earlier === undefined ? 'created' : 'modified' });
+    }
+    if (!isFolder) return this.#forgetFolder(relPath);
+    if (this.#isStopped || this.#foldersByPath.get(relPath)?.watcher) return;
+    try {
+      const child = await folder.enter(name, { exact: true });
+      await this.#lookAt(child).finally(() => child.close());
+    } catch (error) {
+      this.#fail(error);
+    }
+  }
+
+  #watched(folder: OpenFolder): WatchedFolder {
+    const path = folder.relPath;
+    const known: WatchedFolder = this.#foldersByPath.get(path) ?? { marksByName: new Map() };
+    this.#foldersByPath.set(path, known);
+    if (known.watcher || this.#isStopped) return known;
+    try {
+      const watcher = watch(folder.pathOf(ITSELF), { persistent: false });
+      known.watcher = watcher;
+      watcher.on('error', (error) => this.#fail(error));
+      watcher.on('change', (eventName, name) => {
+        if (name !== ITSELF) return this.#note(path, name as string | null);
+        if (eventName !== 'rename' || known.watcher !== watcher) return;
+        // Deleted or moved. Another may already stand in its place.
+        watcher.close();
+        known.watcher = undefined;
+        const end = path.lastIndexOf('/');
+        if (path) this.#note(path.slice(0, Math.max(end, 0)), path.slice(end + 1));
+      });
+    } catch (error) {
+      this.#fail(error);
+    }
+    return known;
+  }
+
+  /** All that was below it has gone with it. */
+  #forgetFolder(path: string): void {
+    const folder = this.#foldersByPath.get(path);
+    if (!folder) return;
+    this.#foldersByPath.delete(path);
+    folder.watcher?.close();
+    for (const name of folder.marksByName.keys()) {
+      const relPath = path ? `${path}/${name}` : name;
+      this.#forgetFolder(relPath);
+      this.#changes.push({ relPath, kind: 'deleted' });
+    }
+  }
+
+  #fail(error: unknown): void {
+    if (!isMissing(error) && !this.#isStopped) this.#options.onError(error);
+  }
+}
