@@ -17,10 +17,11 @@ import type { BlockIndex } from './block-index';
 import { blockHashOf, isBlock } from './blocks';
 import type { FolderGrants } from './grants';
 import type { JobControl } from './jobs';
-import { inFolder, type OpenFolder, stampOf } from './open-folder';
+import { inFolder, type OpenFolder } from './open-folder';
 import { readAt } from './reading';
 import { splitPath } from './relative-path';
-import { renameInto } from './trash';
+import type { Place } from './relocation';
+import { moveInto } from './trash';
 
 export interface AssemblyServices {
   readonly grants: FolderGrants;
@@ -73,7 +74,7 @@ export class Assembly {
       try {
         await this.#findMissing(file);
         await this.#fill(file);
-        await this.#putInPlace(file, partials.pathOf(partialName));
+        await this.#putInPlace(file, [partials, partialName]);
       } finally {
         await file.close();
       }
@@ -165,7 +166,7 @@ export class Assembly {
     this.#missingByKey.delete(keyOf(block));
   }
 
-  async #putInPlace(file: FileHandle, partialPath: string): Promise<void> {
+  async #putInPlace(file: FileHandle, partial: Place): Promise<void> {
     const { grantId, absolutePath: root } = this.#grant;
     const { relPath, blocks, mtimeMs, mode } = this.#request;
     await file.truncate(this.#size);
@@ -179,11 +180,10 @@ export class Assembly {
       const replaced = await folder.stat(name);
       const newMode = mode ?? (replaced?.isFile() ? Number(replaced.mode) : undefined);
       if (newMode !== undefined) await file.chmod(newMode & PERMISSION_BITS);
-      const stamp = stampOf(await file.stat({ bigint: true }));
-      await renameInto(root, partialPath, folder, name);
+      await moveInto(root, partial, folder, name);
       await folder.sync();
-      const indexed = { relPath: folder.relPathOf(name), ...stamp, blocks };
-      await this.#services.index.record(grantId, [indexed]);
+      const placed = await folder.describe(name);
+      if (placed) await this.#services.index.record(grantId, [{ ...placed, blocks }]);
     };
     await this.#services.inTurn(this.#grant, () => {
       this.#job.signal.throwIfAborted();

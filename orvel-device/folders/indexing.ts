@@ -26,6 +26,8 @@ export class Indexing {
   readonly #failures: { relPath: string; error: unknown }[] = [];
   /** What the index knew at the start. Whatever is left at the end has gone from the disk. */
   #unseenByPath = new Map<string, FileStamp>();
+  /** Two names that differ only in how their accents are composed would share a row. */
+  readonly #seenPaths = new Set<string>();
   readonly #unrecorded: IndexedFile[] = [];
   #unrecordedBlocks = 0;
 
@@ -109,6 +111,10 @@ export class Indexing {
 
   async #indexFile(folder: OpenFolder, entry: FolderEntry): Promise<void> {
     const indexedPath = entry.relPath.normalize();
+    if (this.#seenPaths.has(indexedPath)) {
+      throw new Error(`"${entry.relPath}": another file has the same name, spelled in other codes`);
+    }
+    this.#seenPaths.add(indexedPath);
     const known = this.#unseenByPath.get(indexedPath);
     const hashed = known && isSameStamp(known, entry) ? undefined : await this.#hash(folder, entry);
     this.#unseenByPath.delete(indexedPath);

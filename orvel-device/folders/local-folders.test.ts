@@ -327,6 +327,21 @@ test('an index hashes only what has changed, and follows what is moved, trashed 
   assert.equal(await LocalFolderBlocks(device.personal).count({ grantId }), 1102);
 });
 
+test('a file that the index cannot tell apart, or reach by its name, is a failure and not a gap', async () => {
+  const { root, grantId } = await grant({ 'e\u0301': 'one', other: '' });
+  assert.deepEqual(await indexed(grantId), { files: 2, rehashed: 2, skipped: 0, removed: 0 });
+  writeFileSync(join(root, '\u00e9'), 'two');
+  const error = async () => (await jobEnd(folders, folders.index({ grantId }))).error;
+  assert.match(String(await error()), /"\u00e9": another file has the same name/);
+  const blocksAt = async (relPath: string) =>
+    (await folders.getFileBlocks({ grantId, relPath })).blocks;
+  assert.deepEqual([await blocksAt('e\u0301'), await blocksAt('\u00e9')], [[blockOf('one')], []]);
+
+  rmSync(join(root, '\u00e9'));
+  writeFileSync(Buffer.concat([Buffer.from(`${root}/caf`), Buffer.from([0xe9])]), '');
+  assert.match(String(await error()), /its name is not UTF-8$/);
+});
+
 test("a file is assembled from the blocks of its group's folders, and the one it replaces is kept", async () => {
   const source = await grant({ first: 'first ', second: 'second ' });
   await indexed(source.grantId);

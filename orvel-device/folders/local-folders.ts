@@ -30,7 +30,7 @@ import { type FolderCaller, FolderGrants, mayUseGrant } from './grants';
 import { Indexing } from './indexing';
 import { FolderJobs, type Job } from './jobs';
 import { moveEntry, trashEntry } from './moving';
-import { inFolder } from './open-folder';
+import { inFolder, isSameStamp } from './open-folder';
 import { listEntries, readFileRange, statEntry } from './reading';
 import { failureAt, isMissing, pathToNames } from './relative-path';
 import { purgeTrash } from './trash';
@@ -155,9 +155,11 @@ export class LocalFolders {
     { grantId, relPath }: Input<'getFileBlocks'>,
     caller: FolderCaller,
   ): Output<'getFileBlocks'> {
-    await this.grants.require(caller, grantId, 'read');
+    const { absolutePath } = await this.grants.require(caller, grantId, 'read');
     const file = await this.#index.fileAt(grantId, pathToNames(relPath).join('/'));
-    if (!file) return { indexed: false, blocks: [] };
+    const entry = file && (await statEntry(absolutePath, relPath).catch(() => undefined));
+    // The file has changed since, or the row is of another whose name is composed differently.
+    if (!file || !entry || !isSameStamp(file, entry)) return { indexed: false, blocks: [] };
     return { indexed: true, size: file.size, mtimeMs: file.mtimeMs, blocks: file.blocks };
   }
 

@@ -1,9 +1,9 @@
-import { rename } from 'node:fs/promises';
 import type { LocalFolderGrant } from '../../sdk/data/packages/local-folders';
 import type { BlockIndex } from './block-index';
 import { inFolder, type OpenFolder } from './open-folder';
 import { isAtOrUnder, splitPath } from './relative-path';
-import { moveToTrash, renameInto } from './trash';
+import { type Place, relocate } from './relocation';
+import { moveInto, moveToTrash } from './trash';
 
 /** Makes the folders that the new path lacks. A link is moved itself, not what it leads to. */
 export function moveEntry(
@@ -22,8 +22,8 @@ export function moveEntry(
       const standingName = await newFolder.spell(target.name);
       const isRespelling = await isSameEntry([folder, name], [newFolder, standingName]);
       const newName = isRespelling ? target.name : standingName;
-      if (isRespelling) await rename(folder.pathOf(name), newFolder.pathOf(newName));
-      else await renameInto(root, folder.pathOf(name), newFolder, newName);
+      if (isRespelling) await relocate([folder, name], [newFolder, newName]);
+      else await moveInto(root, [folder, name], newFolder, newName);
       await index.move(grantId, oldPath, newFolder.relPathOf(newName));
     };
     await inFolder(root, target.parentNames, move, { create: true });
@@ -55,8 +55,6 @@ function atEntry<Result>(
     return use(folder, name);
   });
 }
-
-type Place = readonly [folder: OpenFolder, name: string];
 
 /** On a disk that knows no case, "A" stands where "a" is to go, and must not be trashed for it. */
 async function isSameEntry([folder, name]: Place, [otherFolder, otherName]: Place) {

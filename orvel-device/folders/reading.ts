@@ -7,7 +7,7 @@ import { failureAt, isMissing, pathToNames, splitPath } from './relative-path';
 
 export interface WalkOptions {
   isRecursive: boolean;
-  /** Told of each folder that cannot be read. Without it, such a folder fails the walk. */
+  /** Told of each entry that cannot be read. Without it, such a folder fails the walk. */
   onUnreadable?(relPath: string, error: unknown): void;
 }
 
@@ -30,7 +30,12 @@ export function listEntries(root: string, relPath: string, isRecursive: boolean)
 
 /** Never follows a link, so it neither leaves the grant nor runs in a circle. */
 export async function* walk(folder: OpenFolder, options: WalkOptions): AsyncGenerator<WalkStep> {
-  const entries = await describeAll(folder, await folder.names());
+  const names = await folder.names();
+  const entries = await describeAll(folder, names);
+  for (const name of names.filter(isMisread)) {
+    if (entries.some((entry) => entry.name === name)) continue;
+    options.onUnreadable?.(folder.relPathOf(name), new Error(`"${name}": its name is not UTF-8`));
+  }
   yield { folder, entries };
   for (const { kind, name, relPath } of options.isRecursive ? entries : []) {
     if (kind !== 'dir') continue;
@@ -81,6 +86,11 @@ export async function readAt(handle: FileHandle, offset: number, length: number)
     filled += bytesRead;
   }
   return bytes.subarray(0, filled);
+}
+
+/** Bytes that are no text were replaced, so that no call can reach the entry by this name. */
+function isMisread(name: string): boolean {
+  return name.includes('\uFFFD');
 }
 
 /** Leaves out those of the names that are not there. */

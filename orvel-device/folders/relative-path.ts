@@ -47,7 +47,6 @@ const REASONS_BY_CODE: Readonly<Record<string, string>> = {
   ELOOP: 'it is a link',
   ENOSPC: 'the disk is full',
   EROFS: 'the disk is read-only',
-  EXDEV: 'it lies on another disk than the granted folder',
   ENAMETOOLONG: 'the name is too long',
 };
 
@@ -57,7 +56,7 @@ export function failureAt(relPath: string, error: unknown): unknown {
   return code ? new Error(`"${relPath}": ${REASONS_BY_CODE[code] ?? code}`) : error;
 }
 
-function systemCodeOf(error: unknown): string | undefined {
+export function systemCodeOf(error: unknown): string | undefined {
   return error instanceof Error && 'syscall' in error && 'code' in error
     ? String(error.code)
     : undefined;

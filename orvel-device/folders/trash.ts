@@ -1,10 +1,10 @@
 // Each trashed entry lies at `.orvel/trash/<day>/<id>/<its old path>`: the id keeps two of one path
 // apart, and the path tells where it came from.
-import { rename, rmdir, unlink } from 'node:fs/promises';
 import { LOCAL_FOLDERS_RESERVED_DIR } from '../../sdk/contracts/system/local-folders';
 import { newid } from '../../sdk/util/ids';
 import { inFolder, type OpenFolder } from './open-folder';
 import { isMissing } from './relative-path';
+import { type Place, relocate, removeEntry } from './relocation';
 
 const TRASH_NAMES = [LOCAL_FOLDERS_RESERVED_DIR, 'trash'];
 const DAY_MS = 86_400_000;
@@ -13,27 +13,27 @@ const DAY_NAME = /^\d{4}-\d{2}-\d{2}$/;
 /** Answers its path in the trash. */
 export function moveToTrash(root: string, folder: OpenFolder, name: string): Promise<string> {
   return inTrashPlace(root, folder, async (place) => {
-    await rename(folder.pathOf(name), place.pathOf(name));
+    await relocate([folder, name], [place, name]);
     return place.relPathOf(name);
   });
 }
 
-/** Renames the entry at `sourcePath` into a folder. A file that stands there goes to the trash. */
-export async function renameInto(
+/** Moves the entry into a folder. A file that stands there goes to the trash. */
+export async function moveInto(
   root: string,
-  sourcePath: string,
+  source: Place,
   folder: OpenFolder,
   name: string,
 ): Promise<void> {
   const standing = await folder.stat(name);
-  if (!standing) return rename(sourcePath, folder.pathOf(name));
+  if (!standing) return relocate(source, [folder, name]);
   if (standing.isDirectory()) throw new Error(`"${folder.relPathOf(name)}": it is a folder`);
   await inTrashPlace(root, folder, async (place) => {
-    await rename(folder.pathOf(name), place.pathOf(name));
+    await relocate([folder, name], [place, name]);
     try {
-      await rename(sourcePath, folder.pathOf(name));
+      await relocate(source, [folder, name]);
     } catch (error) {
-      await rename(place.pathOf(name), folder.pathOf(name));
+      await relocate([place, name], [folder, name]);
       throw error;
     }
   });
@@ -45,7 +45,7 @@ export async function purgeTrash(root: string, olderThanDays: number): Promise<n
   let removed = 0;
   const purge = async (trash: OpenFolder) => {
     for (const day of await trash.names()) {
-      if (DAY_NAME.test(day) && day < firstKeptDay) removed += await remove(trash, day);
+      if (DAY_NAME.test(day) && day < firstKeptDay) removed += await removeEntry([trash, day]);
     }
   };
   try {
@@ -64,26 +64,6 @@ function inTrashPlace<Result>(
   const originNames = origin.relPath ? origin.relPath.split('/') : [];
   const names = [...TRASH_NAMES, dayOf(Date.now()), newid(), ...originNames];
   return inFolder(root, names, use, { create: true, exact: true });
-}
-
-/** Folder by open folder: a recursive delete by path would follow a link made under it. */
-async function remove(parent: OpenFolder, name: string): Promise<number> {
-  if (!(await parent.stat(name))?.isDirectory()) {
-    await unlink(parent.pathOf(name));
-    return 1;
-  }
-  const folder = await parent.enter(name, { exact: true });
-  let entryCount = 0;
-  try {
-    for (const child of await folder.names()) {
-      await remove(folder, child);
-      entryCount++;
-    }
-  } finally {
-    await folder.close();
-  }
-  await rmdir(parent.pathOf(name));
-  return entryCount;
 }
 
 function dayOf(timeMs: number): string {

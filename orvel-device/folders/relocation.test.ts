@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict';
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { OpenFolder } from './open-folder';
+import { relocate } from './relocation';
+
+const OTHER_DISK = '/dev/shm';
+const hasOtherDisk = existsSync(OTHER_DISK) && statSync(OTHER_DISK).dev !== statSync(tmpdir()).dev;
+
+async function openOn(t: TestContext, disk: string) {
+  const path = realpathSync(mkdtempSync(join(disk, 'orvel-')));
+  const folder = await OpenFolder.openRoot(path);
+  t.after(async () => {
+    await folder.close();
+    rmSync(path, { recursive: true });
+  });
+  return { folder, at: (relPath: string) => join(path, relPath) };
+}
+
+test('a folder moves whole to another disk, or not at all', { skip: !hasOtherDisk }, async (t) => {
+  const [here, there] = [await openOn(t, tmpdir()), await openOn(t, OTHER_DISK)];
+  const time = new Date('2026-01-02T03:04:05.678Z');
+  mkdirSync(here.at('docs/in'), { recursive: true });
+  writeFileSync(here.at('docs/in/run'), 'text', { mode: 0o750 });
+  symlinkSync('in/run', here.at('docs/link'));
+  utimesSync(here.at('docs/in/run'), time, time);
+  chmodSync(here.at('docs/in'), 0o700);
+
+  await relocate([here.folder, 'docs'], [there.folder, 'moved']);
+  assert.deepEqual([existsSync(here.at('docs')), readdirSync(there.at(''))], [false, ['moved']]);
+  assert.equal(readFileSync(there.at('moved/in/run'), 'utf8'), 'text');
+  assert.equal(readlinkSync(there.at('moved/link')), 'in/run');
+  const { mode, mtimeMs } = lstatSync(there.at('moved/in/run'));
+  assert.deepEqual([mode & 0o777, Math.round(mtimeMs)], [0o750, time.getTime()]);
+  assert.equal(lstatSync(there.at('moved/in')).mode & 0o777, 0o700);
+
+  writeFileSync(here.at('file'), 'kept');
+  mkdirSync(there.at('folder'));
+  await assert.rejects(relocate([here.folder, 'file'], [there.folder, 'folder']), /EISDIR/);
+  assert.equal(readFileSync(here.at('file'), 'utf8'), 'kept');
+  assert.deepEqual(readdirSync(there.at('')).sort(), ['folder', 'moved']);
+});
