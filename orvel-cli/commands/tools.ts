@@ -12,6 +12,7 @@ import { CLI_AUTH_PATH, DB_ACCESS_IS_OFF } from '../../shared/cli-files';
 import { addCommand, withSession } from '../command';
 import { readHomeFile } from '../host-connection';
 import { fitToTerminal, printJson, printList, printWarning } from '../output';
+import { readPlainTexts } from '../plain-arguments';
 import type { Session } from '../session';
 
 const MOST_LISTED = 500;
@@ -64,8 +65,9 @@ async function list(session: Session, query?: string): Promise<void> {
 }
 
 async function run(session: Session, nameOrId: string, json?: string): Promise<void> {
-  const args = parseArguments(json);
-  const { toolId } = await findExactTool(session, nameOrId);
+  const given = parseArguments(json);
+  const { toolId, inputSchema } = await findExactTool(session, nameOrId);
+  const args = readPlainTexts(inputSchema.fields, given);
   // The menu's switch speaks of this command, and the host cannot tell its tool runs from the window's.
   if (QUERY_TOOL_IDS.includes(toolId) && !readHomeFile(CLI_AUTH_PATH).dbAccessEnabled) {
     throw new Error(DB_ACCESS_IS_OFF);
@@ -74,9 +76,9 @@ async function run(session: Session, nameOrId: string, json?: string): Promise<v
     ? await session.runOnDevice(session.deviceId, toolId, args)
     : (await askCatalog<{ result: unknown }>(session, 'invokeTool', { toolId, args })).result;
   printJson(session, result);
-  if (isPlainObject(result) && typeof result.warning === 'string' && result.warning) {
-    printWarning(result.warning);
-  }
+  if (!isPlainObject(result)) return;
+  if (typeof result.warning === 'string' && result.warning) printWarning(result.warning);
+  if (result.success === false) process.exitCode = 1;
 }
 
 function parseArguments(json = '{}'): Record<string, unknown> {

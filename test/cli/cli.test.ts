@@ -112,6 +112,16 @@ test('bad input gives one clear error, and changes nothing', async () => {
   assert.deepEqual(await orvel.json('groups', 'list'), before);
 });
 
+test('what a tool prints, the next one takes; one that did not succeed fails the command', async () => {
+  const bytes = Buffer.from('héllo').toString('base64');
+  const saved = await orvel.tool<Record<string, unknown>>('save', { name: 'a.txt', bytes });
+  assert.equal((await orvel.tool<{ bytes: string }>('read', saved)).bytes, bytes);
+
+  const unknown = JSON.stringify({ deviceId: newid() });
+  const { exitCode, stdout } = await orvel.run('tools', 'run', 'disconnectDevice', unknown);
+  assert.deepEqual([exitCode, JSON.parse(stdout).success], [1, false]);
+});
+
 test('the stores are read only once access is on, here and on another device', async () => {
   for (const where of [[], onLaptop]) {
     assert.match(await orvel.error('db', 'tables', ...where), /Database access is not enabled/);
