@@ -9,7 +9,7 @@ export interface CliAuth {
 }
 
 export const DB_ACCESS_IS_OFF =
-  'Database access is not enabled. Enable it from the Orvel app menu: File → Enable CLI Database Access';
+  'Database access is not enabled. Enable it from the Orvel app menu: File → Enable CLI Database Access. A machine without a screen has no such menu: read its data with tools (see "orvel tools list").';
 
 export const CLI_CONFIG_PATH = 'orvel/cli-config.json';
 
@@ -18,4 +18,6 @@ export interface CliConfig {
   appPath: string;
   /** Where the packages that come with the application lie. */
   resourcesPath: string;
+  /** What a terminal without a screen starts it by. */
+  startCommand: string;
 }

@@ -10,7 +10,7 @@ export function addDbCommands(program: Command): void {
   const db = addCommand(
     program,
     'db',
-    'read a store with SQL; needs File → Enable CLI Database Access',
+    'read a store with SQL; needs File → Enable CLI Database Access in the window',
     'orvel db tables -c <groupId>',
   );
   addCommand(

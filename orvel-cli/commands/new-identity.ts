@@ -3,13 +3,16 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Command } from 'commander';
 import { newid } from '../../sdk/util/ids';
+import { CLI_CONFIG_PATH } from '../../shared/cli-files';
 import { addCommand } from '../command';
+import { readHomeFile } from '../host-connection';
 import { type OutputOptions, printRecord } from '../output';
 
-const START_WITH_IT = `
+/** A source checkout may make the account before its first start, and so before the file tells. */
+const startWithIt = () => `
 Then start Orvel with the account, here without a screen:
   set -a; . ~/orvel/identity.env; set +a
-  ORVEL_HEADLESS=true npm start`;
+  ORVEL_HEADLESS=true ${readHomeFile(CLI_CONFIG_PATH).startCommand ?? 'npm start'}`;
 
 export function addNewIdentityCommand(program: Command): void {
   addCommand(
@@ -18,7 +21,7 @@ export function addNewIdentityCommand(program: Command): void {
     'make an account for a machine without a keychain, as variables for the application',
     'orvel new-identity ~/orvel/identity.env',
   )
-    .addHelpText('after', START_WITH_IT)
+    .addHelpText('after', startWithIt)
     .action((file: string) => newIdentity(program.opts(), file));
 }
 

@@ -62,7 +62,10 @@ test('what the user has edited stays, and the rest follows the application', asy
   const { source, inHome, read } = setUp(t);
   await installCliCommand();
   writeFileSync(source, 'newer');
-  writeFileSync(inHome('orvel/cli-config.json'), 'mine');
+  const config = () => JSON.parse(read('orvel/cli-config.json'));
+  const written = config();
+  const edited = { ...written, appPath: '/before/the/move', mine: 1 };
+  writeFileSync(inHome('orvel/cli-config.json'), JSON.stringify(edited));
   for (const [text, expected] of [
     ['# updates enabled \r\nold', CLI_README_MD],
     ['# my notes\n# updates enabled', '# my notes\n# updates enabled'],
@@ -75,8 +78,8 @@ test('what the user has edited stays, and the rest follows the application', asy
   rmSync(source);
   assert.equal((await installCliCommand()).success, true);
   assert.deepEqual(
-    [read(`orvel/cli/${CLI_FILENAME}`), read('orvel/cli-config.json')],
-    ['newer', 'mine'],
+    [read(`orvel/cli/${CLI_FILENAME}`), config()],
+    ['newer', { ...written, mine: 1 }],
   );
 });
 

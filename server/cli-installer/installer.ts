@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { errorMessage } from '../../sdk/util/errors';
+import { isPlainObject } from '../../sdk/util/plain-object';
 import { CLI_CONFIG_PATH, type CliConfig } from '../../shared/cli-files';
 import { getUserHomeDirectory } from '../base/host-paths';
 import { replaceFile, writeContextFile } from '../base/write-files';
@@ -19,6 +20,7 @@ export interface CliInstallResult {
 }
 
 const EXECUTABLE = 0o755;
+const READABLE = 0o644;
 const INSTALLED = 'CLI installed successfully!\n\n';
 
 const inHome = (...path: string[]) => join(getUserHomeDirectory(), ...path);
@@ -54,7 +56,7 @@ export async function syncCliFiles(): Promise<void> {
   try {
     writeContextFile(inHome('orvel', 'cli', 'README.md'), CLI_README_MD);
     replaceFile(syncedScriptPath(), readFileSync(source), EXECUTABLE);
-    writeMissingConfig();
+    writeConfig();
     console.log('CLI synced to:', syncedScriptPath());
   } catch (error) {
     console.error('Failed to sync CLI files:', error);
@@ -82,13 +84,26 @@ export function uninstallCliCommand(): Pick<CliInstallResult, 'success' | 'messa
 }
 
 /** The tool runs from a copy, and could not tell by itself where the application is. */
-function writeMissingConfig(): void {
+function writeConfig(): void {
   const path = inHome(CLI_CONFIG_PATH);
+  const { isPackaged, paths } = getDesktop().app;
   const config: CliConfig = {
     appPath: resolve(process.argv[1] ?? process.execPath),
-    resourcesPath: getDesktop().app.paths.resources,
+    resourcesPath: paths.resources,
+    startCommand: isPackaged ? 'orvel-desktop' : 'npm start',
   };
-  if (!existsSync(path)) writeFileSync(path, `${JSON.stringify(config, null, 2)}\n`);
+  // Whatever else somebody has put there stays.
+  const text = `${JSON.stringify({ ...readConfig(path), ...config }, null, 2)}\n`;
+  replaceFile(path, text, READABLE);
+}
+
+function readConfig(path: string): object {
+  try {
+    const content: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    return isPlainObject(content) ? content : {};
+  } catch {
+    return {};
+  }
 }
 
 async function putOnPath(
