@@ -104,6 +104,34 @@ test('markdown is read and written back unchanged, or in its one written form', 
   }
 });
 
+test('what is pasted is shown the same when it is opened again', async () => {
+  const shown = () => text.innerText();
+  for (const [html, markdown] of [
+    [
+      '<blockquote><p>Intro</p><ul><li>a</li><li>b</li></ul><p>End</p></blockquote>',
+      '> Intro\n- a\n- b\n> End',
+    ],
+    [
+      '<ol><li><h2>Title</h2><p>one</p>two<ul><li>in<br>it</li></ul></li></ol>',
+      '1. Title\n   one\n   two\n    - in\n      it',
+    ],
+    ['<p><b>Note:</b>this <i>(is)</i>it</p>', '**Note:**&#116;his *(is)*&#105;t'],
+    ['<b>「重要」</b>です', '**「重要」**&#12391;す'],
+    [
+      '<a href="https://a.org"><img alt="A map"></a><a href="https://b.org"><img></a>',
+      '[A map](https://a.org)[https://b.org](https://b.org)',
+    ],
+  ] as const) {
+    await edit();
+    await paste(html);
+    await expectMarkdown(markdown);
+    const pasted = await shown();
+    await edit({ text: markdown });
+    await expectEqual(shown, pasted);
+    await expectMarkdown(markdown);
+  }
+});
+
 test('typing writes markdown once for each change; undo goes back to the loaded text and no further', async () => {
   await edit({ text: 'first\nlast' });
   await page.evaluate('probe.markdown.subscribe((text) => probe.told.push(text)); 0');
@@ -228,6 +256,31 @@ test('pasted chips and mention links become mentions, and a selection can be mad
   await expectMarkdown(`see ${ADA}`);
 });
 
+test('an agent types whole lines, and Shift+Tab leaves where nothing is indented', async () => {
+  const setText = (words: string, clear: boolean) =>
+    page.evaluate(`probe.doSet('.editor-input', ${JSON.stringify(words)}, { clear: ${clear} })`);
+  await edit({ text: 'old\nlines' });
+  assert.deepEqual(await setText('one\ntwo', true), { success: true });
+  await expectMarkdown('one\ntwo');
+  await setText('!', false);
+  await expectMarkdown('one\ntwo!');
+  await setText('', true);
+  await expectMarkdown('');
+
+  await type('- [ ] a');
+  await expectMarkdown('- [ ] a');
+  await press('Enter', 'Tab');
+  await type('b');
+  await expectMarkdown('- [ ] a\n    - [ ] b');
+  await press('Shift+Tab');
+  await expectMarkdown('- [ ] a\n- [ ] b');
+  await press('Shift+Tab');
+  await expectFocus(find('textbox', 'Elsewhere'));
+  await text.focus();
+  await press('Escape', 'Shift+Tab');
+  await expectFocus(find('textbox', 'Elsewhere'));
+});
+
 test('Alt with an arrow moves the selected blocks, and Meta with Shift selects to the edge', async () => {
   await edit({ text: 'top\n- one\n- two\n- three' });
   await press('Alt+ArrowDown', 'Alt+ArrowUp', 'Alt+ArrowUp');
@@ -311,6 +364,25 @@ test('the view shows mentions as chips, and sends only web links to the host', a
     dialogs.slice(1),
     refused.map((url) => `Could not open ${url}: only http, https, and mailto links can be opened`),
   );
+});
+
+test('the view breaks lines where the editor does, unless a text was wrapped for a file', async () => {
+  const content = 'one\ntwo\n- item\n  more\nafter\n> quote\nend\n```\n- x\ny\n```\nשלום';
+  const blocks = () => page.locator('.markdown > *').allInnerTexts();
+  await show('View', { content });
+  await expectEqual(blocks, [
+    'one\ntwo',
+    'item\nmore',
+    'after',
+    'quote',
+    'end',
+    '- x\ny\n',
+    'שלום',
+  ]);
+  const last = page.locator('.markdown > p').last();
+  assert.equal(await last.evaluate((block) => getComputedStyle(block).direction), 'rtl');
+  await show('View', { content, isWrapped: true });
+  await expectEqual(async () => (await blocks()).slice(0, 2), ['one two', 'item more after']);
 });
 
 test("another person's text cannot stop the page, load a file, or lead away by a footnote", async () => {

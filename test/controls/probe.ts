@@ -1,4 +1,5 @@
 import { observable } from '../../sdk/events/observable';
+import { doSet } from '../../ui/base/bridge/actions';
 import { openLink } from '../../ui/clients/host-shell';
 import type { MarkdownEditorEffects } from '../../ui/editor/editor-effects';
 import { mentionConfigs } from '../../ui/mentions/mention-configs';
@@ -10,6 +11,7 @@ export const probe = {
   markdown: observable(''),
   effects: {} as MarkdownEditorEffects,
   openLink,
+  doSet,
   mentionConfigs,
   /** Something that only the scene on show can do. */
   act: (_argument?: unknown): unknown => undefined,

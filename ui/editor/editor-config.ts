@@ -2,7 +2,7 @@ import { CodeNode } from '@lexical/code';
 import { AutoLinkNode, LinkNode } from '@lexical/link';
 import { ListItemNode, ListNode } from '@lexical/list';
 import { HeadingNode, QuoteNode } from '@lexical/rich-text';
-import type { EditorThemeClasses } from 'lexical';
+import { $createTextNode, type DOMConversionOutput, type EditorThemeClasses } from 'lexical';
 import { MentionNode } from './mentions/mention-node';
 
 const THEME: EditorThemeClasses = {
@@ -55,7 +55,14 @@ export const EDITOR_CONFIG = {
     LinkNode,
   ],
   theme: THEME,
+  html: { import: { img: () => ({ conversion: pictureToText, priority: 0 as const }) } },
   onError(error: Error): never {
     throw error;
   },
 };
+
+/** The editor has no pictures, and would leave nothing of a pasted one. */
+function pictureToText(picture: HTMLElement): DOMConversionOutput {
+  const description = picture.getAttribute('alt')?.trim();
+  return { node: description ? $createTextNode(description) : null };
+}

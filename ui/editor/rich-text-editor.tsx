@@ -26,6 +26,7 @@ import { MoveLineWithAltArrowsPlugin } from './plugins/move-line-plugin';
 import { OwnerKeysPlugin } from './plugins/owner-keys-plugin';
 import { SelectToLineBoundaryPlugin } from './plugins/select-to-line-boundary-plugin';
 import { SelectionEffectsPlugin } from './plugins/selection-effects-plugin';
+import { ShiftTabPlugin } from './plugins/shift-tab-plugin';
 import { ToolbarPlugin, type TopRightControl } from './plugins/toolbar-plugin';
 
 export interface MarkdownEditorProps {
@@ -86,6 +87,7 @@ function FormattedTextEditor(props: MarkdownEditorProps & Pick<MarkdownPluginPro
             <MarkdownShortcutPlugin transformers={customMarkdownTransformers} />
             <CheckListPlugin />
             <TabIndentationPlugin />
+            <ShiftTabPlugin />
             <MoveLineWithAltArrowsPlugin mentionsOpen={mentionsOpen} />
             <SelectToLineBoundaryPlugin />
             <OwnerKeysPlugin effects={effects} mentionsOpen={mentionsOpen} />

@@ -18,10 +18,12 @@ import { MentionChip } from './mention-chip';
 import { limitNesting } from './nesting-limit';
 import { PlainText } from './plain-text';
 import { isQuickToRead } from './reading-limits';
+import { breakLines, endBlocksWithTheirLines } from './text-lines';
 
 const TAGS_WITH_TOKENS = 'p h1 h2 h3 h4 h5 h6 li strong em blockquote code th td'.split(' ');
 const FOOTNOTE_LINK = '#user-content-fn';
-const PLUGINS = [remarkGfm, limitNesting];
+const PLUGINS = [remarkGfm, limitNesting, followDirection];
+const PLUGINS_KEEPING_LINES = [...PLUGINS, breakLines];
 const COMPONENTS: Components = {
   ...Object.fromEntries(TAGS_WITH_TOKENS.map((tag) => [tag, elementWithTokens(tag)])),
   a: Link,
@@ -29,8 +31,14 @@ const COMPONENTS: Components = {
   input: TaskBox,
 };
 
+export interface MarkdownRendererProps {
+  content?: string;
+  /** See `MarkdownWithMentions`. */
+  isWrapped?: boolean;
+}
+
 /** Screens use `MarkdownWithMentions`. Memoised, since the library parses whenever it renders. */
-export const MarkdownRenderer = memo(({ content = '' }: { content?: string }) => {
+export const MarkdownRenderer = memo(({ content = '', isWrapped }: MarkdownRendererProps) => {
   if (!isQuickToRead(content)) return <PlainText text={content} />;
   return (
     <ErrorBoundary
@@ -38,12 +46,25 @@ export const MarkdownRenderer = memo(({ content = '' }: { content?: string }) =>
       resetKey={content}
       renderFailure={() => <PlainText text={content} />}
     >
-      <Markdown remarkPlugins={PLUGINS} urlTransform={filterUrl} components={COMPONENTS}>
-        {content}
+      <Markdown
+        remarkPlugins={isWrapped ? PLUGINS : PLUGINS_KEEPING_LINES}
+        urlTransform={filterUrl}
+        components={COMPONENTS}
+      >
+        {isWrapped ? content : endBlocksWithTheirLines(content)}
       </Markdown>
     </ErrorBoundary>
   );
 });
+
+/** Lets the text of each block decide whether it runs from the right. */
+function followDirection() {
+  return ({ children }: { children: { type: string; data?: object }[] }): void => {
+    for (const block of children) {
+      if (block.type !== 'code') block.data = { ...block.data, hProperties: { dir: 'auto' } };
+    }
+  };
+}
 
 export function filterUrl(url: string): string {
   return parseMentionUrl(url) ? url : defaultUrlTransform(url);

@@ -9,6 +9,8 @@ export interface MarkdownWithMentionsProps {
   content: string | undefined;
   /** The document's group, where mentioned records are looked for first. */
   groupId?: string;
+  /** The text's lines were broken to fit a file, as in a README, and are joined. */
+  isWrapped?: boolean;
 }
 
 /**
@@ -17,12 +19,12 @@ export interface MarkdownWithMentionsProps {
  * @example
  * <MarkdownWithMentions content={task.description} />
  */
-export function MarkdownWithMentions({ content, groupId }: MarkdownWithMentionsProps) {
+export function MarkdownWithMentions({ content, groupId, isWrapped }: MarkdownWithMentionsProps) {
   const { MarkdownRenderer } = require('./markdown-renderer');
   return (
     <MentionGroupContext value={groupId}>
       <div className="markdown">
-        <MarkdownRenderer content={content} />
+        <MarkdownRenderer content={content} isWrapped={isWrapped} />
       </div>
     </MentionGroupContext>
   );

@@ -15,11 +15,11 @@ export function doClick(selector: string): UIActionResult {
   return { success: true };
 }
 
-export function doSet(
+export async function doSet(
   selector: string,
   text: string,
   { clear = false, pressEnter = false }: { clear?: boolean; pressEnter?: boolean } = {},
-): UIActionResult {
+): Promise<UIActionResult> {
   const element = findElement(selector);
   if (!element) return notFound(selector);
   const isEditable = element instanceof HTMLElement && element.isContentEditable;
@@ -27,7 +27,7 @@ export function doSet(
   if (isDisabled(element)) return failure(`Element is disabled: ${selector}`);
   approach(element);
   if (isTextField(element)) typeIntoField(element, text, clear);
-  else typeIntoContent(element, text, clear);
+  else await typeIntoContent(element, text, clear);
   if (pressEnter) pressEnterOn(element);
   return { success: true };
 }
@@ -63,9 +63,25 @@ function typeIntoField(
   field.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
-function typeIntoContent(element: Element, text: string, clear: boolean): void {
-  if (clear) element.textContent = '';
-  document.execCommand('insertText', false, text);
+/** As if it were pasted: an editor keeps a document of its own, which only its events change. */
+async function typeIntoContent(element: Element, text: string, clear: boolean): Promise<void> {
+  const selection = window.getSelection();
+  selection?.selectAllChildren(element);
+  if (!clear) selection?.collapseToEnd();
+  await new Promise((resolve) => setTimeout(resolve)); // it hears of the selection by an event
+  const options = { bubbles: true, cancelable: true };
+  if (text === '') {
+    const deletion = new InputEvent('beforeinput', {
+      ...options,
+      inputType: 'deleteContentBackward',
+    });
+    if (clear && element.dispatchEvent(deletion)) document.execCommand('delete');
+    return;
+  }
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  const paste = new ClipboardEvent('paste', { ...options, clipboardData });
+  if (element.dispatchEvent(paste)) document.execCommand('insertText', false, text);
 }
 
 function pressEnterOn(element: Element): void {

@@ -30,7 +30,7 @@ export function installUIBridge(): void {
 async function run(operation: string, input?: unknown): Promise<UIBridgeResponse> {
   if (!isOperation(operation)) return { ok: false, error: `Unknown UI operation: ${operation}` };
   try {
-    return { ok: true, value: toJSON(OPERATIONS[operation](Object(input ?? {}))) };
+    return { ok: true, value: toJSON(await OPERATIONS[operation](Object(input ?? {}))) };
   } catch (error) {
     return { ok: false, error: errorMessage(error) };
   }

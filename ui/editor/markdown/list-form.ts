@@ -7,7 +7,13 @@ import {
   ListNode,
 } from '@lexical/list';
 import type { ElementTransformer } from '@lexical/markdown';
-import { $isParagraphNode, type ElementNode, type LexicalNode } from 'lexical';
+import {
+  $createLineBreakNode,
+  $isParagraphNode,
+  $isTextNode,
+  type ElementNode,
+  type LexicalNode,
+} from 'lexical';
 
 const INDENT = '    ';
 
@@ -31,6 +37,34 @@ export const LISTS: ElementTransformer = {
   export: (node, writeInline) =>
     $isListNode(node) ? $listToLines(node, writeInline, 0).join('\n') : null,
 };
+
+/** A line below a list item that is indented like its text goes on with it. */
+export const LIST_ITEM_LINES: ElementTransformer = {
+  type: 'element',
+  dependencies: [ListNode, ListItemNode],
+  regExp: /^ {2,}(?=\S)/,
+
+  replace(paragraph, content, [indentation = ''], isImport) {
+    const item = isImport ? $lastItemOf(paragraph.getPreviousSibling()) : undefined;
+    if (!item) {
+      // The library has cut off the spaces, and leaves it so.
+      const [text] = content;
+      if (isImport && $isTextNode(text)) text.setTextContent(indentation + text.getTextContent());
+      return false;
+    }
+    item.append($createLineBreakNode(), ...content);
+    paragraph.remove();
+    return true;
+  },
+
+  export: () => null,
+};
+
+function $lastItemOf(list: LexicalNode | null): ListItemNode | undefined {
+  const item = $isListNode(list) ? list.getLastChild() : null;
+  if (!$isListItemNode(item)) return undefined;
+  return $lastItemOf(item.getLastChild()) ?? item;
+}
 
 function $putInCheckList(item: ListItemNode, paragraph: ElementNode): void {
   const [previous, next] = [paragraph.getPreviousSibling(), paragraph.getNextSibling()];
@@ -65,6 +99,7 @@ function $listToLines(
       let marker = '- ';
       if (type === 'number') marker = `${number++}. `;
       if (type === 'check') marker = item.getChecked() ? '- [x] ' : '- [ ] ';
-      return indentation + marker + writeInline(item);
+      const nextLine = `\n${indentation}${' '.repeat(marker.indexOf(' ') + 1)}`;
+      return indentation + marker + writeInline(item).replaceAll('\n', nextLine);
     });
 }

@@ -1,5 +1,5 @@
 import { HEADING, TRANSFORMERS, type Transformer } from '@lexical/markdown';
-import { LISTS } from './list-form';
+import { LIST_ITEM_LINES, LISTS } from './list-form';
 import { LEGACY_TOKEN, MENTION_LINK } from './mention-forms';
 import { VERBATIM_TEXT } from './verbatim-text-form';
 
@@ -11,6 +11,7 @@ export const customMarkdownTransformers = [
   LEGACY_TOKEN,
   LISTS,
   ...TRANSFORMERS.filter((form) => form !== HEADING),
+  LIST_ITEM_LINES, // after the forms of lists, whose items may be indented too
   VERBATIM_TEXT,
 ].map(limitIndentation);
 

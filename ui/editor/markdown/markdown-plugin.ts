@@ -16,6 +16,7 @@ import { useLatest } from '../../base/hooks/use-latest';
 import { isQuickToRead } from '../../mentions/reading-limits';
 import { customMarkdownTransformers } from './markdown-forms';
 import { MarkdownWriter } from './markdown-writer';
+import { registerWritableBlocks } from './writable-blocks';
 
 /** An observable text. An absent one counts as empty. */
 export type MarkdownValue = ((markdown: string) => unknown) &
@@ -72,12 +73,14 @@ export function MarkdownPlugin({ markdownObs, onRefused }: MarkdownPluginProps) 
 
     // Undo must lead neither to the empty editor nor to the text of an earlier observable.
     editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
+    const stopFlattening = registerWritableBlocks(editor);
     const stopWriting = editor.registerUpdateListener(write);
     const reading = markdownObs.subscribe(() => read(false));
     read(true);
     return () => {
       reading.dispose();
       stopWriting();
+      stopFlattening();
     };
   }, [editor, markdownObs, latestOnRefused]);
 

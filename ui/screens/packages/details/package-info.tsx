@@ -68,7 +68,7 @@ export function PackageInfo({ pkg, doc }: { pkg: Package; doc: EditableDoc<Packa
       <FollowPolicy pkg={pkg} />
       <hr />
       <InfoField label="Description:" help={HELP.description}>
-        <MarkdownWithMentions content={abridged(pkg.description ?? '')} />
+        <MarkdownWithMentions content={abridged(pkg.description ?? '')} isWrapped />
       </InfoField>
       <PackageNetworkPanel packageId={pkg.packageId} />
     </>
