@@ -16,6 +16,7 @@ test('filters become SQL in which no text can leave its quotes', () => {
     [{ a: { $in: ['x', 2] }, b: { $nin: [] } }, `("a" IN ('x', 2) AND "b" NOT IN ())`],
     [{ a: { $exists: false }, b: { $lte: -Infinity } }, '("a" IS NULL AND "b" <= -9e999)'],
     [{ a: { $matchWords: "x' y" } }, `("a" LIKE '%x''%' AND "a" LIKE '%y%')`],
+    [{ a: { $matchWords: '5%\\' } }, String.raw`("a" LIKE '%5\%\\%' ESCAPE '\')`],
     [
       { $expr: { left: { $substr: ['$title', 1, 3] }, right: { $eq: 'abc' } } },
       `((substr("title", 1, 3)) = 'abc')`,

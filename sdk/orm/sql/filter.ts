@@ -47,10 +47,12 @@ export function group(conditions: readonly string[], joiner: 'AND' | 'OR'): stri
 }
 
 export function containsCondition(subject: string, text: string): string {
-  if (encoder.encode(text).length > MAX_SEARCH_BYTES) {
+  const hasWildcard = /[%_]/.test(text);
+  const pattern = hasWildcard ? text.replace(/[\\%_]/g, '\\$&') : text;
+  if (encoder.encode(pattern).length > MAX_SEARCH_BYTES) {
     throw new Error('The search text is too long');
   }
-  return `${subject} LIKE ${quoteText(`%${text}%`)}`;
+  return `${subject} LIKE ${quoteText(`%${pattern}%`)}${hasWildcard ? " ESCAPE '\\'" : ''}`;
 }
 
 /** The SQL of each item. Fails as soon as the texts together are too long. */
