@@ -48,6 +48,7 @@ export interface PairingSignalExpectation {
   nextSequence: number;
 }
 
+export const PAIRING_CODE_MISMATCH_MESSAGE = 'Pairing signaling authentication failed';
 export const PAIRING_OUT_OF_ORDER_MESSAGE = 'Pairing signaling message is out of order';
 
 export function createPairingPakeSignal({
@@ -86,7 +87,7 @@ export function verifyPairingSignal(
   if (!signalingKey) throw new Error('Pairing signaling received before authentication completed');
   const { mac, ...unsigned } = signal;
   if (!isPairingSignalMacValid(unsigned, mac, signalingKey)) {
-    throw new Error('Pairing signaling authentication failed');
+    throw new Error(PAIRING_CODE_MISMATCH_MESSAGE);
   }
   return signal;
 }

@@ -104,9 +104,7 @@ test('a typing slip keeps the form, and a wrong word ends the pairing on both de
   await reviewScreen(desk.page, 'pairing-form');
 
   await typeCode(code.replace(/\w+$/, (word) => (word === 'acme' ? 'adrift' : 'acme')));
-  await Promise.all(
-    [desk, laptop].map((each) => each.see('Pairing signaling authentication failed')),
-  );
+  await Promise.all([desk, laptop].map((each) => each.see('The code does not match.')));
   await reviewScreen(laptop.page, 'pairing-failed', SIGNED_OUT);
   await laptop.button('Back').click();
 });

@@ -48,6 +48,8 @@ export function schemeOf(url: string): string {
 }
 
 function reportFailure(target: string, error: unknown): void {
-  console.error(`Could not open ${target}:`, error);
-  window.alert?.(`Could not open ${target}: ${errorMessage(error)}`);
+  const text = `Could not open ${target}`;
+  console.error(`${text}:`, error);
+  const reason = errorMessage(error);
+  window.alert?.(reason.startsWith(text) ? reason : `${text}: ${reason}`); // the host may have said it
 }

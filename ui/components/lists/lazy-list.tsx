@@ -12,6 +12,8 @@ export interface LazyListProps<Item> {
   scrollThreshold?: number;
   loadingIndicator?: ReactNode;
   endOfList?: ReactNode;
+  /** Stands in its place when there are no items. */
+  emptyList?: ReactNode;
   lazyListStyle?: CSSProperties;
 }
 
@@ -23,6 +25,7 @@ export function LazyList<Item>({
   scrollThreshold = DEFAULT_SCROLL_THRESHOLD,
   loadingIndicator = <div className="text-center text-body-secondary">loading...</div>,
   endOfList = <div className="text-center text-body-secondary fst-italic">end of list</div>,
+  emptyList = endOfList,
   lazyListStyle,
   ...paging
 }: LazyListProps<Item>) {
@@ -46,7 +49,7 @@ export function LazyList<Item>({
     <div ref={wrapper} id="scrollableDiv" style={lazyListStyle}>
       {renderItems(shownItems)}
       {status === 'loading' && loadingIndicator}
-      {status === 'ended' && endOfList}
+      {status === 'ended' && (shownItems.length > 0 ? endOfList : emptyList)}
     </div>
   );
 }

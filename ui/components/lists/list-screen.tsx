@@ -3,6 +3,7 @@ import type { Row } from '../../../sdk/orm/types';
 import { useObservableState } from '../../base/hooks/use-observable';
 import { isDesktop } from '../../base/window-size';
 import { Input } from '../input';
+import { EmptyList } from './empty-list';
 import { LazyList } from './lazy-list';
 import { type TableSearch, tablePages } from './table-pages';
 import { tallFoot } from './tall-foot';
@@ -59,6 +60,7 @@ export function ListScreen<T extends Row>(props: ListScreenProps<T>) {
             rows.map((row) => <Fragment key={table.getRecordId(row)}>{renderItem(row)}</Fragment>)
           }
           {...tallFoot}
+          emptyList={<EmptyList isSearch={searchText.trim() !== ''} canCreate={!!newRecord} />}
         />
       </div>
     </div>

@@ -57,7 +57,7 @@ export function AnchorsCard() {
         <ActionButton
           action={action}
           step="publish"
-          work={publish((anchors) => [...anchors, { type: 'https', url }])}
+          work={publish((anchors) => [...anchors, { type: 'https', url: checkedAddress(url) }])}
           label="Add"
           busyLabel="Publishing..."
           isDisabled={!url}
@@ -66,4 +66,10 @@ export function AnchorsCard() {
       <Outcome action={action} />
     </AccountCard>
   );
+}
+
+/** The host would tell where in the list the address stands, and not which one it is. */
+function checkedAddress(url: string): string {
+  if (URL.canParse(url)) return url;
+  throw new Error(`"${url}" is not a web address.`);
 }

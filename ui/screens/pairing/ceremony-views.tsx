@@ -1,5 +1,6 @@
 // What the screens of both devices show.
 import type { ReactNode } from 'react';
+import { PAIRING_CODE_MISMATCH_MESSAGE } from '../../../sdk/pairing/signals';
 import type { PairingPhase, PairingState } from '../../../sdk/pairing/state';
 import { Icon } from '../../components/icon';
 
@@ -50,7 +51,10 @@ export function PairingResultView({ state, onExit }: { state: PairingState; onEx
   const isComplete = state.phase === 'complete';
   return (
     <PairingPane>
-      <PairingAlert tone={isComplete ? 'success' : 'warning'} text={resultText(state)} />
+      {/* A success with a reserve is told by the reserve alone. */}
+      {!(isComplete && state.notice) && (
+        <PairingAlert tone={isComplete ? 'success' : 'warning'} text={resultText(state)} />
+      )}
       <PairingAlert tone="warning" text={state.notice} />
       <ButtonRow>
         {/* biome-ignore lint/a11y/noAutofocus: the control that had the focus has just gone */}
@@ -84,5 +88,6 @@ export function PairingAlert({
 function resultText({ phase, error }: PairingState): string {
   if (phase === 'complete') return 'Device added successfully.';
   if (phase === 'rejected') return 'Pairing was rejected. No credentials were installed.';
+  if (error === PAIRING_CODE_MISMATCH_MESSAGE) return 'The code does not match.';
   return error || 'Pairing could not be completed. No credentials were installed.';
 }

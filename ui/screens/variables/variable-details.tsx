@@ -76,6 +76,7 @@ function checkScope(row: PersistentVarRow): Promise<void> {
 
 function ScopeChoice({ scope }: { scope: Observable<PersistentVarScope> }) {
   const [current, choose] = useObservable(scope);
+  if (current === 'group') return <span>Scope: Group</span>;
   return (
     <div className="dropdown">
       <DropdownToggle>Scope: {camelCaseToSpaces(current)}</DropdownToggle>

@@ -1,0 +1,16 @@
+export interface EmptyListProps {
+  /** There may be items that the search does not find. */
+  isSearch: boolean;
+  /** The search field makes an item of what is typed there. */
+  canCreate: boolean;
+}
+
+/** What a screen says below a search field that finds nothing. */
+export function EmptyList({ isSearch, canCreate }: EmptyListProps) {
+  return (
+    <p className="text-body-secondary text-center py-4 mb-0" role="status">
+      {isSearch ? 'Nothing found.' : 'Nothing here yet.'}
+      {canCreate && (isSearch ? ' Press Enter to create it.' : ' Type a name to create the first.')}
+    </p>
+  );
+}
