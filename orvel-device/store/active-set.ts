@@ -56,9 +56,8 @@ export function fold(active: readonly Change[]): Row | undefined {
   if (whole?.op !== 'set') return undefined;
   const row = textToValue(whole.value);
   if (!isPlainObject(row)) throw new Error(`Change ${whole.changeId} holds no row`);
-  for (const { op, path, value } of active) {
+  for (const { path, value } of active) {
     if (path === whole.path) continue;
-    if (op !== 'set') throw new Error(`This version cannot apply "${op}" to ${path}`);
     if (value === null) delete row[pathToField(path)];
     else row[pathToField(path)] = textToValue(value);
   }

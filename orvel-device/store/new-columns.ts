@@ -22,7 +22,7 @@ export function fillColumns(rows: TrackedRows, names: readonly string[]): void {
       const { active } = rows.isRanked
         ? rows.readRecord(recordId)
         : store.log.liveChangesOf(tableName, recordId);
-      const folded = foldIfPossible(active);
+      const folded = foldIfPossible(rows.withoutMisfits(active));
       if (folded) tryRowWrite(() => fillRow(rows, recordId, fields, folded));
     }
   }

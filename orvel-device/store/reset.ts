@@ -50,7 +50,7 @@ function reconcile(commit: Commit, record: RecordState): boolean {
   const isQueued = rows.store.recoveryQueue.findRecordSync(tableName, recordId) !== undefined;
   if (isQueued || staysOnDevice(tableName, stored)) return true;
   if (wholeRowOf(active)?.op === 'delete') commit.deleteRow(record);
-  const folded = foldIfPossible(active);
+  const folded = foldIfPossible(rows.withoutMisfits(active));
   if (!folded) return true;
   if (!stored) {
     // A missing row is brought back, never turned into a delete.
@@ -72,7 +72,7 @@ async function settleAlteredRow(
   dataContext: DataContext,
 ): Promise<void> {
   const { rows, recordId, stored, active } = record;
-  const folded = foldIfPossible(active);
+  const folded = foldIfPossible(rows.withoutMisfits(active));
   if (!stored || !folded) return;
   const dictated = dictatedTime(rows, stored, rows.store.groupId !== undefined);
   const isOutdated = dictated !== undefined && dictated < (wholeRowOf(active)?.createdAt ?? 0);

@@ -1,4 +1,5 @@
 import { fieldValue } from '../../sdk/orm/field-value';
+import { validatingStoredRow } from '../../sdk/orm/schema/id-schema';
 import { SubscribableDataSource } from '../../sdk/orm/sources/subscribable-data-source';
 import { whenWritable } from '../../sdk/orm/sql/database';
 import { localRowsError } from '../../sdk/orm/sql/migration';
@@ -8,6 +9,7 @@ import { hasOtherVersions } from '../../sdk/orm/sql/statements';
 import { columnValue, globalDefaultValues, sqlValueToJsValue } from '../../sdk/orm/sql/values';
 import type { Field, ITableMetaData, Row, RowSchema } from '../../sdk/orm/types';
 import { standingFirst } from './active-set';
+import { type Change, isWholeRow, pathToField, textToValue } from './change';
 import type { LiveChanges } from './change-log';
 import { fillColumns } from './new-columns';
 import { isRanked } from './table-kinds';
@@ -101,6 +103,16 @@ export class TrackedRows extends SQLDataSource {
     return declared;
   }
 
+  /**
+   * Without the changes of fields that cannot hold what they say: of another version of the package, or
+   * from a tampered program. They stay active, for those who can show them and for a later definition.
+   */
+  withoutMisfits(active: readonly Change[]): readonly Change[] {
+    return active.length < 2
+      ? active
+      : active.filter((change) => isWholeRow(change) || this.#canShow(change));
+  }
+
   /** The row that this version of the package makes of what any version has written. */
   adaptedRow(folded: Row): Row {
     const row: Row = {};
@@ -113,9 +125,9 @@ export class TrackedRows extends SQLDataSource {
 
   /** Turned into the field's type. A value that cannot be counts as missing, as in older rows. */
   adapted(field: Field, value: unknown): unknown {
-    const asStored = sqlValueToJsValue(columnValue(field, value), field.type, field.isArray);
-    for (const choice of [value, asStored, undefined, globalDefaultValues(field)]) {
-      const { success, data } = this.schema.shape[field.name]?.safeParse(choice) ?? {};
+    const choices = [value, asStored(field, value), undefined, globalDefaultValues(field)];
+    for (const choice of choices) {
+      const { success, data } = this.#parse(field, choice);
       const fitting = choice ?? data;
       if (success && (fitting !== undefined || field.optional)) return fitting;
     }
@@ -142,10 +154,29 @@ export class TrackedRows extends SQLDataSource {
     return this.schema.shape[fieldName]?.safeParse(undefined).data !== undefined;
   }
 
+  #canShow({ path, value: text }: Change): boolean {
+    const field = this.metaData.fields.find(({ name }) => name === pathToField(path));
+    if (!field) return true;
+    const value = textToValue(text);
+    if (this.#parse(field, value).success) return true;
+    if (!hasOtherVersions(this.metaData)) return false;
+    return value === undefined || this.#parse(field, asStored(field, value)).success;
+  }
+
+  #parse({ name }: Field, value: unknown): { success: boolean; data?: unknown } {
+    const member = this.schema.shape[name];
+    return validatingStoredRow(() => member?.safeParse(value)) ?? { success: false };
+  }
+
   #wasLocalOnly(): boolean {
     const { store, tableName } = this;
     const sql = `SELECT 1 FROM ${quoteIdentifier(tableName)} WHERE NOT EXISTS
       (SELECT 1 FROM ChangeTrackingV2 WHERE tableName = ? AND supersededAt IS NULL) LIMIT 1`;
     return store.hasTable(tableName) && store.db.getSync(sql, [tableName]) !== undefined;
   }
+}
+
+/** The value as it would be read back from the field's column. */
+function asStored(field: Field, value: unknown): unknown {
+  return sqlValueToJsValue(columnValue(field, value), field.type, field.isArray);
 }

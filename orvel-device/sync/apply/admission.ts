@@ -48,6 +48,7 @@ export function fitsTable(rows: TrackedRows, change: Change): boolean {
   }
   const field = pathToField(path);
   return (
+    op === 'set' &&
     !isWrittenWhole(rows) &&
     fieldToPath(field) === path &&
     field !== rows.primaryKeyName &&

@@ -4,7 +4,7 @@ import { DeviceSyncInfos } from '../../../sdk/data/changes/device-sync-infos';
 import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
 import { TableDefinitions } from '../../../sdk/data/table-definitions';
 import { writeNotAuthorized, writeRefusedForGood } from '../../../sdk/data/write-check';
-import type { Row, TableWriteCheck } from '../../../sdk/orm/types';
+import { FieldType, type Row, type TableWriteCheck } from '../../../sdk/orm/types';
 import { deterministicPvarId, idFromKey, newid } from '../../../sdk/util/ids';
 import { nextTurn } from '../../../sdk/util/timers';
 import { NOTES, notesMetaData } from '../../../test/support/notes-table';
@@ -97,7 +97,7 @@ test('malformed changes are left out, and the good ones around them arrive', asy
     noteChange({ value: ['a list'] }),
     noteChange({ value: { noteId: two, title: 'under another id' } }),
     noteChange({ op: 'delete', path: '/title', value: undefined }),
-    noteChange({ op: 'patch-text' }),
+    ...['/', '/title'].map((path) => noteChange({ op: 'patch-text', path })),
     ...['/noteId', '/a/b', 'title', '/__proto__', '/~2'].map((path) => noteChange({ path })),
     forgeChange({ tableName: 'PersistentVars', recordId: one, value: variable }),
     forgeChange({ tableName: 'Users', recordId: one, path: '/name', value: 'unsigned' }),
@@ -108,6 +108,29 @@ test('malformed changes are left out, and the good ones around them arrive', asy
   ]);
   assert.deepEqual(await notes.list(), [{ noteId: two, title: 'a' }]);
   assert.deepEqual([store.changes('active'), store.changes('held')], [[...before, good], []]);
+});
+
+test('a value that its field cannot hold waits for a later schema, and nobody loses an edit', async () => {
+  const [a, b, late] = [await openNotes(), await openNotes(), await openNotes()];
+  await a.notes.save({ noteId: one, title: 'a', stars: 3 });
+  await converge(a.store, b.store);
+  await a.store.receive([
+    noteChange({ path: '/stars', value: 'many' }, Date.now() + 1000),
+    noteChange({ path: '/title' }, Date.now() + 1000),
+  ]);
+  await b.notes.save({ noteId: one, title: 'b', stars: 3 }, { writtenAt: Date.now() + 2000 });
+  await converge(a.store, b.store, late.store);
+  for (const { notes, store } of [a, b, late]) {
+    assert.deepEqual(await notes.list(), [{ noteId: one, title: 'b', stars: 3 }]);
+    assert.deepEqual(await store.sync.recovery.list(), []);
+  }
+  const fields = notesMetaData().fields.map((field) =>
+    field.name === 'stars' ? { ...field, type: FieldType.string } : field,
+  );
+  const upgraded = await (await late.store.restart()).table(
+    notesMetaData({ versionNumber: 2, fields }),
+  );
+  assert.equal((await upgraded.get(one))?.stars, 'many');
 });
 
 test('nobody can use up the id of a change to keep that change away', async () => {

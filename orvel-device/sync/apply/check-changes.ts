@@ -130,7 +130,7 @@ class RecordCheck {
     const { tableName, recordId } = verdict.record;
     if (!whole || (deletes && !before && needsRowToJudgeDelete(tableName))) return false;
     try {
-      const row = fold(active);
+      const row = fold(verdict.record.rows.withoutMisfits(active));
       if (row && changes.some(isWholeRow)) assertDatedRightly(verdict.record, whole, row);
       const options = { dataContext: this.#context.dataContext, ...this.#batch };
       if (row || deletes) await this.#check(before, row, { ...options, recordId });

@@ -67,7 +67,7 @@ export function writeVerdict(
 /** The row that the record has once the verdict's accepted changes are active. */
 export function acceptedRowOf({ record, accepted, ...verdict }: Verdict): Row | undefined {
   if (verdict.checkedRow || verdict.hasStanding) return verdict.checkedRow;
-  return fold(activeOf([...record.active, ...accepted]));
+  return fold(record.rows.withoutMisfits(activeOf([...record.active, ...accepted])));
 }
 
 export function queueForRecovery(

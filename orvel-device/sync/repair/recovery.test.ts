@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
+import type { TableWriteCheck } from '../../../sdk/orm/types';
 import { deterministicPvarId, idFromKey, newid } from '../../../sdk/util/ids';
 import { NOTES, notesMetaData } from '../../../test/support/notes-table';
 import {
@@ -55,14 +56,18 @@ test('a row that breaks the schema is parked and served on, and written once it 
 
 test('what may pass is asked for again after waits that double up to an hour', async () => {
   let now = Date.now();
+  const check: TableWriteCheck = async (_stored, row) => {
+    if (row?.title === 'b') throw new Error('The anchors do not answer');
+  };
   const { store, notes, recovery } = await openNotes(undefined, {
     storeOptions: { now: () => now },
+    rules: { writeCheckFor: ({ name }) => (name === 'Notes' ? check : undefined) },
   });
   const other = await openNotes();
   await notes.save({ noteId: one, title: 'a' });
   await other.store.pullFrom(store);
-  const patch = { tableName: NOTES, recordId: one, op: 'patch-text', path: '/title' } as const;
-  await store.receive([forgeChange({ ...patch, value: '+b' }, now + 10)]);
+  const edit = { tableName: NOTES, recordId: one, path: '/title', value: 'b' };
+  await store.receive([forgeChange(edit, now + 10)]);
   const waitsInMinutes: number[] = [];
   const peers = [other.store.asPeerOf(store)];
   for (let attempt = 1; attempt <= 8; attempt++) {
