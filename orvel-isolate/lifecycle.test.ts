@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import '../sdk';
 import { isRetirementOf } from '../sdk/contracts/provider/retired-endpoint-error';
+import { TableDefinitions } from '../sdk/data/table-definitions';
 import { DEFERRED_PROVIDER_SOURCE, getPackageNetworkPolicy } from '../sdk/package-runtime';
 import { newid } from '../sdk/util/ids';
 import { fieldOf } from '../test/support/contracts';
@@ -168,9 +169,12 @@ test('disposal ends every worker, and an install that is under way', async (t) =
   await assert.rejects(isolate.load(guestPackage()), /runtime disposed/);
 });
 
-test('a promotion freezes the contract and leaves the worker alone', async (t) => {
+test('a promotion freezes the contract, raises the tables and leaves the worker alone', async (t) => {
   const { load, runtime, registry, healthOf } = await open(t);
+  const released = guestPackage({ manifest: { tables: [notesTable] } });
   const promoted = guestPackage({
+    after: released,
+    manifest: { tables: [{ ...notesTable, versionNumber: 2 }] },
     tools: { open: () => 1, own: () => 2, passing: () => 3 },
     toolSettings: {
       own: { suggestedAccessLevel: undefined },
@@ -178,10 +182,15 @@ test('a promotion freezes the contract and leaves the worker alone', async (t) =
     },
   });
   const { packageId, contractId } = promoted;
-  await (await load(promoted)).run('open');
+  await load(released);
+  await (await load(promoted, { versionTag: 'dev' })).run('open');
+  const sharedVersion = async () =>
+    (await TableDefinitions(dataContext).findOne({ name: `notes_${packageId}` }))?.versionNumber;
   const health = healthOf(promoted);
   assert.equal(registry.getDefinition(contractId, 1)?.devTag, 'dev');
+  assert.equal(await sharedVersion(), 1);
   await runtime.updateContractLifecycle(packageId, installOptions({ contractLifecycle: 'stable' }));
+  assert.equal(await sharedVersion(), 2);
   assert.equal(registry.getDefinition(contractId, 1)?.devTag, undefined);
   assert.deepEqual(healthOf(promoted), health);
   const levelOf = (toolName: string) =>

@@ -66,10 +66,15 @@ export class IsolatedRuntime implements IsolatedPackageRuntime {
 
   async updateContractLifecycle(packageId: string, options: IsolatedLifecycleOptions) {
     const build = this.#requireBuild(packageId);
-    await publishContracts(build, options.contractLifecycle, () => {
+    const assertWanted = () => {
       options.assertCurrent();
       if (build.slot.build !== build) throw new Error(`Package load invalidated: ${packageId}`);
-    });
+    };
+    await registerTables(
+      build,
+      () => publishContracts(build, options.contractLifecycle, assertWanted),
+      { isDraft: options.versionTag === 'dev' },
+    );
   }
 
   resolveEndpoint(request: ContractEndpointRequest): ContractProviderEndpoint | undefined {

@@ -215,6 +215,8 @@ export interface RegisteredTableDefinition {
   metaData: ITableMetaData;
   schema?: RowSchema;
   tableConstructor?: AnyTableConstructor;
+  /** Whoever registers it tells the other devices what they are to know of the table. */
+  isRecorded?: boolean;
 }
 
 export interface UniqueConflictResolution<T = Row> {

@@ -33,22 +33,29 @@ export function authorityOf({ userContext, dataContextId }: DataContext): Promis
   return getGroupAuthority(userContext, dataContextId);
 }
 
+type Vouching = Pick<TableWriteCheckOptions, 'dataContext' | 'isVouchedFor'>;
+
 /**
- * The role on whose word an approval row counts. A member who signed it may have lost theirs since:
- * what any Writer may write then counts like an unsigned row.
+ * On whose word a row counts. A member who signed it may have lost their role since: what any Writer
+ * may write then counts like an unsigned row.
  */
-export async function roleBehind(
+export async function signerBehind(
   tableName: string,
   row: { signature?: string },
-  { dataContext, isVouchedFor }: Pick<TableWriteCheckOptions, 'dataContext' | 'isVouchedFor'>,
-): Promise<GroupMemberRole> {
+  { dataContext, isVouchedFor }: Vouching,
+): Promise<GroupSigner> {
   const { Writer } = GroupMemberRole;
+  const counted = groupSigner(await authorityOf(dataContext), row);
+  if (counted && counted.signerRole >= Writer) return counted;
   const publicKey = isVouchedFor ? signedByKey(row) : undefined;
-  if (publicKey) {
-    const role = groupSigner(await authorityOf(dataContext), row)?.signerRole;
-    if (role !== undefined && role >= Writer) return role;
-    const filter = { publicKey: escapeFilterText(publicKey) };
-    if (await GroupMembers(dataContext).findOne(filter)) return Writer;
-  }
-  return (await countedSigner(tableName, row, dataContext)).signerRole;
+  const filter = publicKey && { publicKey: escapeFilterText(publicKey) };
+  const member = filter && (await GroupMembers(dataContext).findOne(filter));
+  if (member) return { signer: member.userId, signerRole: Writer };
+  return countedSigner(tableName, row, dataContext);
+}
+
+export async function roleBehind(
+  ...row: Parameters<typeof signerBehind>
+): Promise<GroupMemberRole> {
+  return (await signerBehind(...row)).signerRole;
 }

@@ -14,8 +14,7 @@ import { deepEqual } from '../util/deep-equal';
 import { failureToText } from '../util/errors';
 import { getFullTableName } from '../util/full-table-name';
 import { isid } from '../util/ids';
-import { countedSigner } from './counted-signer';
-import { checkSignedOrder } from './signed-order';
+import { signerBehind } from './counted-signer';
 
 const metaDataByBuiltCheck = new WeakMap<TableWriteCheck, ITableMetaData>();
 
@@ -69,7 +68,10 @@ export function signedTableWriteCheck(metaData: ITableMetaData): TableWriteCheck
     if (incoming.signedContextId !== dataContext.groupId || incoming.signedTableId !== tableId) {
       throw refusal('signature is for another context or table');
     }
-    await checkSignedOrder(tableName, stored, incoming, options);
+    // At equal times the change ids decide, as between any two changes.
+    if (Number(incoming.signedAt) < Number(stored?.signedAt ?? 0)) {
+      throw refusal('signed before the row on record');
+    }
 
     const form = orRefuse("the row doesn't fit the table", () =>
       signedPackageRowForStorage({ fields }, incoming, undefined, stored),
@@ -83,7 +85,7 @@ export function signedTableWriteCheck(metaData: ITableMetaData): TableWriteCheck
     );
     if (id !== recordId) throw refusal("the row's id isn't derived from its owner and key");
 
-    const { signer, signerRole } = await countedSigner(tableName, incoming, dataContext);
+    const { signer, signerRole } = await signerBehind(tableName, incoming, options);
     if (signer !== owner) throw refusal(`signed by ${signer}, not by its owner ${owner}`);
     if (signerRole < GroupMemberRole.Writer) throw refusal(`${owner} isn't a Writer in the group`);
   };

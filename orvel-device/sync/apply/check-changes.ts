@@ -78,7 +78,7 @@ export async function judgeAll(
     await pause();
     const options = { isVouchedFor: isFromWriter, ...batch };
     if (isRanked) await rankVersions(context, check, verdict, { countedIds, options, pause });
-    else await new RecordCheck(context, check, batch, verdict).run(pause);
+    else await new RecordCheck(context, check, options, verdict).run(pause);
     if (verdict.checkedRow) batch.retainedRows.push(verdict.checkedRow);
     else if (verdict.accepted.length > 0 && verdict.hasStanding !== false)
       batch.deletedRecordIds.push(verdict.record.recordId);
@@ -89,15 +89,20 @@ export async function judgeAll(
 class RecordCheck {
   readonly #context: SyncContext;
   readonly #check: TableWriteCheck;
-  readonly #batch: Batch;
+  readonly #options: Batch & { isVouchedFor: boolean };
   readonly #verdict: Verdict;
   #active: readonly Change[];
   #row: Row | undefined;
 
-  constructor(context: SyncContext, check: TableWriteCheck, batch: Batch, verdict: Verdict) {
+  constructor(
+    context: SyncContext,
+    check: TableWriteCheck,
+    options: Batch & { isVouchedFor: boolean },
+    verdict: Verdict,
+  ) {
     this.#context = context;
     this.#check = check;
-    this.#batch = batch;
+    this.#options = options;
     this.#verdict = verdict;
     const { active, stored, tableName } = verdict.record;
     this.#active = active;
@@ -132,8 +137,13 @@ class RecordCheck {
     try {
       const row = fold(verdict.record.rows.withoutMisfits(active));
       if (row && changes.some(isWholeRow)) assertDatedRightly(verdict.record, whole, row);
-      const options = { dataContext: this.#context.dataContext, ...this.#batch };
-      if (row || deletes) await this.#check(before, row, { ...options, recordId });
+      // What is held came from Writers alone.
+      const isVouchedFor =
+        this.#options.isVouchedFor || !changes.some((change) => verdict.arrivals.includes(change));
+      const options = { ...this.#options, isVouchedFor, recordId };
+      if (row || deletes) {
+        await this.#check(before, row, { ...options, dataContext: this.#context.dataContext });
+      }
       this.#row = row;
     } catch (error) {
       if (changes.length === 1 && isWriteRefusedForGood(error)) {

@@ -5,6 +5,7 @@ import { isRanked } from '../../store/table-kinds';
 import { type SyncContext, writeCheckOf } from '../context';
 import { firstInOrder, openForSync, retryRecords, TABLES_IN_A_TURN } from './apply-changes';
 import { recordsToRank } from './ranking';
+import { recheckUnsignedEra } from './unsigned-era';
 
 const RECORDS_AT_ONCE = 200;
 
@@ -68,9 +69,14 @@ export class Retries {
   }
 
   #markUnsettledTables(): void {
-    const { groupId, log } = this.#context.store;
-    for (const tableName of log.tableNames()) {
-      if (!isRanked(tableName, groupId !== undefined) && !this.#isUnsettled(tableName)) continue;
+    const { dataContext, store } = this.#context;
+    const { tableDefinitions } = dataContext.tableContainer;
+    for (const tableName of store.log.tableNames()) {
+      const isSettled =
+        !isRanked(tableName, store.groupId !== undefined) &&
+        !tableDefinitions.get(tableName)?.metaData.signedBy &&
+        !this.#isUnsettled(tableName);
+      if (isSettled) continue;
       const due = this.#dueOf(tableName);
       if (due.scope !== 'all') due.scope = this.#scopeOfAll;
     }
@@ -81,6 +87,7 @@ export class Retries {
     const context = this.#context;
     const opened = await openForSync(context, tableName);
     if (typeof opened === 'string') return;
+    if (due.scope === 'all') await recheckUnsignedEra(context, opened);
     if (due.scope && opened.source.rows.isRanked) {
       for (const id of await recordsToRank(context, opened.source.rows)) due.recordIds.add(id);
     }

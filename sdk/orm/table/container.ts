@@ -138,7 +138,7 @@ export class TableContainer {
       tableConstructor: tableConstructor ?? this.#definitionFromCode(name)?.tableConstructor,
     });
     this.tableInstances.set(name, table);
-    void this.saveTableDefinition(metaData);
+    if (!this.tableDefinitions.get(name)?.isRecorded) void this.saveTableDefinition(metaData);
     return table;
   }
 

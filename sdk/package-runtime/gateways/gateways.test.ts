@@ -171,6 +171,22 @@ test('an author hears of a change that rows would not survive; a release runs al
   await storeGateway(t).register({ ...sized, ...refused[0]![1], versionNumber: 3 });
 });
 
+test('a draft raises the version for its own device, and for everybody once it is released', async (t) => {
+  const [released, draft] = [storeGateway(t), storeGateway(t)];
+  const notes = newTable();
+  const next = { ...notes, ...secondVersion };
+  await released.register(notes);
+  await draft.registerBatch([next], undefined, { isDraft: true });
+  const due = new Date(5);
+  assert.deepEqual((await draft.save(next, { title: 'a', due })).due, due);
+  await group.tableContainer.whenDefinitionsRecorded();
+  assert.equal((await storedDefinition(notes))?.versionNumber, 1);
+  await released.save(notes, { title: 'b' });
+  await draft.register(next);
+  assert.equal((await storedDefinition(notes))?.versionNumber, 2);
+  await assert.rejects(released.save(notes, { title: 'c' }), /downgrade from version 2 to 1/);
+});
+
 test('a registration that fails late takes back its definitions, but for a new signed one', async (t) => {
   const gateway = storeGateway(t);
   const [known, fresh, owned] = [newTable(), newTable(), newTable(signed)];

@@ -35,7 +35,10 @@ export async function assertFitsStoredTables(
 
 /** A declared table, held against the definition that the store has of it. */
 interface Reconciled {
+  /** What this device goes by. */
   effective: PackageTableMetaData;
+  /** What every device is told. */
+  shared: PackageTableMetaData;
   storedRow?: TableDefinitionRecord;
   needsSave: boolean;
 }
@@ -45,6 +48,7 @@ class StoredTables implements TableKeeper {
   readonly #dataContext: DataContext;
   /** Checking a row costs several times a read, so a row that has not changed is checked once. */
   readonly #checkedRows = new WeakMap<PackageTableMetaData, TableDefinitionRecord>();
+  readonly #drafts = new WeakSet<PackageTableMetaData>();
 
   constructor(dataContext: DataContext) {
     this.#dataContext = dataContext;
@@ -55,11 +59,11 @@ class StoredTables implements TableKeeper {
     onStaged?: () => unknown,
     { isDraft = false }: RegisterOptions = {},
   ): Promise<void> {
-    const batch = await this.reconcile(tables);
-    for (const [place, { effective, storedRow }] of batch.entries()) {
-      if (isDraft && storedRow) {
-        assertRowsCarryOver(storedRowToMetaData(storedRow, tables[place]!), effective);
-      }
+    const batch = await this.reconcile(tables, isDraft);
+    for (const { effective, shared } of isDraft ? batch : []) {
+      const name = getFullTableName(effective);
+      const earlier = this.#dataContext.tableContainer.tableDefinitions.get(name)?.metaData;
+      assertRowsCarryOver(earlier ?? shared, effective);
     }
     const unsaved = batch.filter(({ needsSave }) => needsSave);
     await this.#saveUnlessRefused(unsaved.filter(canBeTakenBack), onStaged);
@@ -69,22 +73,23 @@ class StoredTables implements TableKeeper {
         console.warn(`Could not store the definition of ${table.effective.name} yet:`, error);
       });
     }
+    for (const table of tables) this.#drafts[isDraft ? 'add' : 'delete'](table);
     this.#putInEffect(batch);
   }
 
   /** Fails where a table is behind the store's, or at odds with it. */
-  async reconcile(tables: readonly PackageTableMetaData[]): Promise<Reconciled[]> {
+  async reconcile(tables: readonly PackageTableMetaData[], isDraft = false): Promise<Reconciled[]> {
     const tableId = { $in: tables.map((table) => table.tableId) };
     const storedRows = tables.length > 0 ? await this.#definitions.list({ tableId }) : [];
     const rowsById = new Map(storedRows.map((row) => [row.tableId, row]));
-    return tables.map((table) => reconcileWithRow(table, rowsById.get(table.tableId)));
+    return tables.map((table) => reconcileWithRow(table, rowsById.get(table.tableId), isDraft));
   }
 
   /** Reads the definition each time: another device may have moved the table to a later version. */
   async open(declared: PackageTableMetaData): Promise<Table> {
     const storedRow = await this.#definitions.get(declared.tableId);
     if (!storedRow || !deepEqual(storedRow, this.#checkedRows.get(declared))) {
-      const table = reconcileWithRow(declared, storedRow);
+      const table = reconcileWithRow(declared, storedRow, this.#drafts.has(declared));
       if (table.needsSave) await this.#save(table);
       this.#putInEffect([table]);
       if (storedRow && !table.needsSave) this.#checkedRows.set(declared, storedRow);
@@ -115,7 +120,7 @@ class StoredTables implements TableKeeper {
     }
   }
 
-  async #save({ effective: metaData }: Reconciled): Promise<void> {
+  async #save({ shared: metaData }: Reconciled): Promise<void> {
     const { tableId, versionNumber } = metaData;
     const row = { tableId, name: getFullTableName(metaData), metaData, versionNumber };
     await this.#definitions.save(row, { restoreIfDeleted: true });
@@ -125,6 +130,7 @@ class StoredTables implements TableKeeper {
     const definitions = tables.map(({ effective }) => ({
       metaData: effective,
       schema: fieldsToSchema(effective.fields),
+      isRecorded: true,
     }));
     this.#dataContext.tableContainer.registerTableDefinitions(definitions, { overwrite: true });
     for (const { metaData } of definitions) tableWriteCheckFor(metaData);
@@ -134,12 +140,17 @@ class StoredTables implements TableKeeper {
 function reconcileWithRow(
   declared: PackageTableMetaData,
   storedRow: TableDefinitionRecord | undefined,
+  isDraft: boolean,
 ): Reconciled {
-  const effective = storedRow
-    ? reconcileDefinitions(storedRowToMetaData(storedRow, declared), declared)
-    : declared;
+  if (!storedRow) return { effective: declared, shared: declared, needsSave: true };
+  const known = storedRowToMetaData(storedRow, declared);
+  // Any Writer can have stored that before the package came. A draft's author may have done it.
+  const isPlanted = !isDraft && !known.signedBy && declared.signedBy !== undefined;
+  const effective = isPlanted ? declared : reconcileDefinitions(known, declared);
+  // Raised by a draft, a version would stop the released package on everybody's devices.
+  const shared = isPlanted || isDraft ? known : effective;
   // While a table is marked as deleted, no other device takes what the package writes to it.
-  return { effective, storedRow, needsSave: effective === declared || !!storedRow?.deleted };
+  return { effective, shared, storedRow, needsSave: shared !== known || !!storedRow.deleted };
 }
 
 /**

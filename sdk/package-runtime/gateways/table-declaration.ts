@@ -88,10 +88,7 @@ export function reconcileDefinitions(
  * Refuses a build that could not show what the rows of the one before it hold. That is for its
  * author alone to hear: a release must run wherever it comes, and shows there what it can.
  */
-export function assertRowsCarryOver(
-  before: PackageTableMetaData,
-  after: PackageTableMetaData,
-): void {
+export function assertRowsCarryOver(before: ITableMetaData, after: ITableMetaData): void {
   const refusal = (text: string) =>
     new Error(`Isolated table "${getFullTableName(after)}" ${text}`);
   if (before.localOnly !== after.localOnly) {
