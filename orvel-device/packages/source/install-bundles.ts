@@ -22,6 +22,7 @@ import { newid } from '../../../sdk/util/ids';
 import { SDK_VERSION } from '../../../sdk/util/sdk-version';
 import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
 import { hashBundles, hasSameBundles, saveBundles, versionHashOf } from '../bundle-files';
+import { changedDefaultsWarning } from '../changed-defaults';
 import { hasRole, inPackageTurn } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
 import {
@@ -68,7 +69,11 @@ export async function installPackageFromBundles(
   const installed = await inPackageTurn(dataContext, packageId, () =>
     installBuild(dataContext, deps, packageId, { ...options, localPath: folder }),
   );
-  return { ...installed, warning: await readSdkWarning(deps, folder) };
+  const warnings = [
+    await readSdkWarning(deps, folder),
+    await changedDefaultsWarning(dataContext, installed.packageVersion),
+  ];
+  return { ...installed, warning: warnings.filter(Boolean).join('\n') || undefined };
 }
 
 /** Installs the build of every enabled package that has a folder. One failure stops no other. */

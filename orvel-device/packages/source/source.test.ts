@@ -5,14 +5,16 @@ import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import { runInNewContext } from 'node:vm';
 import { Packages } from '../../../sdk/data/packages/packages';
+import { createIsolatedPackageTableGateway } from '../../../sdk/package-runtime/gateways/stored-tables';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
 import { linkRemoteRepo } from '../../../server/packages/link-remote-repo';
+import { fieldOf } from '../../../test/support/contracts';
 import { loadingIn, openLoadingPerson } from '../../../test/support/loading';
 import { writeFiles } from '../../../test/support/package-folder';
 import { foundGroup, joinGroup, openPerson } from '../../../test/support/people';
 import { enterScratchHome, scratchFolder } from '../../../test/support/scratch';
-import { artifactText, storePackage } from '../../../test/support/stored-packages';
+import { artifactText, storePackage, type TestBuild } from '../../../test/support/stored-packages';
 import { buildPackageInstallerDeps } from '../installer-deps';
 import { clonePackage, createPackage, importExistingPackage } from './add-package';
 import {
@@ -36,11 +38,16 @@ const depsWith = (path = process.env.PATH ?? '') =>
 const deps = depsWith();
 const git = (cwd: string, ...args: string[]) => execFileSync('git', args, { cwd, stdio: 'pipe' });
 
-function writeBuild(folder: string, packageId: string, version: string): void {
+function writeBuild(
+  folder: string,
+  packageId: string,
+  version: string,
+  build: TestBuild = {},
+): void {
   writeFiles(folder, {
     'package.json': JSON.stringify({ name: '--My Notes 2!', version, orvel: { packageId } }),
     'README.md': '# Notes\n\nTwo\n lines\n\nMore',
-    'dist/package.bundle.js': artifactText({ packageId, version }),
+    'dist/package.bundle.js': artifactText({ packageId, version, ...build }),
     'dist/routes.bundle.js': '',
   });
 }
@@ -155,6 +162,27 @@ test("an import stores no login, and reloading all takes only a package's own fo
     [[packageId, true]],
   );
   assert.equal(stateOf({ packageId }), 'running 1.0.1');
+});
+
+test('a reload tells which defaults older rows will show anew', async (t) => {
+  const { store } = await openLoadingPerson(t);
+  const [location, packageId] = [scratchFolder(), newid()];
+  const table = (versionNumber: number, defaultValue: string) => ({
+    primaryKeyName: 'id',
+    fields: [fieldOf('id', { type: 'id' }), fieldOf('colour', { defaultValue })],
+    versionNumber,
+  });
+  const released = { ...table(1, 'red'), packageId, tableName: 'Notes' };
+  await createIsolatedPackageTableGateway(store).register(released);
+  writeBuild(location, packageId, '1.0.0');
+  await importExistingPackage(store, deps, { location });
+  const warnings: unknown[] = [];
+  for (const colour of ['red', 'green']) {
+    writeBuild(location, packageId, '2.0.0', { tables: [{ name: 'Notes', ...table(2, colour) }] });
+    const [outcome] = await installAllPackageBundles(store, deps);
+    warnings.push(outcome?.warning);
+  }
+  assert.match(`${warnings}`, /^,The default of "colour" of Notes has changed/);
 });
 
 test("a Writer who works on a group's package leaves the Admin's approval on it", async (t) => {
