@@ -101,7 +101,7 @@ test('a reset rebuilds a signed row that was tampered with, and records a seeded
   }
 });
 
-test('columns that an upgrade adds are filled from the changes, and reach new devices', async () => {
+test('columns that an upgrade adds are filled from the changes, even after a kill, and reach new devices', async (t) => {
   const colour: Field = { name: 'colour', type: 'string', optional: true };
   const size: Field = { name: 'size', type: 'number' };
   const newer = notesMetaData({ versionNumber: 2 }, [colour, size]);
@@ -112,8 +112,20 @@ test('columns that an upgrade adds are filled from the changes, and reach new de
   await old.notes.save({ noteId: two, title: 'c' });
   await old.store.sync.resetChangeTracking();
   await ahead.store.pullFrom(old.store);
-  const upgraded = await old.store.restart();
-  const notes = await upgraded.table(newer);
+  const killed = await old.store.restart();
+  const { db } = killed.sync.store;
+  const runInTransaction = db.runInTransaction.bind(db);
+  t.mock.method(
+    db,
+    'runInTransaction',
+    (...[work, options]: Parameters<typeof runInTransaction>) => {
+      if (options?.isFlushedLater)
+        throw Object.assign(new Error('killed'), { code: 'SQLITE_IOERR' });
+      return runInTransaction(work, options);
+    },
+  );
+  await assert.rejects((await killed.table(newer)).list(), /killed/);
+  const notes = await (await killed.restart()).table(newer);
   for (const table of [notes, ahead.notes]) {
     assert.deepEqual(await table.list({}, { sortBy: ['title'] }), [
       { noteId: one, title: 'b', colour: 'red', size: 3 },

@@ -1,30 +1,40 @@
 import { fieldValue } from '../../sdk/orm/field-value';
+import { whenWritable } from '../../sdk/orm/sql/database';
 import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
 import { columnValue } from '../../sdk/orm/sql/values';
 import type { Field, Row } from '../../sdk/orm/types';
+import { nextTurn } from '../../sdk/util/timers';
 import { foldIfPossible } from './active-set';
 import { tryRowWrite } from './row-failure';
 import type { TrackedRows } from './tracked-rows';
 
-const RECORDS_AT_ONCE = 1000;
+/** Some 4 ms of work, after which the host turns to others. */
+const RECORDS_AT_ONCE = 200;
 
 /**
  * A rebuild knows only the columns that this device had, and devices that come later only the
- * changes. Runs inside its transaction, so that both have the same rows at any moment.
+ * changes. Both are to have the same rows.
  */
-export function fillColumns(rows: TrackedRows, names: readonly string[]): void {
+export async function fillColumns(rows: TrackedRows, names: readonly string[]): Promise<void> {
   const { tableName, store, primaryKeyName } = rows;
   const fields = rows.metaData.fields.filter(
     ({ name }) => names.includes(name) && name !== primaryKeyName,
   );
   for (const recordIds of store.log.recordIdPages(tableName, RECORDS_AT_ONCE)) {
-    for (const recordId of recordIds) {
-      const { active } = rows.isRanked
-        ? rows.readRecord(recordId)
-        : store.log.liveChangesOf(tableName, recordId);
-      const folded = foldIfPossible(rows.withoutMisfits(active));
-      if (folded) tryRowWrite(() => fillRow(rows, recordId, fields, folded));
-    }
+    await whenWritable(store.db);
+    store.db.runInTransaction(
+      () => {
+        for (const recordId of recordIds) {
+          const { active } = rows.isRanked
+            ? rows.readRecord(recordId)
+            : store.log.liveChangesOf(tableName, recordId);
+          const folded = foldIfPossible(rows.withoutMisfits(active));
+          if (folded) tryRowWrite(() => fillRow(rows, recordId, fields, folded));
+        }
+      },
+      { isFlushedLater: true },
+    );
+    await nextTurn();
   }
 }
 

@@ -35,7 +35,7 @@ export class TrackedRows extends SQLDataSource {
   constructor(store: TrackedStore, metaData: ITableMetaData, schema?: RowSchema) {
     super(store.db, metaData, schema);
     this.store = store;
-    this.onColumnsFilled = (names) => fillColumns(this, names);
+    this.fillColumns = (names) => fillColumns(this, names);
   }
 
   get isRanked(): boolean {

@@ -4,7 +4,10 @@ import type { DBServer } from '../../server/database/db-server';
 import { openTestDatabase } from '../support/database';
 import { NOTES } from '../support/notes-table';
 
-export type Image = { name: string; sql: string; rows: Row[] }[];
+export type Image = { name: string; sql: string; rows: Row[]; indexes: Row[] }[];
+
+const INDEXES = `SELECT replace(sql, 'INDEX', 'INDEX IF NOT EXISTS') AS sql FROM sqlite_master
+  WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL`;
 
 const FAULT = 'injected fault';
 const spareDisks: DBServer[] = [];
@@ -28,6 +31,7 @@ export function readImage(disk: DBServer): Image {
   return tablesOf(disk).map((table) => ({
     ...table,
     rows: disk.allSync(`SELECT * FROM ${quoteIdentifier(table.name)}`),
+    indexes: disk.allSync(INDEXES, [table.name]),
   }));
 }
 
@@ -37,12 +41,13 @@ export function writeImage(disk: DBServer, image: Image): void {
       // The one table whose columns differ from device to device.
       disk.execSync(`${name === NOTES ? 'DROP TABLE' : 'DELETE FROM'} ${quoteIdentifier(name)}`);
     }
-    for (const { name, sql, rows } of image) {
+    for (const { name, sql, rows, indexes } of image) {
       disk.execSync(sql.replace('CREATE TABLE', 'CREATE TABLE IF NOT EXISTS'));
       for (const values of rows.map(Object.values)) {
         const marks = values.map(() => '?').join();
         disk.execSync(`INSERT INTO ${quoteIdentifier(name)} VALUES (${marks})`, values);
       }
+      for (const index of indexes) disk.execSync(String(index.sql));
     }
   });
 }

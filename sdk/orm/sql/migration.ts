@@ -13,7 +13,7 @@ export interface MigratedTable {
   readonly isFallback: boolean;
   localRowCondition(keySql: string): string;
   initRecord(): Row;
-  onColumnsFilled?: (names: string[]) => void;
+  fillColumns?: (names: string[]) => void | Promise<void>;
 }
 
 /** One for each column of the table as the store has it. */
@@ -31,6 +31,8 @@ const STORED_COLUMNS = `SELECT t.name AS tableName, t.sql AS tableSql, c.name AS
   FROM sqlite_master AS t, pragma_table_info(t.name) AS c
   WHERE t.type = 'table' AND t.name = ? COLLATE NOCASE`;
 
+const MARKED_COLUMNS = 'SELECT name FROM pragma_index_info(?)';
+
 const STORED_INDEXES = "SELECT name FROM sqlite_master WHERE type = 'index' AND tbl_name = ?";
 
 /** Creates the table, or rebuilds it when its fields changed. True after a rebuild. */
@@ -44,9 +46,19 @@ export async function migrateTable(
   const stored = isTransactional(db)
     ? db.allSync<StoredColumn>(STORED_COLUMNS, [tableName])
     : await db.all<StoredColumn>(STORED_COLUMNS, [tableName]);
-  if (isCurrent(stored, tableName, statements)) return false;
-  if (table.isFallback) assertNoLocalRows(table, stored);
+  const isOutdated = !isCurrent(stored, tableName, statements);
+  if (isOutdated) await rebuildTable(table, statements, stored);
+  if (table.fillColumns) await fillMarkedColumns(table, statements);
+  return isOutdated;
+}
 
+async function rebuildTable(
+  table: MigratedTable,
+  statements: TableStatements,
+  stored: readonly StoredColumn[],
+): Promise<void> {
+  if (table.isFallback) assertNoLocalRows(table, stored);
+  const { db, tableName } = table;
   console.log(`Table "${tableName}" is out of date, updating...`);
   const { fields } = table.metaData;
   const added = fields
@@ -56,26 +68,32 @@ export async function migrateTable(
   const selection = fields.map((field) =>
     columnSource(field, added.includes(field.name), defaults),
   );
-  const rebuild = statements.rebuild(selection, Date.now());
   const wasOptional = (name: string) =>
     stored.some((column) => column.name === name && !column.isRequired);
   const isFilled = ({ name, optional }: Field) =>
     added.includes(name) || (!optional && wasOptional(name));
-  const filled = fields
-    .filter((field) => hasOtherVersions(table.metaData) || isFilled(field))
-    .map(({ name }) => name);
-  const reportFilled = () => filled.length > 0 && table.onColumnsFilled?.(filled);
+  const toFill = fields.filter((field) => hasOtherVersions(table.metaData) || isFilled(field));
+  const rebuild = [
+    ...statements.rebuild(selection, Date.now()),
+    ...(table.fillColumns && toFill.length > 0 ? statements.markUnfilled(toFill) : []),
+  ];
   if (isTransactional(db)) {
     // Broken off half-way, a rebuild would leave an empty table that counts as current.
     db.runInTransaction(() => {
       for (const { sql, params } of rebuild) db.execSync(sql, params);
-      reportFilled();
     });
-  } else {
-    for (const { sql, params } of rebuild) await db.exec(sql, params);
-    reportFilled();
-  }
-  return true;
+  } else for (const { sql, params } of rebuild) await db.exec(sql, params);
+}
+
+/** Nobody gets the table before this is done. What a kill breaks off is done at the next build. */
+async function fillMarkedColumns(
+  { db, fillColumns }: MigratedTable,
+  { unfilledMark, removeUnfilledMark }: TableStatements,
+): Promise<void> {
+  const marked = await db.all<{ name: string }>(MARKED_COLUMNS, [unfilledMark]);
+  if (marked.length === 0) return;
+  await fillColumns?.(marked.map(({ name }) => name));
+  await db.exec(removeUnfilledMark);
 }
 
 function isCurrent([stored]: StoredColumn[], tableName: string, statements: TableStatements) {

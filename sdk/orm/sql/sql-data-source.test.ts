@@ -127,7 +127,7 @@ for (const [kind, open] of Object.entries({
       const after = notes([...changed, ...added], { indexes });
       const source = new SQLDataSource(db, after);
       const reports: string[][] = [];
-      source.onColumnsFilled = (names) => reports.push(names);
+      source.fillColumns = (names) => void reports.push(names);
       assert.equal(await source.initTable(), true);
       assert.deepEqual(await source.list(), [
         { id: key, note: '', title: 'a', size: '5', Notes: 0, level: 3, tags: [], at: new Date(0) },

@@ -50,8 +50,8 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
   readonly primaryKeyName: string;
   /** Set by the table on top, for layers that write below it. */
   tableDataChangedEmitter?: Emitter<DataChangedEvent<T>>;
-  /** Told of the columns whose values a rebuild may have got wrong, inside its transaction. */
-  onColumnsFilled?: (names: string[]) => void;
+  /** Mends the columns whose values a rebuild may have got wrong. It can be broken off at any time. */
+  fillColumns?: (names: string[]) => void | Promise<void>;
   /** Its definition is another device's word, and not from code. */
   isFallback = false;
   readonly #statements: TableStatements;

@@ -4,9 +4,9 @@ import type { Field, ITableMetaData, TableIndex } from '../types';
 import { quoteIdentifier } from './quoting';
 import { columnType } from './values';
 
-/** Whether rows may come from a version of the package that had other fields. */
+/** Whether rows may come from an earlier or later version of the package, with other fields. */
 export function hasOtherVersions({ packageId, versionNumber = 0 }: ITableMetaData): boolean {
-  return packageId !== undefined && versionNumber > 1;
+  return packageId !== undefined && versionNumber > 0;
 }
 
 export interface Statement {
@@ -26,6 +26,8 @@ export class TableStatements {
   readonly delete: string;
   readonly clear: string;
   readonly drop: string;
+  readonly unfilledMark: string;
+  readonly removeUnfilledMark: string;
   /** Every field but the primary key. */
   readonly updatableFields: readonly Field[];
   readonly #tableName: string;
@@ -45,7 +47,8 @@ export class TableStatements {
 
     const definitions = fields.map((field) => columnDefinition(field, primaryKeyName)).join(',\n');
     // A later version may give the same columns another meaning, and its rows must be written anew.
-    const version = hasOtherVersions(metaData) ? `\n/* version ${metaData.versionNumber} */` : '';
+    const { packageId, versionNumber = 0 } = metaData;
+    const version = packageId && versionNumber > 1 ? `\n/* version ${versionNumber} */` : '';
     const placeholders = fields.map(() => '?').join(', ');
     this.create = `CREATE TABLE IF NOT EXISTS ${this.#table} (\n ${definitions}${version}\n) WITHOUT ROWID`;
     this.get = `SELECT * FROM ${this.#table} ${this.#byKey}`;
@@ -56,6 +59,8 @@ export class TableStatements {
     this.clear = `DELETE FROM ${this.#table}`;
     this.delete = `${this.clear} ${this.#byKey}`;
     this.drop = `DROP TABLE IF EXISTS ${this.#table}`;
+    this.unfilledMark = `${this.#tableName}_unfilled`;
+    this.removeUnfilledMark = `DROP INDEX IF EXISTS ${quoteIdentifier(this.unfilledMark)}`;
   }
 
   /** Of some or all of the updatable fields, in their order. */
@@ -75,6 +80,16 @@ export class TableStatements {
         params: selection.flatMap(({ params = [] }) => params),
       },
       { sql: `DROP TABLE IF EXISTS ${old}` },
+    ];
+  }
+
+  /** Names the columns whose values are still to come, by an index that is always empty. */
+  markUnfilled(fields: readonly Field[]): Statement[] {
+    const names = fields.map(({ name }) => quoteIdentifier(name)).join();
+    const mark = quoteIdentifier(this.unfilledMark);
+    return [
+      { sql: this.removeUnfilledMark },
+      { sql: `CREATE INDEX ${mark} ON ${this.#table} (${names}) WHERE FALSE` },
     ];
   }
 
