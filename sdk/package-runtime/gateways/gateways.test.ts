@@ -182,6 +182,8 @@ test('a draft raises the version for its own device, and for everybody once it i
   await group.tableContainer.whenDefinitionsRecorded();
   assert.equal((await storedDefinition(notes))?.versionNumber, 1);
   await released.save(notes, { title: 'b' });
+  await draft.register(notes);
+  assert.equal(await draft.call(notes, 'count', []), 2);
   await draft.register(next);
   assert.equal((await storedDefinition(notes))?.versionNumber, 2);
   await assert.rejects(released.save(notes, { title: 'c' }), /downgrade from version 2 to 1/);

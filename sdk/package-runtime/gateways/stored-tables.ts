@@ -48,7 +48,6 @@ class StoredTables implements TableKeeper {
   readonly #dataContext: DataContext;
   /** Checking a row costs several times a read, so a row that has not changed is checked once. */
   readonly #checkedRows = new WeakMap<PackageTableMetaData, TableDefinitionRecord>();
-  readonly #drafts = new WeakSet<PackageTableMetaData>();
 
   constructor(dataContext: DataContext) {
     this.#dataContext = dataContext;
@@ -73,7 +72,6 @@ class StoredTables implements TableKeeper {
         console.warn(`Could not store the definition of ${table.effective.name} yet:`, error);
       });
     }
-    for (const table of tables) this.#drafts[isDraft ? 'add' : 'delete'](table);
     this.#putInEffect(batch);
   }
 
@@ -86,10 +84,13 @@ class StoredTables implements TableKeeper {
   }
 
   /** Reads the definition each time: another device may have moved the table to a later version. */
-  async open(declared: PackageTableMetaData): Promise<Table> {
+  async open(
+    declared: PackageTableMetaData,
+    { isDraft = false }: RegisterOptions = {},
+  ): Promise<Table> {
     const storedRow = await this.#definitions.get(declared.tableId);
     if (!storedRow || !deepEqual(storedRow, this.#checkedRows.get(declared))) {
-      const table = reconcileWithRow(declared, storedRow, this.#drafts.has(declared));
+      const table = reconcileWithRow(declared, storedRow, isDraft);
       if (table.needsSave) await this.#save(table);
       this.#putInEffect([table]);
       if (storedRow && !table.needsSave) this.#checkedRows.set(declared, storedRow);

@@ -27,7 +27,7 @@ export interface TableKeeper {
     onStaged?: () => unknown,
     options?: RegisterOptions,
   ): Promise<void>;
-  open(table: PackageTableMetaData): Promise<KeptTable>;
+  open(table: PackageTableMetaData, options?: RegisterOptions): Promise<KeptTable>;
 }
 
 export type KeptTable = Record<IsolatedTableOperation, (...args: never[]) => unknown> & {
@@ -38,6 +38,7 @@ export type KeptTable = Record<IsolatedTableOperation, (...args: never[]) => unk
 export class TableGateway implements IsolatedPackageTableGateway {
   readonly #keeper: TableKeeper;
   readonly #registrations = new KeyedQueue<TableGateway>();
+  readonly #drafts = new WeakSet<PackageTableMetaData>();
   #declaredByKey = new Map<string, PackageTableMetaData>();
 
   constructor(keeper: TableKeeper) {
@@ -55,8 +56,14 @@ export class TableGateway implements IsolatedPackageTableGateway {
   ): Promise<void> {
     return this.#registrations.run(this, async () => {
       const staged = new Map(this.#declaredByKey);
+      // The next build may take back what a draft has tried.
+      for (const key of declarations.map(tableKey)) {
+        const known = staged.get(key);
+        if (known && this.#drafts.has(known)) staged.delete(key);
+      }
       const batch = new Map(declarations.map((each) => [tableKey(each), stage(staged, each)]));
       await this.#keeper.register([...batch.values()], onStaged, options);
+      if (options?.isDraft) for (const table of batch.values()) this.#drafts.add(table);
       this.#declaredByKey = staged;
     });
   }
@@ -101,7 +108,7 @@ export class TableGateway implements IsolatedPackageTableGateway {
     await this.#registrations.idle();
     const declared = this.#declaredByKey.get(tableKey(table));
     if (!declared) throw new Error(`Undeclared isolated table ${table.tableName}`);
-    return this.#keeper.open(declared);
+    return this.#keeper.open(declared, { isDraft: this.#drafts.has(declared) });
   }
 }
 
