@@ -1,5 +1,6 @@
 import { getPublicKeyFromObjectSignature } from '../../sdk/crypto/signatures';
 import type { Row } from '../../sdk/orm/types';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import { isPlainObject } from '../../sdk/util/plain-object';
 import { type Change, compareChanges, isWholeRow, pathToField, textToValue } from './change';
 
@@ -7,13 +8,13 @@ import { type Change, compareChanges, isWholeRow, pathToField, textToValue } fro
  * Of a record's changes: the latest for the whole row, and for each field the latest after that.
  * Neither their order nor repeats matter, which is why devices converge.
  *
- * In a ranked table it is the latest of each signer: which of those stands changes with their roles.
+ * In a ranked table, the latest whole row of each signer: which of them stands changes with roles.
  */
 export function activeOf(changes: readonly Change[], isRanked = false): Change[] {
   if (changes.length < 2) return [...changes];
   const latestByKey = new Map<string, Change>();
   for (const change of changes) {
-    const key = isRanked ? signerAndTagOf(change) : change.path;
+    const key = isRanked ? voiceOf(foldIfPossible([change])) : change.path;
     const rival = latestByKey.get(key);
     if (!rival || compareChanges(change, rival) > 0) latestByKey.set(key, change);
   }
@@ -22,10 +23,14 @@ export function activeOf(changes: readonly Change[], isRanked = false): Change[]
   return whole ? latest.filter((change) => compareChanges(change, whole) >= 0) : latest;
 }
 
-/** A release counts only while its signer is an Admin, and the dev version before it counts longer. */
-function signerAndTagOf(change: Change): string {
-  const row = foldIfPossible([change]) ?? {};
-  return `${getPublicKeyFromObjectSignature(row)} ${row.versionTag === 'dev'}`;
+/**
+ * Whose word a version of a ranked row is, and with what right. The same person's next version takes
+ * its place only if it needs the same right: with a lower role, they may keep one and lose the other.
+ */
+export function voiceOf(row: Row = {}): string {
+  const needsOwner = Number(row.role ?? row.publicRole) > GroupMemberRole.Admin;
+  const needsAdmin = row.versionTag !== 'dev';
+  return `${getPublicKeyFromObjectSignature(row)} ${needsOwner} ${needsAdmin}`;
 }
 
 export function wholeRowOf(active: readonly Change[]): Change | undefined {
@@ -35,7 +40,10 @@ export function wholeRowOf(active: readonly Change[]): Change | undefined {
 /** Whether `change` adds nothing to `active`: it is among them, or one of them overrules it. */
 export function isDominated(change: Change, active: readonly Change[], isRanked = false): boolean {
   if (isRanked) {
-    return active.includes(change) || !activeOf([...active, change], true).includes(change);
+    const rivals = active.filter((other) => compareChanges(other, change) >= 0);
+    if (rivals.length === 0) return false;
+    const voice = voiceOf(foldIfPossible([change]));
+    return rivals.some((other) => voiceOf(foldIfPossible([other])) === voice);
   }
   return active.some(
     (other) =>

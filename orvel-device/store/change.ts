@@ -56,8 +56,10 @@ export function timeToIdPrefix(time: number): string {
   return Math.floor(time).toString(36).padStart(ID_TIME_LENGTH, '0');
 }
 
+type ChangePlace = Pick<Change, 'createdAt' | 'changeId'>;
+
 /** The one order of a record's changes on every device. */
-export function compareChanges(a: Change, b: Change): number {
+export function compareChanges(a: ChangePlace, b: ChangePlace): number {
   if (a.createdAt !== b.createdAt) return a.createdAt - b.createdAt;
   if (a.changeId === b.changeId) return 0;
   return a.changeId < b.changeId ? -1 : 1;

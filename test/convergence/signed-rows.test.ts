@@ -1,17 +1,26 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { groupAccessRules, localGroupAccess } from '../../orvel-device/sync/group-access';
+import { addSignatureToObject } from '../../sdk/crypto/signatures';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
+import type { Row } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import { packageRow, packageVersionRow } from '../support/package-rows';
-import { foundGroup, type Identity, joinGroup, newIdentity, openPerson } from '../support/people';
+import {
+  foundGroup,
+  type Identity,
+  joinGroup,
+  newIdentity,
+  openPerson,
+  signedMembership,
+} from '../support/people';
 import { type SeededRandom, seededRandom, seedsToRun } from '../support/seeded-random';
-import { SyncedStore } from '../support/synced-stores';
+import { forgeChange, SyncedStore } from '../support/synced-stores';
 
 const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
 const RESTORING = { restoreIfDeleted: true };
@@ -27,11 +36,13 @@ class GroupHistory {
   readonly #stores: SyncedStore[] = [];
   readonly #appIds = [newid(), newid()];
   readonly #versionIds = [newid(), newid(), newid()];
+  readonly #hasLiar: boolean;
   #groupId = '';
   #time = Date.UTC(2027, 0, 1);
 
   constructor(seed: number) {
     this.#random = seededRandom(Math.imul(seed, 0x9e3779b1));
+    this.#hasLiar = seed % 2 === 0;
     this.#people = Array.from({ length: 2 + this.#random.below(4) }, () => newIdentity());
   }
 
@@ -40,10 +51,16 @@ class GroupHistory {
     await this.#join(undefined, Owner);
     while (below(4) > 0) await this.#join(this.#stores[0], pick([Writer, Admin, Admin, Owner]));
     await this.#meetAll();
+    const liarsStore = this.#hasLiar ? pick(this.#stores) : undefined;
     for (let steps = 20 + below(40); steps > 0; steps--) {
       this.#time += below(3000);
       const store = pick(this.#stores);
-      const step = below(4) > 0 ? this.#decide(store) : store.pullFrom(pick(this.#stores));
+      const step = pick([
+        () => this.#decide(store),
+        () => this.#decide(store),
+        () => (store === liarsStore ? this.#forge(store) : this.#decide(store)),
+        () => store.pullFrom(pick(this.#stores)),
+      ])();
       await step.catch((error) => assert.match(error.message, REFUSAL));
     }
     for (let round = 0; round < 4; round++) await this.#meetAll();
@@ -63,6 +80,38 @@ class GroupHistory {
     const { publicKey } = user.keys;
     const rules = groupAccessRules(() => user.keys);
     this.#stores.push(await SyncedStore.open({ user, groupId: this.#groupId, publicKey, rules }));
+  }
+
+  /** A row that a member signs past their program, for any time and whatever their role. */
+  async #forge(store: SyncedStore): Promise<unknown> {
+    const { below, pick } = this.#random;
+    const { dataContext, deviceId, userId } = store;
+    const liar = this.#people.find((person) => person.userId === userId)!;
+    const signedAt = this.#time + pick([-1e9, -below(5000), below(5000), 500_000]);
+    const signedContextId = this.#groupId;
+    const packageVersionId = pick(this.#versionIds);
+    const app = packageRow({
+      packageId: pick(this.#appIds),
+      activePackageVersionId: packageVersionId,
+    });
+    const versionTag = pick(['dev', 'stable']);
+    const release = packageVersionRow({ packageVersionId, packageId: app.packageId, versionTag });
+    const member = pick([...this.#people, newIdentity()]);
+    const role = pick([None, Reader, Writer, Admin, Owner]);
+    const group = (await Groups(dataContext).get(this.#groupId))!;
+    const [tableName, recordId, row] = pick<[string, string, Row]>([
+      ['Groups', this.#groupId, { ...group, name: 'Forged', publicRole: pick([Reader, Owner]) }],
+      ['Packages', app.packageId, { ...app, signedContextId }],
+      ['PackageVersions', packageVersionId, { ...release, signedContextId }],
+      ...[1, 2, 3].map((): [string, string, Row] => {
+        const grant = signedMembership(this.#groupId, liar, member, role);
+        return ['GroupMembers', grant.groupMemberId, grant];
+      }),
+    ]);
+    const value = addSignatureToObject({ ...row, signedAt }, liar.keys.secretKey);
+    const change = forgeChange({ tableName, recordId, value, createdAt: signedAt }, this.#time);
+    const { publicKey } = liar.keys;
+    return pick(this.#stores).receive([change], { userId, deviceId, publicKey });
   }
 
   /** Something that the signed-in user may do, or not. */

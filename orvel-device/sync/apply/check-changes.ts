@@ -6,7 +6,7 @@ import { type Change, compareChanges, isWholeRow } from '../../store/change';
 import { needsRowToJudgeDelete, staysOnDevice } from '../../store/table-kinds';
 import type { RecordState } from '../../store/tracked-rows';
 import type { SyncContext } from '../context';
-import { countedMembershipIds } from './memberships';
+import { Memberships } from './memberships';
 import { assertDatedRightly, rankVersions } from './ranking';
 
 /** What becomes of the changes that have arrived for a record, and of those held for it. */
@@ -73,11 +73,11 @@ export async function judgeAll(
   const ordered = verdicts.toSorted((a, b) => isDelete(a) - isDelete(b));
   const pause = pausingEvery(CHECKS_IN_A_TURN);
   const isRanked = verdicts[0]?.record.rows.isRanked;
-  const countedIds = isRanked ? await countedMembershipIds(context, check, verdicts) : undefined;
+  const memberships = isRanked ? await Memberships.of(context, verdicts) : undefined;
   for (const verdict of ordered) {
     await pause();
     const options = { isVouchedFor: isFromWriter, ...batch };
-    if (isRanked) await rankVersions(context, check, verdict, { countedIds, options, pause });
+    if (memberships) await rankVersions(context, check, verdict, { memberships, options, pause });
     else await new RecordCheck(context, check, options, verdict).run(pause);
     if (verdict.checkedRow) batch.retainedRows.push(verdict.checkedRow);
     else if (verdict.accepted.length > 0 && verdict.hasStanding !== false)

@@ -1,81 +1,128 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import { type GroupAuthority, getGroupAuthority } from '../../../sdk/data/authority/authority';
 import {
-  countedMemberships,
+  countedVersions,
+  leadersOf,
   type MembershipVersion,
+  possibleLeadersOf,
+  type Roles,
 } from '../../../sdk/data/authority/counted-memberships';
+import { holderOfKey } from '../../../sdk/data/authority/queries';
 import { countedKey } from '../../../sdk/data/authority/verified-rows';
-import { type GroupMember, groupMembersTableName } from '../../../sdk/data/groups/members';
-import type { TableWriteCheck } from '../../../sdk/orm/types';
+import { groupMembersTableName } from '../../../sdk/data/groups/members';
+import type { Row } from '../../../sdk/orm/types';
+import { GroupMemberRole } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
-import { deterministicGroupMemberId } from '../../../sdk/util/ids';
 import { pausingEvery } from '../../../sdk/util/timers';
-import { checkGroupMember } from '../../../sdk/write-checks/group-members';
-import { activeOf, foldIfPossible } from '../../store/active-set';
 import { type Change, compareChanges } from '../../store/change';
-import { CHANGE_COLUMNS, HELD } from '../../store/change-log';
 import type { SyncContext } from '../context';
 import type { Verdict } from './check-changes';
+import {
+  MembershipVersions,
+  type SignedVersion,
+  signedVersionIn,
+  VERSIONS_IN_A_TURN,
+} from './membership-versions';
 
-/** A forged signature takes longer to refuse than a known one to recognise. */
-const VERSIONS_IN_A_TURN = 50;
-
-const DERIVED_ID_PREFIX = '000gmbr0';
-
-interface KnownVersion extends MembershipVersion {
-  readonly change: Change;
-  readonly userId: string;
+/** Somebody who has, or had, a say in who may do what. */
+export interface GroupLeader {
+  readonly key: string;
+  /** As it follows from all memberships together. */
+  readonly role: GroupMemberRole;
+  /** As the stored rows have it. The two differ until those are written again. */
+  readonly roleInForce: GroupMemberRole;
 }
 
-/**
- * The ids of the changes to memberships that count. One depends on the others, so those of a group
- * are judged together. Absent for another table.
- */
-export async function countedMembershipIds(
-  { dataContext, store }: SyncContext,
-  check: TableWriteCheck,
-  verdicts: readonly Verdict[],
-): Promise<ReadonlySet<string> | undefined> {
-  if ((check as unknown) !== checkGroupMember) return undefined;
-  const authority = await getGroupAuthority(dataContext.userContext, dataContext.dataContextId);
-  const stored = store.db.allSync<Change>(
-    `SELECT ${CHANGE_COLUMNS}, value FROM ChangeTrackingV2
-    WHERE tableName = ? AND (supersededAt IS NULL OR supersededAt = ${HELD})`,
-    [groupMembersTableName],
-  );
-  const versions: KnownVersion[] = [];
-  const pause = pausingEvery(VERSIONS_IN_A_TURN);
-  for (const change of [...stored, ...verdicts.flatMap(({ arrivals }) => arrivals)]) {
-    await pause();
-    const version = versionIn(change, authority);
-    if (version) versions.push(version);
+/** As long as they stay the same, no version of any row comes to stand or to fall. */
+export async function leadersOfGroup(context: SyncContext): Promise<GroupLeader[]> {
+  const { authority, leaders } = await Memberships.of(context);
+  return [...leaders]
+    .map(([key, role]) => {
+      const roleInForce = holderOfKey(authority, key)?.signerRole ?? GroupMemberRole.None;
+      return { key, role, roleInForce };
+    })
+    .sort((a, b) => (a.key < b.key ? -1 : 1));
+}
+
+/** A group's memberships, as its store and the versions that are just arriving make them. */
+export class Memberships {
+  readonly authority: GroupAuthority;
+  /** By key. */
+  readonly leaders: Roles;
+  readonly #possibleLeaders: Roles;
+  readonly #known: MembershipVersions;
+  readonly #arrivingByUserId: ReadonlyMap<string, readonly SignedVersion[]>;
+
+  static async of(
+    { dataContext, store }: SyncContext,
+    verdicts: readonly Verdict[] = [],
+  ): Promise<Memberships> {
+    const arriving: SignedVersion[] = [];
+    const pause = pausingEvery(VERSIONS_IN_A_TURN);
+    for (const change of verdicts.flatMap(({ arrivals }) => arrivals)) {
+      if (change.tableName !== groupMembersTableName) break;
+      await pause();
+      const version = signedVersionIn(change, store.groupId);
+      if (version) arriving.push(version);
+    }
+    const authority = await getGroupAuthority(dataContext.userContext, dataContext.dataContextId);
+    return new Memberships(await MembershipVersions.of(store), arriving, authority);
   }
-  versions.sort((a, b) => compareChanges(a.change, b.change));
-  // A member has one row at most. It counts under any id, or an old grant could come back past it.
-  const members = [...groupBy(versions, ({ userId }) => userId).values()].map((ofMember) => {
-    const changes = ofMember.map(({ change }) => change);
-    const latest = activeOf(changes, true);
-    return ofMember.filter(({ change }) => latest.includes(change));
-  });
-  const founderKey = authority.keys.get(authority.founderUserId ?? '');
-  const counted = countedMemberships(founderKey, members).flat();
-  return new Set(counted.map(({ change }) => change.changeId));
-}
 
-/** Absent for a change that is no properly signed version of a membership in this group. */
-function versionIn(
-  change: Change,
-  { founderUserId, groupId, keys, users }: GroupAuthority,
-): KnownVersion | undefined {
-  const { createdAt, recordId } = change;
-  const row = foldIfPossible([change]) as GroupMember | undefined;
-  if (!row || row.groupId !== groupId || row.groupMemberId !== recordId) return undefined;
-  const { publicKey, role, signedAt = createdAt, userId } = row;
-  const isDerived = recordId.startsWith(DERIVED_ID_PREFIX);
-  if (isDerived && recordId !== deterministicGroupMemberId(groupId, userId)) return undefined;
-  const signingKey = signedAt === createdAt ? signedByKey(row) : undefined;
-  if (!signingKey || typeof role !== 'number') return undefined;
-  if (userId === founderUserId && signingKey !== keys.get(userId)) return undefined;
-  const key = countedKey(publicKey, users.get(userId));
-  return { change, userId, role, signedAt, signingKey, key };
+  private constructor(
+    known: MembershipVersions,
+    arriving: readonly SignedVersion[],
+    authority: GroupAuthority,
+  ) {
+    this.authority = authority;
+    this.#known = known;
+    this.#arrivingByUserId = groupBy(arriving, ({ userId }) => userId);
+    const userIds = new Set([...known.userIdsOfAdmins, ...this.#arrivingByUserId.keys()]);
+    const contested = [...userIds].map((userId) => this.#versionsOf(userId));
+    const founderKey = authority.keys.get(authority.founderUserId ?? '');
+    this.leaders = leadersOf(founderKey, contested);
+    this.#possibleLeaders = possibleLeadersOf(founderKey, contested);
+  }
+
+  /** Whether that version of a membership counts. The last one that does stands. */
+  counts({ changeId }: Change, { userId }: Row): boolean {
+    const versions = this.#versionsOf(String(userId));
+    return countedVersions(versions, this.leaders).some((version) => version.changeId === changeId);
+  }
+
+  /**
+   * Whether a version that does not count must be kept and passed on all the same. Its signer may come
+   * to have a say once others lose theirs, and devices agree only if they go by the same versions.
+   */
+  mayComeToCount({ changeId, createdAt, tableName }: Change, row: Row): boolean {
+    const { groupId } = this.authority;
+    const version =
+      tableName === groupMembersTableName
+        ? this.#versionsOf(String(row.userId)).find((known) => known.changeId === changeId)
+        : { role: GroupMemberRole.None, signingKey: signedByKey(row) };
+    // An old row of theirs, or one from another group, must not take the place of a newer one.
+    const isGenuine =
+      row.signedAt === createdAt && (row.signedContextId ?? row.groupId) === groupId;
+    const signerRole = this.#possibleLeaders.get(version?.signingKey ?? '') ?? GroupMemberRole.None;
+    return !!version && isGenuine && signerRole >= Math.max(GroupMemberRole.Admin, version.role);
+  }
+
+  /** One member's versions, earliest first, and of each voice only the latest, as in the store. */
+  #versionsOf(userId: string): (SignedVersion & MembershipVersion)[] {
+    const { founderUserId, keys, users } = this.authority;
+    const known = this.#known.byUserId.get(userId) ?? [];
+    const latestByVoice = new Map<string, SignedVersion>();
+    for (const version of [...known, ...(this.#arrivingByUserId.get(userId) ?? [])].sort(
+      compareChanges,
+    )) {
+      // Only the founder writes the founder's row.
+      if (userId === founderUserId && version.signingKey !== keys.get(userId)) continue;
+      latestByVoice.delete(version.voice); // moves it to the end
+      latestByVoice.set(version.voice, version);
+    }
+    return [...latestByVoice.values()].map((version) => ({
+      ...version,
+      key: countedKey(version.grantedKey, users.get(userId)),
+    }));
+  }
 }

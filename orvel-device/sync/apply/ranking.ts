@@ -1,107 +1,132 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
-import { getGroupAuthority } from '../../../sdk/data/authority/authority';
 import { groupsTableName } from '../../../sdk/data/authority/tables';
-import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
+import {
+  GroupMembers,
+  groupMembersTableName,
+  membershipFilter,
+} from '../../../sdk/data/groups/members';
 import { writeNotAuthorized } from '../../../sdk/data/write-check';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import type { Row, TableWriteCheck, TableWriteCheckOptions } from '../../../sdk/orm/types';
 import { GroupMemberRole } from '../../../sdk/system/levels';
+import { checkGroupMember } from '../../../sdk/write-checks/group-members';
 import { fold } from '../../store/active-set';
 import { type Change, compareChanges } from '../../store/change';
 import { DEFINITIONS_TABLE, dictatedTime } from '../../store/table-kinds';
 import type { RecordState, TrackedRows } from '../../store/tracked-rows';
 import type { SyncContext } from '../context';
 import type { Verdict } from './check-changes';
+import { MembershipVersions } from './membership-versions';
+import type { GroupLeader, Memberships } from './memberships';
 
 /**
- * From this day on, whoever takes an Admin's role away signs for what that Admin had approved. Before,
- * it was left where it had arrived, and stays there.
+ * Of the refused versions of one record, so many are held in case their signers come to count. Anybody
+ * who may write can make up thousands of signers, and what is held is judged again with every role.
  */
-const TAKEN_OVER_SINCE = Date.UTC(2026, 11, 27);
+const MAX_HELD_VERSIONS = 50;
 
 export interface RankingOptions {
-  /** For memberships: the changes that count together. */
-  countedIds?: ReadonlySet<string>;
-  options: Omit<TableWriteCheckOptions, 'dataContext' | 'recordId'>;
+  readonly memberships: Memberships;
+  readonly options: Omit<TableWriteCheckOptions, 'dataContext' | 'recordId'>;
   pause(): unknown;
 }
 
 /**
- * Puts all versions of a record that are known before the check, in the order in which they were
- * signed. To compare an arrival with the row on record would leave it to the order of arrival which
- * of them stands, and devices would disagree.
+ * Judges a record of a ranked table: puts all its versions before the check, each on top of what was
+ * signed earlier and passed. To compare an arrival with the row on record would leave it to the order
+ * of arrival which of them stands, and devices would disagree.
  */
 export async function rankVersions(
   context: SyncContext,
   check: TableWriteCheck,
   verdict: Verdict,
-  { countedIds, options, pause }: RankingOptions,
+  { memberships, options, pause }: RankingOptions,
 ): Promise<void> {
   const { arrivals, record } = verdict;
-  const { dataContext } = context;
-  const { recordId } = record;
   const waiting = new Set(verdict.waiting);
+  const isVouchedFor = (change: Change) => options.isVouchedFor || !arrivals.includes(change);
+
+  async function assertCounts(change: Change, row: Row | undefined): Promise<void> {
+    const isMembership = row && (check as unknown) === checkGroupMember;
+    if (row) assertDatedRightly(record, change, row);
+    if (isMembership && memberships.counts(change, row)) return;
+    if (waiting.has(change) || (row && !isMembership)) {
+      const { dataContext } = context;
+      const version = {
+        dataContext,
+        recordId: change.recordId,
+        isVouchedFor: isVouchedFor(change),
+      };
+      await check(verdict.checkedRow, row, { ...options, ...version });
+    }
+    if (isMembership) throw writeNotAuthorized(change.tableName, 'its signer has no say');
+  }
+
   verdict.hasStanding = false;
   for (const change of [...record.active, ...waiting].sort(compareChanges)) {
     await pause();
-    const isVouchedFor = options.isVouchedFor || !arrivals.includes(change);
+    const row = fold([change]);
+    // Without a row to judge it by, a forged delete could forestall a real one.
+    if (!row && waiting.has(change) && !verdict.checkedRow) continue;
     try {
-      const row = fold([change]);
-      if (row) assertDatedRightly(record, change, row);
-      else if (waiting.has(change) && !verdict.checkedRow) continue; // see `needsRowToJudgeDelete`
-      if (!countedIds?.has(change.changeId) && (row || waiting.has(change))) {
-        await check(verdict.checkedRow, row, { ...options, dataContext, recordId, isVouchedFor });
-        if (row && countedIds) throw writeNotAuthorized(record.tableName, 'its signer has no say');
-      }
+      await assertCounts(change, row);
       verdict.hasStanding = true;
       verdict.checkedRow = row;
       verdict.refusal = undefined; // nobody need look at what has been replaced since
-      if (waiting.delete(change)) verdict.accepted.push(change);
     } catch (error) {
-      if (waiting.has(change)) verdict.refusal = error;
+      if (!waiting.has(change)) continue;
+      verdict.refusal = error;
+      if (!row || !isVouchedFor(change) || !memberships.mayComeToCount(change, row)) continue;
     }
+    if (waiting.delete(change)) verdict.accepted.push(change);
   }
-  verdict.waiting = [...waiting];
+  verdict.waiting = withoutExcess([...waiting], verdict);
   verdict.hasStanding ||= await hasLostItsWord(context, record);
 }
 
+/** What was held already stays so: to give it up would keep it from ever being fetched again. */
+function withoutExcess(waiting: readonly Change[], { arrivals, record }: Verdict): Change[] {
+  const room = Math.max(0, MAX_HELD_VERSIONS - record.held.length);
+  const refused = waiting.filter((change) => arrivals.includes(change));
+  const excess = new Set(refused.slice(0, Math.max(0, refused.length - room)));
+  return waiting.filter((change) => !excess.has(change));
+}
+
 /**
- * Whether the row on record is there only because it came before its signer lost their role. Other
- * devices do not take it any more. A key that has been replaced is no sign of that.
+ * Whether the row on record stands on the word of somebody who has since lost the role for it. Other
+ * devices do not take it any more. A key that was only replaced still keeps its rows.
  */
 async function hasLostItsWord(
-  { dataContext }: SyncContext,
+  { dataContext, store }: SyncContext,
   { active, stored, tableName }: RecordState,
 ): Promise<boolean> {
   const publicKey = stored && active.length > 0 ? signedByKey(stored) : undefined;
   if (!publicKey || tableName === groupsTableName) return false;
-  const { userContext, dataContextId } = dataContext;
-  const { founderUserId, groupId, users } = await getGroupAuthority(userContext, dataContextId);
-  const signer = [...users.values()].find((user) => user.publicKey === publicKey);
-  if (!signer || signer.userId === founderUserId) return false;
-  const membership = await GroupMembers(dataContext).findOne(
-    membershipFilter({ groupId, userId: signer.userId }),
-  );
-  if (membership && (membership.signedAt ?? 0) < TAKEN_OVER_SINCE) return false;
-  return !membership || membership.role < GroupMemberRole.Admin;
+  const userId = (await MembershipVersions.of(store)).userIdsByKey.get(publicKey);
+  if (userId === undefined) return false;
+  const groupId = dataContext.dataContextId;
+  const signer = await GroupMembers(dataContext).findOne(membershipFilter({ groupId, userId }));
+  const granted = tableName === groupMembersTableName ? Number(stored?.role) : 0;
+  return (signer?.role ?? 0) < Math.max(GroupMemberRole.Admin, granted);
 }
 
-/** The records that a change of roles can alter: with several versions, or no row that an Admin signed. */
-export async function recordsToRank(
-  { dataContext }: SyncContext,
+/**
+ * The records that a change of leaders can alter: with several versions, or with a row that no
+ * Admin has signed.
+ */
+export function recordsToRank(
   { primaryKeyName, store, tableName }: TrackedRows,
-): Promise<string[]> {
-  const { dataContextId, userContext } = dataContext;
-  // To ask for its authority would open a group again that the user has just removed.
-  if (userContext.groupDataContexts.get(dataContextId) !== dataContext) return [];
-  const { keys, roles } = await getGroupAuthority(userContext, dataContextId);
-  const admins = [...keys].filter(([userId]) => roles.get(userId)! >= GroupMemberRole.Admin);
+  leaders: readonly GroupLeader[],
+): string[] {
+  const adminKeys = leaders.flatMap(({ key, role }) =>
+    role >= GroupMemberRole.Admin ? [key] : [],
+  );
   const found = store.db.allSync<{ recordId: string }>(
     `SELECT recordId FROM ChangeTrackingV2 WHERE tableName = ? AND supersededAt IS NULL
     GROUP BY recordId HAVING count(*) > 1 OR recordId NOT IN
       (SELECT ${quoteIdentifier(primaryKeyName)} FROM ${quoteIdentifier(tableName)}
       WHERE substr(signature, 1, instr(signature, ':') - 1) IN (SELECT value FROM json_each(?)))`,
-    [tableName, JSON.stringify(admins.map(([, key]) => key))],
+    [tableName, JSON.stringify(adminKeys)],
   );
   return found.map(({ recordId }) => recordId);
 }

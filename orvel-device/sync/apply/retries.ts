@@ -4,6 +4,7 @@ import type { CommitSummary } from '../../store/commit';
 import { isRanked } from '../../store/table-kinds';
 import { type SyncContext, writeCheckOf } from '../context';
 import { firstInOrder, openForSync, retryRecords, TABLES_IN_A_TURN } from './apply-changes';
+import { type GroupLeader, leadersOfGroup } from './memberships';
 import { recordsToRank } from './ranking';
 import { recheckUnsignedEra } from './unsigned-era';
 
@@ -20,6 +21,8 @@ interface Due {
 export class Retries {
   readonly #context: SyncContext;
   readonly #dueByTableName = new Map<string, Due>();
+  /** For each ranked table, the leaders under whom its rows were last judged. */
+  readonly #rankedUnder = new Map<string, string>();
   /** What is due in every table that turns out to have something unsettled. */
   #scopeOfAll: Due['scope'];
 
@@ -88,9 +91,9 @@ export class Retries {
     const opened = await openForSync(context, tableName);
     if (typeof opened === 'string') return;
     if (due.scope === 'all') await recheckUnsignedEra(context, opened);
-    if (due.scope && opened.source.rows.isRanked) {
-      for (const id of await recordsToRank(context, opened.source.rows)) due.recordIds.add(id);
-    }
+    const { rows } = opened.source;
+    const leaders = due.scope && rows.isRanked ? await this.#newLeaders(tableName) : undefined;
+    for (const id of leaders ? recordsToRank(rows, leaders) : []) due.recordIds.add(id);
     for (const recordIds of this.#pagesOf(tableName, due, !!writeCheckOf(context, opened.table))) {
       await context.exclusively(async () => {
         const tracked = await openForSync(context, tableName);
@@ -98,6 +101,17 @@ export class Retries {
       });
       await nextTurn();
     }
+    if (leaders) this.#rankedUnder.set(tableName, JSON.stringify(leaders));
+  }
+
+  /** Absent when the table was ranked under the same ones already. */
+  async #newLeaders(tableName: string): Promise<GroupLeader[] | undefined> {
+    const { userContext, dataContextId } = this.#context.dataContext;
+    // To ask for its authority would open a group again that the user has just removed.
+    const isOpen = userContext.groupDataContexts.get(dataContextId) === this.#context.dataContext;
+    const leaders = isOpen ? await leadersOfGroup(this.#context) : [];
+    const isKnown = !isOpen || this.#rankedUnder.get(tableName) === JSON.stringify(leaders);
+    return isKnown ? undefined : leaders;
   }
 
   *#pagesOf(tableName: string, { scope, recordIds }: Due, hasCheck: boolean): Generator<string[]> {

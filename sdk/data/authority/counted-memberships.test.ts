@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { GroupMemberRole } from '../../system/levels';
 import { groupBy } from '../../util/group-by';
-import { countedMemberships } from './counted-memberships';
+import { countedVersions, leadersOf } from './counted-memberships';
 
 const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
 
@@ -14,10 +14,9 @@ function outcomeOf(...lines: Line[]): Record<string, GroupMemberRole> {
   const versions = lines
     .map(([signedAt, signingKey, key, role]) => ({ signedAt, signingKey, key, role }))
     .sort((a, b) => a.signedAt - b.signedAt);
-  const members = groupBy(versions, ({ key }) => key);
-  const standing = countedMemberships('fay', [...members.values()]).flatMap(
-    (counted) => counted.at(-1) ?? [],
-  );
+  const memberships = [...groupBy(versions, ({ key }) => key).values()];
+  const leaders = leadersOf('fay', memberships);
+  const standing = memberships.flatMap((all) => countedVersions(all, leaders).at(-1) ?? []);
   return Object.fromEntries(standing.map(({ key, role }) => [key, role]));
 }
 

@@ -1,0 +1,113 @@
+import { signedByKey } from '../../../sdk/crypto/signatures';
+import { type GroupMember, groupMembersTableName } from '../../../sdk/data/groups/members';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { deterministicGroupMemberId } from '../../../sdk/util/ids';
+import { pausingEvery } from '../../../sdk/util/timers';
+import { foldIfPossible, voiceOf } from '../../store/active-set';
+import type { Change } from '../../store/change';
+import type { TrackedStore } from '../../store/tracked-store';
+
+/** A forged signature takes longer to refuse than a known one to recognise. */
+export const VERSIONS_IN_A_TURN = 50;
+const RECORDS_AT_ONCE = 1000;
+const DERIVED_ID_PREFIX = '000gmbr0';
+
+/** A properly signed version of a membership, and the change that brought it. */
+export interface SignedVersion {
+  readonly changeId: string;
+  readonly createdAt: number;
+  readonly userId: string;
+  readonly role: GroupMemberRole;
+  readonly signedAt: number;
+  readonly signingKey: string;
+  readonly grantedKey: string | undefined;
+  /** See `voiceOf`. */
+  readonly voice: string;
+}
+
+const versionsByStore = new WeakMap<TrackedStore, MembershipVersions>();
+
+/** Every version of a group's memberships in its store, whether or not it counts. */
+export class MembershipVersions {
+  /** A member has one row at most. It counts under any id, or an old grant could come back past it. */
+  readonly byUserId = new Map<string, readonly SignedVersion[]>();
+  /** Of everybody whom any version makes an Admin, or more. */
+  readonly userIdsOfAdmins = new Set<string>();
+  /** By every key for which a role has ever counted here, whose it was. */
+  readonly userIdsByKey = new Map<string, string>();
+  readonly #store: TrackedStore;
+  readonly #byRecordId = new Map<string, readonly SignedVersion[]>();
+  readonly #unreadIds: Set<string>;
+
+  /** Reads what was written since the last call. */
+  static async of(store: TrackedStore): Promise<MembershipVersions> {
+    const versions = versionsByStore.get(store) ?? new MembershipVersions(store);
+    versionsByStore.set(store, versions);
+    await versions.#read();
+    return versions;
+  }
+
+  private constructor(store: TrackedStore) {
+    this.#store = store;
+    const pages = store.log.recordIdPages(groupMembersTableName, RECORDS_AT_ONCE);
+    this.#unreadIds = new Set([...pages].flat());
+    store.onCommit(({ recordIdsByTableName }) => {
+      const written = recordIdsByTableName.get(groupMembersTableName) ?? [];
+      for (const recordId of written) this.#unreadIds.add(recordId);
+    });
+  }
+
+  ofRecord(recordId: string): readonly SignedVersion[] {
+    return this.#byRecordId.get(recordId) ?? [];
+  }
+
+  async #read(): Promise<void> {
+    const { groupId, log } = this.#store;
+    const pause = pausingEvery(VERSIONS_IN_A_TURN);
+    for (const recordId of this.#unreadIds) {
+      this.#unreadIds.delete(recordId);
+      const { active, held } = log.liveChangesOf(groupMembersTableName, recordId);
+      const accepted = active.flatMap((change) => signedVersionIn(change, groupId) ?? []);
+      const refused = held.flatMap((change) => signedVersionIn(change, groupId) ?? []);
+      for (const { grantedKey, userId } of accepted) {
+        if (grantedKey) this.userIdsByKey.set(grantedKey, userId);
+      }
+      this.#replace(recordId, [...accepted, ...refused]);
+      await pause();
+    }
+  }
+
+  #replace(recordId: string, versions: readonly SignedVersion[]): void {
+    const before = this.ofRecord(recordId);
+    this.#byRecordId.set(recordId, versions);
+    for (const { userId } of [...before, ...versions]) {
+      const others = (this.byUserId.get(userId) ?? []).filter((other) => !before.includes(other));
+      const own = versions.filter((version) => version.userId === userId);
+      const all = [...new Set([...others, ...own])];
+      this.byUserId.set(userId, all);
+      if (all.some(({ role }) => role >= GroupMemberRole.Admin)) this.userIdsOfAdmins.add(userId);
+      else this.userIdsOfAdmins.delete(userId);
+    }
+  }
+}
+
+/** Absent for a change that brings no such version. */
+export function signedVersionIn(
+  change: Change,
+  groupId: string | undefined,
+): SignedVersion | undefined {
+  const { changeId, createdAt, recordId } = change;
+  const row = foldIfPossible([change]) as GroupMember | undefined;
+  if (!row || !groupId || row.groupId !== groupId || row.groupMemberId !== recordId) {
+    return undefined;
+  }
+  const { publicKey: grantedKey, role, signedAt, userId } = row;
+  // Nobody may take the id that a member's row will have.
+  const isDerived = recordId.startsWith(DERIVED_ID_PREFIX);
+  if (isDerived && recordId !== deterministicGroupMemberId(groupId, userId)) return undefined;
+  if (signedAt !== createdAt || typeof role !== 'number') return undefined;
+  const signingKey = signedByKey(row);
+  if (!signingKey) return undefined;
+  const grant = { userId, role, signedAt, signingKey, grantedKey };
+  return { changeId, createdAt, ...grant, voice: voiceOf(row) };
+}
