@@ -234,6 +234,8 @@ export interface TableWriteCheckOptions<T = Row> {
   deletedRecordIds?: string[];
   /** The row comes from a Writer's device, whose word is enough for what any Writer may write. */
   isVouchedFor?: boolean;
+  /** The check is given every known version in the order in which they were signed, and each delete. */
+  isInOrder?: boolean;
 }
 
 /** Finishes to accept a write and fails to refuse it. No incoming row means a delete. */

@@ -16,7 +16,7 @@ export async function checkSignedOrder(
   tableName: string,
   stored: SignedFields | undefined,
   incoming: SignedFields | undefined,
-  options: Pick<TableWriteCheckOptions, 'dataContext' | 'recordId'>,
+  options: Pick<TableWriteCheckOptions, 'dataContext' | 'recordId' | 'isInOrder'>,
 ): Promise<void> {
   const refusal = (reason: string) => writeNotAuthorized(tableName, reason);
   const isApproval = packageApprovalTables.has(tableName);
@@ -30,6 +30,7 @@ export async function checkSignedOrder(
   if (incoming.signedAt !== undefined && !Number.isSafeInteger(incoming.signedAt)) {
     throw refusal('invalid signed timestamp');
   }
+  if (options.isInOrder) return;
 
   const floor = isApproval ? await deletedSignedAt(tableName, options) : 0;
   const signedAt = signedAtOf(incoming);

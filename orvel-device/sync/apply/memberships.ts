@@ -44,6 +44,8 @@ export async function leadersOfGroup(context: SyncContext): Promise<GroupLeader[
     .sort((a, b) => (a.key < b.key ? -1 : 1));
 }
 
+type KnownVersion = SignedVersion & MembershipVersion;
+
 /** A group's memberships, as its store and the versions that are just arriving make them. */
 export class Memberships {
   readonly authority: GroupAuthority;
@@ -52,6 +54,8 @@ export class Memberships {
   readonly #possibleLeaders: Roles;
   readonly #known: MembershipVersions;
   readonly #arrivingByUserId: ReadonlyMap<string, readonly SignedVersion[]>;
+  readonly #versionsByUserId = new Map<string, readonly KnownVersion[]>();
+  readonly #countedIdsByUserId = new Map<string, ReadonlySet<string>>();
 
   static async of(
     { dataContext, store }: SyncContext,
@@ -85,9 +89,13 @@ export class Memberships {
   }
 
   /** Whether that version of a membership counts. The last one that does stands. */
-  counts({ changeId }: Change, { userId }: Row): boolean {
-    const versions = this.#versionsOf(String(userId));
-    return countedVersions(versions, this.leaders).some((version) => version.changeId === changeId);
+  counts({ changeId }: Change, row: Row): boolean {
+    const userId = String(row.userId);
+    const countedIds =
+      this.#countedIdsByUserId.get(userId) ??
+      new Set(countedVersions(this.#versionsOf(userId), this.leaders).map((it) => it.changeId));
+    this.#countedIdsByUserId.set(userId, countedIds);
+    return countedIds.has(changeId);
   }
 
   /**
@@ -107,8 +115,14 @@ export class Memberships {
     return !!version && isGenuine && signerRole >= Math.max(GroupMemberRole.Admin, version.role);
   }
 
+  #versionsOf(userId: string): readonly KnownVersion[] {
+    const versions = this.#versionsByUserId.get(userId) ?? this.#latestOf(userId);
+    this.#versionsByUserId.set(userId, versions);
+    return versions;
+  }
+
   /** One member's versions, earliest first, and of each voice only the latest, as in the store. */
-  #versionsOf(userId: string): (SignedVersion & MembershipVersion)[] {
+  #latestOf(userId: string): KnownVersion[] {
     const { founderUserId, keys, users } = this.authority;
     const known = this.#known.byUserId.get(userId) ?? [];
     const latestByVoice = new Map<string, SignedVersion>();

@@ -23,7 +23,7 @@ import type { GroupLeader, Memberships } from './memberships';
  * Of the refused versions of one record, so many are held in case their signers come to count. Anybody
  * who may write can make up thousands of signers, and what is held is judged again with every role.
  */
-const MAX_HELD_VERSIONS = 50;
+const MAX_HELD_VERSIONS = 20;
 
 export interface RankingOptions {
   readonly memberships: Memberships;
@@ -50,14 +50,15 @@ export async function rankVersions(
     const isMembership = row && (check as unknown) === checkGroupMember;
     if (row) assertDatedRightly(record, change, row);
     if (isMembership && memberships.counts(change, row)) return;
+    // A delete that was accepted stays, though the check would no longer find what it went by.
     if (waiting.has(change) || (row && !isMembership)) {
-      const { dataContext } = context;
-      const version = {
-        dataContext,
-        recordId: change.recordId,
+      await check(verdict.checkedRow, row, {
+        ...options,
+        dataContext: context.dataContext,
+        recordId: record.recordId,
         isVouchedFor: isVouchedFor(change),
-      };
-      await check(verdict.checkedRow, row, { ...options, ...version });
+        isInOrder: !isMembership,
+      });
     }
     if (isMembership) throw writeNotAuthorized(change.tableName, 'its signer has no say');
   }
