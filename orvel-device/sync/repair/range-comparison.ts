@@ -132,17 +132,19 @@ export async function holdsAllOf(context: SyncContext, remote: RemoteStore): Pro
     (request) => remote.count(request),
     MAX_ID,
   );
+  const { db, groupId } = context.store;
   for (const table of await comparison.differingTables()) {
+    const isByRole = isRanked(table.tableName, groupId !== undefined);
     for await (const ids of comparison.suspectIds(table)) {
       const lacking = await remote.filterToLacking(ids);
-      const ours = context.store.db.allSync<Change>(
-        `SELECT ${CHANGE_COLUMNS}, NULL AS value FROM ChangeTrackingV2
+      const ours = db.allSync<Change>(
+        `SELECT ${CHANGE_COLUMNS}, ${isByRole ? 'value' : 'NULL AS value'} FROM ChangeTrackingV2
         WHERE changeId IN (SELECT value FROM json_each(?))`,
         [JSON.stringify(lacking)],
       );
       for (const [recordId, changes] of groupBy(ours, (change) => change.recordId)) {
         const theirs = await remote.activeChangesOf(table.tableName, recordId);
-        if (!changes.every((change) => isDominated(change, theirs))) return false;
+        if (!changes.every((change) => isDominated(change, theirs, isByRole))) return false;
       }
     }
   }

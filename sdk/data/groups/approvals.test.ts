@@ -58,7 +58,7 @@ async function groupOnOlgasWord() {
     };
   }
   const olgasRow = (await GroupMembers(group).findOne({ userId: olga.userId }))!;
-  return { olga, group, olgas, olgasRow, standing };
+  return { olga, group, olgas, olgasRow, miasRow, standing };
 }
 
 test('nobody and nothing else goes with a removed or demoted Owner', async () => {
@@ -81,4 +81,16 @@ test('whoever removes an Admin, or leaves as one, can agree to what goes too', a
     ...{ roles: [undefined, undefined, undefined], publicRole: Reader },
     ...{ isAppApproved: false, releasedByOlga: true },
   });
+});
+
+test('an Admin who tries to remove an Owner removes nobody else by that', async () => {
+  const { group, miasRow, olgasRow } = await groupOnOlgasWord();
+  const adams = await joinGroup(group, await openPerson('Adam'), Admin);
+  await GroupMembers(adams).save(miasRow);
+  const removal = { ...olgasRow, role: None, deleted: true };
+  for (const endsApprovals of [true, false]) {
+    const attempt = GroupMembers(adams).signAndSave(removal, { endsApprovals });
+    await assert.rejects(attempt, /can't set this membership/);
+    assert.deepEqual(await GroupMembers(adams).get(miasRow.groupMemberId), miasRow);
+  }
 });

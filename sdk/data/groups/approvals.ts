@@ -7,7 +7,7 @@ import { PackageVersions } from '../packages/versions';
 
 const { Admin, None } = GroupMemberRole;
 
-/** Whether the signature on a row stops counting when its signer is left with `role`. */
+/** Whether a signer who is left with `role` can no longer vouch for a row that grants this much. */
 export function needsMoreThan(role: GroupMemberRole, granted: GroupMemberRole = None): boolean {
   return role < Admin || role < granted;
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { dataContextOfTable } from '../../context/current';
+import type { DataContext } from '../../context/data-context';
 import { signedByKey as signingKeyOf } from '../../crypto/signatures';
 import { escapeFilterText } from '../../orm/query/filter-operands';
 import { recordIdOf } from '../../orm/record-id';
@@ -17,6 +18,7 @@ import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
   checkOwnSave,
   type RowSigner,
+  type SignedRow,
   signedInUserId,
   stampSignAndSave,
   type Unsigned,
@@ -49,6 +51,8 @@ export const ENDS_OWN_ROLE =
 
 export const TAKES_APPROVALS =
   'Members or apps are in this group on your word, and would go with your role. Have another Admin remove you, or agree to that.';
+
+type MembershipChange = Pick<GroupMember, 'userId' | 'role'>;
 
 export interface MembershipSaveOptions extends SaveOptions {
   /**
@@ -99,7 +103,7 @@ export class GroupMembersTable extends Table<GroupMember> {
    * its granter's does, and two that rest on each other are both gone.
    */
   @ProxyClientTableMethodCalls()
-  async endsOwnRole({ userId, role }: Pick<GroupMember, 'userId' | 'role'>): Promise<boolean> {
+  async endsOwnRole({ userId, role }: MembershipChange): Promise<boolean> {
     const ownUserId = await signedInUserId(this);
     const isLeaving = userId === ownUserId && role <= GroupMemberRole.None;
     if (!this.groupId || isLeaving) return false;
@@ -116,7 +120,7 @@ export class GroupMembersTable extends Table<GroupMember> {
 
   /** Whether members or apps would go with the role that this change takes away. */
   @ProxyClientTableMethodCalls()
-  async takesApprovals(change: Pick<GroupMember, 'userId' | 'role'>): Promise<boolean> {
+  async takesApprovals(change: MembershipChange): Promise<boolean> {
     const publicKey = await this.#keyLosingRank(change);
     if (!publicKey) return false;
     return hasApprovals(await dataContextOfTable(this), publicKey, change.role);
@@ -156,44 +160,51 @@ export class GroupMembersTable extends Table<GroupMember> {
     throw new Error('GroupMembersTable forbids update; use save()');
   }
 
-  /** The member's key, when the change leaves them with less to say about others. */
-  async #keyLosingRank({
-    userId,
-    role,
-  }: Pick<GroupMember, 'userId' | 'role'>): Promise<string | undefined> {
-    if (!this.groupId) return undefined;
-    const { founderUserId, keys, roles } = await followerOf(
-      await dataContextOfTable(this),
-    ).current();
-    const held = roles.get(userId) ?? GroupMemberRole.None;
-    const losesRank = userId !== founderUserId && held >= GroupMemberRole.Admin && role < held;
-    return losesRank ? keys.get(userId) : undefined;
-  }
-
-  /** Takes over what the member has signed, before their signature stops counting. */
-  async #settleApprovals(member: Unsigned<GroupMember>, endsApprovals: boolean): Promise<void> {
-    const signedByKey = await this.#keyLosingRank(member);
+  /**
+   * What members sign counts only while they have the role for it. So whoever takes a role away signs
+   * for that before, unless they want it to end.
+   */
+  async #settleApprovals(change: MembershipChange, endsApprovals: boolean): Promise<void> {
+    const signedByKey = await this.#keyLosingRank(change);
     if (!signedByKey) return;
     const group = await dataContextOfTable(this);
-    if (member.userId === group.userContext.userId) {
-      if (endsApprovals || !(await hasApprovals(group, signedByKey, member.role))) return;
+    if (change.userId === group.userContext.userId) {
+      if (endsApprovals || !(await hasApprovals(group, signedByKey, change.role))) return;
       throw new Error(TAKES_APPROVALS);
     }
+    if (endsApprovals) return this.#endApprovals(group, signedByKey, change.role);
+    const { refused } = await authorityTables(group).groups.resignAuthority({ signedByKey });
+    // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
+    if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
+  }
+
+  /** The member's key, when the signed-in user may make the change, and it leaves them with less to say. */
+  async #keyLosingRank({ userId, role }: MembershipChange): Promise<string | undefined> {
+    if (!this.groupId) return undefined;
+    const group = await dataContextOfTable(this);
+    const { founderUserId, keys, roles } = await followerOf(group).current();
+    const held = roles.get(userId) ?? GroupMemberRole.None;
+    const ownRole = roles.get(group.userContext.userId) ?? GroupMemberRole.None;
+    const losesRank = userId !== founderUserId && held >= GroupMemberRole.Admin && role < held;
+    return losesRank && ownRole >= held ? keys.get(userId) : undefined;
+  }
+
+  /** Removes whoever is in the group on the word of that key, each by a row of their own. */
+  async #endApprovals(
+    group: DataContext,
+    signedByKey: string,
+    roleLeft: GroupMemberRole,
+  ): Promise<void> {
+    const isTheirs = (row: SignedRow) => signingKeyOf(row) === signedByKey;
     const { groups } = authorityTables(group);
-    if (!endsApprovals) {
-      const { refused } = await groups.resignAuthority({ signedByKey });
-      // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
-      if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
-      return;
-    }
-    const isTheirs = (row: object | undefined) => !!row && signingKeyOf(row) === signedByKey;
     const groupRow = await groups.get(group.dataContextId);
     if (groupRow && isTheirs(groupRow)) await groups.signAndSave(groupRow);
-    // One by one, or whatever these people had been before would come to count again.
+    // Without rows of their own, whatever these people had been before would come to count again.
     for (const row of await this.list({ groupId: group.dataContextId })) {
-      if (!isTheirs(row) || !needsMoreThan(member.role, row.role)) continue;
+      if (!isTheirs(row) || !needsMoreThan(roleLeft, row.role)) continue;
       const deleted = row.deleted || row.role > GroupMemberRole.None;
-      await this.signAndSave({ ...row, deleted, role: GroupMemberRole.None }, { endsApprovals });
+      const removal = { ...row, deleted, role: GroupMemberRole.None };
+      await this.signAndSave(removal, { endsApprovals: true });
     }
   }
 
