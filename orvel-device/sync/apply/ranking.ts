@@ -112,21 +112,23 @@ async function hasLostItsWord(
 }
 
 /**
- * The records that a change of leaders can alter: with several versions, or with a row that no
- * Admin has signed.
+ * The records that a change of leaders can alter: those with several versions, and those whose row is
+ * not certain to stand, as it would on the word of somebody who is still an Admin.
  */
 export function recordsToRank(
   { primaryKeyName, store, tableName }: TrackedRows,
   leaders: readonly GroupLeader[],
 ): string[] {
-  const adminKeys = leaders.flatMap(({ key, role }) =>
-    role >= GroupMemberRole.Admin ? [key] : [],
-  );
+  const { Admin } = GroupMemberRole;
+  const adminKeys = leaders.filter(({ role }) => role >= Admin).map(({ key }) => key);
+  // An Admin who was an Owner may have made others one.
+  const isWithinAdmin = tableName === groupMembersTableName ? `role <= ${Admin}` : 'TRUE';
   const found = store.db.allSync<{ recordId: string }>(
     `SELECT recordId FROM ChangeTrackingV2 WHERE tableName = ? AND supersededAt IS NULL
     GROUP BY recordId HAVING count(*) > 1 OR recordId NOT IN
       (SELECT ${quoteIdentifier(primaryKeyName)} FROM ${quoteIdentifier(tableName)}
-      WHERE substr(signature, 1, instr(signature, ':') - 1) IN (SELECT value FROM json_each(?)))`,
+      WHERE ${isWithinAdmin}
+        AND substr(signature, 1, instr(signature, ':') - 1) IN (SELECT value FROM json_each(?)))`,
     [tableName, JSON.stringify(adminKeys)],
   );
   return found.map(({ recordId }) => recordId);
