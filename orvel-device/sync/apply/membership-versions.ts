@@ -67,12 +67,11 @@ export class MembershipVersions {
     for (const recordId of this.#unreadIds) {
       this.#unreadIds.delete(recordId);
       const { active, held } = log.liveChangesOf(groupMembersTableName, recordId);
-      const accepted = active.flatMap((change) => signedVersionIn(change, groupId) ?? []);
-      const refused = held.flatMap((change) => signedVersionIn(change, groupId) ?? []);
+      const accepted = signedVersionsIn(active, groupId);
       for (const { grantedKey, userId } of accepted) {
         if (grantedKey) this.userIdsByKey.set(grantedKey, userId);
       }
-      this.#replace(recordId, [...accepted, ...refused]);
+      this.#replace(recordId, [...accepted, ...signedVersionsIn(held, groupId)]);
       await pause();
     }
   }
@@ -91,11 +90,14 @@ export class MembershipVersions {
   }
 }
 
-/** Absent for a change that brings no such version. */
-export function signedVersionIn(
-  change: Change,
+export function signedVersionsIn(
+  changes: readonly Change[],
   groupId: string | undefined,
-): SignedVersion | undefined {
+): SignedVersion[] {
+  return changes.flatMap((change) => signedVersionIn(change, groupId) ?? []);
+}
+
+function signedVersionIn(change: Change, groupId: string | undefined): SignedVersion | undefined {
   const { changeId, createdAt, recordId } = change;
   const row = foldIfPossible([change]) as GroupMember | undefined;
   if (!row || !groupId || row.groupId !== groupId || row.groupMemberId !== recordId) {

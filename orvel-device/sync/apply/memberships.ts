@@ -20,7 +20,7 @@ import type { Verdict } from './check-changes';
 import {
   MembershipVersions,
   type SignedVersion,
-  signedVersionIn,
+  signedVersionsIn,
   VERSIONS_IN_A_TURN,
 } from './membership-versions';
 
@@ -35,7 +35,7 @@ export interface GroupLeader {
 
 /** As long as they stay the same, no version of any row comes to stand or to fall. */
 export async function leadersOfGroup(context: SyncContext): Promise<GroupLeader[]> {
-  const { authority, leaders } = await Memberships.of(context);
+  const { authority, leaders } = await Memberships.of(context, []);
   return [...leaders]
     .map(([key, role]) => {
       const roleInForce = holderOfKey(authority, key)?.signerRole ?? GroupMemberRole.None;
@@ -46,56 +46,53 @@ export async function leadersOfGroup(context: SyncContext): Promise<GroupLeader[
 
 type KnownVersion = SignedVersion & MembershipVersion;
 
-/** A group's memberships, as its store and the versions that are just arriving make them. */
+/**
+ * What a group's memberships come to, with the changes that are just being judged: those of its
+ * leaders, and of whoever these changes are about.
+ */
 export class Memberships {
   readonly authority: GroupAuthority;
   /** By key. */
   readonly leaders: Roles;
   readonly #possibleLeaders: Roles;
-  readonly #known: MembershipVersions;
-  readonly #arrivingByUserId: ReadonlyMap<string, readonly SignedVersion[]>;
-  readonly #versionsByUserId = new Map<string, readonly KnownVersion[]>();
-  readonly #countedIdsByUserId = new Map<string, ReadonlySet<string>>();
+  readonly #versionsById = new Map<string, KnownVersion>();
+  readonly #countedIds: ReadonlySet<string>;
 
   static async of(
     { dataContext, store }: SyncContext,
-    verdicts: readonly Verdict[] = [],
+    verdicts: readonly Verdict[],
   ): Promise<Memberships> {
-    const arriving: SignedVersion[] = [];
+    const authority = await getGroupAuthority(dataContext.userContext, dataContext.dataContextId);
+    const known = await MembershipVersions.of(store);
+    const judged = verdicts.flatMap(({ record }) => known.ofRecord(record.recordId));
     const pause = pausingEvery(VERSIONS_IN_A_TURN);
     for (const change of verdicts.flatMap(({ arrivals }) => arrivals)) {
       if (change.tableName !== groupMembersTableName) break;
       await pause();
-      const version = signedVersionIn(change, store.groupId);
-      if (version) arriving.push(version);
+      judged.push(...signedVersionsIn([change], store.groupId));
     }
-    const authority = await getGroupAuthority(dataContext.userContext, dataContext.dataContextId);
-    return new Memberships(await MembershipVersions.of(store), arriving, authority);
+    const judgedByUserId = groupBy(judged, ({ userId }) => userId);
+    const userIds = new Set([...known.userIdsOfAdmins, ...judgedByUserId.keys()]);
+    const versions = [...userIds].map((userId) => [
+      ...new Set([...(known.byUserId.get(userId) ?? []), ...(judgedByUserId.get(userId) ?? [])]),
+    ]);
+    return new Memberships(authority, versions);
   }
 
-  private constructor(
-    known: MembershipVersions,
-    arriving: readonly SignedVersion[],
-    authority: GroupAuthority,
-  ) {
-    this.authority = authority;
-    this.#known = known;
-    this.#arrivingByUserId = groupBy(arriving, ({ userId }) => userId);
-    const userIds = new Set([...known.userIdsOfAdmins, ...this.#arrivingByUserId.keys()]);
-    const contested = [...userIds].map((userId) => this.#versionsOf(userId));
+  private constructor(authority: GroupAuthority, members: readonly (readonly SignedVersion[])[]) {
+    const memberships = members.map((versions) => membershipAmong(versions, authority));
     const founderKey = authority.keys.get(authority.founderUserId ?? '');
-    this.leaders = leadersOf(founderKey, contested);
-    this.#possibleLeaders = possibleLeadersOf(founderKey, contested);
+    this.authority = authority;
+    this.leaders = leadersOf(founderKey, memberships);
+    this.#possibleLeaders = possibleLeadersOf(founderKey, memberships);
+    for (const version of memberships.flat()) this.#versionsById.set(version.changeId, version);
+    const counted = memberships.flatMap((versions) => countedVersions(versions, this.leaders));
+    this.#countedIds = new Set(counted.map(({ changeId }) => changeId));
   }
 
   /** Whether that version of a membership counts. The last one that does stands. */
-  counts({ changeId }: Change, row: Row): boolean {
-    const userId = String(row.userId);
-    const countedIds =
-      this.#countedIdsByUserId.get(userId) ??
-      new Set(countedVersions(this.#versionsOf(userId), this.leaders).map((it) => it.changeId));
-    this.#countedIdsByUserId.set(userId, countedIds);
-    return countedIds.has(changeId);
+  counts({ changeId }: Change): boolean {
+    return this.#countedIds.has(changeId);
   }
 
   /**
@@ -103,40 +100,33 @@ export class Memberships {
    * to have a say once others lose theirs, and devices agree only if they go by the same versions.
    */
   mayComeToCount({ changeId, createdAt, tableName }: Change, row: Row): boolean {
-    const { groupId } = this.authority;
-    const version =
-      tableName === groupMembersTableName
-        ? this.#versionsOf(String(row.userId)).find((known) => known.changeId === changeId)
-        : { role: GroupMemberRole.None, signingKey: signedByKey(row) };
+    const { Admin, None } = GroupMemberRole;
     // An old row of theirs, or one from another group, must not take the place of a newer one.
-    const isGenuine =
-      row.signedAt === createdAt && (row.signedContextId ?? row.groupId) === groupId;
-    const signerRole = this.#possibleLeaders.get(version?.signingKey ?? '') ?? GroupMemberRole.None;
-    return !!version && isGenuine && signerRole >= Math.max(GroupMemberRole.Admin, version.role);
+    const isOfThisGroup = (row.signedContextId ?? row.groupId) === this.authority.groupId;
+    if (!isOfThisGroup || row.signedAt !== createdAt) return false;
+    const version = this.#versionsById.get(changeId);
+    const isMembership = tableName === groupMembersTableName;
+    const signingKey = isMembership ? version?.signingKey : signedByKey(row);
+    const needed = Math.max(Admin, version?.role ?? None);
+    return (this.#possibleLeaders.get(signingKey ?? '') ?? None) >= needed;
   }
+}
 
-  #versionsOf(userId: string): readonly KnownVersion[] {
-    const versions = this.#versionsByUserId.get(userId) ?? this.#latestOf(userId);
-    this.#versionsByUserId.set(userId, versions);
-    return versions;
+/** One member's versions, earliest first, and of each voice only the latest, as in the store. */
+function membershipAmong(
+  versions: readonly SignedVersion[],
+  { founderUserId, keys, users }: GroupAuthority,
+): KnownVersion[] {
+  const latestByVoice = new Map<string, SignedVersion>();
+  for (const version of versions.toSorted(compareChanges)) {
+    const { signingKey, userId, voice } = version;
+    // Only the founder writes the founder's row.
+    if (userId === founderUserId && signingKey !== keys.get(userId)) continue;
+    latestByVoice.delete(voice); // moves it to the end
+    latestByVoice.set(voice, version);
   }
-
-  /** One member's versions, earliest first, and of each voice only the latest, as in the store. */
-  #latestOf(userId: string): KnownVersion[] {
-    const { founderUserId, keys, users } = this.authority;
-    const known = this.#known.byUserId.get(userId) ?? [];
-    const latestByVoice = new Map<string, SignedVersion>();
-    for (const version of [...known, ...(this.#arrivingByUserId.get(userId) ?? [])].sort(
-      compareChanges,
-    )) {
-      // Only the founder writes the founder's row.
-      if (userId === founderUserId && version.signingKey !== keys.get(userId)) continue;
-      latestByVoice.delete(version.voice); // moves it to the end
-      latestByVoice.set(version.voice, version);
-    }
-    return [...latestByVoice.values()].map((version) => ({
-      ...version,
-      key: countedKey(version.grantedKey, users.get(userId)),
-    }));
-  }
+  return [...latestByVoice.values()].map((version) => ({
+    ...version,
+    key: countedKey(version.grantedKey, users.get(version.userId)),
+  }));
 }

@@ -49,7 +49,7 @@ export async function rankVersions(
   async function assertCounts(change: Change, row: Row | undefined): Promise<void> {
     const isMembership = row && (check as unknown) === checkGroupMember;
     if (row) assertDatedRightly(record, change, row);
-    if (isMembership && memberships.counts(change, row)) return;
+    if (isMembership && memberships.counts(change)) return;
     // A delete that was accepted stays, though the check would no longer find what it went by.
     if (waiting.has(change) || (row && !isMembership)) {
       await check(verdict.checkedRow, row, {
