@@ -12,6 +12,7 @@ import {
 import { Groups } from '../../sdk/data/groups/groups';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers } from '../../sdk/data/groups/members';
+import { Packages } from '../../sdk/data/packages/packages';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { signUserObject } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
@@ -20,6 +21,7 @@ import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/level
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
 import { notesMetaData } from '../../test/support/notes-table';
+import { packageRow } from '../../test/support/package-rows';
 import {
   addMember,
   foundGroup,
@@ -289,6 +291,37 @@ test('no news brings back the group or the contact that its user has removed els
   for (const { personal } of [ann, laptop]) {
     assert.equal((await Groups(personal).get(groupId))?.disabled, true);
     assert.equal(await Users(personal).get(bob.userId), undefined);
+  }
+});
+
+test('strangers who sign one row by the hundred fill no store, and hide nothing that counts', async () => {
+  const { bob, a, b, group } = await groupOf(Writer);
+  const groupId = group.dataContextId;
+  const [cat, dan] = [await openPerson('Cat'), newIdentity('Dan')];
+  const signedAt = Date.now() + 60_000;
+  const app = { ...packageRow(), signedContextId: groupId, signedAt };
+  const flood = Array.from({ length: 200 }, () => newIdentity()).flatMap((stranger) => {
+    const grant = signedMembership(groupId, stranger, dan, Admin, { signedAt });
+    const value = addSignatureToObject(app, stranger.keys.secretKey);
+    return [
+      forgeChange({ tableName: 'Packages', recordId: app.packageId, value, createdAt: signedAt }),
+      forgeChange({
+        ...{ tableName: 'GroupMembers', recordId: grant.groupMemberId },
+        ...{ value: grant, createdAt: signedAt },
+      }),
+    ];
+  });
+  await a.receive(flood, { userId: bob.userId, publicKey: bob.keys.publicKey });
+  assert.ok(a.changes('held').length <= 40);
+
+  const cats = await openStore(cat, await joinGroup(group, cat, Admin));
+  for (const other of [b, cats]) await converge(a, other);
+  await addMember(cats.dataContext, dan, Reader);
+  await Packages(cats.dataContext).signAndSave({ ...packageRow({ packageId: app.packageId }) });
+  await converge(a, b, cats);
+  for (const { dataContext } of [a, b]) {
+    assert.equal(await GroupMembers(dataContext).roleOf(dan.userId), Reader);
+    assert.equal(await Packages(dataContext).count(), 1);
   }
 });
 
