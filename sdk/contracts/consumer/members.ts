@@ -8,10 +8,10 @@ import type {
   SaveOptions,
 } from '../../orm/types';
 import { newid } from '../../util/ids';
-import { isContractNotification } from '../call';
-import { CONTRACT_NOTIFY_CHANNEL, CONTRACT_REQUEST_CHANNEL } from '../channels';
+import { CONTRACT_REQUEST_CHANNEL } from '../channels';
 import type { ContractCall, IContractTransport } from '../types';
 import { type ConsumerObservable, mirroredObservable } from './mirrored-observable';
+import { type Notifications, releaseNotifications, shareNotifications } from './notifications';
 
 /** Copied into every call. */
 export interface ContractConsumerOptions {
@@ -64,38 +64,12 @@ export function createContractConsumerMembers(
   return new ContractConsumerMembers(contractId, version, transport, options);
 }
 
-type NotificationHandler = (value: unknown) => unknown;
-
-/** What all consumers of one transport share: a listener of each would decode every message anew. */
-interface Notifications {
-  readonly handlersById: Map<string, NotificationHandler>;
-  readonly stopListening: () => void;
-  userCount: number;
-}
-
-const notificationsByTransport = new WeakMap<IContractTransport, Notifications>();
-
-function shareNotifications(transport: IContractTransport): Notifications {
-  let shared = notificationsByTransport.get(transport);
-  if (!shared) {
-    const handlersById = new Map<string, NotificationHandler>();
-    const stopListening = transport.on(CONTRACT_NOTIFY_CHANNEL, async (message) => {
-      if (!isContractNotification(message)) return;
-      await handlersById.get(message.subscriptionId)?.(message.value);
-    });
-    shared = { handlersById, stopListening, userCount: 0 };
-    notificationsByTransport.set(transport, shared);
-  }
-  shared.userCount++;
-  return shared;
-}
-
 /** Turns the use of a member into calls, and brings notifications to whoever asked for them. */
 export class ContractConsumerMembers {
   readonly #target: Pick<ContractCall, 'contractId' | 'version'> & ContractConsumerOptions;
   readonly #transport: IContractTransport;
   readonly #notifications: Notifications;
-  readonly #unsubscribesById = new Map<string, () => boolean>();
+  readonly #subscriptions = new Set<Pick<ContractSubscription, 'unsubscribe'>>();
   #isDisposed = false;
 
   constructor(
@@ -192,10 +166,8 @@ export class ContractConsumerMembers {
   dispose(): void {
     if (this.#isDisposed) return;
     this.#isDisposed = true;
-    for (const unsubscribe of this.#unsubscribesById.values()) unsubscribe();
-    if (--this.#notifications.userCount > 0) return;
-    notificationsByTransport.delete(this.#transport);
-    this.#notifications.stopListening();
+    for (const subscription of this.#subscriptions) subscription.unsubscribe();
+    releaseNotifications(this.#transport);
   }
 
   #subscribe(address: MemberAddress, handler: (value: unknown) => unknown): ContractSubscription {
@@ -203,9 +175,13 @@ export class ContractConsumerMembers {
     const subscriptionId = newid();
     const send = async (operation: string) =>
       this.#send({ ...this.#target, ...address, operation, args: [], subscriptionId });
+    const { handlersById } = this.#notifications;
+    const end = () => {
+      this.#subscriptions.delete(subscription);
+      return handlersById.delete(subscriptionId);
+    };
     const unsubscribe = () => {
-      this.#notifications.handlersById.delete(subscriptionId);
-      if (!this.#unsubscribesById.delete(subscriptionId)) return false;
+      if (!end()) return false;
       ready
         .then((isAccepted) => isAccepted && send('unsubscribe'))
         .catch((error) => console.error('Contract unsubscribe failed', error));
@@ -213,13 +189,13 @@ export class ContractConsumerMembers {
     };
 
     // Entered first, since a notification can overtake the reply.
-    this.#notifications.handlersById.set(subscriptionId, handler);
-    this.#unsubscribesById.set(subscriptionId, unsubscribe);
+    handlersById.set(subscriptionId, handler);
+    const subscription = { unsubscribe };
+    this.#subscriptions.add(subscription);
     const ready = send('subscribe').then(
       () => true,
       (error) => {
-        this.#notifications.handlersById.delete(subscriptionId);
-        this.#unsubscribesById.delete(subscriptionId);
+        end();
         console.error('Contract subscribe failed', error);
         return false;
       },
