@@ -15,6 +15,8 @@ export interface CommitSummary {
   readonly hasNewChanges: boolean;
   /** Whether some of those were made on this device. */
   readonly isLocal: boolean;
+  /** The device that all of the new changes came from, if it was one. */
+  readonly sourceDeviceId: string | undefined;
   /** Whether an entry of the recovery queue was written or cleared. */
   readonly hasRecoveryNews: boolean;
 }
@@ -28,14 +30,16 @@ interface RecordKey {
 export class Commit implements CommitSummary {
   readonly recordIdsByTableName = new Map<string, Set<string>>();
   hasNewChanges = false;
+  sourceDeviceId: string | undefined;
   hasRecoveryNews = false;
   readonly #store: TrackedStore;
   readonly #rowEvents: [rows: TrackedRows, op: DataOperation, row: Row][] = [];
   #writeTime: number | undefined;
   #transactionId: string | undefined;
 
-  constructor(store: TrackedStore) {
+  constructor(store: TrackedStore, sourceDeviceId?: string) {
     this.#store = store;
+    this.sourceDeviceId = sourceDeviceId;
   }
 
   /** One tick for all: one for each row of a bulk would drive the clock out of others' tolerance. */
@@ -98,6 +102,7 @@ export class Commit implements CommitSummary {
       // While the table was deleted, we and our readers went past its changes.
       this.#store.checkpoints.clear();
       this.#store.log.offerAgain(String(stored.name));
+      this.sourceDeviceId = undefined;
       this.hasNewChanges = true;
     }
   }
@@ -114,8 +119,10 @@ export class Commit implements CommitSummary {
     for (const held of record.held) {
       // Stored anew when it is accepted: readers have gone past its old place in the log.
       const isAccepted = active.some(({ changeId }) => changeId === held.changeId);
-      if (isAccepted) log.table.deleteChangesSync([held.changeId]);
-      else if (isDominated(held, active, isRanked)) log.supersede(held, now());
+      if (isAccepted) {
+        log.table.deleteChangesSync([held.changeId]);
+        this.sourceDeviceId = undefined; // it may have come from another device
+      } else if (isDominated(held, active, isRanked)) log.supersede(held, now());
     }
     for (const change of added) {
       if (active.includes(change)) log.append(change, 'active');

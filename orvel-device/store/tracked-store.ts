@@ -16,10 +16,13 @@ export interface StoreOptions {
   localUser?: { userId: string; isWriter(groupId: string): Promise<boolean> };
 }
 
+export interface CommitOptions extends TransactionOptions {
+  /** The device whose changes are being applied. */
+  sourceDeviceId?: string;
+}
+
 /** One store's bookkeeping, and the one door through which its synchronised rows are written. */
 export class TrackedStore {
-  /** The device whose changes are being applied. */
-  applyingFrom: string | undefined;
   readonly db: TransactionalDatabase;
   /** Absent for the personal store. */
   readonly groupId: string | undefined;
@@ -59,8 +62,11 @@ export class TrackedStore {
   }
 
   /** Runs `work` in one transaction and then reports what it wrote. Its reads see none of that. */
-  commit<Result>(work: (commit: Commit) => Result, options?: TransactionOptions): Result {
-    const commit = new Commit(this);
+  commit<Result>(
+    work: (commit: Commit) => Result,
+    { sourceDeviceId, ...options }: CommitOptions = {},
+  ): Result {
+    const commit = new Commit(this, sourceDeviceId);
     const result = this.db.runInTransaction(
       () => this.log.batchingAppends(() => work(commit)),
       options,

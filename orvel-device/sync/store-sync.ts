@@ -95,27 +95,10 @@ export class StoreSync {
       name === 'sync.record' &&
       (await asksForOwnRemoval(context, peer, request));
     if (!isForRemoved) await this.#assertMayRead(peer);
+    const answer = await this.#read(peer, name, request);
     // The other device may delete its copy on the strength of what it hears.
     if (name !== 'sync.list') this.store.db.flush?.();
-    switch (name) {
-      case 'sync.list':
-        return this.#list(peer, parseRequest(name, requestSchemas.list, request));
-      case 'sync.get': {
-        const parsed = parseRequest(name, requestSchemas.get, request);
-        if ('ids' in parsed) return getChanges(context, parsed.ids);
-        return getValuePiece(context, parsed.id, parsed.from);
-      }
-      case 'sync.record': {
-        const { tableName, recordId } = parseRequest(name, requestSchemas.record, request);
-        return getRecordChanges(context, tableName, recordId);
-      }
-      case 'sync.count':
-        // Or two devices could each be emptied on the strength of the other's copy.
-        if (this.#isBeingEmptied) throw new Error('The other device is deleting this database');
-        return this.countChanges(request);
-      default:
-        throw new Error('Unknown sync call');
-    }
+    return answer;
   }
 
   /** As `answer` does for `sync.list`. */
@@ -242,6 +225,29 @@ export class StoreSync {
 
   async #assertMayRead(peer: SyncPeer): Promise<void> {
     if (this.#isDisposed || !(await this.mayRead(peer))) throw storeNotShared();
+  }
+
+  async #read(peer: SyncPeer, name: SyncCall, request: unknown): Promise<unknown> {
+    const context = this.#context;
+    switch (name) {
+      case 'sync.list':
+        return this.#list(peer, parseRequest(name, requestSchemas.list, request));
+      case 'sync.get': {
+        const parsed = parseRequest(name, requestSchemas.get, request);
+        if ('ids' in parsed) return getChanges(context, parsed.ids);
+        return getValuePiece(context, parsed.id, parsed.from);
+      }
+      case 'sync.record': {
+        const { tableName, recordId } = parseRequest(name, requestSchemas.record, request);
+        return getRecordChanges(context, tableName, recordId);
+      }
+      case 'sync.count':
+        // Or two devices could each be emptied on the strength of the other's copy.
+        if (this.#isBeingEmptied) throw new Error('The other device is deleting this database');
+        return this.countChanges(request);
+      default:
+        throw new Error('Unknown sync call');
+    }
   }
 
   async #list(peer: SyncPeer, request: ListRequest): Promise<ServedPage> {

@@ -3,6 +3,7 @@ import { mock, type TestContext, test } from 'node:test';
 import { AccessLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
+import { gate } from '../../test/support/gate';
 import { NOTES, notesMetaData } from '../../test/support/notes-table';
 import { connectEngines, forgeChange, TEST_GROUP_ID } from '../../test/support/synced-stores';
 import { openTestUser, type TestUserOptions } from '../../test/support/user-context';
@@ -37,28 +38,55 @@ test('a save reaches a device two links away by itself', async (t) => {
   await eventually(() => assert.ok(link.statusOf(TEST_GROUP_ID).lastSyncedAt));
 });
 
-test('a notice brings a small change along, and a catch-up is answered by one notice', async (t) => {
-  const [a, b] = [await openDevice(t), await openDevice(t)];
-  await a.notes.save(note());
-  const callsOfB: string[] = [];
-  const [, link] = connectEngines(a, b, (name, _request, from) => {
-    if (from === b) callsOfB.push(name);
+test('a notice brings a small change along, and nobody is told of their own edits', async (t) => {
+  const [a, b, c] = [await openDevice(t), await openDevice(t), await openDevice(t)];
+  const callsToA: string[] = [];
+  connectEngines(a, b, (name, _request, from) => {
+    if (from === b) callsToA.push(name);
   });
-  const callsUntil = async (count: number) => {
-    await eventually(async () => assert.equal(await b.notes.count(), count));
-    await eventually(() => assert.ok(callsOfB.includes('sync.changed')));
-    await eventually(() => assert.ok(!link.statusOf(TEST_GROUP_ID).isSyncing));
-    return callsOfB.splice(0);
+  connectEngines(b, c);
+  const callsUntilAllHave = async () => {
+    const count = await a.notes.count();
+    await eventually(async () => assert.equal(await c.notes.count(), count));
+    return callsToA.splice(0);
   };
-  await callsUntil(1);
   // The pulls that follow a new definition are over at some time, and then nothing is asked.
   await eventually(async () => {
     await a.notes.save(note());
-    assert.deepEqual(await callsUntil(await a.notes.count()), ['sync.changed']);
+    assert.deepEqual(await callsUntilAllHave(), []);
   });
   await a.notes.bulkSave(Array.from({ length: 3000 }, note));
-  const calls = await callsUntil(await a.notes.count());
-  assert.ok(calls.indexOf('sync.changed') > calls.lastIndexOf('sync.list'));
+  assert.deepEqual([...new Set(await callsUntilAllHave())], ['sync.list']);
+});
+
+test('a device that is being read hears what others have changed only afterwards', async (t) => {
+  const [a, b] = [await openDevice(t), await openDevice(t)];
+  const reading = gate();
+  const calls = new Set<string>();
+  const connect = (name: string, whenRead?: Promise<void>) =>
+    a.engine.connect({
+      ...{ deviceId: newid(), userId: newid(), publicKey: '' },
+      async call(call) {
+        calls.add(`${name}: ${call}`);
+        if (call === 'sync.list') await whenRead;
+        return call === 'sync.stores' ? { stores: [TEST_GROUP_ID] } : { through: 0 };
+      },
+    });
+  connect('busy', reading.opened);
+  connect('idle');
+  for (const name of ['busy', 'idle']) {
+    await eventually(() => assert.ok(calls.has(`${name}: sync.list`)));
+  }
+  await a.notes.save(note());
+  await eventually(() => assert.ok(calls.has('idle: sync.changed')));
+
+  calls.clear();
+  await b.notes.save(note());
+  connectEngines(a, b);
+  await eventually(() => assert.ok(calls.has('idle: sync.changed')));
+  assert.ok(!calls.has('busy: sync.changed'));
+  reading.open();
+  await eventually(() => assert.ok(calls.has('busy: sync.changed')));
 });
 
 test('a page that a notice brings counts only where the pull stands, and never for a stranger', async (t) => {

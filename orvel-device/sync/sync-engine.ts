@@ -147,18 +147,16 @@ export class SyncEngine {
     const dataContext = this.#userContext.getDataContext(storeId);
     let stopListening = () => {};
     const sync = StoreSync.open(dataContext, this.#rules).then((opened) => {
-      let hasLocalNews = false;
-      const senders = new Set<string | undefined>();
-      const notices = new Throttle(() => {
-        this.#announce(storeId, hasLocalNews, senders.size === 1 ? [...senders][0] : undefined);
-        hasLocalNews = false;
-        senders.clear();
-      }, NOTICE_INTERVAL_MS);
+      const news: CommitSummary[] = [];
+      const notices = new Throttle(
+        () => this.#announce(storeId, news.splice(0)),
+        NOTICE_INTERVAL_MS,
+      );
       const unsubscribe = opened.store.onCommit((summary) => {
-        hasLocalNews ||= summary.isLocal;
-        if (summary.hasNewChanges)
-          senders.add(summary.isLocal ? undefined : opened.store.applyingFrom);
-        if (summary.hasNewChanges) notices.request();
+        if (summary.hasNewChanges) {
+          news.push(summary);
+          notices.request();
+        }
         this.#noteCommit(storeId, summary);
       });
       stopListening = () => {
@@ -190,12 +188,12 @@ export class SyncEngine {
     }
   }
 
-  /** `knownTo` is the device that all of the news came from. */
-  #announce(storeId: string, isLocal: boolean, knownTo: string | undefined): void {
+  #announce(storeId: string, news: readonly CommitSummary[]): void {
     for (const link of this.#linksSharing(storeId)) {
-      if (link.peer.deviceId === knownTo) continue;
-      if (!this.#isPartner(storeId, link.peer.deviceId)) continue;
-      if (isLocal) link.announce(storeId);
+      const { deviceId } = link.peer;
+      if (!this.#isPartner(storeId, deviceId)) continue;
+      if (news.every(({ sourceDeviceId }) => sourceDeviceId === deviceId)) continue;
+      if (news.some(({ isLocal }) => isLocal)) link.announce(storeId);
       else link.announceAfterPull(storeId);
     }
   }

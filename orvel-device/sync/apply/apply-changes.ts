@@ -221,7 +221,7 @@ async function writeRecords(
         if (recordIds.length === 0) finish?.(commit);
         return colliding;
       },
-      { isFlushedLater },
+      { isFlushedLater, sourceDeviceId: cause.sourceDeviceId },
     );
     if (collisions.length > 0) onCollisions?.(collisions);
     if (recordIds.length === 0) return hasDropped;

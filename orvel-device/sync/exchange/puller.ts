@@ -167,14 +167,9 @@ export class Puller {
     const position = firstEarly < 0 ? through : undefined;
     const changes = await remote.complete(timely);
     const apply = (batch: readonly Change[], options?: ApplyOptions) =>
-      this.#context.exclusively(async () => {
-        store.applyingFrom = deviceId;
-        try {
-          return await applyChanges(this.#context, batch, { deviceId, isWriter }, options);
-        } finally {
-          store.applyingFrom = undefined;
-        }
-      });
+      this.#context.exclusively(() =>
+        applyChanges(this.#context, batch, { deviceId, isWriter }, options),
+      );
 
     if (!readerPlace) {
       const saveCheckpoint = () => {
