@@ -44,7 +44,21 @@ test('SQL, its cursors and the order in memory agree on random rows and queries'
   };
   const valuesByName: Record<string, unknown[]> = {
     rank: [-1, 0, 0.1, 1e21],
-    title: [undefined, '', 'a', 'B', "o'k", '$100', '$rank', 'é', 'a\0b'],
+    title: [
+      undefined,
+      '',
+      'a',
+      'B',
+      "o'k",
+      '$100',
+      '$rank',
+      '\\$rank',
+      '\\\\$rank',
+      'é',
+      'a\0b',
+      '\uffee',
+      '😀',
+    ],
     score: [undefined, -2.5, 0, 1e-7, Infinity],
     due: [undefined, new Date(0), new Date(1e12), new Date(1e12 + 1)],
     done: [undefined, true, false],

@@ -1,5 +1,6 @@
 import type { DataFilter } from '../types';
 import { isFilter, listOperand, unescapeFilterText } from './filter-operands';
+import { compareTexts } from './sort-order';
 
 /** Whether a record, or one value of it, meets the filter. Knows fewer operators than SQL does. */
 export function applyFilterToItem(item: unknown, filter: DataFilter = {}): boolean {
@@ -57,6 +58,7 @@ function compares(
   if (isFilter(operand)) throw new Error(`Unsupported filter key: ${Object.keys(operand)[0]}`);
   const a = value ?? null;
   const b = operandValue(operand) ?? null;
+  if (typeof a === 'string' && typeof b === 'string') return holds(compareTexts(a, b), 0);
   return a !== null && b !== null && holds(a, b);
 }
 

@@ -5,11 +5,11 @@ import type { DataFilter } from '../types';
  * peer or a row goes through here, so that it is compared as the text it is.
  */
 export function escapeFilterText(text: string): string {
-  return text.startsWith('$') ? `\\${text}` : text;
+  return /^\\*\$/.test(text) ? `\\${text}` : text;
 }
 
 export function unescapeFilterText(text: string): string {
-  return text.startsWith('\\$') ? text.slice(1) : text;
+  return /^\\+\$/.test(text) ? text.slice(1) : text;
 }
 
 /** A filter or an operator object, as opposed to a value such as a list, a date or bytes. */

@@ -1,6 +1,6 @@
 import { toJSONString } from '../../util/serial-json';
 import type { DataFilter, Field, SortBy } from '../types';
-import { escapeFilterText, isFilter } from './filter-operands';
+import { escapeFilterText } from './filter-operands';
 import { parseSortKey, type SortKey } from './sort-order';
 
 interface Position extends SortKey {
@@ -39,17 +39,13 @@ export function filterToSkipPastValue(
 }
 
 function valueToOperand(value: unknown): unknown {
-  if (typeof value === 'string') {
-    // No escape gives a text that begins like one; misread, it would bring its row again for ever.
-    if (value.startsWith('\\$')) return { $substr: [` ${value}`, 2, value.length] };
-    return escapeFilterText(value);
-  }
+  if (typeof value === 'string') return escapeFilterText(value);
   if (value === null || value === undefined) return null;
   return typeof value === 'object' && !(value instanceof Date) ? toJSONString(value) : value;
 }
 
 function isAt({ name, operand }: Position): DataFilter {
-  return { [name]: isFilter(operand) ? { $eq: operand } : operand };
+  return { [name]: operand };
 }
 
 function isAfter({ name, isDescending, operand, mayBeNull }: Position): DataFilter | undefined {

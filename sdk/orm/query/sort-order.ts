@@ -27,9 +27,24 @@ export function totalOrder(sortBy: SortBy | undefined, primaryKeyName: string): 
   return hasPrimaryKey ? keys : [...keys, primaryKeyName];
 }
 
+/** By whole characters, as SQLite does. The language puts those above U+FFFF before some others. */
+export function compareTexts(a: string, b: string): number {
+  const length = Math.min(a.length, b.length);
+  let at = 0;
+  while (at < length && a.charCodeAt(at) === b.charCodeAt(at)) at++;
+  return at === length ? a.length - b.length : rankAt(a, at) - rankAt(b, at);
+}
+
+function rankAt(text: string, at: number): number {
+  const code = text.charCodeAt(at);
+  const isHalfCharacter = code >= 0xd800 && code < 0xe000;
+  return isHalfCharacter ? code + 0x10000 : code;
+}
+
 function compareValues(a: unknown, b: unknown): number {
   if (a === null || a === undefined) return b === null || b === undefined ? 0 : -1;
   if (b === null || b === undefined) return 1;
+  if (typeof a === 'string' && typeof b === 'string') return compareTexts(a, b);
   if (a < b) return -1;
   return a > b ? 1 : 0;
 }
