@@ -29,6 +29,11 @@ export class Checkpoints {
     ]);
   }
 
+  /** Whether this store has yet to read its first page from another device. */
+  isEmpty(): boolean {
+    return this.#db.getSync('SELECT 1 FROM DeviceSyncTracking LIMIT 1') === undefined;
+  }
+
   clear(): void {
     this.#epoch++;
     this.#db.execSync('DELETE FROM DeviceSyncTracking');

@@ -15,11 +15,15 @@ import {
   isSignedRow,
   isWrittenWhole,
   staysOnDevice,
+  VARIABLES_TABLE,
 } from './table-kinds';
 import type { RecordState } from './tracked-rows';
 
 /** What a device's owner says of it. A first sighting by somebody else must not take these away. */
 const DEVICE_STATEMENTS = ['ownerSignature', 'reachability'];
+
+const EARLIEST_DATE = new Date('0000-01-01T00:00:00.000Z');
+const LATEST_DATE = new Date('9999-12-31T23:59:59.999Z');
 
 /** Writes a row of this device's own making with its change records. Answers the row that stands. */
 export function saveRecord(
@@ -45,11 +49,13 @@ export function saveRecord(
     throw new Error(`${nameOf(record)} has a later version than the one being saved`);
   }
 
+  assertKeepsItsValues(record, row);
   const isDevice = tableName === DEVICES_TABLE;
   const written = commit.writeRow(record, isDevice ? retainDeviceReachability(stored, row) : row);
   const asStored = storedFormOf(record, written);
   if (!stored || !isRecordedByField(record, options)) {
-    recordWholeRow(commit, record, asStored, dictated, options);
+    const weakInsert = options.weakInsert && !isDecision(record);
+    recordWholeRow(commit, record, asStored, dictated, { ...options, weakInsert });
     return written;
   }
   const names = rows.differingFields(stored, asStored).map(({ name }) => name);
@@ -119,11 +125,36 @@ function weakWriteTime({ rows }: RecordState, row: Row): number {
   return (isSignedRow(rows, row) ? 2 : 1) / rows.store.now();
 }
 
+/**
+ * The first value of a setting is somebody's choice like any later one. Only a device that has not
+ * read from another yet may just lack the value that was chosen before.
+ */
+function isDecision({ rows, tableName }: RecordState): boolean {
+  return tableName === VARIABLES_TABLE && !rows.store.checkpoints.isEmpty();
+}
+
 function isRecordedByField(record: RecordState, { saveAsSnapshot }: SaveOptions): boolean {
   const { rows, tableName, stored, active } = record;
   if (wholeRowOf(active)?.op !== 'set' || staysOnDevice(tableName, stored)) return false;
   // A whole row from a writer who has not heard of the newest reachability would clear it.
   return tableName === DEVICES_TABLE || !(saveAsSnapshot || isWrittenWhole(rows));
+}
+
+/**
+ * Other devices would read -Infinity as no value, and dates are stored and sorted as texts, in which
+ * a year has four digits. What is stored already must not keep the rest of its row from being edited.
+ */
+function assertKeepsItsValues({ rows, stored }: RecordState, row: Row): void {
+  for (const { name } of rows.metaData.fields) {
+    const value = row[name];
+    if (value === -Infinity && stored?.[name] !== value) {
+      throw new Error(`${name} of ${rows.tableName} can't be -Infinity`);
+    }
+    if (!(value instanceof Date) || Number(stored?.[name]) === Number(value)) continue;
+    if (value < EARLIEST_DATE || value > LATEST_DATE) {
+      throw new Error(`${name} of ${rows.tableName} must be a date in the years 0 to 9999`);
+    }
+  }
 }
 
 /** An update leaves the required columns that it does not name as they are. */

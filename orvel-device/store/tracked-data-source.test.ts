@@ -103,6 +103,14 @@ test('writes that do not happen leave no change', async () => {
     { noteId: 'no id', title: 'c' },
   ];
   await assert.rejects(notes.bulkSave(bulk), /Validation on insert failed/);
+  const unfit: Partial<Note>[] = [
+    { stars: Number.NEGATIVE_INFINITY },
+    { createdAt: new Date('+010000-01-01') },
+    { createdAt: new Date('-000001-01-01') },
+  ];
+  for (const values of unfit) {
+    await assert.rejects(notes.save({ noteId, title: 'b', ...values }), /can't be|must be/);
+  }
   assert.deepEqual([active(), await notes.list()], [before, [{ noteId, title: 'a' }]]);
 });
 
@@ -144,6 +152,24 @@ test('a weak first write yields to any real one, and to an older weak one', asyn
   await newer.notes.save({ noteId, title: 'edited' }, { weakInsert: true });
   await converge(newer.store, real.store);
   assert.equal((await real.notes.get(noteId))?.title, 'edited');
+});
+
+test('the later first value of a setting wins once both devices have read from another', async () => {
+  const later = { storeOptions: { now: () => Date.now() + 1000 } };
+  const [a, b] = [await SyncedStore.open(), await SyncedStore.open(later)];
+  const choose = ({ dataContext }: SyncedStore, name: string, value: string) =>
+    PersistentVars(dataContext).save(
+      { persistentVarId: '', name, scope: 'group', value: { value } },
+      { weakInsert: true },
+    );
+  const chooseOnBoth = async (name: string) => {
+    await choose(a, name, 'earlier');
+    await choose(b, name, 'later');
+    await converge(a, b);
+    return PersistentVars(a.dataContext).getPersistentVarValue(name);
+  };
+  assert.equal(await chooseOnBoth('while apart'), 'earlier');
+  assert.equal(await chooseOnBoth('when linked'), 'later');
 });
 
 test('a setting is not lost to a delete that came before the setting was known here', async () => {
