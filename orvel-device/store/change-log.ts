@@ -1,6 +1,7 @@
 import { ChangeTrackingTable } from '../../sdk/data/changes/change-tracking-table';
 import { TABLE_NAMES_SQL } from '../../sdk/data/changes/count-changes';
 import type { TransactionalDatabase } from '../../sdk/orm/types';
+import { groupBy } from '../../sdk/util/group-by';
 import type { Change } from './change';
 
 /** The `supersededAt` of a change that may not be accepted yet: not served, counted or compacted. */
@@ -13,12 +14,17 @@ export interface LiveChanges {
   readonly held: readonly Change[];
 }
 
-const OF_RECORD = 'FROM ChangeTrackingV2 WHERE tableName = ? AND recordId = ?';
+// Two seeks for each record. With OR, SQLite would walk the whole history of a much-edited one, and
+// a join with the list of ids could read that list again for every change of the table.
+const liveChangesSql = (isOfRecords: string) => `
+  SELECT ${CHANGE_COLUMNS}, value, 0 AS isHeld FROM ChangeTrackingV2
+    WHERE tableName = $tableName AND ${isOfRecords} AND supersededAt IS NULL UNION ALL
+  SELECT ${CHANGE_COLUMNS}, value, 1 AS isHeld FROM ChangeTrackingV2
+    WHERE tableName = $tableName AND ${isOfRecords} AND supersededAt = ${HELD}`;
+const LIVE_CHANGES_OF_ONE = liveChangesSql('recordId = $recordId');
+const LIVE_CHANGES_OF_ALL = liveChangesSql('recordId IN (SELECT value FROM json_each($recordIds))');
 
-// Two seeks. With OR, SQLite would walk the whole history of a much-edited record.
-const LIVE_CHANGES = `
-  SELECT ${CHANGE_COLUMNS}, value, 0 AS isHeld ${OF_RECORD} AND supersededAt IS NULL UNION ALL
-  SELECT ${CHANGE_COLUMNS}, value, 1 AS isHeld ${OF_RECORD} AND supersededAt = ${HELD}`;
+type LiveChange = Change & { isHeld: number };
 
 const APPENDS_AT_ONCE = 50;
 // With OR FAIL, SQLite keeps no journal for the statement. A failure ends the transaction anyway.
@@ -47,12 +53,17 @@ export class ChangeLog {
   }
 
   liveChangesOf(tableName: string, recordId: string): LiveChanges {
-    const key = [tableName, recordId];
-    const changes = this.#db.allSync<Change & { isHeld: number }>(LIVE_CHANGES, [...key, ...key]);
-    return {
-      active: changes.filter(({ isHeld }) => !isHeld),
-      held: changes.filter(({ isHeld }) => isHeld),
-    };
+    const params = { tableName, recordId };
+    return liveChangesIn(this.#db.allSync<LiveChange>(LIVE_CHANGES_OF_ONE, params));
+  }
+
+  /** By record id. A record without any is not in it. */
+  liveChangesOfAll(tableName: string, recordIds: readonly string[]): Map<string, LiveChanges> {
+    if (recordIds.length === 0) return new Map();
+    const params = { tableName, recordIds: JSON.stringify(recordIds) };
+    const changes = this.#db.allSync<LiveChange>(LIVE_CHANGES_OF_ALL, params);
+    const ofRecords = groupBy(changes, ({ recordId }) => recordId);
+    return new Map([...ofRecords].map(([recordId, own]) => [recordId, liveChangesIn(own)]));
   }
 
   /** Only inside a transaction: stamps must become visible in their order, or readers pass some by. */
@@ -151,4 +162,11 @@ export class ChangeLog {
       this.#db.execSync(APPEND_BATCH, Array.prototype.concat(...batch));
     else for (const values of batch) this.#db.execSync(APPEND_ONE, values);
   }
+}
+
+function liveChangesIn(changes: readonly LiveChange[]): LiveChanges {
+  return {
+    active: changes.filter(({ isHeld }) => !isHeld),
+    held: changes.filter(({ isHeld }) => isHeld),
+  };
 }

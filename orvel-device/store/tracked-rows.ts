@@ -26,6 +26,8 @@ export interface RecordState extends LiveChanges {
 /** The write check of Users may replace these in the stored row, and no change says so. */
 const UNTRACKED_USER_FIELDS = ['anchors', 'anchorsSignature'];
 
+const NO_CHANGES: LiveChanges = { active: [], held: [] };
+
 /** The SQL table of a synchronised table, which is never built without its store's bookkeeping. */
 export class TrackedRows extends SQLDataSource {
   readonly store: TrackedStore;
@@ -63,29 +65,36 @@ export class TrackedRows extends SQLDataSource {
   }
 
   readRecord(recordId: string): RecordState {
-    const { tableName } = this;
-    const live = this.store.log.liveChangesOf(tableName, recordId);
-    const stored = this.getSync(recordId);
-    const active = this.isRanked ? standingFirst(live.active, stored) : live.active;
-    return { rows: this, tableName, recordId, stored, active, held: live.held };
+    const live = this.store.log.liveChangesOf(this.tableName, recordId);
+    return this.#stateOf(recordId, this.getSync(recordId), live);
+  }
+
+  /** In a few queries for all: with some for each, edits would take far longer to read than new rows. */
+  readRecords(recordIds: readonly string[]): RecordState[] {
+    const knownIds = this.#knownIdsOf(recordIds);
+    const liveById = this.store.log.liveChangesOfAll(this.tableName, knownIds);
+    const storedById = this.getAllSync(knownIds);
+    return recordIds.map((recordId) =>
+      this.#stateOf(recordId, storedById.get(recordId), liveById.get(recordId) ?? NO_CHANGES),
+    );
   }
 
   /** One query tells which of them are new here, as most of a bulk or of a first sync are. */
-  readRecords(recordIds: readonly string[]): RecordState[] {
+  #knownIdsOf(recordIds: readonly string[]): string[] {
     const { tableName, primaryKeyName } = this;
-    const known = this.store.db.allSync<{ place: number }>(
-      `SELECT wanted.key AS place FROM json_each(?) AS wanted
+    const known = this.store.db.allSync<{ id: string }>(
+      `SELECT wanted.value AS id FROM json_each(?) AS wanted
       WHERE EXISTS (SELECT 1 FROM ChangeTrackingV2 WHERE tableName = ? AND recordId = wanted.value)
         OR EXISTS (SELECT 1 FROM ${quoteIdentifier(tableName)} AS stored
           WHERE stored.${quoteIdentifier(primaryKeyName)} = wanted.value)`,
       [JSON.stringify(recordIds), tableName],
     );
-    const knownPlaces = new Set(known.map(({ place }) => place));
-    return recordIds.map((recordId, place) =>
-      knownPlaces.has(place)
-        ? this.readRecord(recordId)
-        : { rows: this, tableName, recordId, stored: undefined, active: [], held: [] },
-    );
+    return known.map(({ id }) => id);
+  }
+
+  #stateOf(recordId: string, stored: Row | undefined, { active, held }: LiveChanges): RecordState {
+    const ordered = this.isRanked ? standingFirst(active, stored) : active;
+    return { rows: this, tableName: this.tableName, recordId, stored, active: ordered, held };
   }
 
   /** A row without changes, in a table whose package is not here to say whether it synchronises. */

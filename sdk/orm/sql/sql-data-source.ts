@@ -135,6 +135,13 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
     return this.sqlRecordToJsRecord(this.#syncDb.getSync<T>(this.#statements.get, [id]));
   }
 
+  /** The same of many rows, by id. */
+  getAllSync(ids: readonly string[]): Map<string, T> {
+    if (ids.length === 0) return new Map();
+    const rows = this.#syncDb.allSync<T>(this.#statements.getAll, [JSON.stringify(ids)]);
+    return new Map(rows.map((row) => [this.#idOf(row), this.sqlRecordToJsRecord(row)]));
+  }
+
   async list(filter?: DataFilter, options?: QueryOptions): Promise<T[]> {
     await this.initTable();
     const params: unknown[] = [];

@@ -19,6 +19,8 @@ export class TableStatements {
   /** Compared with the text SQLite keeps: any change to its layout rebuilds every stored table. */
   readonly create: string;
   readonly get: string;
+  /** The rows of a JSON list of ids. */
+  readonly getAll: string;
   readonly exists: string;
   /** Those of a JSON list of ids that have a row, each as `id`. */
   readonly storedIds: string;
@@ -52,6 +54,8 @@ export class TableStatements {
     const placeholders = fields.map(() => '?').join(', ');
     this.create = `CREATE TABLE IF NOT EXISTS ${this.#table} (\n ${definitions}${version}\n) WITHOUT ROWID`;
     this.get = `SELECT * FROM ${this.#table} ${this.#byKey}`;
+    this.getAll = `SELECT * FROM ${this.#table}
+      WHERE ${quoteIdentifier(primaryKeyName)} IN (SELECT value FROM json_each(?))`;
     this.exists = `SELECT 1 FROM ${this.#table} ${this.#byKey}`;
     this.storedIds = `SELECT asked.value AS id FROM json_each(?) AS asked
       CROSS JOIN ${this.#table} AS stored ON stored.${quoteIdentifier(primaryKeyName)} = asked.value`;
