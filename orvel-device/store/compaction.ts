@@ -5,6 +5,10 @@ import type { TrackedStore } from './tracked-store';
 const KEPT_HISTORY_MS = 14 * 24 * 3_600_000;
 const DELETES_AT_ONCE = 150;
 
+/** Runs one piece of the work, when it is its turn to write. */
+type InTurn = <Result>(piece: () => Promise<Result>) => Promise<Result>;
+const atOnce: InTurn = (piece) => piece();
+
 /** Active changes and deletes stay whatever the cut-off: without them the store could not sync. */
 export async function compactDatabase(
   store: TrackedStore,
@@ -14,12 +18,22 @@ export async function compactDatabase(
   await releaseFreeSpace(store);
 }
 
-export async function deleteSupersededChanges(store: TrackedStore, before = HELD): Promise<void> {
+/** The space stays with the file, which fills it again. */
+export async function deleteOldHistory(store: TrackedStore, inTurn: InTurn): Promise<void> {
+  await deleteSupersededChanges(store, store.now() - KEPT_HISTORY_MS, inTurn);
+}
+
+export async function deleteSupersededChanges(
+  store: TrackedStore,
+  before = HELD,
+  inTurn = atOnce,
+): Promise<void> {
+  // Devices that have read to the end of the log stand there. Without it they would begin anew.
+  const end = store.log.latestAppliedAt();
+  const condition = 'tableName = ? AND supersededAt < ? AND appliedAt <> ?';
   for (const tableName of store.log.tableNames()) {
-    await deleteChangesWhere(store, 'tableName = ? AND supersededAt < ?', [
-      tableName,
-      Math.min(before, HELD),
-    ]);
+    const params = [tableName, Math.min(before, HELD), end];
+    await deleteChangesWhere(store, condition, params, inTurn);
   }
 }
 
@@ -28,10 +42,12 @@ export async function deleteChangesWhere(
   { db }: TrackedStore,
   condition: string,
   params: unknown[],
+  inTurn = atOnce,
 ): Promise<void> {
   const sql = `DELETE FROM ChangeTrackingV2 WHERE changeId IN
     (SELECT changeId FROM ChangeTrackingV2 WHERE ${condition} LIMIT ${DELETES_AT_ONCE})`;
-  while ((await db.exec(sql, params)).changes === DELETES_AT_ONCE) await nextTurn();
+  const deletePiece = () => db.exec(sql, params);
+  while ((await inTurn(deletePiece)).changes === DELETES_AT_ONCE) await nextTurn();
 }
 
 export async function releaseFreeSpace({ db }: Pick<TrackedStore, 'db'>): Promise<void> {

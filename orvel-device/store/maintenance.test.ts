@@ -40,6 +40,14 @@ test('compaction drops old history and nothing that synchronisation needs', asyn
   await store.sync.resetDeviceSyncInfo();
   await converge(store, stale.store);
   assert.deepEqual(await stale.notes.list(), [{ noteId: two, title: 'b' }]);
+
+  // A reader who has come to the end of the log stands at its newest change, whatever became of that.
+  const end = store.sync.store.log.latestAppliedAt();
+  store.sync.store.db.execSync('UPDATE ChangeTrackingV2 SET supersededAt = 1 WHERE appliedAt = ?', [
+    end,
+  ]);
+  await store.sync.compactDatabase();
+  assert.equal(store.sync.store.log.latestAppliedAt(), end);
 });
 
 test('records with numbers for keys are tracked like any others', async () => {

@@ -6,7 +6,7 @@ import { BoundedMap } from '../../sdk/util/bounded-map';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import type { Change } from '../store/change';
 import type { CommitSummary } from '../store/commit';
-import { compactDatabase, releaseFreeSpace } from '../store/compaction';
+import { compactDatabase, deleteOldHistory, releaseFreeSpace } from '../store/compaction';
 import { deleteTable } from '../store/delete-table';
 import { emptyStore } from '../store/empty-store';
 import { resetChangeTracking } from '../store/reset';
@@ -47,6 +47,7 @@ import type { PeerIdentity, SyncCall, SyncPeer, SyncRules } from './types';
 
 const REMEMBERED_DEVICES = 200;
 const LISTED_MISSING_CHANGES = 100;
+const HISTORY_INTERVAL_MS = 24 * 3_600_000;
 
 /** Everything about the synchronisation of one store but when it happens: that is the engine's. */
 export class StoreSync {
@@ -60,6 +61,7 @@ export class StoreSync {
   readonly #pullersByDevice = new BoundedMap<string, Puller>(REMEMBERED_DEVICES);
   readonly #peersWithOurFarChanges = new WeakSet<SyncPeer>();
   readonly #unsubscribers: (() => void)[];
+  #historyCleanedAt = 0;
   #pullCount = 0;
   #isBeingEmptied = false;
   #isSettleQueued = false;
@@ -181,6 +183,14 @@ export class StoreSync {
 
   compactDatabase(beforeTimestamp?: number): Promise<void> {
     return this.#run('write', () => compactDatabase(this.store, beforeTimestamp));
+  }
+
+  /** Once a day. Without it, the history would outgrow the rows many times over. */
+  async deleteOldHistoryIfDue(): Promise<void> {
+    const { now } = this.store;
+    if (Math.abs(now() - this.#historyCleanedAt) < HISTORY_INTERVAL_MS) return;
+    await deleteOldHistory(this.store, this.#context.exclusively);
+    this.#historyCleanedAt = now();
   }
 
   resetChangeTracking(): Promise<void> {

@@ -213,3 +213,23 @@ test('the daily check reports what a checkpoint has passed by, and a repair fetc
   const { compared, missingCount } = await gaps.checkSyncGaps();
   assert.deepEqual([compared, missingCount, gaps.getSyncGaps()], [1, 0, []]);
 });
+
+test('what was superseded two weeks ago goes by itself, also without another device', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  let offsetMs = 0;
+  const a = await openDevice(t, { storeOptions: { now: () => Date.now() + offsetMs } });
+  const { noteId } = await a.notes.save(note());
+  const edit = (title: string) => a.notes.save({ noteId, title }, { saveAsSnapshot: true });
+  await edit('b');
+  offsetMs = 15 * 24 * 3_600_000;
+  await edit('c');
+  const { db } = (await a.engine.store(TEST_GROUP_ID)).store;
+  const history = () =>
+    db.allSync('SELECT value FROM ChangeTrackingV2 WHERE recordId = ? ORDER BY appliedAt', [
+      noteId,
+    ]);
+  assert.equal(history().length, 3);
+  t.mock.timers.tick(60_000);
+  await eventually(() => assert.equal(history().length, 2));
+  assert.match(String(history()[0]?.value), /"b"/);
+});

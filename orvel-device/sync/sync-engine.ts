@@ -226,9 +226,11 @@ export class SyncEngine {
     await this.#pullAll();
     if (this.#isUpkeepRunning) return;
     this.#isUpkeepRunning = true;
-    for (const [storeId, { sync }] of [...this.#storesById]) {
+    for (const storeId of this.storeIds()) {
       try {
-        await (await sync).recovery.sweep(this.peersSharing(storeId));
+        const sync = await this.store(storeId);
+        await sync.recovery.sweep(this.peersSharing(storeId));
+        await sync.deleteOldHistoryIfDue();
         await this.gaps.checkIfDue(storeId);
       } catch (error) {
         if (!this.#isDisposed) console.error(`Error in the upkeep of store ${storeId}:`, error);
