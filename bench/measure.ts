@@ -56,13 +56,28 @@ export interface Measurement extends Timing {
 
 /** Prints one line. Only the ratio means anything from one machine to the next. */
 export function report({ name, oursMs, bareMs, aim, per }: Measurement): void {
-  const ratio = oursMs / bareMs;
-  const verdict =
-    aim === undefined ? '' : `aim ${aim.toFixed(2)} ${ratio <= aim ? 'met' : 'MISSED'}`;
   const figure = (ms: number) =>
     per
       ? `${Math.round((per[0] * 1000) / ms).toLocaleString('en')} ${per[1]}/s`
       : `${ms.toFixed(2)} ms`;
+  printLine(name, oursMs / bareMs, aim, `${figure(oursMs)} against ${figure(bareMs)}`);
+}
+
+export interface SizeMeasurement {
+  name: string;
+  oursBytes: number;
+  bareBytes: number;
+  aim?: number;
+}
+
+export function reportSize({ name, oursBytes, bareBytes, aim }: SizeMeasurement): void {
+  const figure = (bytes: number) => `${(bytes / 1e6).toFixed(1)} MB`;
+  printLine(name, oursBytes / bareBytes, aim, `${figure(oursBytes)} against ${figure(bareBytes)}`);
+}
+
+function printLine(name: string, ratio: number, aim: number | undefined, figures: string): void {
+  const verdict =
+    aim === undefined ? '' : `aim ${aim.toFixed(2)} ${ratio <= aim ? 'met' : 'MISSED'}`;
   const columns = [name.padEnd(56), `${ratio.toFixed(2).padStart(7)} × bare`, verdict.padEnd(16)];
-  process.stdout.write(`${columns.join('  ')}  ${figure(oursMs)} against ${figure(bareMs)}\n`);
+  process.stdout.write(`${columns.join('  ')}  ${figures}\n`);
 }

@@ -9,7 +9,7 @@ import { TEST_DB_SECRET } from '../test/support/database';
 import { NOTES, type Note, notesMetaData } from '../test/support/notes-table';
 import { scratchFolder } from '../test/support/scratch';
 import { SyncedStore } from '../test/support/synced-stores';
-import { race, report, timeMs } from './measure';
+import { race, report, reportSize, timeMs } from './measure';
 
 const TEXT = 'x'.repeat(140);
 const newNotes = (count: number): Note[] =>
@@ -111,6 +111,29 @@ async function idlePollsAndDigests(): Promise<void> {
   }
 }
 
+/** Every row is edited twenty times, at intervals of three days. */
+async function storeSizeAfterEdits(): Promise<void> {
+  let now = Date.now();
+  const store = await SyncedStore.open({ storeOptions: { now: () => now } });
+  const notes = await store.table<Note>(notesMetaData());
+  const rows = newNotes(2000);
+  for (let edit = 0; edit <= 20; edit++) {
+    await notes.bulkSave(rows.map((row) => ({ ...row, title: `${edit} ${row.title}` })));
+    await store.sync.deleteOldHistoryIfDue();
+    now += 3 * 24 * 3_600_000;
+  }
+  const bytes = (sql: string) => store.sync.store.db.getSync<{ bytes: number }>(sql)!.bytes;
+  reportSize({
+    name: 'size of a store after 20 edits of each row',
+    oursBytes: bytes(
+      'SELECT page_count * page_size AS bytes FROM pragma_page_count, pragma_page_size',
+    ),
+    bareBytes: bytes(`SELECT sum(pgsize) AS bytes FROM dbstat WHERE name = '${NOTES}'`),
+    aim: 40,
+  });
+}
+
 await trackedSaves();
 await firstSynchronisation(100_000);
 await idlePollsAndDigests();
+await storeSizeAfterEdits();
