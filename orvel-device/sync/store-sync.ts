@@ -30,10 +30,10 @@ import { asksForOwnRemoval, fetchOwnRemoval } from './exchange/removed-member';
 import {
   getChanges,
   getRecordChanges,
-  getValuePiece,
   listChanges,
   type ServedPage,
 } from './exchange/serve-changes';
+import { ValuePieces } from './exchange/value-pieces';
 import { countServedChanges } from './repair/count-changes';
 import { findMissingChanges, holdsAllOf } from './repair/range-comparison';
 import { Recovery } from './repair/recovery';
@@ -57,6 +57,7 @@ export class StoreSync {
   readonly #context: SyncContext;
   readonly #retries: Retries;
   readonly #definitionOffers: DefinitionOffers;
+  readonly #valuePieces: ValuePieces;
   readonly #queues = new KeyedQueue();
   readonly #pullersByDevice = new BoundedMap<string, Puller>(REMEMBERED_DEVICES);
   readonly #peersWithOurFarChanges = new WeakSet<SyncPeer>();
@@ -78,6 +79,7 @@ export class StoreSync {
     this.recovery = new Recovery(this.#context);
     this.#retries = new Retries(this.#context);
     this.#definitionOffers = new DefinitionOffers(this.#context);
+    this.#valuePieces = new ValuePieces(this.#context);
     this.#unsubscribers = [
       store.onCommit((summary) => this.#noteCommit(summary)),
       dataContext.tableContainer.onDefinitionChanged(() => this.#reconsider('definitions')),
@@ -230,6 +232,7 @@ export class StoreSync {
   async dispose(): Promise<void> {
     this.#isDisposed = true;
     for (const unsubscribe of this.#unsubscribers) unsubscribe();
+    this.#valuePieces.dispose();
     await this.#queues.run('write', () => {});
   }
 
@@ -245,7 +248,7 @@ export class StoreSync {
       case 'sync.get': {
         const parsed = parseRequest(name, requestSchemas.get, request);
         if ('ids' in parsed) return getChanges(context, parsed.ids);
-        return getValuePiece(context, parsed.id, parsed.from);
+        return this.#valuePieces.get(parsed.id, parsed.from);
       }
       case 'sync.record': {
         const { tableName, recordId } = parseRequest(name, requestSchemas.record, request);

@@ -280,8 +280,9 @@ test('a failure of the store fails the page, and the checkpoint stays behind it'
   assert.deepEqual([await b.notes.count(), await b.store.sync.recovery.list()], [1, []]);
 });
 
-test('long values travel in pieces, and no answer outgrows its bound', async () => {
+test('long values travel in pieces but are read once, and no answer outgrows its bound', async (t) => {
   const [a, b] = [await openNotes(), await openNotes()];
+  const reads = t.mock.method(a.store.sync.store.db, 'allSync').mock;
   const titles = ['€'.repeat(MAX_ANSWER_BYTES), ...Array(9).fill('x'.repeat(300_000)), 'short'];
   const watch: Parameters<SyncedStore['pullFrom']>[1] = async (_name, _request, pass) => {
     const answer = await pass();
@@ -293,6 +294,8 @@ test('long values travel in pieces, and no answer outgrows its bound', async () 
     await a.notes.bulkSave(titles.map((title) => ({ noteId: newid(), title })));
     await b.store.pullFrom(a.store, watch);
     assert.equal(await b.notes.count(), round * titles.length);
+    const longReads = reads.calls.filter(({ arguments: [sql] }) => sql.includes('AS BLOB'));
+    assert.equal(longReads.length, round);
     await a.notes.save({ noteId: newid(), title: 'echo' });
     await b.store.receive(a.store.changes('active').slice(-1));
     await b.store.pullFrom(a.store);

@@ -57,12 +57,12 @@ export function getChanges(context: SyncContext, ids: readonly string[]) {
   return { changes: offerBytes(context, page), looked, waitingDeleteIds };
 }
 
-export function getValuePiece(context: SyncContext, id: string, from: number) {
-  const pieces = context.store.db.allSync<{ tableName: string; bytes: Uint8Array | null }>(
-    `SELECT tableName, substr(CAST(value AS BLOB), ?, ?) AS bytes ${ACTIVE} AND changeId = ?`,
-    [from + 1, MAX_ANSWER_BYTES, id],
+export function getValue(context: SyncContext, id: string): Uint8Array | null {
+  const found = context.store.db.allSync<{ tableName: string; bytes: Uint8Array | null }>(
+    `SELECT tableName, CAST(value AS BLOB) AS bytes ${ACTIVE} AND changeId = ?`,
+    [id],
   );
-  return { bytes: served(context, pieces)[0]?.bytes ?? null };
+  return served(context, found)[0]?.bytes ?? null;
 }
 
 export function getRecordChanges(context: SyncContext, tableName: string, recordId: string) {
