@@ -37,6 +37,7 @@ import { ValuePieces } from './exchange/value-pieces';
 import { countServedChanges } from './repair/count-changes';
 import { findMissingChanges, holdsAllOf } from './repair/range-comparison';
 import { Recovery } from './repair/recovery';
+import { pullStartTables } from './repair/start-tables';
 import {
   findFarChanges,
   hasAnyOf,
@@ -120,7 +121,11 @@ export class StoreSync {
     try {
       return await this.#run(device, async () => {
         await this.#correctClock(peer);
-        return puller.pull(this.#remote(peer), options);
+        const remote = this.#remote(peer);
+        if (this.store.checkpoints.isEmpty()) {
+          await pullStartTables(this.#context, remote).catch(() => {}); // the log has them too
+        }
+        return puller.pull(remote, options);
       });
     } finally {
       this.#pullCount--;

@@ -3,11 +3,13 @@ import { mock, test } from 'node:test';
 import { DeviceSyncInfos } from '../../../sdk/data/changes/device-sync-infos';
 import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
 import { TableDefinitions } from '../../../sdk/data/table-definitions';
+import { Users } from '../../../sdk/data/users/users';
 import { writeNotAuthorized, writeRefusedForGood } from '../../../sdk/data/write-check';
 import { FieldType, type Row, type TableWriteCheck } from '../../../sdk/orm/types';
 import { deterministicPvarId, idFromKey, newid } from '../../../sdk/util/ids';
 import { nextTurn } from '../../../sdk/util/timers';
 import { NOTES, notesMetaData } from '../../../test/support/notes-table';
+import { newIdentity } from '../../../test/support/people';
 import {
   converge,
   forgeChange,
@@ -59,9 +61,9 @@ test('the request for the next page can leave before this one is written', async
   const [a, b] = [await openNotes(), await openNotes()];
   await a.notes.bulkSave(Array.from({ length: 150 }, () => ({ noteId: newid(), title: 'a' })));
   const writtenAtSending: number[] = [];
-  await b.store.pullFrom(a.store, async (_name, _request, pass) => {
+  await b.store.pullFrom(a.store, async (name, _request, pass) => {
     await nextTurn(); // as on a socket
-    writtenAtSending.push(b.store.changes('active', NOTES).length);
+    if (name === 'sync.list') writtenAtSending.push(b.store.changes('active', NOTES).length);
     return pass();
   });
   assert.deepEqual([writtenAtSending, await b.notes.count()], [[0, 0], 150]);
@@ -304,6 +306,19 @@ test('long values travel in pieces but are read once, and no answer outgrows its
   }
   await b.store.pullFrom(a.store);
   assert.deepEqual(await b.notes.list(), await a.notes.list());
+});
+
+test('a new device has what it needs to open the apps before it reads the log', async () => {
+  const [a, b] = [await openNotes(), await openNotes()];
+  await a.notes.bulkSave(Array.from({ length: 500 }, () => ({ noteId: newid(), title: 'older' })));
+  await Users(a.store.dataContext).save({ ...newIdentity('Ann').user });
+  const userCounts: number[] = [];
+  await b.store.pullFrom(a.store, async (name, _request, pass) => {
+    if (name === 'sync.list') userCounts.push(await Users(b.store.dataContext).count());
+    return pass();
+  });
+  assert.equal(userCounts[0], 1);
+  assert.equal(await b.notes.count(), 500);
 });
 
 test("a device's own settings never leave it, and no setting of the user replaces them", async () => {

@@ -19,7 +19,7 @@ import { settleCollisions } from './unique-conflicts';
 import { type ApplyCause, writeVerdict } from './write-verdict';
 
 /** Each of these may need rows of those before it. All other tables come after them. */
-const TABLE_ORDER = [
+export const TABLE_ORDER = [
   DEFINITIONS_TABLE,
   USERS_TABLE,
   'Groups',

@@ -52,16 +52,22 @@ export class Comparison {
   async *suspectIds({ tableName, prefix = '', count }: ChangeCount): AsyncGenerator<string[]> {
     const longer = Math.max(prefix.length + 2, FIRST_PREFIX_LENGTH);
     const prefixLength = count <= COUNT_CHANGES_PAGE_SIZE ? ID_LENGTH : Math.min(longer, ID_LENGTH);
-    const request = { before: this.#before, tableName, prefix, prefixLength };
-    const held = await this.#groups(this.#holder, request);
     if (prefixLength === ID_LENGTH) {
-      yield [...held.keys()];
+      yield await this.idsOf(tableName, prefix);
       return;
     }
+    const request = { before: this.#before, tableName, prefix, prefixLength };
+    const held = await this.#groups(this.#holder, request);
     const other = await this.#groups(this.#other, request);
     for (const [longerPrefix, group] of held) {
       if (!isSame(group, other.get(longerPrefix))) yield* this.suspectIds(group);
     }
+  }
+
+  /** All that the holder has of a table, or of those ids that begin alike. */
+  async idsOf(tableName: string, prefix = ''): Promise<string[]> {
+    const request = { before: this.#before, tableName, prefix, prefixLength: ID_LENGTH };
+    return [...(await this.#groups(this.#holder, request)).keys()];
   }
 
   async #groups(counter: Counter, request: CountChangesRequest): Promise<Map<string, ChangeCount>> {

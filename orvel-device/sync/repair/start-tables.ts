@@ -1,0 +1,33 @@
+import { filesTableName } from '../../../sdk/data/files/file-row';
+import { AccessLevel } from '../../../sdk/system/levels';
+import { MAX_ID } from '../../../sdk/util/ids';
+import { applyChanges, TABLE_ORDER } from '../apply/apply-changes';
+import { accessLevelOf, type SyncContext } from '../context';
+import type { RemoteStore } from '../exchange/remote-store';
+import { countServedChanges } from './count-changes';
+import { Comparison } from './range-comparison';
+
+/** What a device needs to open the user's apps, each table after those that its rows depend on. */
+const START_TABLES = [...TABLE_ORDER, filesTableName];
+
+/**
+ * For a new device. In the log of another, the apps in use come last, since they were changed last.
+ * No checkpoint moves: whoever reads the log afterwards finds that these changes are here.
+ */
+export async function pullStartTables(context: SyncContext, remote: RemoteStore): Promise<void> {
+  if ((await accessLevelOf(context, remote.peer)) < AccessLevel.Writer) return;
+  const theirs = new Comparison(
+    (request) => remote.count(request),
+    (request) => countServedChanges(context, request),
+    MAX_ID,
+  );
+  const idsByTable = await Promise.all(START_TABLES.map((name) => theirs.idsOf(name)));
+  const missingIds = await context.store.log.table.filterToMissingChangeIds(idsByTable.flat());
+  const sender = { deviceId: remote.peer.deviceId, isWriter: true };
+  for await (const offered of remote.get(missingIds)) {
+    const changes = await remote.complete(offered);
+    await context.exclusively(() =>
+      applyChanges(context, changes, sender, { isFlushedLater: true }),
+    );
+  }
+}
