@@ -38,7 +38,7 @@ test('a save reaches a device two links away by itself', async (t) => {
   await eventually(() => assert.ok(link.statusOf(TEST_GROUP_ID).lastSyncedAt));
 });
 
-test('a notice brings a small change along, and nobody is told of their own edits', async (t) => {
+test('a notice brings a small change along, and only a catch-up is answered by one', async (t) => {
   const [a, b, c] = [await openDevice(t), await openDevice(t), await openDevice(t)];
   const callsToA: string[] = [];
   connectEngines(a, b, (name, _request, from) => {
@@ -56,7 +56,9 @@ test('a notice brings a small change along, and nobody is told of their own edit
     assert.deepEqual(await callsUntilAllHave(), []);
   });
   await a.notes.bulkSave(Array.from({ length: 3000 }, note));
-  assert.deepEqual([...new Set(await callsUntilAllHave())], ['sync.list']);
+  await eventually(() => assert.ok(callsToA.includes('sync.changed')));
+  const calls = await callsUntilAllHave();
+  assert.ok(calls.indexOf('sync.changed') > calls.lastIndexOf('sync.list'));
 });
 
 test('a device that is being read hears what others have changed only afterwards', async (t) => {

@@ -192,8 +192,9 @@ export class SyncEngine {
     for (const link of this.#linksSharing(storeId)) {
       const { deviceId } = link.peer;
       if (!this.#isPartner(storeId, deviceId)) continue;
-      if (news.every(({ sourceDeviceId }) => sourceDeviceId === deviceId)) continue;
-      if (news.some(({ isLocal }) => isLocal)) link.announce(storeId);
+      const isEcho = news.every(({ sourceDeviceId }) => sourceDeviceId === deviceId);
+      if (isEcho) link.announceEcho(storeId, countRecords(news));
+      else if (news.some(({ isLocal }) => isLocal)) link.announce(storeId);
       else link.announceAfterPull(storeId);
     }
   }
@@ -252,4 +253,9 @@ export class SyncEngine {
       }
     }
   }
+}
+
+function countRecords(news: readonly CommitSummary[]): number {
+  const written = news.flatMap(({ recordIdsByTableName }) => [...recordIdsByTableName.values()]);
+  return written.reduce((count, recordIds) => count + recordIds.size, 0);
 }

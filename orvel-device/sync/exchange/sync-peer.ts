@@ -41,6 +41,8 @@ export class PeerLink implements SyncLink {
   readonly #pullsByStoreId = new Map<string, RunningPull>();
   /** Where our log ended when the peer last read to its end. Absent while it is catching up. */
   readonly #servedEndsByStoreId = new Map<string, number>();
+  /** How many of the peer's own changes are here that it has not been told of. */
+  readonly #echoCountsByStoreId = new Map<string, number>();
   /** One round at a time: the peer chooses how often it offers, and how long its answers are. */
   readonly #askForProfiles = coalesce(() => this.#fetchRekeyedProfiles());
   readonly #askForRemovals = coalesce(() => this.#fetchOwnRemovals());
@@ -142,6 +144,16 @@ export class PeerLink implements SyncLink {
     else this.announce(storeId);
   }
 
+  /**
+   * For the peer's own changes, which it is spared while the next notice has room for them. More
+   * are announced at a quiet time, or it would read them all back when it connects again.
+   */
+  announceEcho(storeId: string, changeCount: number): void {
+    const count = (this.#echoCountsByStoreId.get(storeId) ?? 0) + changeCount;
+    this.#echoCountsByStoreId.set(storeId, count);
+    if (count >= NOTICE_PAGE_SIZE) this.announceAfterPull(storeId);
+  }
+
   dispose(): void {
     if (this.#isDisposed) return;
     this.#isDisposed = true;
@@ -149,6 +161,7 @@ export class PeerLink implements SyncLink {
   }
 
   async #sendNotice(store: string): Promise<void> {
+    this.#echoCountsByStoreId.delete(store);
     // Without its page the notice still makes the peer ask, and the failure shows there.
     const brought = await this.#pageToBring(store).catch(() => undefined);
     const appliedAt =
