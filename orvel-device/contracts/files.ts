@@ -13,7 +13,10 @@ export function provideFiles(): void {
     filesByDataContext.set(dataContext, files);
     return {
       tools: {
-        read: { accessLevel: AccessLevel.Reader, run: (range) => files.read(range) },
+        read: {
+          accessLevel: AccessLevel.Reader,
+          run: (range, { callerPackageId }) => files.read(range, callerPackageId),
+        },
         save: { accessLevel: AccessLevel.Writer, run: (file) => files.save(file) },
         startSave: {
           accessLevel: AccessLevel.Writer,

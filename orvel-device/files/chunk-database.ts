@@ -38,6 +38,15 @@ const SCHEMA = [
   'CREATE TABLE ReleasedChunks (hash TEXT PRIMARY KEY, since REAL NOT NULL) WITHOUT ROWID',
 ];
 
+/** Databases from before these are given them when they are next opened. */
+const OWNERS_SCHEMA = [
+  `CREATE TABLE IF NOT EXISTS ChunkOwners (hash TEXT, storeId TEXT, sourceId TEXT,
+    PRIMARY KEY (hash, storeId, sourceId)) WITHOUT ROWID`,
+  `CREATE TRIGGER IF NOT EXISTS OwnedChunkDeleted AFTER DELETE ON Chunks BEGIN
+    DELETE FROM ChunkOwners WHERE hash = old.hash;
+  END`,
+];
+
 /** The file that holds an account's chunks, and what the collector remembers. Opened on first use. */
 export class ChunkDatabase {
   readonly #options: ChunkDatabaseOptions;
@@ -75,6 +84,7 @@ export class ChunkDatabase {
     const connection = this.#options.openDatabase(this.#options.dbPath, key);
     try {
       if (!connection.get('SELECT 1 FROM sqlite_master', [])) build(connection);
+      else if (!hasChunkOwners(connection)) runAll(connection, OWNERS_SCHEMA);
       return connection;
     } catch (error) {
       connection.close();
@@ -88,6 +98,20 @@ function build(connection: ChunkConnection): void {
   connection.run('PRAGMA auto_vacuum = FULL', []);
   connection.run('VACUUM', []);
   connection.runInTransaction(() => {
-    for (const sql of SCHEMA) connection.run(sql, []);
+    runAll(connection, [...SCHEMA, ...OWNERS_SCHEMA]);
+    noteChunkOwners(connection);
   });
+}
+
+function runAll(connection: ChunkConnection, statements: readonly string[]): void {
+  for (const sql of statements) connection.run(sql, []);
+}
+
+/** False for a database whose chunks were stored before their owners were noted. */
+export function hasChunkOwners(connection: ChunkConnection): boolean {
+  return connection.get<{ user_version: number }>('PRAGMA user_version', [])?.user_version === 1;
+}
+
+export function noteChunkOwners(connection: ChunkConnection): void {
+  connection.run('PRAGMA user_version = 1', []);
 }

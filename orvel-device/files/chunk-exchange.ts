@@ -1,12 +1,12 @@
 import { z } from 'zod';
 import { hashBytes } from '../../sdk/crypto/hashes';
-import type { ChunkStore } from '../../sdk/data/files/chunk-store';
 import { isChunkHash } from '../../sdk/data/files/file-hash';
 import { FILE_CHUNK_SIZE } from '../../sdk/data/files/limits';
 import { errorMessage } from '../../sdk/util/errors';
 import type { PeerIdentity } from '../sync/types';
 import type { ChunkIndex } from './chunk-index';
 import { CHUNK_CALL, type ChunkPeer, ChunkSource } from './chunk-source';
+import type { HostChunkStorage } from './host-chunk-storage';
 
 /** This device's side of one connection. */
 export interface ChunkLink {
@@ -23,25 +23,30 @@ export type SharerDialler = (
   isWanted: (storeId: string) => Promise<boolean>,
 ) => Promise<Promise<void>[]>;
 
-const requestSchema = z.object({ hash: z.string() });
+/** Older devices name no store, and are served from any that they may read. */
+const requestSchema = z.object({ hash: z.string(), storeId: z.string().optional() });
 
-/** Fetches chunks from connected devices, and serves them ours. It knows no sockets. */
+/**
+ * Fetches chunks from connected devices, and serves them ours. It knows no sockets. Each chunk is
+ * asked for and served for one store, where both devices may read it: whoever knows the hash of a
+ * chunk can list it in a store of theirs, and would otherwise get it from any device that has it.
+ */
 export class ChunkExchange {
-  readonly #store: ChunkStore;
+  readonly #storage: HostChunkStorage;
   readonly #index: ChunkIndex;
   readonly #storeIdsReadableBy: ReadableStores;
   readonly #dialSharers?: SharerDialler;
   /** In the order of asking. */
   readonly #sources = new Set<ChunkSource>();
-  readonly #downloadsByHash = new Map<string, Promise<Uint8Array | undefined>>();
+  readonly #downloadsByKey = new Map<string, Promise<Uint8Array | undefined>>();
 
   constructor(
-    store: ChunkStore,
+    storage: HostChunkStorage,
     index: ChunkIndex,
     storeIdsReadableBy: ReadableStores,
     dialSharers?: SharerDialler,
   ) {
-    this.#store = store;
+    this.#storage = storage;
     this.#index = index;
     this.#storeIdsReadableBy = storeIdsReadableBy;
     this.#dialSharers = dialSharers;
@@ -57,12 +62,17 @@ export class ChunkExchange {
     };
   }
 
-  /** Stores what it answers. Readers that want one chunk at the same time share its download. */
-  download(hash: string): Promise<Uint8Array | undefined> {
-    const running = this.#downloadsByHash.get(hash);
+  /**
+   * Keeps what it answers, for the store of the file. Readers that want one chunk at the same time
+   * share its download.
+   */
+  download(hash: string, storeId?: string): Promise<Uint8Array | undefined> {
+    if (storeId === undefined || !isChunkHash(hash)) return Promise.resolve(undefined);
+    const key = `${storeId}:${hash}`;
+    const running = this.#downloadsByKey.get(key);
     if (running !== undefined) return running;
-    const download = this.#find(hash).finally(() => this.#downloadsByHash.delete(hash));
-    this.#downloadsByHash.set(hash, download);
+    const download = this.#download(hash, storeId).finally(() => this.#downloadsByKey.delete(key));
+    this.#downloadsByKey.set(key, download);
     return download;
   }
 
@@ -72,50 +82,63 @@ export class ChunkExchange {
 
   /** A refusal looks like a chunk we lack, or anybody could test whether we hold a known file. */
   async #serve(peer: PeerIdentity, request: unknown): Promise<Uint8Array | undefined> {
-    const hash = requestSchema.safeParse(request).data?.hash;
-    if (hash === undefined) throw new Error(`Malformed ${CHUNK_CALL} request`);
-    return (await this.#isSharedWith(peer, hash)) ? this.#store.get(hash) : undefined;
+    const { data } = requestSchema.safeParse(request);
+    if (!data) throw new Error(`Malformed ${CHUNK_CALL} request`);
+    const { hash, storeId: wantedId } = data;
+    for (const storeId of await this.#storeIdsReadableBy(peer)) {
+      if (wantedId !== undefined && storeId !== wantedId) continue;
+      if (!(await this.#isListedIn(storeId, hash))) continue;
+      const bytes = await this.#storage.ofStore(storeId).get(hash);
+      if (bytes) return bytes;
+    }
+    return undefined;
+  }
+
+  /** A row that was copied here may have come before its chunks, which only its source's devices have. */
+  async #download(hash: string, storeId: string): Promise<Uint8Array | undefined> {
+    for (const sourceId of await this.#storage.owners.sourceIds(storeId, hash)) {
+      const bytes = await this.#find(hash, sourceId);
+      if (bytes) return bytes;
+    }
+    return undefined;
   }
 
   /** Rows are passed on from device to device, chunks are not: the holder may be no neighbour. */
-  async #find(hash: string): Promise<Uint8Array | undefined> {
-    if (!isChunkHash(hash)) return undefined;
+  async #find(hash: string, storeId: string): Promise<Uint8Array | undefined> {
     const asked = new Set<ChunkSource>();
-    const nearby = await this.#askInTurn(hash, asked);
+    const nearby = await this.#askInTurn(hash, storeId, asked);
     if (nearby || !this.#dialSharers) return nearby;
 
-    const dials = new Set(await this.#dialSharers((storeId) => this.#isListedIn(storeId, hash)));
+    const dials = new Set(await this.#dialSharers(async (id) => id === storeId));
     for (const dial of dials) void dial.then(() => dials.delete(dial));
     for (;;) {
       const isLastRound = dials.size === 0;
       const nextDial = Promise.race(dials);
-      const bytes = await this.#askInTurn(hash, asked);
+      const bytes = await this.#askInTurn(hash, storeId, asked);
       if (bytes || isLastRound) return bytes;
       await nextDial;
     }
   }
 
-  async #askInTurn(hash: string, asked: Set<ChunkSource>): Promise<Uint8Array | undefined> {
+  async #askInTurn(
+    hash: string,
+    storeId: string,
+    asked: Set<ChunkSource>,
+  ): Promise<Uint8Array | undefined> {
     for (const source of [...this.#sources].filter((one) => !asked.has(one))) {
       asked.add(source);
-      // Asking gives the hash away, and whoever knows a hash can list it in a store we share.
-      if (!(await this.#isSharedWith(source.peer, hash)) || !this.#sources.has(source)) continue;
-      const bytes = await source.request(hash);
+      // Asking gives the hash away.
+      const isReader = (await this.#storeIdsReadableBy(source.peer)).includes(storeId);
+      if (!isReader || !this.#sources.has(source)) continue;
+      const bytes = await source.request(hash, storeId);
       if (isChunk(bytes, hash)) {
-        await this.#store.put(hash, bytes);
+        await this.#storage.ofStore(storeId).put(hash, bytes);
         return bytes;
       }
       // To the back: the file's next chunk is likely to be where this one is.
       if (this.#sources.delete(source)) this.#sources.add(source);
     }
     return undefined;
-  }
-
-  async #isSharedWith(peer: PeerIdentity, hash: string): Promise<boolean> {
-    for (const storeId of await this.#storeIdsReadableBy(peer)) {
-      if (await this.#isListedIn(storeId, hash)) return true;
-    }
-    return false;
   }
 
   async #isListedIn(storeId: string, hash: string): Promise<boolean> {

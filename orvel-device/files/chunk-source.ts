@@ -2,7 +2,7 @@ import { errorMessage } from '../../sdk/util/errors';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import type { PeerIdentity } from '../sync/types';
 
-/** `{ hash }` → the chunk's bytes, or nothing. */
+/** `{ hash, storeId }` → the chunk's bytes, or nothing. */
 export const CHUNK_CALL = 'files.chunk';
 
 export interface ChunkPeer extends PeerIdentity {
@@ -26,13 +26,13 @@ export class ChunkSource {
   }
 
   /** Whatever the device answers, unchecked; nothing when it fails or stays silent. */
-  request(hash: string): Promise<unknown> {
+  request(hash: string, storeId: string): Promise<unknown> {
     const timeoutCount = this.#timeoutCount;
     return this.#lines.run(this.#requestCount++ % REQUESTS_AT_ONCE, async () => {
       // Those that waited behind a silence go on to the next device, not into one of their own.
       if (timeoutCount !== this.#timeoutCount) return undefined;
       try {
-        return await this.peer.call(CHUNK_CALL, { hash });
+        return await this.peer.call(CHUNK_CALL, { hash, storeId });
       } catch (error) {
         if (errorMessage(error).startsWith(NO_ANSWER)) this.#timeoutCount++;
         return undefined;

@@ -1,4 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
+import { packageChunkReader } from '../../sdk/data/files/file-chunks';
 import type { FileRow } from '../../sdk/data/files/file-row';
 import { Files } from '../../sdk/data/files/files-table';
 import { FILE_FETCH_WINDOW } from '../../sdk/data/files/limits';
@@ -50,14 +51,18 @@ export class ContextFiles {
     );
   }
 
-  async read({
-    fileId,
-    offset = 0,
-    length = FILES_MAX_CALL_BYTES,
-  }: FileRange): Promise<FileContents> {
+  async read(
+    { fileId, offset = 0, length = FILES_MAX_CALL_BYTES }: FileRange,
+    readerPackageId?: string,
+  ): Promise<FileContents> {
     assertByteCount('offset', offset);
     assertByteCount('length', length);
-    const stream = await Files(this.#dataContext).openReadStream(fileId, FILE_FETCH_WINDOW);
+    const stream = await Files(this.#dataContext).openReadStream(
+      fileId,
+      FILE_FETCH_WINDOW,
+      false,
+      readerPackageId ? packageChunkReader(this.#dataContext.dataContextId) : undefined,
+    );
     if (!stream) throw new Error(`File ${fileId} not found`);
     const bytes = await stream.readRange(offset, Math.min(length, FILES_MAX_CALL_BYTES));
     const { fileSize, name, mimeType } = stream.getMetadata();

@@ -49,6 +49,7 @@ export class FileService {
 
   constructor(options: FileServiceOptions) {
     const { storage, storeIdsReadableBy, dialSharers } = options;
+    storage.owners.setSources(options);
     const disuse = new DisuseLog(storage.database);
     this.#context = { sources: options, storage, disuse, signal: this.#abort.signal };
     this.#index = new ChunkIndex(options);
@@ -60,7 +61,7 @@ export class FileService {
   install(): void {
     this.#isInstalled = true;
     setChunkStore(this.#context.storage);
-    setChunkDownloader((hash) => this.#exchange.download(hash));
+    setChunkDownloader((hash, storeId) => this.#exchange.download(hash, storeId));
   }
 
   /** For each verified connection. */

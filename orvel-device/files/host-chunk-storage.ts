@@ -6,6 +6,7 @@ import {
   type ChunkListOptions,
   type ChunkStore,
   type ChunkTotals,
+  type StoreChunks,
 } from '../../sdk/data/files/chunk-store';
 import { bufferToBytes } from '../../sdk/util/buffer';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
@@ -16,6 +17,7 @@ import {
   type ChunkDatabaseOptions,
   IN_LIST,
 } from './chunk-database';
+import { ChunkOwners } from './chunk-owners';
 import { LegacyChunks, type LegacyChunksOptions } from './legacy-chunks';
 
 export interface ChunkStorageOptions extends ChunkDatabaseOptions, LegacyChunksOptions {
@@ -33,12 +35,14 @@ export function hostChunkStorage(options: ChunkStorageOptions): HostChunkStorage
 /** Chunks in an encrypted database. One that only the legacy folder has is copied when it is asked for. */
 export class HostChunkStorage implements ChunkStore {
   readonly database: ChunkDatabase;
+  readonly owners: ChunkOwners;
   readonly legacy: LegacyChunks;
   readonly now: () => number;
   readonly #transfers = new KeyedQueue<this>();
 
   constructor(options: ChunkStorageOptions) {
     this.database = new ChunkDatabase(options);
+    this.owners = new ChunkOwners(this.database);
     this.legacy = new LegacyChunks(options);
     this.now = options.now ?? (() => Date.now());
   }
@@ -70,6 +74,19 @@ export class HostChunkStorage implements ChunkStore {
       count += await this.#transfer(() => this.deleteSync(batch, storedBefore).count);
     }
     return count;
+  }
+
+  ofStore(storeId: string): StoreChunks {
+    const { owners } = this;
+    return {
+      has: async (hash) => (await owners.isOwner(storeId, hash)) && this.has(hash),
+      get: async (hash) => ((await owners.isOwner(storeId, hash)) ? this.get(hash) : undefined),
+      put: async (hash, bytes) => {
+        await this.put(hash, bytes);
+        await owners.claim(storeId, [hash]);
+      },
+      claim: (hashes, copiedFromStoreId) => owners.claim(storeId, hashes, copiedFromStoreId),
+    };
   }
 
   /** Only once an asynchronous call has opened the database. */

@@ -30,6 +30,7 @@ async function findNeededChunks({ sources, storage, disuse, signal }: FileContex
   const neededHashes = new Set<string>();
   const unusedBundleHashes = new Set<string>();
   const problems: string[] = [];
+  const isFirst = storage.legacy.exists() && !storage.legacy.isMigrated();
   let contexts = 0;
   let files = 0;
   for (const storeId of localStoreIds(sources)) {
@@ -43,6 +44,8 @@ async function findNeededChunks({ sources, storage, disuse, signal }: FileContex
           const isUnused = state === 'waiting' || state === 'expired';
           const hashes = isUnused && isRuntimeBundleFile(file) ? unusedBundleHashes : neededHashes;
           for (const hash of file.chunkHashes ?? []) hashes.add(hash);
+          // Nobody knows whose they were: they count for every store that lists them by now.
+          if (isFirst) await storage.ofStore(storeId).claim(file.chunkHashes ?? []);
         }
       }
       contexts++;

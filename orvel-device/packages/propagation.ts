@@ -148,7 +148,7 @@ function copyVersion(
     }
     const files = await findBundleFiles(version, source);
     if (!files) return 'missing-files';
-    for (const file of files) await Files(target).saveFileRecord(file);
+    for (const file of files) await Files(target).saveFileRecord(file, source);
     const { history: _history, signedContextId: _context, signedAt: _at, ...copy } = version;
     const packageVersionHash = versionHashOf(version.version, version);
     await PackageVersions(target).signAndSave(

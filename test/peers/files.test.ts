@@ -4,6 +4,8 @@ import type { ChunkLink } from '../../orvel-device/files/chunk-exchange';
 import { StoreDirectory } from '../../orvel-device/net/store-directory';
 import { hashBytes } from '../../sdk/crypto/hashes';
 import { txDecode, txEncode } from '../../sdk/crypto/payload';
+import { packageChunkReader } from '../../sdk/data/files/file-chunks';
+import { fileIdFor } from '../../sdk/data/files/file-row';
 import { Files } from '../../sdk/data/files/files-table';
 import { FILE_CHUNK_SIZE } from '../../sdk/data/files/limits';
 import { GroupMembers } from '../../sdk/data/groups/members';
@@ -94,6 +96,8 @@ test('a file saved by one user is read by another, piece by piece, and then is t
 
   link.dispose();
   assert.deepEqual(await bobsFiles.getFileContents(file.fileId), bytes);
+  const request = { hash: file.chunkHashes![6], storeId: group.dataContextId };
+  assert.ok(await join(ofAlice, ofBob).answer(request), 'whoever fetched it shares it too');
 });
 
 test('a chunk goes only to those who may, at that moment, read a store that lists it', async (t) => {
@@ -118,6 +122,56 @@ test('a chunk goes only to those who may, at that moment, read a store that list
   const membership = await GroupMembers(group).findOne({ userId: bob.userId });
   await GroupMembers(group).signAndSave({ ...membership!, role: GroupMemberRole.None });
   assert.deepEqual(await served(toBob), [false, false, false]);
+});
+
+test("listing the hash of another store's chunk brings nobody its bytes, nor a word on whether we have it", async (t) => {
+  const { alice, group, ofAlice, ofBob, alicesStore } = await shareFile(t, Uint8Array.of(1));
+  ofAlice.service.install();
+  const diary = await Files(alice.personal).saveFile({ name: 'diary' }, 'private');
+  const [hash] = diary.chunkHashes!;
+  const bait = {
+    ...diary,
+    fileId: fileIdFor({ ...diary, name: 'bait', keep: true }),
+    name: 'bait',
+  };
+  await alicesStore.receive([
+    forgeChange({ tableName: 'Files', recordId: bait.fileId, value: bait }),
+  ]);
+  const storeId = group.dataContextId;
+  const isServed = async (link: ChunkLink) =>
+    [await link.answer({ hash, storeId }), await link.answer({ hash })].some(Boolean);
+
+  // Alice may look at what is hers, but neither a package nor her other device can pass it on.
+  assert.ok(await Files(group).getFileContents(bait.fileId));
+  assert.equal(await packageChunkReader(storeId)(hash!), undefined);
+  const hers = openDevice(t, alice);
+  join(hers, ofAlice);
+  hers.service.install();
+  assert.equal(await Files(group).fetchFile(bait.fileId), false);
+  assert.equal(await Files(alice.personal).fetchFile(diary.fileId), true);
+  assert.equal(await isServed(join(ofBob, hers)), false);
+  assert.equal(await isServed(join(ofBob, ofAlice)), false);
+
+  const restarted = testFileService(alice, {
+    storage: ofAlice.storage,
+    storeIdsReadableBy: async () => [storeId],
+  });
+  t.after(() => restarted.dispose());
+  const toRestarted = restarted.connect({ ...ofBob.identity, call: async () => undefined });
+  assert.equal(await isServed(toRestarted), false);
+  restarted.install();
+  await Files(group).saveFileRecord(diary, alice.personal);
+  assert.equal(await isServed(toRestarted), true, 'a file that Alice copies there is shared');
+});
+
+test('a chunk from before its stores were noted is shared with those that list it by then', async (t) => {
+  const { file, ofAlice, ofBob } = await shareFile(t, Uint8Array.of(1));
+  const older = await ofAlice.storage.database.open();
+  older.run('DROP TABLE ChunkOwners', []);
+  older.run('DROP TRIGGER OwnedChunkDeleted', []);
+  older.run('PRAGMA user_version = 0', []);
+  ofAlice.storage.close();
+  assert.ok(await join(ofBob, ofAlice).answer({ hash: file.chunkHashes![0] }));
 });
 
 test('wrong bytes, failures and silence are passed over, and strangers are never asked', async (t) => {

@@ -1,8 +1,11 @@
 import { processState } from '../../util/process-slot';
 import type { ChunkStore } from './chunk-store';
 
-/** Fetches a chunk from other devices and stores it. Answers nothing when none of them has it. */
-export type ChunkDownloader = (hash: string) => Promise<Uint8Array | undefined>;
+/**
+ * Fetches a chunk from other devices, for a file of that store, and keeps it. Answers nothing when
+ * none of them has it.
+ */
+export type ChunkDownloader = (hash: string, storeId?: string) => Promise<Uint8Array | undefined>;
 
 interface ChunkRegistry {
   store?: ChunkStore;
@@ -28,8 +31,20 @@ export function setChunkDownloader(downloader: ChunkDownloader): void {
   registry.downloader = downloader;
 }
 
-export async function downloadChunk(hash: string): Promise<Uint8Array | undefined> {
-  return registry.downloader?.(hash);
+export async function downloadChunk(
+  hash: string,
+  storeId?: string,
+): Promise<Uint8Array | undefined> {
+  return registry.downloader?.(hash, storeId);
+}
+
+/** For a file row that is written here: the window, which has no chunks, leaves it to the host. */
+export async function claimChunks(
+  hashes: readonly string[] = [],
+  storeId?: string,
+  copiedFromStoreId?: string,
+): Promise<void> {
+  if (storeId) await registry.store?.ofStore?.(storeId).claim(hashes, copiedFromStoreId);
 }
 
 export function resetChunkStore(): void {

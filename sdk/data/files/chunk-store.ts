@@ -16,6 +16,18 @@ export interface ChunkListOptions {
   limit?: number;
 }
 
+/**
+ * The chunks that this device has for one store, of all those it keeps. Whoever knows the hash of a
+ * chunk can list it in a store of theirs, and must not get another store's bytes by that.
+ */
+export interface StoreChunks extends Pick<ChunkStore, 'has' | 'get' | 'put'> {
+  /**
+   * For the chunks of a file row that this device writes in the store. Those of a row that it copies
+   * from another store count as soon as it has them there.
+   */
+  claim(hashes: readonly string[], copiedFromStoreId?: string): Promise<void>;
+}
+
 /** The contents of all files on this device, each chunk once, under the hash of its bytes. */
 export interface ChunkStore {
   has(hash: string): Promise<boolean>;
@@ -29,6 +41,8 @@ export interface ChunkStore {
   /** In hash order. */
   list(options?: ChunkListOptions): Promise<ChunkEntry[]>;
   stats(): Promise<ChunkTotals>;
+  /** Absent where nobody else is served. */
+  ofStore?(storeId: string): StoreChunks;
 }
 
 /** Older rows list any text as a hash, peers send such rows, and a store may make a path of one. */

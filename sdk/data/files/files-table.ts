@@ -1,8 +1,10 @@
+import type { DataContext } from '../../context/data-context';
 import { Table } from '../../orm/table/table';
 import type { SaveOptions } from '../../orm/types';
 import { defineSystemTable } from '../system-table';
 import { registerTableWriteCheck } from '../write-check';
-import { downloadChunk, getChunkStore } from './chunk-registry';
+import { claimChunks } from './chunk-registry';
+import { type ChunkReader, fetchChunk, userChunkReader } from './file-chunks';
 import { cutIntoChunks, type FileData, fileDataToBytes } from './file-hash';
 import { type FileRow, fileSchema, filesTableName, isRuntimeBundleFile } from './file-row';
 import { checkFileWrite } from './file-write-check';
@@ -12,6 +14,10 @@ import { type FileMetadata, FileWriteStream } from './write-stream';
 
 /** A row lists a file's chunks and never changes. Contents are written and read in the host. */
 export class FilesTable extends Table<FileRow> {
+  get #storeId(): string | undefined {
+    return this.dataContext?.dataContextId;
+  }
+
   createWriteStream(metadata: FileMetadata): FileWriteStream {
     return new FileWriteStream(metadata, this);
   }
@@ -25,10 +31,11 @@ export class FilesTable extends Table<FileRow> {
     return stream.finalize();
   }
 
-  /** Saves a complete row, such as one from another store, and answers the row that stands. */
-  async saveFileRecord(row: FileRow): Promise<FileRow> {
+  /** Saves a complete row, such as one from `source`, and answers the row that stands. */
+  async saveFileRecord(row: FileRow, source?: DataContext): Promise<FileRow> {
     const stored = await this.get(row.fileId);
     checkFileWrite(stored, row, row.fileId);
+    await claimChunks(row.chunkHashes, this.#storeId, source?.dataContextId);
     const isBundle = isRuntimeBundleFile(row);
     if (stored && !isBundle) return stored;
     // A bundle is written again, to outrank the delete of a device that found it unused.
@@ -45,9 +52,10 @@ export class FilesTable extends Table<FileRow> {
     fileId: string,
     readAhead?: number,
     skipVerification?: boolean,
+    readChunk: ChunkReader = userChunkReader(this.#storeId),
   ): Promise<FileReadStream | undefined> {
     const file = await this.get(fileId);
-    return file && new FileReadStream(file, readAhead, skipVerification);
+    return file && new FileReadStream(file, readAhead, skipVerification, readChunk);
   }
 
   /** Nothing when there is no such file, or a chunk is missing or damaged. */
@@ -67,7 +75,9 @@ export class FilesTable extends Table<FileRow> {
     let isComplete = hashes.length > 0 || file.fileSize === 0;
     for (let start = 0; start < hashes.length; start += FILE_FETCH_WINDOW) {
       const found = await Promise.all(
-        hashes.slice(start, start + FILE_FETCH_WINDOW).map(fetchChunk),
+        hashes
+          .slice(start, start + FILE_FETCH_WINDOW)
+          .map((hash) => fetchChunk(hash, this.#storeId)),
       );
       if (found.includes(false)) isComplete = false;
     }
@@ -111,8 +121,3 @@ export const filesMetaData = Files.metaData;
 registerTableWriteCheck<FileRow>(filesTableName, async (stored, incoming, { recordId }) =>
   checkFileWrite(stored, incoming, recordId),
 );
-
-async function fetchChunk(hash: string): Promise<boolean> {
-  if (await (await getChunkStore()).has(hash)) return true;
-  return downloadChunk(hash).then(Boolean, () => false);
-}

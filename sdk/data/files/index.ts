@@ -1,5 +1,6 @@
 export * from './chunk-registry';
 export * from './chunk-store';
+export * from './file-chunks';
 export * from './file-hash';
 export * from './file-row';
 export * from './file-write-check';

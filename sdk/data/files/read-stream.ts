@@ -1,6 +1,6 @@
 import { hashBytesAside } from '../../crypto/hashes';
 import { KeyedQueue } from '../../util/keyed-queue';
-import { downloadChunk, getChunkStore } from './chunk-registry';
+import { type ChunkReader, userChunkReader } from './file-chunks';
 import { fileHashOf } from './file-hash';
 import type { FileRow } from './file-row';
 import { FILE_CHUNK_SIZE } from './limits';
@@ -10,6 +10,7 @@ export class FileReadStream {
   readonly #file: FileRow;
   readonly #readAhead: number;
   readonly #skipVerification: boolean;
+  readonly #readChunk: ChunkReader;
   readonly #calls = new KeyedQueue<this>();
   readonly #loadsByIndex = new Map<number, Promise<Uint8Array>>();
   #checkedHashes: readonly string[] | undefined;
@@ -18,10 +19,16 @@ export class FileReadStream {
   /** No chunk from this index on is loaded ahead. */
   #loadEnd = Number.POSITIVE_INFINITY;
 
-  constructor(file: FileRow, readAhead = 2, skipVerification = false) {
+  constructor(
+    file: FileRow,
+    readAhead = 2,
+    skipVerification = false,
+    readChunk: ChunkReader = userChunkReader(),
+  ) {
     this.#file = copyRow(file);
     this.#readAhead = readAhead;
     this.#skipVerification = skipVerification;
+    this.#readChunk = readChunk;
   }
 
   /** Nothing at the end of the file. A read that fails moves nothing, and can be tried again. */
@@ -136,7 +143,7 @@ export class FileReadStream {
   }
 
   async #load(hash: string): Promise<Uint8Array> {
-    const chunk = (await (await getChunkStore()).get(hash)) ?? (await downloadChunk(hash));
+    const chunk = await this.#readChunk(hash);
     if (!chunk) {
       throw new UnusableChunkError(`Chunk ${hash} not found in storage or on other devices`);
     }

@@ -34,7 +34,7 @@ async function copyBundleRecords(
   for (const [label, fileId] of Object.entries(fileIdsByLabel)) {
     if (!fileId) continue;
     const file = await Files(from).get(fileId);
-    if (file) await Files(to).saveFileRecord(file);
+    if (file) await Files(to).saveFileRecord(file, from);
     else console.warn(`${label} file ${fileId} not found in source context`);
   }
 }

@@ -1,0 +1,88 @@
+import {
+  type ChunkConnection,
+  type ChunkDatabase,
+  hasChunkOwners,
+  noteChunkOwners,
+} from './chunk-database';
+import { localStoreIds, type StoreSources, storeDatabase } from './local-stores';
+import { filePages } from './row-pages';
+
+/** In place of a source: this device fetched the chunk for the store, or wrote it there. */
+const HERE = '';
+
+/**
+ * Remembers for which stores this device has each chunk. That a store lists one says nothing: whoever
+ * knows the hash of another store's chunk can save a file row with it.
+ */
+export class ChunkOwners {
+  readonly #database: ChunkDatabase;
+  #sources: StoreSources | undefined;
+  #adoption: Promise<void> | undefined;
+
+  constructor(database: ChunkDatabase) {
+    this.#database = database;
+  }
+
+  /** Where to look up the owners of chunks that were stored before owners were noted. */
+  setSources(sources: StoreSources): void {
+    this.#sources = sources;
+  }
+
+  /** See `StoreChunks.claim`. */
+  async claim(storeId: string, hashes: readonly string[], sourceId = HERE): Promise<void> {
+    claimIn(await this.#open(), storeId, hashes, sourceId);
+  }
+
+  async isOwner(storeId: string, hash: string): Promise<boolean> {
+    return (await this.#origins(storeId, hash)).includes(HERE);
+  }
+
+  /** The store, and those from which this device copied its rows with the chunk. */
+  async sourceIds(storeId: string, hash: string): Promise<string[]> {
+    return (await this.#origins(storeId, hash)).filter((id) => id !== HERE);
+  }
+
+  async #origins(storeId: string, hash: string): Promise<string[]> {
+    const rows = (await this.#open()).all<{ id: string }>(
+      `WITH RECURSIVE Origins(id) AS (VALUES (?) UNION
+        SELECT sourceId FROM ChunkOwners JOIN Origins ON storeId = id WHERE hash = ?)
+        SELECT id FROM Origins`,
+      [storeId, hash],
+    );
+    return rows.map(({ id }) => id);
+  }
+
+  async #open(): Promise<ChunkConnection> {
+    const db = await this.#database.open();
+    if (!this.#sources || hasChunkOwners(db)) return db;
+    this.#adoption ??= adoptEarlierChunks(db, this.#sources).finally(() => {
+      this.#adoption = undefined;
+    });
+    await this.#adoption;
+    return db;
+  }
+}
+
+/** Earlier chunks count for every store that lists them by now. */
+async function adoptEarlierChunks(db: ChunkConnection, sources: StoreSources): Promise<void> {
+  for (const storeId of localStoreIds(sources)) {
+    for await (const page of filePages(storeDatabase(sources, storeId))) {
+      const hashes = page.flatMap(({ chunkHashes = [] }) => chunkHashes);
+      claimIn(db, storeId, hashes, HERE);
+    }
+  }
+  noteChunkOwners(db);
+}
+
+function claimIn(
+  db: ChunkConnection,
+  storeId: string,
+  hashes: readonly string[],
+  sourceId: string,
+): void {
+  db.run('INSERT OR IGNORE INTO ChunkOwners SELECT value, ?, ? FROM json_each(?)', [
+    storeId,
+    sourceId,
+    JSON.stringify(hashes),
+  ]);
+}
