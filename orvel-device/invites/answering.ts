@@ -3,6 +3,7 @@ import type { InvitePreview } from '../../sdk/contracts/system/invites-shape';
 import { Groups } from '../../sdk/data/groups/groups';
 import { restoreGroup } from '../../sdk/data/groups/lifecycle';
 import type { Invite } from '../../sdk/data/invites';
+import { isContact } from '../../sdk/data/users/contacts';
 import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import { currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
@@ -10,7 +11,7 @@ import { isInviteExpired } from '../../sdk/invites/lifetimes';
 import { ORVEL_INVITE_VERSION, type OrvelInvite } from '../../sdk/invites/shapes';
 import { parseInviteToken } from '../../sdk/invites/tokens';
 import type { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
-import { addContact, isContact } from './contacts';
+import { addContact } from './contacts';
 import {
   acceptanceOf,
   declineOf,

@@ -1,34 +1,17 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import { findUserOnRecord, keyMismatchText } from '../../sdk/data/users/on-record';
-import { anchorFields, hasSignedUserAnchors } from '../../sdk/data/users/signing';
+import { isContact } from '../../sdk/data/users/contacts';
 import {
-  getUserTrustLevel,
-  setUserTrustLevel,
-  UserTrustLevels,
-} from '../../sdk/data/users/trust-levels';
+  dropStrangersProfile,
+  findUserOnRecord,
+  keyMismatchText,
+} from '../../sdk/data/users/on-record';
+import { anchorFields, hasSignedUserAnchors } from '../../sdk/data/users/signing';
+import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { type User, Users } from '../../sdk/data/users/users';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
 import { TrustLevel } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
-
-/** Every neighbour on the network gets a profile in the personal store; a contact has a trust level too. */
-export async function isContact(
-  personal: DataContext,
-  { userId, publicKey }: Pick<InviteIdentity, 'userId' | 'publicKey'>,
-): Promise<boolean> {
-  const user = await Users(personal).get(userId);
-  return user?.publicKey === publicKey && !!(await UserTrustLevels(personal).get(userId));
-}
-
-/** A contact whom the user distrusts gets no more room than a stranger. */
-export async function isWelcome(
-  personal: DataContext,
-  person: Pick<InviteIdentity, 'userId' | 'publicKey'>,
-): Promise<boolean> {
-  const trustLevel = await getUserTrustLevel(personal, person.userId);
-  return trustLevel >= TrustLevel.Unknown && isContact(personal, person);
-}
 
 /** One who is a contact already keeps their trust level. */
 export async function addContact(
@@ -37,6 +20,7 @@ export async function addContact(
   trustLevel: TrustLevel = TrustLevel.NewUser,
 ): Promise<void> {
   await assertKeyOnRecord(personal, identity);
+  await dropStrangersProfile(personal, identity);
   const isKnown = await isContact(personal, identity);
   await noteProfile(personal, identity);
   if (!isKnown) await setUserTrustLevel(identity.userId, trustLevel, personal);

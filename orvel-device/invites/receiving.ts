@@ -1,6 +1,7 @@
 // Handles the messages of other people. Each may come twice, and to two of the user's devices.
 import type { DataBox } from '../../sdk/crypto/boxes';
 import type { Invite } from '../../sdk/data/invites';
+import { isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { openInviteEnvelope, verifyInviteSender } from '../../sdk/group-approval/invite-envelope';
@@ -18,7 +19,7 @@ import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
 import { approveRequest } from './answering';
-import { addContact, isSamePerson, isWelcome } from './contacts';
+import { addContact, isSamePerson } from './contacts';
 import { acceptanceOf, declineOf, type InviteContext } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from './issuing';

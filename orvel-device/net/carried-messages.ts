@@ -137,7 +137,8 @@ export class CarriedMessages {
     const isFresh = Math.abs(Date.now() - sentAt) <= PeerDeviceConsts.CLOCK_SKEW_TOLERANCE_MS;
     if (!handler || !publicBoxKey || !isFresh || to !== localDevice.deviceId) return undefined;
     const isSharer = (await directory.storeIdsReadableBy(sender)).length > 0;
-    if (!isSharer && !(isOpenToContacts && (await directory.isContact(sender)))) return undefined;
+    if (!isSharer && !(isOpenToContacts && (await directory.isContactOrInvited(sender))))
+      return undefined;
 
     return this.#answersByQuestion.getOrMake(`${sender.publicKey}:${id}`, async () => {
       const answer = { purpose: ANSWER_PURPOSE, id, body: await handler(body, sender) };

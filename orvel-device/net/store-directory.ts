@@ -9,10 +9,10 @@ import {
   isDeviceReachabilitySigned,
 } from '../../sdk/data/devices/devices';
 import { Invites } from '../../sdk/data/invites';
-import { UserTrustLevels } from '../../sdk/data/users/trust-levels';
+import { isContact, isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
 import type { Device } from '../../sdk/device-links/device';
-import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { AccessLevel, GroupMemberRole } from '../../sdk/system/levels';
 import { Listeners } from '../../sdk/util/listeners';
 import { unrefTimer } from '../../sdk/util/timers';
 
@@ -92,17 +92,15 @@ export class StoreDirectory {
       return isNamed && expiresAt.getTime() > Date.now();
     });
     if (theirs.some(({ direction, mode }) => direction === 'out' || mode !== 'direct')) return true;
-    const trust = theirs.length > 0 ? await UserTrustLevels(personal).get(userId) : undefined;
-    return trust !== undefined && trust.trustLevel >= TrustLevel.Unknown;
+    return theirs.length > 0 && isWelcome(personal, { userId, publicKey });
   }
 
   /** Someone whose key is on record, and whom the user has taken as a contact or is inviting. */
-  async isContact(identity: Identity): Promise<boolean> {
+  async isContactOrInvited(identity: Identity): Promise<boolean> {
     const personal = this.#userContext.userDataContext;
+    if (await isContact(personal, identity)) return isWelcome(personal, identity);
     const user = await Users(personal).get(identity.userId);
-    if (user?.publicKey !== identity.publicKey) return false;
-    const trust = await UserTrustLevels(personal).get(identity.userId);
-    return trust ? trust.trustLevel >= TrustLevel.Unknown : this.hasPendingInvite(identity);
+    return user?.publicKey === identity.publicKey && this.hasPendingInvite(identity);
   }
 
   listStores(): Promise<StoreDevices[]> {

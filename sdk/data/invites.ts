@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { DataContext } from '../context/data-context';
 import {
   dataBoxSchema,
   inviteEpochSchema,
@@ -57,3 +58,17 @@ export const Invites = defineSystemTable({
   indexes: INDEXED.map((name) => ({ fields: [name] })),
   schema: inviteSchema,
 });
+
+/**
+ * Those whom the user has invited directly to a group, and who have yet to answer. They have their
+ * role there already, and only the devices of whoever invited them know that they have not come.
+ */
+export async function awaitedUserIds(personal: DataContext, groupId: string): Promise<Set<string>> {
+  const invites = await Invites(personal).list({
+    groupId,
+    direction: 'out',
+    mode: 'direct',
+    status: 'pending',
+  });
+  return new Set(invites.flatMap(({ counterpart }) => counterpart?.userId ?? []));
+}

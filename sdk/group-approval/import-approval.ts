@@ -5,7 +5,7 @@ import { Groups } from '../data/groups/groups';
 import { restoreGroup } from '../data/groups/lifecycle';
 import { saveGroupSecretKey, validateGroupSecretKey } from '../data/groups/secret-key';
 import { seedGroupContextFromShare } from '../data/groups/share';
-import { findUserOnRecord, keyMismatchText } from '../data/users/on-record';
+import { dropStrangersProfile, findUserOnRecord, keyMismatchText } from '../data/users/on-record';
 import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
 import type { User } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
@@ -71,6 +71,7 @@ async function assertFounderKey(
     throw new Error("Group approval does not name the founder's key");
   }
   const { userId, publicKey, publicBoxKey } = founder;
+  await dropStrangersProfile(personal, founder);
   const known = await findUserOnRecord(personal, userId, publicKey);
   if (!known?.publicKey || userId === personal.userContext.userId) return;
   // The approver may not have heard yet of a new key that we know.

@@ -3,8 +3,9 @@ import '../../server/main';
 import { getUserContext } from '../../sdk/context/current';
 import { newKeys } from '../../sdk/crypto/keys';
 import { GroupMembers } from '../../sdk/data/groups/members';
+import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
-import { GroupMemberRole } from '../../sdk/system/levels';
+import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { connectToAddress } from '../../server/connections/device-client';
 import { appCommands } from '../support/app-commands';
@@ -29,7 +30,10 @@ const commands = {
         publicBoxKey,
       });
       userIds.push(userId);
-      if (!groupId) continue;
+      if (!groupId) {
+        await setUserTrustLevel(userId, TrustLevel.Unknown, store);
+        continue;
+      }
       const grant = { groupId, userId, publicKey, role: GroupMemberRole.Reader };
       await GroupMembers(store).signAndSave({ groupMemberId: newid(), ...grant });
     }

@@ -9,6 +9,7 @@ import { freePort } from '../support/free-port';
 import { contactInviteFrom } from '../support/invite-tokens';
 import { reviewScreen } from '../support/page-checks';
 import { invitesOn, newUser, startPeer } from '../support/peers';
+import { newIdentity } from '../support/people';
 import type { InvitesHost } from './host';
 
 type Person = App<InvitesHost>;
@@ -182,7 +183,7 @@ test("a request by a group's link is approved, and the open page turns into the 
   await ann.see('No invites need attention.');
 });
 
-test("an impostor of a group's founder is deleted under People, and the invite accepted again", async (t) => {
+test("a contact who is an impostor of a group's founder is deleted under People, and the invite accepted again", async (t) => {
   const user = newUser();
   const [cat, impostor] = await Promise.all([
     startPeer(t, user),
@@ -191,6 +192,7 @@ test("an impostor of a group's founder is deleted under People, and the invite a
   await Promise.all([cat.call('rename', 'Cat'), impostor.call('rename', 'Not Cat')]);
   await impostor.call('connect', bobsAddress);
   await eventually(async () => assert.ok((await bob.host.call('contact', user.userId)).name));
+  await bob.host.call('takeAsContact', user.userId);
   await impostor.program.stop();
   const groupId = await cat.call('createGroup', 'Chess');
   const { url } = (await invitesOn(cat).createGroupInvite({ groupId, mode: 'open' })).invite;
@@ -212,6 +214,8 @@ test('People merges contacts and members, tells namesakes apart, and heals after
   const groupId = await ann.host.call('createGroup', 'Garden');
   const [contactId = ''] = await ann.host.call('addPeople', ['Dee']);
   const [memberId = ''] = await ann.host.call('addPeople', ['dee'], groupId);
+  const neighbour = newIdentity('Neighbour who has only greeted').user;
+  await ann.host.call('saveProfile', ann.user.userId, neighbour);
   const bobs = 'BB | Bob Baker | Contact · 2 shared groups | New User';
   const member = `D | dee | …${memberId.slice(-6)} | Shared group: Garden | Shared group`;
   await ann.untilListed([bobs, member, `D | Dee | …${contactId.slice(-6)} | Contact | Unknown`]);

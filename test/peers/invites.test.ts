@@ -69,6 +69,12 @@ function handIn(carrier: Peer, to: Peer, message: InviteMessage, signer: PeerSet
   return carrier.call('ask', to.deviceId, INVITE_CALL, envelope);
 }
 
+/** They have greeted each other, and the user has taken the other as a contact. */
+async function befriend(user: Peer, { userId }: PeerSetup): Promise<void> {
+  await eventually(async () => assert.ok((await user.call('contact', userId)).name));
+  await user.call('takeAsContact', userId);
+}
+
 /** The titles of the notifications that the user has yet to deal with. */
 async function announced(peer: Peer): Promise<string[]> {
   const { tools } = contractOn<NotificationsContract>(peer, getNotificationsContractDefinition());
@@ -207,7 +213,7 @@ for (const end of ['declined', 'revoked'] as const) {
     for (const peer of [admin, bob]) await peer.call('connect', ann.address);
     const untilBobIs = (role: GroupMemberRole, on: Peer) =>
       eventually(async () => assert.equal(await on.call('roleOf', groupId, bob.userId), role));
-    await eventually(async () => assert.ok((await ann.call('contact', bob.userId)).name));
+    await befriend(ann, bob);
     const { result } = await invitesOn(ann).inviteContactToGroup({ groupId, userId: bob.userId });
     await untilBobIs(Reader, admin);
     await admit(admin, groupId, bob, Writer);
@@ -226,7 +232,7 @@ test('an invite is announced on every device of the user, until it is answered',
   const phone = await startPeer(t, { userId: bob.userId, keys: bob.keys });
   await phone.call('connect', bob.address);
   await bob.call('connect', ann.address);
-  await eventually(async () => assert.ok((await ann.call('contact', bob.userId)).name));
+  await befriend(ann, bob);
   const both = (expected: string[]) =>
     eventually(async () => {
       assert.deepEqual([await announced(bob), await announced(phone)], [expected, expected]);
@@ -531,11 +537,30 @@ test('an unanswered invite expires with its membership, and history goes after 3
   await rowOn(ann, { inviteId });
 });
 
-test("a stranger met under the founder's id stops the join until that person is deleted", async (t) => {
-  const [ann, admin, bob] = await startPeople(t, ['Ann', 'Admin', 'Bob']);
+test("whoever has only greeted this device is no contact, and stands in nobody's way", async (t) => {
+  const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
   const impostor = await startPeer(t, { ...newUser(), userId: ann.userId });
   await impostor.call('connect', bob.address);
   await eventually(async () => assert.ok((await bob.call('contact', ann.userId)).name));
+  await impostor.program.stop();
+
+  const groupId = await foundWithNotes(bob, 'Family');
+  const invite = () => invitesOn(bob).inviteContactToGroup({ groupId, userId: ann.userId });
+  await assert.rejects(invite(), /Contact not found/);
+  const theirs = await foundWithNotes(ann, 'Team');
+  const { url } = (await invitesOn(ann).createGroupInvite({ groupId: theirs, mode: 'open' }))
+    .invite;
+  await invitesOn(bob).acceptInvite({ token: url });
+  await bob.call('connect', ann.address);
+  await converged([ann, bob], 3, theirs);
+  await invite();
+});
+
+test("a contact with another key than the founder's stops the join until that person is deleted", async (t) => {
+  const [ann, admin, bob] = await startPeople(t, ['Ann', 'Admin', 'Bob']);
+  const impostor = await startPeer(t, { ...newUser(), userId: ann.userId });
+  await impostor.call('connect', bob.address);
+  await befriend(bob, ann);
   await impostor.program.stop();
   const groupId = await foundWithNotes(ann, 'Team');
   await admit(ann, groupId, admin, Admin);

@@ -3,9 +3,9 @@ import { getUserContext } from '../../sdk/context/current';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
-import { UserTrustLevels } from '../../sdk/data/users/trust-levels';
+import { setUserTrustLevel, UserTrustLevels } from '../../sdk/data/users/trust-levels';
 import { type User, Users } from '../../sdk/data/users/users';
-import { GroupMemberRole } from '../../sdk/system/levels';
+import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { shiftClock } from './process-clock';
 
 export const inviteCommands = {
@@ -24,6 +24,9 @@ export const inviteCommands = {
     const personal = (await getUserContext()).userDataContext;
     const name = (await Users(personal).get(userId))?.name;
     return { name, trustLevel: (await UserTrustLevels(personal).get(userId))?.trustLevel };
+  },
+  async takeAsContact(userId: string): Promise<void> {
+    await setUserTrustLevel(userId, TrustLevel.Known, (await getUserContext()).userDataContext);
   },
   /** As one who holds the group's store may write it, whomever the profile claims to be of. */
   async saveProfile(groupId: string, profile: User): Promise<void> {

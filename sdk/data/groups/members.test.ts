@@ -13,7 +13,7 @@ import { idFromKey, newid } from '../../util/ids';
 import { Users } from '../users/users';
 import { type GroupMember, GroupMembers } from './members';
 
-const { None, Reader, Writer } = GroupMemberRole;
+const { None, Reader, Writer, Founder } = GroupMemberRole;
 
 test("a grant is for the member's signed key unless another is named", async () => {
   const ann = await openPerson();
@@ -47,6 +47,16 @@ test('a removal is a later signed row', async () => {
   assert.deepEqual([removed.deleted, removed.role], [true, None]);
   assert.ok(removed.signedAt! > granted.signedAt!);
   assert.equal(signedByKey(removed), ann.keys.publicKey);
+});
+
+test("nobody can take the founder's role away, which counts whatever the row says", async () => {
+  const ann = await openPerson();
+  const members = GroupMembers(await foundGroup(ann));
+  const [own] = await members.list();
+  const asReader = members.signAndSave({ ...own!, role: Reader });
+  await assert.rejects(asReader, /founder's role cannot change/);
+  await assert.rejects(members.delete(own!), /founder's role cannot change/);
+  assert.deepEqual(await members.countedRoles(), [[ann.userId, Founder]]);
 });
 
 test('of two memberships that say the same, the derived id stays, else the smaller', async () => {

@@ -52,6 +52,9 @@ export const ENDS_OWN_ROLE =
 export const TAKES_APPROVALS =
   'Members or apps are in this group on your word, and would go with your role. Have another Admin remove you, or agree to that.';
 
+export const FOUNDER_STAYS =
+  "The founder's role cannot change, for all others in the group rest on it. To be rid of the group, the founder can remove it from their own list.";
+
 type MembershipChange = Pick<GroupMember, 'userId' | 'role'>;
 
 export interface MembershipSaveOptions extends SaveOptions {
@@ -81,6 +84,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     member: Unsigned<GroupMember>,
     { endsApprovals = false, ...options }: MembershipSaveOptions = {},
   ): Promise<GroupMember> {
+    if (await this.#demotesFounder(member)) throw new Error(FOUNDER_STAYS);
     if (await this.endsOwnRole(member)) throw new Error(ENDS_OWN_ROLE);
     await this.#settleApprovals(member, endsApprovals);
     const signer = signerSlot.get();
@@ -96,6 +100,13 @@ export class GroupMembersTable extends Table<GroupMember> {
   async roleOf(userId: string): Promise<GroupMemberRole> {
     if (!this.groupId) return GroupMemberRole.None;
     return roleInGroupAuthority(await followerOf(await dataContextOfTable(this)).current(), userId);
+  }
+
+  /** Everybody whose role counts, the founder first. A blocked user has `None`. */
+  @ProxyClientTableMethodCalls()
+  async countedRoles(): Promise<[userId: string, role: GroupMemberRole][]> {
+    if (!this.groupId) return [];
+    return [...(await followerOf(await dataContextOfTable(this)).current()).roles];
   }
 
   /**
@@ -158,6 +169,13 @@ export class GroupMembersTable extends Table<GroupMember> {
 
   override async update(_member: GroupMember): Promise<GroupMember> {
     throw new Error('GroupMembersTable forbids update; use save()');
+  }
+
+  /** The row would go from everybody's list, and the role would count all the same. */
+  async #demotesFounder({ userId, role, deleted }: Unsigned<GroupMember>): Promise<boolean> {
+    if (!this.groupId || (role === GroupMemberRole.Founder && !deleted)) return false;
+    const { founderUserId } = await followerOf(await dataContextOfTable(this)).current();
+    return userId === founderUserId;
   }
 
   /**

@@ -2,6 +2,7 @@ import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
 import { getGroupAuthority } from '../authority/authority';
 import { GroupMembers, membershipFilter } from '../groups/members';
+import { isContact } from './contacts';
 import { keySucceeds } from './signing';
 import { type User, Users } from './users';
 
@@ -35,20 +36,36 @@ export async function profilesInGroups(
 }
 
 /**
- * The profile that fixes a user's key: the personal one, else that of a fellow member. Of several,
- * it is one that contradicts `presentedKey`, if there is such a one.
+ * The profile that fixes the key of somebody whom the user knows: a contact's, else that of a fellow
+ * member. Of several, it is one that contradicts `presentedKey`, if there is such a one.
  */
 export async function findUserOnRecord(
   personal: DataContext,
   userId: string,
   presentedKey?: string,
 ): Promise<UserOnRecord | undefined> {
+  const { userContext } = personal;
   const own = await Users(personal).get(userId);
-  if (own) return own;
-  const profiles = await profilesInGroups(personal.userContext, userId);
+  if (own && (userId === userContext.userId || (await isContact(personal, own)))) return own;
+  const profiles = await profilesInGroups(userContext, userId);
   const members = profiles.filter(({ isMember }) => isMember);
+  if (own && members.some(({ user }) => user.publicKey === own.publicKey)) return own;
   const found = members.find(({ user }) => user.publicKey !== presentedKey) ?? members[0];
   return found && { ...found.user, groupName: found.groupName };
+}
+
+/**
+ * Any neighbour on the network can leave a profile in the personal store, under any user id. Before the
+ * user takes in the person with this key, one that is of nobody they know makes way.
+ */
+export async function dropStrangersProfile(
+  personal: DataContext,
+  { userId, publicKey }: Pick<User, 'userId' | 'publicKey'>,
+): Promise<void> {
+  const stored = await Users(personal).get(userId);
+  if (!stored || stored.publicKey === publicKey) return;
+  const known = await findUserOnRecord(personal, userId);
+  if (known?.publicKey !== stored.publicKey) await Users(personal).delete(userId);
 }
 
 /** What to tell a user whose record contradicts `subject`, such as "This invite comes with". */

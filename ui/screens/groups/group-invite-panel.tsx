@@ -1,6 +1,8 @@
 import { useCallback, useState } from 'react';
+import { getUserContext } from '../../../sdk/context/current';
 import type { IssuedInvite } from '../../../sdk/contracts/system/invites-shape';
-import { usersCursor } from '../../../sdk/data/users/lookup';
+import { awaitedUserIds } from '../../../sdk/data/invites';
+import { type PersonEntry, readPeople } from '../../../sdk/data/users/people';
 import type { GroupInviteMode } from '../../../sdk/invites/shapes';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { classNames } from '../../base/class-names';
@@ -13,19 +15,23 @@ import { type Choice, SelectField } from '../../components/select-field';
 import { Typeahead } from '../../components/typeahead/typeahead';
 import { InviteShare } from '../invites/invite-share';
 import { PendingWorkLink } from '../invites/pending-work-link';
+import { foldName } from '../people/people';
+import { StandingBadge } from '../people/person-row';
 import { GRANTABLE_ROLES } from './roles';
 
 export interface GroupInvitePanelProps {
   groupId: string;
-  /** Not offered as contacts. */
+  /** Members already, who can only be sent a link. */
   excludeUserIds: readonly string[];
   /** Nobody can offer a role above their own. */
   myRole: GroupMemberRole;
 }
 
-interface Contact {
+interface Candidate extends PersonEntry {
   id: string;
   name: string;
+  /** Why only a link can be sent to them. */
+  obstacle?: string;
 }
 
 const METHODS = ['Contacts', 'Share a link'] as const;
@@ -46,6 +52,8 @@ const DESCRIPTIONS_BY_MODE: Record<GroupInviteMode, string> = {
   approve: 'People who use this link appear below as join requests for you to approve.',
   open: 'Anyone with this link joins immediately. Revoke it from the pending list when you are done.',
 };
+const MEMBER = 'Already a member. If they have lost the group, send a link.';
+const INVITED = 'Already invited. If the invite does not reach them, send a link.';
 const ROW_CLASS = 'd-flex flex-wrap align-items-end gap-2';
 
 export function GroupInvitePanel(props: GroupInvitePanelProps) {
@@ -69,20 +77,32 @@ export function GroupInvitePanel(props: GroupInvitePanelProps) {
             ))}
           </fieldset>
         </div>
-        {method === 'Contacts' ? <ContactsForm {...props} /> : <LinkForm {...props} />}
+        {method === 'Contacts' ? (
+          <ContactsForm {...props} onChooseLink={() => setMethod('Share a link')} />
+        ) : (
+          <LinkForm {...props} />
+        )}
       </div>
       <PendingWorkLink type="group" groupId={props.groupId} />
     </>
   );
 }
 
-function ContactsForm({ groupId, excludeUserIds, myRole }: GroupInvitePanelProps) {
-  const [picks, setPicks] = useState<Contact[]>([]);
+function ContactsForm({
+  groupId,
+  excludeUserIds,
+  myRole,
+  onChooseLink,
+}: GroupInvitePanelProps & { onChooseLink(): void }) {
+  const [picks, setPicks] = useState<Candidate[]>([]);
   const [role, setRole] = useState<GroupMemberRole>(GroupMemberRole.Writer);
   const [outcome, setOutcome] = useState('');
   const { isBusy, error, run } = useAction('Could not send the invite.');
-  const excluded = useLatest(excludeUserIds);
-  const search = useCallback((text: string) => findContacts(text, excluded.current), [excluded]);
+  const memberIds = useLatest(excludeUserIds);
+  const search = useCallback(
+    (text: string) => findPeople(text, groupId, memberIds.current),
+    [groupId, memberIds],
+  );
 
   async function send(): Promise<void> {
     setOutcome('');
@@ -110,13 +130,10 @@ function ContactsForm({ groupId, excludeUserIds, myRole }: GroupInvitePanelProps
             disabled={isBusy}
             searchFn={search}
             selectedItems={picks}
-            onSelectionChange={setPicks}
-            renderItem={({ id, name }) => (
-              <div>
-                <div className="fw-semibold">{name}</div>
-                <div className="small text-body-secondary">{id}</div>
-              </div>
-            )}
+            onSelectionChange={(chosen) =>
+              chosen.some(({ obstacle }) => obstacle) ? onChooseLink() : setPicks(chosen)
+            }
+            renderItem={(candidate) => <CandidateItem {...candidate} />}
           />
         </div>
         <SelectField label="Role" choices={rolesUpTo(myRole)} value={role} onChoose={setRole} />
@@ -140,13 +157,40 @@ function ContactsForm({ groupId, excludeUserIds, myRole }: GroupInvitePanelProps
   );
 }
 
-async function findContacts(text: string, excludeUserIds: readonly string[]): Promise<Contact[]> {
-  const contacts: Contact[] = [];
-  for await (const { userId, name } of usersCursor({ name: { $matchWords: text } })) {
-    if (!excludeUserIds.includes(userId)) contacts.push({ id: userId, name });
-    if (contacts.length === SUGGESTION_COUNT) break;
-  }
-  return contacts;
+function CandidateItem(candidate: Candidate) {
+  const { id, name, obstacle } = candidate;
+  return (
+    <div className="d-flex align-items-center gap-2">
+      <div className="flex-grow-1 overflow-hidden">
+        <div className="fw-semibold text-truncate">{name}</div>
+        <div className="small text-body-secondary text-truncate">{id}</div>
+        {obstacle && <div className="small">{obstacle}</div>}
+      </div>
+      <StandingBadge {...candidate} />
+    </div>
+  );
+}
+
+/** Members come last: somebody who has lost all their devices is still one, and looked for here. */
+async function findPeople(
+  text: string,
+  groupId: string,
+  memberIds: readonly string[],
+): Promise<Candidate[]> {
+  const wanted = foldName(text);
+  const userContext = await getUserContext();
+  const awaitedIds = await awaitedUserIds(userContext.userDataContext, groupId);
+  const people = (await readPeople(userContext)).filter(({ user }) =>
+    foldName(user.name).includes(wanted),
+  );
+  const candidates = people.map((person): Candidate => {
+    const { userId: id, name } = person.user;
+    if (!memberIds.includes(id)) return { ...person, id, name };
+    return { ...person, id, name, obstacle: awaitedIds.has(id) ? INVITED : MEMBER };
+  });
+  return candidates
+    .sort((a, b) => Number(!!a.obstacle) - Number(!!b.obstacle))
+    .slice(0, SUGGESTION_COUNT);
 }
 
 function LinkForm({ groupId, myRole }: GroupInvitePanelProps) {

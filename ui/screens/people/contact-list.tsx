@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { PEOPLE_TABLES, type PersonEntry, readPeople } from '../../../sdk/data/users/people';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { EmptyState } from '../../components/empty-state';
 import { ErrorAlert } from '../../components/error-alert';
@@ -14,14 +15,7 @@ import {
 } from '../../navigation/routes/identity-routes';
 import { InviteContactPanel, ProfileInviteSection } from '../invites/contact-invites';
 import { PendingWorkLink } from '../invites/pending-work-link';
-import {
-  duplicateNames,
-  foldName,
-  matchPeople,
-  PEOPLE_TABLES,
-  type PersonEntry,
-  readPeople,
-} from './people';
+import { duplicateNames, foldName, matchPeople } from './people';
 import { PersonRow } from './person-row';
 
 /** Everybody the user knows, with the two ways to invite somebody new. */

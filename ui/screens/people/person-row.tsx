@@ -1,12 +1,12 @@
+import type { PersonEntry } from '../../../sdk/data/users/people';
 import { TrustLevel } from '../../../sdk/system/levels';
 import { Initials } from '../../components/initials';
 import { QuietBadge } from '../../components/quiet-badge';
 import { TrustLevelBadge } from '../../components/trust-level';
 import { IDENTITY_PEOPLE_PATH } from '../../navigation/routes/identity-routes';
-import type { PersonEntry } from './people';
 
 export function PersonRow({ row, duplicateName }: { row: PersonEntry; duplicateName: boolean }) {
-  const { user, isContact, trustLevel = TrustLevel.Unknown } = row;
+  const { user } = row;
   return (
     <a
       className="list-group-item list-group-item-action d-flex align-items-center gap-3"
@@ -26,9 +26,15 @@ export function PersonRow({ row, duplicateName }: { row: PersonEntry; duplicateN
         </div>
         <div className="small text-body-secondary text-truncate">{subtitleOf(row)}</div>
       </div>
-      {isContact ? <TrustLevelBadge level={trustLevel} /> : <QuietBadge>Shared group</QuietBadge>}
+      <StandingBadge {...row} />
     </a>
   );
+}
+
+/** Tells a contact, with the trust given to them, from a fellow member of the same name. */
+export function StandingBadge({ isContact, trustLevel = TrustLevel.Unknown }: PersonEntry) {
+  if (!isContact) return <QuietBadge>Shared group</QuietBadge>;
+  return <TrustLevelBadge level={trustLevel} />;
 }
 
 function subtitleOf({ isContact, sharedGroups }: PersonEntry): string {
