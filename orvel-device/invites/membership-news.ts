@@ -1,4 +1,5 @@
 import type { UserContext } from '../../sdk/context/user-context';
+import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/members';
 import { classifyInvite, describeInviteRow } from '../../sdk/data/invite-standing';
@@ -49,7 +50,10 @@ export function announceMembershipNews(
     }
   }
 
+  /** The row alone proves nothing: a founder's role, or one from another grant, outlives it. */
   async function tellOfRemoval({ groupId, signedAt }: GroupMember): Promise<void> {
+    const { roles } = await getGroupAuthority(userContext, groupId);
+    if (roles.get(userId)) return;
     const group = await Groups(userDataContext).get(groupId);
     await tell(`removal:${groupId}:${signedAt}`, `You are no longer a member of ${group?.name}`, {
       body: 'What you have of it stays on your devices, but your changes reach nobody.',

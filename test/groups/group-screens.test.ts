@@ -100,20 +100,30 @@ test('a contact is picked and invited, and is listed with the role that was offe
   await contacts.filter({ hasText: 'Bob Baker' }).click();
   await ann.button('Invite contact').click();
   await ann.see('Invited 1. They will appear once they accept.');
+  const invited = memberRow(ann, 'Bob Baker').getByText('Invited', { exact: true });
+  await invited.waitFor();
   await bob.goTo('identity/activity');
   await bob.button('Groups 1').waitFor();
   await bob.button('Accept').click();
+  await invited.waitFor({ state: 'detached' });
 
   await bob.button('Groups').click();
   await bob.untilListed(['Choir | No description yet | 2 members | Writer']);
   assert.equal(await bobsRole().inputValue(), String(GroupMemberRole.Writer));
   await ann.see('Ann Archer (You)');
-  const ownRole = memberRow(ann, 'Ann Archer').locator('option:checked');
-  assert.equal(await ownRole.textContent(), 'Founder');
+  const ownRow = memberRow(ann, 'Ann Archer');
+  await ownRow.getByText('Founder', { exact: true }).waitFor();
+  assert.equal(await ownRow.getByRole('combobox').or(ownRow.getByRole('button')).count(), 0);
   await reviewScreen(ann.page, 'group-members');
   await memberRow(ann, 'Ann Archer').getByText('View').click();
   await ann.see('Your public identity and account-level services');
   await openGroup(ann, 'Members');
+  await ann.page.getByPlaceholder('Search contacts…').fill('bob');
+  const member = contacts.filter({ hasText: 'Already a member' });
+  await member.waitFor();
+  await reviewScreen(ann.page, 'group-invite-search');
+  await member.click();
+  await ann.button('Create link').waitFor();
 });
 
 test('a link is made with the chosen terms, which the form keeps', async () => {

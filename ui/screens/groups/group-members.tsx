@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import type { UserContext } from '../../../sdk/context/user-context';
 import { GroupMembers } from '../../../sdk/data/groups/members';
+import { Invites } from '../../../sdk/data/invites';
 import { UserTrustLevels } from '../../../sdk/data/users/trust-levels';
 import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole, getRoleLabel } from '../../../sdk/system/levels';
@@ -30,10 +31,12 @@ export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
   const roster = useLiveQuery(
     {
       read: () => readRoster(store),
-      watch: (_userContext, reload) =>
-        [GroupMembers, Users, UserTrustLevels].map((table) =>
+      watch: ({ userDataContext }, reload) => [
+        ...[GroupMembers, Users, UserTrustLevels].map((table) =>
           table(store).dataChanged.subscribe(reload),
         ),
+        Invites(userDataContext).dataChanged.subscribe(reload),
+      ],
     },
     [store],
   );
@@ -67,7 +70,7 @@ export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
       {canEdit && (
         <GroupInvitePanel
           groupId={groupId}
-          excludeUserIds={[userContext.userId, ...entries.map(({ member }) => member.userId)]}
+          excludeUserIds={entries.map(({ member }) => member.userId)}
           myRole={userRole}
         />
       )}

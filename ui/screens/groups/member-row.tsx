@@ -28,7 +28,7 @@ const LABELS_BY_SOURCE: Partial<Record<UserSource, string>> = {
   otherDataContexts: 'Other Groups',
 };
 
-export function MemberRow({ member, user, store, canEdit }: MemberRowProps) {
+export function MemberRow({ member, user, isInvited, store, canEdit }: MemberRowProps) {
   const { userId, role } = member;
   const name = user?.name || userId;
   const isOneself = userId === store.userContext.userId;
@@ -45,6 +45,7 @@ export function MemberRow({ member, user, store, canEdit }: MemberRowProps) {
             {name}
             {isOneself && ' (You)'}
           </span>
+          {isInvited && <QuietBadge>Invited</QuietBadge>}
           {sourceLabel && <QuietBadge>{sourceLabel}</QuietBadge>}
         </div>
         {name !== userId && <div className="small text-body-secondary text-truncate">{userId}</div>}
@@ -56,7 +57,7 @@ export function MemberRow({ member, user, store, canEdit }: MemberRowProps) {
         <a className="btn btn-sm btn-outline-secondary" href={`#${IDENTITY_PEOPLE_PATH}/${userId}`}>
           View
         </a>
-        {canEdit ? (
+        {canEdit && role !== GroupMemberRole.Founder ? (
           <MemberControls member={member} user={user} store={store} />
         ) : (
           <QuietBadge>{getRoleLabel(role)}</QuietBadge>
@@ -129,12 +130,6 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
             {getRoleLabel(choice)}
           </option>
         ))}
-        {/* A founder's row would otherwise read "None". */}
-        {!ROLE_CHOICES.includes(role) && (
-          <option value={role} disabled>
-            {getRoleLabel(role)}
-          </option>
-        )}
       </select>
       <button
         type="button"

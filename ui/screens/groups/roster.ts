@@ -1,16 +1,19 @@
 import type { DataContext } from '../../../sdk/context/data-context';
 import { Groups } from '../../../sdk/data/groups/groups';
-import { type GroupMember, GroupMembers } from '../../../sdk/data/groups/members';
+import { type GroupMember, GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
+import { awaitedUserIds } from '../../../sdk/data/invites';
 import { getUserById, type UserLookupResult, usersCursor } from '../../../sdk/data/users/lookup';
 import { keySucceeds } from '../../../sdk/data/users/signing';
 import { readTrustLevels, setUserTrustLevel } from '../../../sdk/data/users/trust-levels';
 import { Users } from '../../../sdk/data/users/users';
-import { TrustLevel } from '../../../sdk/system/levels';
+import { GroupMemberRole, TrustLevel } from '../../../sdk/system/levels';
 
 export interface MemberEntry {
   member: GroupMember;
   /** Absent when no store of this device knows the person. */
   user?: UserLookupResult;
+  /** The user has invited them, and they have yet to accept. */
+  isInvited?: boolean;
 }
 
 export interface Roster {
@@ -28,12 +31,15 @@ export function hasOtherKey({ member, user }: MemberEntry): boolean {
 
 /** A group's members with their profiles and trust. It reads whole tables, not person by person. */
 export async function readRoster(store: DataContext): Promise<Roster> {
-  const [members, profiles, trustLevelOf, founder] = await Promise.all([
+  const { dataContextId, userContext } = store;
+  const [rows, profiles, trustLevelOf, founder, awaitedIds] = await Promise.all([
     GroupMembers(store).list({ deleted: { $ne: true } }),
     Users(store).list(),
     readTrustLevels(store),
     readFounder(store),
+    awaitedUserIds(userContext.userDataContext, dataContextId),
   ]);
+  const members = await withFounder(store, rows, founder?.userId);
   const usersById = new Map<string, UserLookupResult>(
     profiles.map((user) => [
       user.userId,
@@ -43,12 +49,34 @@ export async function readRoster(store: DataContext): Promise<Roster> {
   const unknown = members.filter(({ userId }) => !usersById.has(userId));
   for (const user of await bringIntoGroup(store, unknown)) usersById.set(user.userId, user);
 
-  const entries = members.map((member) => ({ member, user: usersById.get(member.userId) }));
+  const entries = members.map((member) => ({
+    member,
+    user: usersById.get(member.userId),
+    isInvited: awaitedIds.has(member.userId),
+  }));
   await fillInTrust(
     store,
     entries.flatMap(({ user }) => (user?.trustLevel === TrustLevel.Unknown ? [user] : [])),
   );
   return { entries, founder };
+}
+
+/** A founder's role counts whatever their row says, and earlier versions let them take it away. */
+async function withFounder(
+  store: DataContext,
+  rows: GroupMember[],
+  founderId: string | undefined,
+): Promise<GroupMember[]> {
+  const isFounders = ({ userId, role }: GroupMember) =>
+    userId === founderId && role === GroupMemberRole.Founder;
+  if (!founderId || rows.some(isFounders)) return rows;
+  const groupId = store.dataContextId;
+  const founders = await GroupMembers(store).findOne(
+    membershipFilter({ groupId, userId: founderId }),
+  );
+  if (!founders) return rows;
+  const others = rows.filter(({ userId }) => userId !== founderId);
+  return [{ ...founders, role: GroupMemberRole.Founder, deleted: false }, ...others];
 }
 
 async function readFounder(store: DataContext): Promise<Roster['founder']> {
