@@ -1,5 +1,6 @@
 // Handles the messages of other people. Each may come twice, and to two of the user's devices.
 import type { DataBox } from '../../sdk/crypto/boxes';
+import { lastRemovalAt } from '../../sdk/data/groups/removals';
 import type { Invite } from '../../sdk/data/invites';
 import { isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
@@ -167,12 +168,25 @@ async function whyRefused(
 async function approveIfOpen(context: InviteContext, request: Invite): Promise<Outcome> {
   if (request.mode !== 'open' || isOverdue(request)) return HANDLED;
   try {
+    await assertNobodyWasRemovedSince(context, request);
     await assertLinkIsNotFlooded(context, request);
     await approveRequest(context, request);
   } catch (error) {
     await context.rows.change(request, { mode: 'approve', note: toNote(errorMessage(error)) });
   }
   return HANDLED;
+}
+
+/** Whoever was removed still has the link, and can ask under another name. */
+async function assertNobodyWasRemovedSince(
+  { userContext, rows }: InviteContext,
+  { parentInviteId, groupId }: Invite,
+): Promise<void> {
+  const link = parentInviteId && (await rows.table.get(parentInviteId));
+  if (!link || !groupId || !userContext.groupIds().includes(groupId)) return;
+  const removedAt = await lastRemovalAt(userContext.getDataContext(groupId));
+  if (removedAt < link.createdAt.getTime()) return;
+  throw new Error('A member was removed after this link was made, and may be asking again.');
 }
 
 async function assertLinkIsNotFlooded({ rows }: InviteContext, request: Invite): Promise<void> {

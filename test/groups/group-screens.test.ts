@@ -242,7 +242,7 @@ test('a member whom only the contacts know is copied into the group, and is remo
   await memberRow(bob, 'Cy Cole').waitFor();
 
   const remove = () => memberRow(ann, 'Cy Cole').getByTitle('Remove member').click();
-  assert.equal(await dialogOf(ann, remove, false), 'Remove this member from the group?');
+  assert.match(await dialogOf(ann, remove, false), /^Remove this member from the group\?/);
   await dialogOf(ann, remove);
   await memberRow(bob, 'Cy Cole').waitFor({ state: 'detached' });
 });

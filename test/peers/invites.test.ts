@@ -246,8 +246,8 @@ test('an invite is announced on every device of the user, until it is answered',
   await both([]);
 });
 
-test('a removed member asks again by the same link, and a person decides', async (t) => {
-  const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
+test('a removed member asks again by the same link, under any name, and a person decides', async (t) => {
+  const [ann, bob, alias] = await startPeople(t, ['Ann', 'Bob', 'Not Bob']);
   const [anns, bobs] = [invitesOn(ann), invitesOn(bob)];
   await bob.call('connect', ann.address);
   const groupId = await foundWithNotes(ann, 'Team');
@@ -268,6 +268,9 @@ test('a removed member asks again by the same link, and a person decides', async
     assert.deepEqual(await announced(bob), ['You are no longer a member of Team']),
   );
   assert.equal((await bobs.acceptInvite({ token })).result.status, 'pending');
+  await alias.call('connect', ann.address);
+  await invitesOn(alias).acceptInvite({ token });
+  await rowOn(ann, { groupId, name: 'Not Bob', status: 'pending', mode: 'approve' });
   const request = await rowOn(ann, { groupId, name: 'Bob', status: 'pending' });
   assert.equal(await ann.call('roleOf', groupId, bob.userId), undefined);
   await anns.approveJoinRequest(request);

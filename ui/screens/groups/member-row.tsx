@@ -104,7 +104,7 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
   }
 
   async function remove(): Promise<void> {
-    if (!window.confirm('Remove this member from the group?')) return;
+    if (!window.confirm(REMOVAL_QUESTION)) return;
     try {
       const options = await askAbout(GroupMemberRole.None);
       const stored = options && (await members.get(groupMemberId));
@@ -143,6 +143,8 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
   );
 }
 
+const REMOVAL_QUESTION =
+  'Remove this member from the group? Whoever uses an earlier link to join then waits for approval, since it may be them again.';
 const LEAVING_QUESTION =
   'Some members or apps are in this group on your word, and go with you. To keep them, cancel, and have another Admin remove you. Leave now?';
 
