@@ -1,8 +1,18 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { Invites } from '../../sdk/data/invites';
+import { createInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
-import { foundGroup, joinGroup, openPerson, signedMembership } from '../../test/support/people';
+import { newid } from '../../sdk/util/ids';
+import {
+  foundGroup,
+  joinGroup,
+  newIdentity,
+  openPerson,
+  signedMembership,
+} from '../../test/support/people';
 import { announceMembershipNews } from './membership-news';
 
 test('a removal is news to a member, but not to a founder, whose role outlives the row', async (t) => {
@@ -28,4 +38,39 @@ test('a removal is news to a member, but not to a founder, whose role outlives t
     await stop();
     assert.equal(notify.mock.callCount(), expected);
   }
+});
+
+test('when two devices have each let in somebody by a link for one, the user is told whom', async (t) => {
+  const ann = await openPerson('Ann');
+  const { dataContextId: groupId } = await foundGroup(ann, 'Team');
+  const invites = Invites(ann.personal);
+  const expiresAt = new Date(Date.now() + 60_000);
+  const [nonce, linkId] = [newInviteNonce(), newid()];
+  const { publicKey, publicBoxKey, secretKey } = ann.keys;
+  const token = createInviteToken(
+    {
+      ...{ type: 'group', expiresAt: expiresAt.toISOString(), nonce, epoch: 0, uses: 1 },
+      inviter: { userId: ann.userId, publicKey, publicBoxKey },
+      group: { groupId, name: 'Team', publicKey, publicBoxKey, role: 20, mode: 'open' },
+    },
+    secretKey,
+  );
+  const terms = { type: 'group', mode: 'open', status: 'accepted', nonce, epoch: 0 } as const;
+  const about = { ...terms, groupId, groupName: 'Team', createdAt: new Date(), expiresAt };
+  await invites.save({ ...about, inviteId: linkId, direction: 'out', token });
+  const notify = t.mock.fn(async (_input: NotifyInput) => 1);
+  const stop = announceMembershipNews(ann.userContext, { notify, retract: async () => 0 });
+
+  for (const displayName of ['Cat', 'Bob']) {
+    assert.equal(notify.mock.callCount(), 0);
+    const { userId } = newIdentity();
+    const counterpart = { userId, publicKey, publicBoxKey, displayName };
+    const request = { inviteId: newid(), parentInviteId: linkId, counterpart };
+    const row = await invites.save({ ...about, ...request, direction: 'in' });
+    await invites.dataChangedEmitter.emit({ op: 'insert', source: 'remote', dataObject: row });
+  }
+  await stop();
+  const [input] = notify.mock.calls[0]!.arguments;
+  assert.match(input.body ?? '', /^Bob and Cat joined Team/);
+  assert.equal(input.link, `identity/groups/${groupId}`);
 });

@@ -61,11 +61,34 @@ export function announceMembershipNews(
     });
   }
 
+  /** Two of the user's devices can each let in somebody by a link for one, before they meet. */
+  async function tellIfUsedTwice({ parentInviteId = '', groupId, groupName }: Invite) {
+    const invites = Invites(userDataContext);
+    const link = await invites.get(parentInviteId);
+    if (link?.token?.uses !== 1) return;
+    const admitted = await invites.list({ parentInviteId, status: 'accepted' });
+    if (admitted.length < 2) return;
+    const names = admitted.map(
+      ({ counterpart }) => counterpart?.displayName || counterpart?.userId,
+    );
+    await tell(
+      `link-used-twice:${parentInviteId}`,
+      `A link for one person let in ${names.length}`,
+      {
+        body: `${names.sort().join(' and ')} joined ${groupName} by it, each through another of your devices. Remove whoever you did not mean to let in.`,
+        link: `identity/groups/${groupId}`,
+      },
+    );
+  }
+
   const subscriptions = [
     Invites(userDataContext).dataChanged.subscribe(({ op, source: origin, dataObject: invite }) => {
+      if (op === 'delete' || invite.direction === 'out') return;
       // The device that wrote the row tells all of them.
-      if (op === 'delete' || origin === 'remote' || invite.direction === 'out') return;
-      inTurn(() => followInvite(invite));
+      if (origin !== 'remote') inTurn(() => followInvite(invite));
+      else if (invite.groupId && invite.status === 'accepted') {
+        inTurn(() => tellIfUsedTwice(invite));
+      }
     }),
     userContext.subscribeToDataChangedAcrossAllGroups<GroupMember>(
       groupMembersTableName,
