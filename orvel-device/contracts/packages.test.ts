@@ -78,6 +78,15 @@ test('a package that lacks a contract is added and waits, is told who could prov
     ['Loop'],
   );
 
+  // No other store has it, but its versions are still here.
+  await tools.uninstallPackage({ packageId: tile.packageId });
+  const offers = (await tools.listPackagesToAdd()).packages;
+  const removed = offers.find(({ packageId }) => packageId === tile.packageId);
+  assert.match(removed?.sourceName ?? '', /^Removed from /);
+  const fromDataContextId = removed?.sourceDataContextId;
+  await tools.installPackage({ packageId: tile.packageId, fromDataContextId });
+  await eventually(() => assert.equal(loadingIn(group).stateOf(app), 'running 1.0.0'));
+
   const stranger = newid();
   await assert.rejects(
     tools.installPackage({ packageId: newid(), fromDataContextId: stranger }),

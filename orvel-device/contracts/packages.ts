@@ -16,6 +16,7 @@ import {
 } from '../packages/descriptions';
 import { getPackagesHost, peekPackagesHost } from '../packages/host';
 import { PackageManager, requireDataContext } from '../packages/package-manager';
+import { findRemovedPackages } from '../packages/removed-packages';
 import { reportRequirements } from '../packages/requirements-report';
 
 const { Reader, Writer, Admin } = AccessLevel;
@@ -49,7 +50,10 @@ export function providePackages(): void {
         listPackagesToAdd: {
           accessLevel: Reader,
           async run() {
-            const found = await findPackagesToAdd(dataContext);
+            const found = [
+              ...(await findPackagesToAdd(dataContext)),
+              ...(await findRemovedPackages(dataContext)),
+            ];
             return { packages: await Promise.all(found.map(describePackageToAdd)) };
           },
         },

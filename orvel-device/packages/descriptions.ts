@@ -93,6 +93,8 @@ export async function describePackageToAdd({
 }: SelectedVersion): Promise<PackageToAdd> {
   const { groupId, dataContextId, userContext, packageLoader } = source;
   const group = groupId ? await Groups(userContext.userDataContext).get(groupId) : undefined;
+  const storeName = groupId ? (group?.name ?? groupId) : 'Personal';
+  const isRemoved = !(await Packages(source).get(packageId));
   return {
     packageId,
     name,
@@ -100,7 +102,7 @@ export async function describePackageToAdd({
     version,
     appNavs,
     sourceDataContextId: dataContextId,
-    sourceName: groupId ? (group?.name ?? groupId) : 'Personal',
+    sourceName: isRemoved ? `Removed from ${storeName}` : storeName,
     unsupportedHere: packageLoader?.getPackageRuntimeState(packageId)?.status === 'unsupported',
   };
 }

@@ -15,8 +15,9 @@ import { decryptData } from '../../sdk/crypto/boxes';
 import { hydrateKeys } from '../../sdk/crypto/keys';
 import { copyPackageToAnotherDataContext } from '../../sdk/data/packages/copy';
 import { isReplacedDevBuild, rememberDevBuild } from '../../sdk/data/packages/dev-build';
-import { Packages } from '../../sdk/data/packages/packages';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import type { SelectedVersion } from '../../sdk/packages/bundles';
 import { readPackageVersion } from '../../sdk/packages/package-load';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
@@ -32,6 +33,7 @@ import { describePackage, findPackagesToAdd, readRequestedVersion } from './desc
 import { runSelectedVersion } from './follow-changes';
 import { getPackagesHost, peekPackagesHost } from './host';
 import { promoteVersion } from './promotion';
+import { findRemovedPackages, restoreRemovedPackage } from './removed-packages';
 import { followGroup, selectForDevice, selectForGroup } from './selection';
 import {
   type AddedPackage,
@@ -93,13 +95,7 @@ export class PackageManager {
       const givesWay =
         stored && fromDataContextId && (await isWritersProposal(stored, dataContext));
       const existing = givesWay ? undefined : stored;
-      let row =
-        existing ??
-        (await copyPackageToAnotherDataContext(
-          packageId,
-          await this.#findSource(packageId, fromDataContextId),
-          dataContext,
-        ));
+      let row = existing ?? (await this.#add(packageId, fromDataContextId));
       // Also one that is enabled: an Admin's signature is what approves a Writer's row.
       if (existing || row.disabled) {
         row = await Packages(dataContext).signAndSave({ ...row, disabled: false });
@@ -308,11 +304,18 @@ export class PackageManager {
     return state.lastError?.message ?? 'The package could not be loaded';
   }
 
+  async #add(packageId: string, fromDataContextId?: string): Promise<Package> {
+    const source = await this.#findSource(packageId, fromDataContextId);
+    if (source === this.#dataContext) return restoreRemovedPackage(source, packageId);
+    return copyPackageToAnotherDataContext(packageId, source, this.#dataContext);
+  }
+
   async #findSource(packageId: string, dataContextId?: string): Promise<DataContext> {
     if (dataContextId) return requireDataContext(this.#dataContext, dataContextId);
-    const found = (await findPackagesToAdd(this.#dataContext)).find(
-      ({ row }) => row.packageId === packageId,
-    );
+    const isWanted = ({ row }: SelectedVersion) => row.packageId === packageId;
+    const found =
+      (await findPackagesToAdd(this.#dataContext)).find(isWanted) ??
+      (await findRemovedPackages(this.#dataContext)).find(isWanted);
     if (!found) throw new Error(`Package ${packageId} was not found in any of your groups`);
     return found.dataContext;
   }

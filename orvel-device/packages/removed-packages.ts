@@ -1,0 +1,43 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
+import { PackageVersions } from '../../sdk/data/packages/versions';
+import type { SelectedVersion } from '../../sdk/packages/bundles';
+import { readPackageVersion } from '../../sdk/packages/package-load';
+import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
+import { lastVersionOf } from '../store/last-version';
+
+/** The packages that were removed from the store, whose versions it still has. */
+export async function findRemovedPackages(dataContext: DataContext): Promise<SelectedVersion[]> {
+  const presentIds = new Set(
+    (await Packages(dataContext).list()).map(({ packageId }) => packageId),
+  );
+  const storedIds = new Set(
+    (await PackageVersions(dataContext).list()).map(({ packageId }) => packageId),
+  );
+  const found: SelectedVersion[] = [];
+  for (const packageId of storedIds) {
+    const row = presentIds.has(packageId) ? undefined : await readRemoved(dataContext, packageId);
+    const version = row && (await readPackageVersion(dataContext, row.activePackageVersionId));
+    if (version) found.push({ dataContext, row, version });
+  }
+  return found;
+}
+
+/** Puts the package back as it was. */
+export async function restoreRemovedPackage(
+  dataContext: DataContext,
+  packageId: string,
+): Promise<Package> {
+  const row = await readRemoved(dataContext, packageId);
+  if (!row) throw new Error(`Package ${packageId} not found`);
+  return Packages(dataContext).signAndSave(row, { restoreIfDeleted: true });
+}
+
+/** The history also has rows that were never accepted. */
+async function readRemoved(
+  dataContext: DataContext,
+  packageId: string,
+): Promise<Package | undefined> {
+  const row = await lastVersionOf(Packages(dataContext), packageId);
+  return row && (await isPackageRowAdminSigned(row, dataContext)) ? row : undefined;
+}
