@@ -45,7 +45,9 @@ export function InviteRow({ row }: { row: Invite }) {
         <div className="flex-grow-1 text-break" style={{ flexBasis: '14rem' }}>
           <QuietBadge className="me-2">{TYPE_LABELS[row.type]}</QuietBadge>
           <span className="fw-semibold">{title}</span>
-          {detail && <div className="small text-body-secondary">{detail}</div>}
+          {detail && row.status === 'pending' && (
+            <div className="small text-body-secondary">{detail}</div>
+          )}
           {row.note && row.note !== error && <div className="small">{row.note}</div>}
           {row.deliveryState === 'queued' && (
             <div className="small text-warning-emphasis">
