@@ -120,8 +120,14 @@ test('on a phone the menu holds the list, and a row without a link lingers on th
 });
 
 test('the history goes back a hundred at a time', async () => {
-  for (let index = 0; index < 96; index++) await notify({ level: 'background', title: `${index}` });
+  for (let index = 0; index < 196; index++) {
+    await notify({ level: 'background', title: `${index}` });
+  }
+  await desk.button(/^195 /).waitFor();
+  await desk.button('Older notifications').click();
   await desk.button(/^95 /).waitFor();
+  const isAtTop = () => rows.first().evaluate((row) => row.getBoundingClientRect().top >= 0);
+  await eventually(async () => assert.ok(await isAtTop()));
   await desk.button('Older notifications').click();
   await desk.button(/^The oven is on/).waitFor();
   assert.equal(await rows.count(), 2);

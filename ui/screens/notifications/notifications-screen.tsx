@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { NotificationQuery } from '../../../sdk/contracts/system/notifications-shape';
 import { useObservable } from '../../base/hooks/use-observable';
 import { actOnNotifications, useNotifications } from '../../clients/notifications';
@@ -30,6 +30,7 @@ export function NotificationsScreen() {
 
 function ListView({ activeOnly }: { activeOnly: boolean }) {
   const [paging, setPaging] = useState<Pick<NotificationQuery, 'before' | 'beforeId'>>();
+  const top = useRef<HTMLDivElement>(null);
   const { notifications, error } = useNotifications({ activeOnly, limit: PAGE_SIZE, ...paging });
   const [justOpened] = useObservable(justOpenedNotifications);
   const groupNames = useGroupNames();
@@ -45,8 +46,15 @@ function ListView({ activeOnly }: { activeOnly: boolean }) {
 
   const listed = withJustOpened(notifications, activeOnly ? justOpened : []);
   const lastOfFullPage = notifications[PAGE_SIZE - 1];
+
+  /** The button is at the end, where the next page would otherwise open too. */
+  function turnTo(page: typeof paging): void {
+    setPaging(page);
+    top.current?.scrollIntoView();
+  }
+
   return (
-    <>
+    <div ref={top}>
       {activeOnly && notifications.length > 0 && (
         <div className="d-flex justify-content-end gap-2 mb-2">
           <SmallButton onClick={() => void actOnNotifications({ action: 'seen', all: true })}>
@@ -73,12 +81,12 @@ function ListView({ activeOnly }: { activeOnly: boolean }) {
       </div>
       <div className="d-flex gap-2 mt-2">
         {paging && (
-          <SmallButton onClick={() => setPaging(undefined)}>Newest notifications</SmallButton>
+          <SmallButton onClick={() => turnTo(undefined)}>Newest notifications</SmallButton>
         )}
         {lastOfFullPage && (
           <SmallButton
             onClick={() =>
-              setPaging({
+              turnTo({
                 before: lastOfFullPage.createdAt.getTime(),
                 beforeId: lastOfFullPage.notificationId,
               })
@@ -88,6 +96,6 @@ function ListView({ activeOnly }: { activeOnly: boolean }) {
           </SmallButton>
         )}
       </div>
-    </>
+    </div>
   );
 }
