@@ -4,6 +4,7 @@ import type {
 } from '../../sdk/contracts/system/network-shape';
 import { Devices } from '../../sdk/data/devices/devices';
 import { countOf } from '../../sdk/util/text';
+import type { DeviceLink } from '../net/device-link';
 import type { StoreSync } from '../sync/store-sync';
 import { type RunningNetwork, storeIdsOf } from './network';
 
@@ -38,9 +39,8 @@ export async function disconnectDevice(network: RunningNetwork, deviceId: string
 export async function deleteDevice(network: RunningNetwork, deviceId: string): Result {
   if (isThisDevice(network, deviceId))
     return failed('The device you are using cannot be forgotten');
-  if (network.connectionManager.getLink(deviceId)) {
-    return failed('The device is connected. Disconnect it first.');
-  }
+  const link = network.connectionManager.getLink(deviceId);
+  if (link) return failed(whyNotForgotten(network, link));
   const devices = Devices(network.userContext.userDataContext);
   if (!(await devices.get(deviceId))) return failed(`Device ${deviceId} is not known`);
   await devices.delete(deviceId);
@@ -102,6 +102,13 @@ async function resetStores(
     console.error('Could not synchronise after a reset:', error);
   });
   return countOf(storeIds.length, 'context');
+}
+
+/** A device of the user's own connects again by itself, and is noted anew. */
+function whyNotForgotten({ userContext }: RunningNetwork, { device }: DeviceLink): string {
+  return device.userId === userContext.userId
+    ? 'This device is signed in and online, so it would be back at once. Log out on that device first. If you have lost it, rotate your signing key under Identity → Account.'
+    : 'The device is connected. Disconnect it first.';
 }
 
 function isThisDevice({ connectionManager }: RunningNetwork, deviceId: string): boolean {

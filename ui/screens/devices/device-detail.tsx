@@ -44,7 +44,7 @@ export function DeviceDetail(entry: DeviceEntry) {
           <button
             type="button"
             className="btn btn-outline-danger"
-            onClick={() => window.confirm(`Forget ${name || deviceId}?`) && void forgetting.run()}
+            onClick={() => window.confirm(questionFor(device)) && void forgetting.run()}
           >
             Forget
           </button>
@@ -54,6 +54,10 @@ export function DeviceDetail(entry: DeviceEntry) {
       {!isThisDevice && <RemoteAppUpdatePanel deviceId={deviceId} deviceName={name} />}
     </>
   );
+}
+
+function questionFor({ name, deviceId }: Device): string {
+  return `Forget ${name || deviceId}? It stays signed in, and returns to this list when it next comes online. To end that, log out on it.`;
 }
 
 /** Leaves the page itself: the row's deletion may have taken the component away by now. */
