@@ -3,6 +3,7 @@ import type { SyncGap } from '../../sdk/contracts/system/sync-check-shape';
 import { whenWritable } from '../../sdk/orm/sql/database';
 import { AccessLevel } from '../../sdk/system/levels';
 import { BoundedMap } from '../../sdk/util/bounded-map';
+import { Refusal } from '../../sdk/util/errors';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import type { Change } from '../store/change';
 import type { CommitSummary } from '../store/commit';
@@ -219,11 +220,15 @@ export class StoreSync {
   /** Empties the store, to be filled again from the user's other devices. Refuses to lose a change. */
   deleteLocalDatabase(peers: readonly SyncPeer[]): Promise<void> {
     return this.#run('empty', async () => {
+      const ownPeers = peers.filter((peer) => isOwnDevice(this.#context, peer));
+      if (ownPeers.length === 0) {
+        throw new Error(
+          'None of your other devices is connected. This needs a second one, from which the database can be fetched again.',
+        );
+      }
       this.#isBeingEmptied = true;
       try {
-        for (const peer of peers) {
-          if (isOwnDevice(this.#context, peer) && (await this.#emptyIfHeldBy(peer))) return;
-        }
+        for (const peer of ownPeers) if (await this.#emptyIfHeldBy(peer)) return;
       } finally {
         this.#isBeingEmptied = false;
       }
@@ -357,5 +362,5 @@ export class StoreSync {
 
 /** The same for a store that is not there, so that nobody learns which groups this device has. */
 export function storeNotShared(): Error {
-  return new Error('This store is not shared with you');
+  return new Refusal('This store is not shared with you');
 }

@@ -8,7 +8,7 @@ import {
 import { applyKeyContest, peekLocalKeyContest } from '../key-resolution/contests';
 import { detectIdentityRotatedAway } from '../key-resolution/rotated-away';
 import { TrustLevel } from '../system/levels';
-import { errorMessage } from '../util/errors';
+import { errorMessage, Refusal } from '../util/errors';
 import { newid } from '../util/ids';
 import { Listeners } from '../util/listeners';
 import { cutOutsideFailure, cutOutsideText } from '../util/outside-text';
@@ -464,7 +464,9 @@ export class Connection {
     try {
       reply(undefined, await handler(...args));
     } catch (error) {
-      console.error(`Error handling ${describeCall(eventName, args)}`, cutOutsideFailure(error));
+      if (!(error instanceof Refusal)) {
+        console.error(`Error handling ${describeCall(eventName, args)}`, cutOutsideFailure(error));
+      }
       reply(errorToCallFailure(error));
     }
   }

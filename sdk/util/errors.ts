@@ -17,6 +17,9 @@ export function errorMessage(error: unknown): string {
   }
 }
 
+/** A "no" that is part of the ordinary course: the caller is told, and nobody has a fault to look for. */
+export class Refusal extends Error {}
+
 /** An error's name and message, for where its kind matters too. */
 export function failureToText(error: unknown): string {
   return error instanceof Error ? `${error.name}: ${error.message}` : String(error);

@@ -182,7 +182,7 @@ test('the local database is deleted only when another own device can give it all
   const user = newUser();
   const [a, b] = await Promise.all([startPeer(t, user), startPeer(t, user)]);
   await a.call('saveMany', 300);
-  await assert.rejects(a.call('deleteLocalDatabase'), /None of your other connected devices/);
+  await assert.rejects(a.call('deleteLocalDatabase'), /None of your other devices is connected/);
   await a.call('connect', b.address);
   await converged([a, b], 300);
 

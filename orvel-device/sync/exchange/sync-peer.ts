@@ -216,8 +216,9 @@ export class PeerLink implements SyncLink {
       try {
         if (await (await this.#host.store(storeId)).mayRead(this.peer)) readable.push(storeId);
       } catch (error) {
-        // One damaged store must not stop the others.
-        if (!this.#isDisposed) console.error(`Store ${storeId} cannot be synchronised:`, error);
+        // One damaged store must not stop the others. A group may also have been removed meanwhile.
+        const isStillHere = !this.#isDisposed && this.#host.storeIds().includes(storeId);
+        if (isStillHere) console.error(`Store ${storeId} cannot be synchronised:`, error);
       }
     }
     return readable;
