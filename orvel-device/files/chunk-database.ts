@@ -43,7 +43,7 @@ const OWNERS_SCHEMA = [
   `CREATE TABLE IF NOT EXISTS ChunkOwners (hash TEXT, storeId TEXT, sourceId TEXT,
     PRIMARY KEY (hash, storeId, sourceId)) WITHOUT ROWID`,
   `CREATE TRIGGER IF NOT EXISTS OwnedChunkDeleted AFTER DELETE ON Chunks BEGIN
-    DELETE FROM ChunkOwners WHERE hash = old.hash;
+    DELETE FROM ChunkOwners WHERE hash = old.hash AND sourceId = '';
   END`,
 ];
 

@@ -1,3 +1,4 @@
+import { errorMessage } from '../../sdk/util/errors';
 import {
   type ChunkConnection,
   type ChunkDatabase,
@@ -54,21 +55,27 @@ export class ChunkOwners {
 
   async #open(): Promise<ChunkConnection> {
     const db = await this.#database.open();
-    if (!this.#sources || hasChunkOwners(db)) return db;
-    this.#adoption ??= adoptEarlierChunks(db, this.#sources).finally(() => {
-      this.#adoption = undefined;
-    });
-    await this.#adoption;
+    if (this.#sources && !hasChunkOwners(db)) {
+      this.#adoption ??= adoptEarlierChunks(db, this.#sources);
+      await this.#adoption;
+    }
     return db;
   }
 }
 
-/** Earlier chunks count for every store that lists them by now. */
+/**
+ * Earlier chunks count for every store that lists them by now, this once: any later listing may be by
+ * somebody who fishes for them. A store that cannot be read must not shut off the files of the others.
+ */
 async function adoptEarlierChunks(db: ChunkConnection, sources: StoreSources): Promise<void> {
   for (const storeId of localStoreIds(sources)) {
-    for await (const page of filePages(storeDatabase(sources, storeId))) {
-      const hashes = page.flatMap(({ chunkHashes = [] }) => chunkHashes);
-      claimIn(db, storeId, hashes, HERE);
+    try {
+      for await (const page of filePages(storeDatabase(sources, storeId))) {
+        const hashes = page.flatMap(({ chunkHashes = [] }) => chunkHashes);
+        claimIn(db, storeId, hashes, HERE);
+      }
+    } catch (error) {
+      console.error(`Could not read the files of store ${storeId}: ${errorMessage(error)}`);
     }
   }
   noteChunkOwners(db);

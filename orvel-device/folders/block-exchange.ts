@@ -4,7 +4,7 @@ import {
   LOCAL_FOLDERS_GETBLOCKS_MAX_BYTES,
   LOCAL_FOLDERS_HAVE_BATCH,
 } from '../../sdk/contracts/system/local-folders';
-import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import { getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
 import type { LocalFolderGrant } from '../../sdk/data/packages/local-folders';
 import { bufferToBytes } from '../../sdk/util/buffer';
 import type { SharerDialler } from '../files/chunk-exchange';
@@ -122,7 +122,6 @@ export class BlockExchange {
     }
     const { userContext } = manager;
     if (groupId === userContext.userId) return true;
-    const { keys } = await getGroupAuthority(userContext, groupId);
-    return keys.get(device.userId) === device.publicKey;
+    return isGroupMember(await getGroupAuthority(userContext, groupId), device);
   }
 }

@@ -1,6 +1,5 @@
 import type { UserContext } from '../../sdk/context/user-context';
-import { signedByKey } from '../../sdk/crypto/signatures';
-import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import { getGroupAuthority, groupSigner } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
@@ -97,7 +96,7 @@ export async function admit(
 
 /** Takes back what a direct invite granted, unless the person is a member in another way by now. */
 export async function withdrawGrant(
-  { userContext, localDevice, rows }: InviteContext,
+  { userContext, rows }: InviteContext,
   { groupId, counterpart, createdAt }: Invite,
   reason: 'declined' | 'revoked' | 'expired',
 ): Promise<void> {
@@ -108,7 +107,8 @@ export async function withdrawGrant(
   const member = await members.findOne(membershipFilter({ groupId, userId }));
   if (!member || member.deleted || member.role === GroupMemberRole.None) return;
 
-  const isGrantOfAnother = signedByKey(member) !== localDevice.publicKey;
+  const approver = groupSigner(await getGroupAuthority(userContext, groupId), member)?.signer;
+  const isGrantOfAnother = approver !== userContext.userId;
   // A member's own device brings their signed profile.
   const hasCome = !!(await Users(group).get(userId))?.signature;
   const isSparedAfter = {

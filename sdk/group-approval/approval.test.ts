@@ -20,6 +20,7 @@ import { removeGroup, restoreGroup } from '../data/groups/lifecycle';
 import { GroupMembers } from '../data/groups/members';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { generateGroupShare } from '../data/groups/share';
+import { setUserTrustLevel } from '../data/users/trust-levels';
 import { Users } from '../data/users/users';
 import { getTrustLevelFn } from '../device-links/trust';
 import { setAnchorFetcher } from '../key-resolution/anchor-hooks';
@@ -230,10 +231,11 @@ test("a member's imitation of a group does not pass for the real one afterwards"
   await assert.rejects(take(bob, approval), /another founder/);
 });
 
-test("a stranger who was met under the founder's id stops the join, until he is deleted", async () => {
+test("a false contact under the founder's id stops the join, until he is deleted", async () => {
   const { ann, bob, groupId } = await newGroup();
   const stranger = newIdentity('Ann', ann.userId);
   await meet(bob, stranger);
+  await setUserTrustLevel(ann.userId, TrustLevel.Known, bob.personal);
   const approval = await approve(ann, groupId, bob, Writer);
   await assert.rejects(take(bob, approval), /for "Ann".*delete that person under People/);
   assert.deepEqual([await Groups(bob.personal).count(), bob.userContext.groupIds()], [0, []]);
@@ -267,6 +269,7 @@ test("an approver who has not heard of the founder's new key can still admit", a
   await Users(bob.personal).save({ ...rotated(ann).user });
   await take(bob, await approve(ann, groupId, bob, Writer));
   assert.deepEqual(bob.userContext.groupIds(), [groupId]);
+  assert.notEqual((await Users(bob.personal).get(ann.userId))?.publicKey, ann.keys.publicKey);
 });
 
 test('the invite epoch only grows, and survives a restart', async () => {

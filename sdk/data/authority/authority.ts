@@ -15,7 +15,7 @@ import '../groups/groups';
 import { getUserTrustLevel } from '../users/trust-levels';
 
 export { computeGroupAuthority } from './compute';
-export { groupSigner, roleInGroupAuthority } from './queries';
+export { groupSigner, isGroupMember, roleInGroupAuthority } from './queries';
 export type { GroupAuthority, GroupAuthorityInput, GroupSigner } from './types';
 
 /**

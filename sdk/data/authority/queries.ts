@@ -18,6 +18,20 @@ export function holderOfKey(
   return signer ? { signer, signerRole: roles.get(signer) ?? GroupMemberRole.None } : undefined;
 }
 
+/**
+ * Whether this very person is in the group: somebody with the right has given their key a role. Neither
+ * a row that nobody with the right has signed makes a member, nor that the group is open to everybody.
+ */
+export function isGroupMember(
+  { roles, keys }: Pick<GroupAuthority, 'roles' | 'keys'>,
+  { userId, publicKey }: { userId: string; publicKey: string },
+): boolean {
+  return (
+    (roles.get(userId) ?? GroupMemberRole.None) >= GroupMemberRole.Reader &&
+    keys.get(userId) === publicKey
+  );
+}
+
 /** A member who shows another key than the counted one is a stranger; a blocked user stays blocked. */
 export function roleInGroupAuthority(
   authority: GroupAuthority,

@@ -1,6 +1,6 @@
 import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
-import { getGroupAuthority } from '../authority/authority';
+import { getGroupAuthority, isGroupMember } from '../authority/authority';
 import { GroupMembers, membershipFilter } from '../groups/members';
 import { isContact } from './contacts';
 import { keySucceeds } from './signing';
@@ -27,7 +27,7 @@ export async function profilesInGroups(
     const user = await Users(group).get(userId);
     if (!user?.publicKey) return [];
     const authority = await getGroupAuthority(userContext, group.dataContextId);
-    const isMember = authority.keys.get(userId) === user.publicKey;
+    const isMember = isGroupMember(authority, user);
     return [{ group, groupName: authority.group?.name ?? '', user, isMember }];
   };
   const groups = [...userContext.groupDataContexts.values()];
@@ -63,7 +63,7 @@ export async function dropStrangersProfile(
   { userId, publicKey }: Pick<User, 'userId' | 'publicKey'>,
 ): Promise<void> {
   const stored = await Users(personal).get(userId);
-  if (!stored || stored.publicKey === publicKey) return;
+  if (!stored || keySucceeds(stored, publicKey)) return;
   const known = await findUserOnRecord(personal, userId);
   if (known?.publicKey !== stored.publicKey) await Users(personal).delete(userId);
 }
