@@ -92,7 +92,7 @@ test('the viewer shows a link from its start to its end, and steers it', async (
   await assert.rejects(ofPackage.queryRemoteLogs({ deviceId }), /packages cannot call/);
 
   for (const [attempt, message] of [
-    [() => control.deleteDevice({ deviceId }), /is connected/],
+    [() => control.deleteDevice({ deviceId }), /Log out on that device first/],
     [() => control.deleteDevice({ deviceId: desk.deviceId }), /you are using/],
     [() => control.connectToDevice({ deviceId: newid() }), /not known/],
     [() => control.disconnectDevice({ deviceId: newid() }), /not connected/],
