@@ -1,6 +1,6 @@
 import type { Socket } from 'socket.io';
 import { errorToCallFailure } from '../sdk/device-links/call-failure';
-import { Connection } from '../sdk/device-links/connection';
+import { Connection, normalizeAddress } from '../sdk/device-links/connection';
 import type { Device } from '../sdk/device-links/device';
 import type { Reply } from '../sdk/device-links/wire/peer-socket';
 import {
@@ -12,12 +12,15 @@ import type { ServiceCall } from '../sdk/services/service-call';
 import { createServiceSocket } from '../sdk/services/service-socket';
 import { rateLimit } from './rate-limit';
 import { Refusal } from './refusal';
+import type { Settings } from './settings';
 import { hangUp, type Sockets } from './sockets';
 
 /** A connected device. It has proved that it holds the key; the two ids are only its word. */
 export interface Caller extends Readonly<DeviceAddress> {
   /** The key for limits by address. */
   readonly address: string;
+  /** It meant to reach this service. Another listener can pass on a link that was meant for it. */
+  readonly isForUs: boolean;
   /** Calls the device in turn. Fails when it gives no sound answer in time. */
   call<Request, Answer>(call: ServiceCall<Request, Answer>, request: Request): Promise<Answer>;
 }
@@ -38,13 +41,15 @@ const MAX_UNREAD_BYTES = 2 * 1024 * 1024;
 export class DeviceLinks {
   readonly #sockets: Sockets;
   readonly #device: Device;
+  readonly #ownAddress: string;
   readonly #handlersByName = new Map<string, Handler>();
   readonly #callersByUser = new Map<string, Map<string, Caller>>();
   readonly #limitCalls = rateLimit(20_000, 'minute');
 
-  constructor(sockets: Sockets, device: Device) {
+  constructor(sockets: Sockets, device: Device, { origin }: Settings) {
     this.#sockets = sockets;
     this.#device = device;
+    this.#ownAddress = normalizeAddress(origin.replace(/^http/, 'ws'));
     sockets.namespace('/').on('connection', (socket) => this.#accept(socket));
   }
 
@@ -70,7 +75,7 @@ export class DeviceLinks {
 
   #accept(socket: Socket): void {
     const peerSocket = createServiceSocket(socket.id, wrapSocketIOAsBinaryPeer(socket));
-    const connection = new Connection(peerSocket, this.#device, [socket.id]);
+    const connection = new Connection(peerSocket, this.#device, [socket.id, this.#ownAddress]);
     const link: Link = { socket, connection };
     connection.timeoutMs = CALL_TIMEOUT_MS;
     // On the socket itself: the connection would log every refusal.
@@ -103,6 +108,7 @@ export class DeviceLinks {
       publicKey,
       deviceId,
       address: this.#sockets.addressOf(socket),
+      isForUs: connection.connectionAddress === this.#ownAddress,
       async call({ name, answer }, request) {
         if (isBehind(link)) throw new Error('The device does not read');
         return answer.parse(await connection.emit(name, request));
@@ -110,9 +116,13 @@ export class DeviceLinks {
     };
   }
 
-  /** A device's newest link is the one to call: the one before may have died without a word. */
+  /**
+   * A device's newest link is the one to call: the one before may have died without a word. Nobody
+   * can take that one's place by passing on a link that the device meant for them.
+   */
   #enrol({ socket, caller }: Link): void {
     if (!caller || !socket.connected) return;
+    if (!caller.isForUs && this.find(caller)?.isForUs) return;
     const callers = this.#callersByUser.get(userKeyOf(caller)) ?? new Map<string, Caller>();
     this.#callersByUser.set(userKeyOf(caller), callers.set(caller.deviceId, caller));
     socket.once('disconnect', () => this.#forget(caller));

@@ -4,8 +4,9 @@ import { once } from 'node:events';
 import { mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { get as httpGet, type RequestOptions, type ServerResponse } from 'node:http';
 import { get as httpsGet } from 'node:https';
-import { connect } from 'node:net';
+import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
+import { pipeline } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
@@ -14,6 +15,7 @@ import { io } from 'socket.io-client';
 import { WebSocket } from 'ws';
 import { z } from 'zod';
 import { registerOrAuthenticate } from '../orvel-device/cloud-client/registration';
+import { CloudConnection } from '../orvel-device/net/cloud-connection';
 import { openSocketIO, openWebSocket } from '../orvel-device/net/web-socket';
 import { Connection } from '../sdk/device-links/connection';
 import { Device } from '../sdk/device-links/device';
@@ -181,6 +183,24 @@ test('the first key binds a user id, by a statement made for this service and re
   await assert.rejects(register(new Device(ann.userId)), /registered .* under another key/);
   await assert.rejects(register(new Device()), /no more accounts/);
   await register(new Device(ann.userId, newid(), ann.keys));
+});
+
+test("a listener that passes a device's link on to the service does not get its signals", async (t) => {
+  const service = await startTestService(t);
+  const device = new Device();
+  await connectToService(t, service, device);
+  const own = service.links.find(device);
+  const forwarder = createServer((socket) => {
+    const onward = connect(service.settings.port, '127.0.0.1');
+    pipeline(socket, onward, socket, () => {});
+  });
+  await once(forwarder.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => forwarder.close());
+  const { port } = Object(forwarder.address());
+  const passedOn = await CloudConnection.open(`http://127.0.0.1:${port}`, device);
+  t.after(() => passedOn.dispose());
+  await passedOn.call(LATEST_VERSION_CALL, undefined).catch(() => {}); // by now it is enrolled
+  assert.ok(own && service.links.find(device) === own);
 });
 
 test('a signal reaches only the holder of the key, and a flood does not cut that device off', async (t) => {

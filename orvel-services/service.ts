@@ -80,7 +80,7 @@ export async function startService(environment: Environment): Promise<RunningSer
     accounts: new Accounts(database, settings.maxAccounts),
     web,
     sockets,
-    links: new DeviceLinks(sockets, device),
+    links: new DeviceLinks(sockets, device, settings),
     everyHour(work) {
       work();
       timers.push(setInterval(() => runLogged(work), HOUR_MS));

@@ -127,9 +127,25 @@ test('a record that lies is refused, and leaves its reader unverified', async (t
     );
   }
 
-  const impostor = new Device(newid(), newid(), { ...newKeys(), publicKey });
-  const { client, address } = connectionPair({ serverDevice: impostor });
-  await assert.rejects(client.doHandshake(address), /Device info signing key does not match/);
+  for (const [borrowed, refusal] of [
+    [{ publicKey }, /Device info signing key does not match/],
+    [{ publicBoxKey }, /^Error: Inconsistent public keys$/],
+  ] as const) {
+    const impostor = new Device(newid(), newid(), { ...newKeys(), ...borrowed });
+    const { client, address } = connectionPair({ serverDevice: impostor });
+    await assert.rejects(client.doHandshake(address), refusal);
+  }
+});
+
+test('whom a device dials cannot pass its handshake on as their own', async (t) => {
+  captureConsole(t);
+  const [stranger, victim] = [new Device(), new Device()];
+  const { server } = connectionPair();
+  const signed = victim.getHandshake(server.connectionId, 'ws://stranger');
+  const boxFor = (device: Device) => device.boxDataForDevice(signed, server.localDevice);
+  await assert.rejects(server.completeHandshake(boxFor(stranger)), /Inconsistent public keys/);
+  await assert.rejects(server.completeHandshake(boxFor(victim)), /frame encryption/);
+  assert.ok(!server.verified);
 });
 
 test("the server minds the client's clock, to the millisecond", async (t) => {

@@ -1,5 +1,5 @@
 import { encodeBase64 } from '../crypto/base64url';
-import { newEphemeralBoxKeyPair } from '../crypto/keys';
+import { derivePublicBoxKey, newEphemeralBoxKeyPair } from '../crypto/keys';
 import { openSignedObject, type SignedObject } from '../crypto/signatures';
 import { signedObjectSchema } from '../crypto/signed-object-schema';
 import {
@@ -23,12 +23,21 @@ export function readSignedDeviceInfo(answer: unknown): DeviceInfo {
   if (signed.publicKey !== info.publicKey) {
     throw new Error('Device info signing key does not match claimed identity key');
   }
+  // Under somebody else's box key, what we seal for this listener would be a handshake with them.
+  if (info.publicBoxKey !== derivePublicBoxKey(info.publicKey)) throw inconsistentKeys();
   return info;
 }
 
+/**
+ * Only its maker can have boxed a record. A listener that a device dials could otherwise pass that
+ * device's signed record on in a box of its own, and take its place with somebody else.
+ */
 export function openHandshakeBox(device: Device, box: unknown): OpenedHandshake {
+  const { fromPublicKey } = dataBoxSchema.parse(box);
   const signed = unboxSignedObject(device, box);
-  return { signed, record: deviceHandshakeSchema.parse(openSignedObject(signed)) };
+  const record = deviceHandshakeSchema.parse(openSignedObject(signed));
+  if (fromPublicKey !== record.publicBoxKey) throw inconsistentKeys();
+  return { signed, record };
 }
 
 /** What another device made with `signAndBoxDataForDevice`. The signature is not checked yet. */
@@ -49,11 +58,15 @@ export function assertAnswerMatches(
     record.publicKey !== server.publicKey ||
     record.publicBoxKey !== server.publicBoxKey
   ) {
-    throw new Error('Inconsistent public keys');
+    throw inconsistentKeys();
   }
   if (record.userId !== server.userId || record.deviceId !== server.deviceId) {
     throw new Error('Inconsistent device info');
   }
+}
+
+function inconsistentKeys(): Error {
+  return new Error('Inconsistent public keys');
 }
 
 export function ephemeralBoxKeyOf({ frameCrypto, deviceId }: DeviceHandshake): string {
