@@ -12,7 +12,7 @@ import { isSelfSignedUser } from '../sdk/data/users/signing';
 import { Users } from '../sdk/data/users/users';
 import { rpcServerCalls } from '../sdk/events/rpc';
 import { newid } from '../sdk/util/ids';
-import { nextTurn } from '../sdk/util/timers';
+import { nextTurn, sleep } from '../sdk/util/timers';
 import { buildChunkStorage } from '../server/database/chunk-storage';
 import { storeFilePath } from '../server/database/paths';
 import { userDatabaseFiles } from '../server/database/user-files';
@@ -23,6 +23,7 @@ import { NOTES, notesMetaData } from '../test/support/notes-table';
 import { newUser, type PeerProgram, peerEnvironment, startPeer } from '../test/support/peers';
 import { startProgram } from '../test/support/program';
 import { initializePeerDevice, type PeerDeviceOptions } from './boot';
+import { leaveRetiredKey } from './identity/retired-key';
 import { getDeviceRuntime } from './runtime/device-runtime';
 
 ensureScratchHome();
@@ -153,6 +154,41 @@ test('an interrupted rotation is finished, and the old key is kept until it is',
   assert.equal(completeRewrap.mock.callCount(), 1);
   assert.ok(!logged().includes(old.secretKey));
   await last.stop();
+});
+
+test('a secret that only this device holds survives a rotation elsewhere, and later edits win over it', async (t) => {
+  captureConsole(t);
+  const first = await boot();
+  const { userId, keys: old, userContext } = first;
+  const row = { persistentVarId: '', name: 'token', scope: 'user', isSecret: true } as const;
+  const { persistentVarId } = await PersistentVars(first.personal).save({
+    ...row,
+    value: { value: 'secret' },
+  });
+  await sleep(2);
+  const editedElsewhereAt = Date.now();
+  const keys = newKeys();
+  await leaveRetiredKey(
+    { userContext, keys: old },
+    {
+      userId,
+      oldPublicKey: old.publicKey,
+      newPublicKey: keys.publicKey,
+      detectedAt: new Date().toISOString(),
+    },
+  );
+  await first.stop();
+
+  const second = await boot({ userId, keys });
+  const stored = await PersistentVars(second.personal).getPersistentVarValue('token');
+  assert.equal(decryptData(String(stored), keys.secretKey), 'secret');
+  const { db } = (await second.runtime.syncEngine.store(userId)).store;
+  const [latest] = await db.all<{ at: number }>(
+    'SELECT max(createdAt) AS at FROM ChangeTrackingV2 WHERE recordId = ?',
+    [persistentVarId],
+  );
+  assert.ok(latest && latest.at < editedElsewhereAt);
+  await second.stop();
 });
 
 test('flushDatabases answers once a setting that was only set has been written', async (t) => {

@@ -18,6 +18,7 @@ import { getDeviceRuntime } from '../runtime/device-runtime';
 import { accountStored } from './account-stored';
 import { type KeySession, keyTools } from './identity-keys';
 import { pairingMembers } from './identity-pairing';
+import { prepareSignOut } from './prepare-sign-out';
 
 /** What only the host can do with the signed-in identity. */
 export interface IdentitySession extends KeySession {
@@ -89,6 +90,7 @@ async function signIn(session: IdentitySession, { userId, secretKey }: SignInInp
 }
 
 async function signOut(session: IdentitySession) {
+  await prepareSignOut();
   await session.logout();
   return {};
 }

@@ -3,12 +3,10 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { boxDataWithKeys, type DataBox, openBoxWithSecretKey } from '../../sdk/crypto/boxes';
 import { derivePublicBoxKey } from '../../sdk/crypto/keys';
-import { GROUP_SECRET_KEY_PVAR_PREFIX } from '../../sdk/data/groups/secret-key';
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
-import type { PersistentVarRow } from '../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import type { RotatedAwayNotice } from '../../sdk/key-resolution/rotated-away';
-import { type Account, readOwnProfile } from './account';
+import type { Account } from './account';
 import { rewrapSecrets } from './rewrap';
 
 interface RetiredKey {
@@ -36,24 +34,12 @@ export async function inheritFromRetiredKey({ userContext, keys }: Account): Pro
     const left = variable();
     if (left?.forPublicKey !== keys.publicKey) return;
     const oldSecretKey = openBoxWithSecretKey<string>(left.box, keys.secretKey);
-    const { keySuccession } = await readOwnProfile(userContext);
-    const rotatedAt = Date.parse(keySuccession?.at(-1)?.issuedAt ?? '');
-    await rewrapSecrets(
-      userContext.userDataContext,
-      { oldSecretKey, newSecretKey: keys.secretKey },
-      (row) => isOursToRewrap(row, rotatedAt),
-    );
+    const change = { oldSecretKey, newSecretKey: keys.secretKey };
+    await rewrapSecrets(userContext.userDataContext, change);
     await updateVariable(variable, () => null);
   } catch (error) {
     console.error("Could not move this device's secrets to the new key:", error);
   }
-}
-
-/** The rest arrives from the device that rotated. Written again here, it would undo edits there. */
-function isOursToRewrap({ scope, name, modifiedAt = 0 }: PersistentVarRow, rotatedAt: number) {
-  const isOfThisDevice = scope === 'device' || scope === 'groupDevice';
-  const neverChanges = name.startsWith(GROUP_SECRET_KEY_PVAR_PREFIX);
-  return isOfThisDevice || neverChanges || modifiedAt > rotatedAt;
 }
 
 function retiredKeyOf(userContext: UserContext) {

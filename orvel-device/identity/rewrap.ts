@@ -1,9 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { decryptData, encryptData } from '../../sdk/crypto/boxes';
-import {
-  type PersistentVarRow,
-  PersistentVars,
-} from '../../sdk/data/settings/persistent-vars-table';
+import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 
 export interface KeyChange {
   oldSecretKey: string;
@@ -11,14 +8,10 @@ export interface KeyChange {
 }
 
 /** Moves the personal store's secrets to the new key, and answers how many. Safe to repeat. */
-export async function rewrapSecrets(
-  personal: DataContext,
-  keys: KeyChange,
-  isChosen: (row: PersistentVarRow) => boolean = () => true,
-): Promise<number> {
+export async function rewrapSecrets(personal: DataContext, keys: KeyChange): Promise<number> {
   const variables = PersistentVars(personal);
   let count = 0;
-  for (const row of (await variables.list({ isSecret: true })).filter(isChosen)) {
+  for (const row of await variables.list({ isSecret: true })) {
     const rewrapped = rewrap(row.value.value, keys);
     if (rewrapped === undefined) continue;
     await variables.replaceEncryptedValue(row, rewrapped);

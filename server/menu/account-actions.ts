@@ -1,3 +1,4 @@
+import { prepareSignOut } from '../../orvel-device/contracts/prepare-sign-out';
 import type { CredentialStore } from '../credentials/credential-store';
 import { getDesktop } from '../desktop/current';
 import { quitApp } from '../lifecycle/exit-path';
@@ -56,6 +57,7 @@ export async function logout(credentials: CredentialStore): Promise<void> {
   });
   if (!isConfirmed) return;
   try {
+    await prepareSignOut();
     await credentials.clearUserIdAndSecretKey();
     quitApp({ relaunch: true }); // so that nothing of this user stays in memory
   } catch (error) {

@@ -6,6 +6,7 @@ import { zodPeerId } from '../../orm/schema/field-schemas';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
 import type { SaveOptions, UniqueConflictResolution } from '../../orm/types';
+import { UNASKED } from '../../orm/unasked';
 import { deterministicPvarId, isDeterministicPvarId } from '../../util/ids';
 import { toJSONString } from '../../util/serial-json';
 import { defineSystemTable } from '../system-table';
@@ -46,13 +47,16 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
     return this.save(row);
   }
 
-  /** Stores a secret that the caller has encrypted itself, as after a key rotation. */
+  /**
+   * Stores a secret that the caller has encrypted anew, as after a key rotation. It is still the
+   * same version: an edit that another device has yet to send must win over it.
+   */
   @ProxyClientTableMethodCalls()
   async replaceEncryptedValue(row: PersistentVarRow, stored: unknown): Promise<PersistentVarRow> {
     if (!row.isSecret) throw new Error(`Persistent variable ${row.name} is not a secret`);
     return super.save(
       { ...row, value: { value: stored }, modifiedAt: Date.now() },
-      { saveAsSnapshot: true },
+      { ...UNASKED, saveAsSnapshot: true },
     );
   }
 
