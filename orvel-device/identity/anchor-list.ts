@@ -8,6 +8,7 @@ import {
   normalizeAnchorList,
   sameAnchorList,
 } from '../../sdk/identity/anchors';
+import { handOversOf } from '../../sdk/key-resolution/succession';
 import { parseInput } from '../../sdk/orm/schema/parse-input';
 import { PUBLISH_ANCHORS_CALL } from '../../sdk/services/registry';
 import { type Account, readProfileOfKey, signedRequest } from './account';
@@ -85,14 +86,10 @@ function updateFirst(views: AnchorView[], profile: User, anchors: AnchorRef[]): 
   return new Error(`Place this document at ${describeViews(views)} first: ${document}`);
 }
 
-/** With the latest hand-over, which a contact who has been away still needs. */
+/** With the hand-overs so far, which a contact who has been away still needs. */
 function documentOf(profile: User, anchors: AnchorRef[]): AnchorDocument {
-  const { userId, publicKey, keySuccession } = profile;
-  const link = keySuccession?.at(-1);
-  const currentKey = {
-    publicKey,
-    issuedAt: link?.issuedAt ?? new Date().toISOString(),
-    authorizedBy: link && { publicKey: link.publicKey, signature: link.signature },
-  };
-  return buildAnchorDocument({ userId, currentKey, anchors });
+  const { userId, publicKey } = profile;
+  const handOvers = handOversOf(profile);
+  const currentKey = handOvers.pop() ?? { publicKey, issuedAt: new Date().toISOString() };
+  return buildAnchorDocument({ userId, currentKey, anchors, handOvers });
 }

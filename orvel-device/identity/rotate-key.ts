@@ -2,6 +2,7 @@ import type { IdentityTools, KeyRotationResult } from '../../sdk/contracts/syste
 import { buildAnchorDocument } from '../../sdk/identity/anchor-document';
 import { handOverEntry } from '../../sdk/identity/key-succession';
 import { rotatedAwayNoticeOf } from '../../sdk/key-resolution/rotated-away';
+import { handOversOf } from '../../sdk/key-resolution/succession';
 import { errorMessage } from '../../sdk/util/errors';
 import { type Account, type KeyCustody, readProfileOfKey } from './account';
 import { readRegistry } from './anchor-fetcher';
@@ -36,7 +37,8 @@ export async function rotateKey(
   { reason = 'rotation', ...publication }: RotationRequest,
 ): Promise<KeyRotationResult> {
   const { userContext, keys } = account;
-  const { userId, anchors = [] } = await readProfileOfKey(account);
+  const profile = await readProfileOfKey(account);
+  const { userId, anchors = [] } = profile;
   if (anchors.length === 0) throw new Error(NO_ANCHOR);
   const rotatedAway = await rotatedAwayNoticeOf(userContext).loadingPromise;
   if (rotatedAway()) throw new Error('This device holds an old key. Pair it again.');
@@ -45,13 +47,14 @@ export async function rotateKey(
   const entry = { ...handOverEntry({ userId, publicKey, issuedAt }, keys.secretKey), reason };
   const result = { oldPublicKey: keys.publicKey, newPublicKey: publicKey, reason };
   if (isAwaitingPlacement(anchors, publication)) {
+    const handOvers = handOversOf(profile);
     return {
       ...result,
       committed: false,
       restartRequired: false,
       rewrappedSecrets: 0,
       anchors: anchors.map((anchor) => ({ ...anchor, listed: false })),
-      manualDocument: buildAnchorDocument({ userId, currentKey: entry, anchors }),
+      manualDocument: buildAnchorDocument({ userId, currentKey: entry, anchors, handOvers }),
       warnings: [],
     };
   }

@@ -6,7 +6,7 @@ import { derivePublicBoxKey } from '../../sdk/crypto/keys';
 import type { AnchorKeyEntry } from '../../sdk/identity/anchor-document';
 import type { AnchorRef } from '../../sdk/identity/anchors';
 import { type SignedKeyContest, verifyKeyContest } from '../../sdk/identity/key-contest';
-import { verifySuccession } from '../../sdk/identity/key-succession';
+import { lineageOf, verifySuccession } from '../../sdk/identity/key-succession';
 import { recoveryDelayMs } from '../../sdk/key-resolution/recovery-wait';
 import type { RegistryView } from '../../sdk/services/registry';
 import { Refusal } from '../refusal';
@@ -16,6 +16,8 @@ export interface RegistryRecord {
   readonly currentKey: AnchorKeyEntry;
   /** Oldest first. */
   readonly formerKeys: readonly FormerKey[];
+  /** Those that led to the current key and to the key on record. Earlier versions kept none. */
+  readonly handOvers?: readonly AnchorKeyEntry[];
   readonly anchors: AnchorRef[];
   readonly updatedAt: string;
   /** Present while the current key stands without a hand-over from the key on record. */
@@ -95,10 +97,14 @@ export function withKey(record: RegistryRecord, entry: AnchorKeyEntry): Registry
       ({ publicKey }, at, all) => publicKey === recordKey || all.length - at <= MAX_FORMER_KEYS,
     );
   const isContested = record.recovery?.isContested ?? false;
+  const handOvers = [...(record.handOvers ?? []), currentKey];
+  const onRecord = signer !== recordKey && handOvers.find((each) => each.publicKey === recordKey);
+  const lineages = [entry, onRecord || entry].map((each) => lineageOf(each, handOvers));
   return {
     ...record,
     currentKey: entry,
     formerKeys: kept,
+    handOvers: [...new Set(lineages.flat())].filter((each) => each !== entry && each.authorizedBy),
     updatedAt: new Date().toISOString(),
     recovery:
       signer === recordKey ? undefined : { replacedKey: recordKey, at: Date.now(), isContested },
@@ -141,8 +147,10 @@ export function withContest(record: RegistryRecord, signed: SignedKeyContest): R
 /** The document lists the current key alone: readers count every listed key as confirmed. */
 export function recordToView(record: RegistryRecord): RegistryView {
   const { userId, currentKey, formerKeys, anchors, updatedAt, contests } = record;
+  const handOvers = lineageOf(currentKey, record.handOvers ?? []).slice(0, -1);
+  const shown = handOvers.length > 0 && { handOvers };
   return {
-    document: { version: 1, userId, keys: [currentKey], anchors, updatedAt },
+    document: { version: 1, userId, keys: [currentKey], anchors, updatedAt, ...shown },
     keys: [
       ...formerKeys.map(({ publicKey, status }) => ({ publicKey, status })),
       { publicKey: currentKey.publicKey, status: 'active' },

@@ -257,6 +257,25 @@ test("a thief cannot push the owner's key or contest out of the record", () => {
   assert.deepEqual([record.formerKeys.length, record.contests.length], [17, 1 + 16 + 8]);
 });
 
+test('a record shows the hand-overs that led to its key, also after a thief has come between', () => {
+  const [second, third, fourth] = [newKeys(), newKeys(), newKeys()];
+  let record = newRecord(userId, owner.publicKey);
+  record = withKey(record, handedOver(owner, second));
+  record = withKey(record, handedOver(second, third));
+  const shown = [handedOver(owner, second), handedOver(second, third)];
+  assert.deepEqual(recordToView(record).document.handOvers, shown.slice(0, 1));
+
+  for (let round = 0; round < 20; round++) {
+    const thief = newKeys();
+    record = withKey(record, recovered(thief));
+    assert.equal(recordToView(record).document.handOvers, undefined);
+    record = withKey(record, handedOver(thief, newKeys()));
+  }
+  record = withKey(record, handedOver(third, fourth));
+  assert.deepEqual(recordToView(record).document.handOvers, shown);
+  assert.throws(() => withContest(record, contest(owner, fourth)), /not signed by/);
+});
+
 test("a lying registry's long lists are refused without a look at each entry", () => {
   const view = recordToView(newRecord(userId, owner.publicKey));
   for (const list of ['keys', 'anchors']) {

@@ -28,6 +28,8 @@ export const anchorDocumentSchema = z.object({
   userId: zodPeerId,
   keys: z.array(anchorKeyEntrySchema),
   anchors: z.array(anchorRefSchema),
+  /** Those before the listed key's own, oldest first: a reader may have missed more than one. */
+  handOvers: z.array(anchorKeyEntrySchema).optional(),
   updatedAt: z.string().min(1),
 });
 export type AnchorDocument = z.infer<typeof anchorDocumentSchema>;
@@ -38,6 +40,7 @@ const MAX_FETCHED_ENTRIES = 512;
 export const fetchedDocumentSchema = anchorDocumentSchema.extend({
   keys: boundedArray(anchorKeyEntrySchema, MAX_FETCHED_ENTRIES),
   anchors: boundedArray(anchorRefSchema, MAX_FETCHED_ENTRIES),
+  handOvers: boundedArray(anchorKeyEntrySchema, MAX_FETCHED_ENTRIES).optional(),
 });
 
 /**
@@ -48,12 +51,14 @@ export function buildAnchorDocument(identity: {
   userId: string;
   currentKey: AnchorKeyEntry;
   anchors: readonly AnchorRef[];
+  handOvers?: readonly AnchorKeyEntry[];
 }): AnchorDocument {
   return anchorDocumentSchema.parse({
     version: 1,
     userId: identity.userId,
     keys: [identity.currentKey],
     anchors: normalizeAnchorList(identity.anchors),
+    ...(identity.handOvers?.length && { handOvers: identity.handOvers }),
     updatedAt: new Date().toISOString(),
   });
 }

@@ -6,6 +6,9 @@ import { isStatementSignedBy } from './signed-statement';
 
 export const KEY_SUCCESSION_PURPOSE = 'orvel-key-succession';
 
+/** How many of a user's rotations somebody may miss. A reader checks a signature for each. */
+const MAX_HAND_OVERS = 16;
+
 /** The old key's word that the identity now belongs to `publicKey`. */
 export const keySuccessionStatementSchema = z.object({
   purpose: z.literal(KEY_SUCCESSION_PURPOSE),
@@ -48,4 +51,44 @@ export function verifySuccession({
   const contents = { purpose: KEY_SUCCESSION_PURPOSE, userId, publicKey, issuedAt };
   const signed = { ...entry.authorizedBy, contents };
   return isStatementSignedBy(recordPublicKey, signed, keySuccessionStatementSchema, {});
+}
+
+/**
+ * The hand-overs that lead from the key on record to the entry's key, oldest first. Nothing unless
+ * each is signed by the key before it.
+ */
+export function findSuccession({
+  userId,
+  recordPublicKey,
+  entry,
+  handOvers = [],
+}: {
+  userId: string;
+  recordPublicKey: string;
+  entry: AnchorKeyEntry;
+  handOvers?: readonly AnchorKeyEntry[];
+}): AnchorKeyEntry[] | undefined {
+  const lineage = lineageOf(entry, handOvers);
+  const signers = lineage.map(({ authorizedBy }) => authorizedBy?.publicKey ?? '');
+  const first = signers.lastIndexOf(recordPublicKey);
+  if (first < 0) return undefined;
+  const succession = lineage.slice(first);
+  const isSigned = succession.every((each, index) =>
+    verifySuccession({ userId, recordPublicKey: signers[first + index]!, entry: each }),
+  );
+  return isSigned ? succession : undefined;
+}
+
+/** The entry, after those of `handOvers` that led to it. Their signatures are not checked. */
+export function lineageOf(
+  entry: AnchorKeyEntry,
+  handOvers: readonly AnchorKeyEntry[],
+): AnchorKeyEntry[] {
+  const lineage: AnchorKeyEntry[] = [];
+  for (let each: AnchorKeyEntry | undefined = entry; each && lineage.length < MAX_HAND_OVERS; ) {
+    lineage.unshift(each);
+    const signer: string | undefined = each.authorizedBy?.publicKey;
+    each = handOvers.find(({ publicKey }) => publicKey === signer);
+  }
+  return lineage;
 }

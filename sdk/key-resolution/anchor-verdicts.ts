@@ -1,6 +1,6 @@
 import type { AnchorDocument } from '../identity/anchor-document';
 import { type AnchorRef, sameAnchorList } from '../identity/anchors';
-import { verifySuccession } from '../identity/key-succession';
+import { findSuccession } from '../identity/key-succession';
 import type { AnchorOutcome } from './anchor-hooks';
 import type { KeyResolution } from './resolutions';
 
@@ -38,7 +38,8 @@ export function resolvePresentedKey({
   if (vote !== 'confirmed') return { state: vote, successionByRecordKey: false, cacheSeconds };
   const successionByRecordKey = answers.some(({ document }) => {
     const entry = entryIn(document);
-    return entry !== undefined && verifySuccession({ userId, recordPublicKey, entry });
+    const { handOvers } = document;
+    return entry && findSuccession({ userId, recordPublicKey, entry, handOvers }) !== undefined;
   });
   const state = successionByRecordKey ? 'confirmed-rotation' : 'confirmed-recovery';
   return { state, successionByRecordKey, cacheSeconds };

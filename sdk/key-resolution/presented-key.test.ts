@@ -23,6 +23,7 @@ import {
   identityRotatedAwayEvent,
   rotatedAwayNoticeOf,
 } from './rotated-away';
+import { fetchSuccessionTo } from './succession';
 
 const DAY_MS = 86_400_000;
 const ANCHORS = [anchorAt('one'), anchorAt('two')];
@@ -95,6 +96,22 @@ test('a new key is adopted only when no anchor dissents and one shows the hand-o
     warn.mock.calls[0]?.arguments[0],
     `Anchor ${ANCHORS[1]?.url} failed for ${bob.userId}`,
   );
+});
+
+test('whoever missed several rotations follows them link by link, and a forged link leads nowhere', async () => {
+  const { bob, present, personal } = await knowingBob();
+  const latest = rotated(rotated(rotated(bob)));
+  setAnchorFetcher(async () => listing(latest));
+  assert.equal(await present(latest, { adopt: false }), 'confirmed-rotation');
+  const succession = await fetchSuccessionTo(latest.keys.publicKey, bob.user);
+  assert.deepEqual(succession, latest.user.keySuccession);
+
+  const thief = rotated(newIdentity('Bob', bob.userId));
+  const forged = { ...thief.user.keySuccession![0]!, publicKey: bob.keys.publicKey };
+  thief.user.keySuccession!.unshift(forged);
+  setAnchorFetcher(async () => listing(thief));
+  assert.equal(await present(thief), 'recovery-pending');
+  assert.equal((await Users(personal).get(bob.userId))?.publicKey, bob.keys.publicKey);
 });
 
 test('keys are told apart before any anchor is asked', async () => {

@@ -1,26 +1,40 @@
 import { type KeySuccessionLink, MAX_KEY_SUCCESSION, type User } from '../data/users/users';
-import type { AnchorKeyEntry } from '../identity/anchor-document';
-import { verifySuccession } from '../identity/key-succession';
+import type { AnchorDocument, AnchorKeyEntry } from '../identity/anchor-document';
+import { findSuccession } from '../identity/key-succession';
 import { anchorsToAsk, askAnchors } from './anchor-hooks';
 
-/** The profile's chain of keys with the entry's hand-over at its end. The oldest links make room. */
+/** The profile's chain of keys with these hand-overs at its end. The oldest links make room. */
 export function extendSuccession(
   { keySuccession = [] }: User,
-  { issuedAt, authorizedBy }: AnchorKeyEntry,
+  ...handOvers: AnchorKeyEntry[]
 ): KeySuccessionLink[] {
-  if (!authorizedBy) return keySuccession;
-  return [...keySuccession, { ...authorizedBy, issuedAt }].slice(-MAX_KEY_SUCCESSION);
+  const links = handOvers.flatMap(({ authorizedBy, issuedAt }) =>
+    authorizedBy ? { ...authorizedBy, issuedAt } : [],
+  );
+  return [...keySuccession, ...links].slice(-MAX_KEY_SUCCESSION);
 }
 
-/** The chain that leads from the record's key to `publicKey`, if an anchor shows that hand-over. */
+/** The profile's chain of keys, in the form in which anchors show it. */
+export function handOversOf({ publicKey, keySuccession = [] }: User): AnchorKeyEntry[] {
+  return keySuccession.map(({ issuedAt, ...authorizedBy }, index) => ({
+    publicKey: keySuccession[index + 1]?.publicKey ?? publicKey,
+    issuedAt,
+    authorizedBy,
+  }));
+}
+
+/** The chain that leads from the record's key to `publicKey`, if an anchor shows those hand-overs. */
 export async function fetchSuccessionTo(
   publicKey: string,
   record: User,
 ): Promise<KeySuccessionLink[] | undefined> {
   const { userId, publicKey: recordPublicKey } = record;
-  const handOver = (await askAnchors(anchorsToAsk(record), userId))
-    .flatMap((answer) => (answer.outcome === 'document' ? answer.document.keys : []))
-    .filter((entry) => entry.publicKey === publicKey)
-    .find((entry) => verifySuccession({ userId, recordPublicKey, entry }));
-  return handOver && extendSuccession(record, handOver);
+  const successionIn = ({ keys, handOvers }: AnchorDocument) =>
+    keys
+      .filter((entry) => entry.publicKey === publicKey)
+      .map((entry) => findSuccession({ userId, recordPublicKey, entry, handOvers }));
+  const succession = (await askAnchors(anchorsToAsk(record), userId))
+    .flatMap((answer) => (answer.outcome === 'document' ? successionIn(answer.document) : []))
+    .find((found) => found !== undefined);
+  return succession && extendSuccession(record, ...succession);
 }

@@ -1,6 +1,8 @@
 import { signUserObject } from '../../sdk/data/users/signing';
+import { buildAnchorDocument } from '../../sdk/identity/anchor-document';
 import type { AnchorRef } from '../../sdk/identity/anchors';
 import type { AnchorOutcome } from '../../sdk/key-resolution/anchor-hooks';
+import { handOversOf } from '../../sdk/key-resolution/succession';
 import type { Identity } from './people';
 
 export function anchorAt(name: string): AnchorRef {
@@ -15,13 +17,11 @@ export function anchored(identity: Identity, ...anchors: AnchorRef[]): Identity 
   };
 }
 
-/** An anchor's answer that lists the identity's key, with the hand-over to it if there is one. */
+/** An anchor's answer that lists the identity's key, with the hand-overs that led to it. */
 export function listing({ userId, user }: Identity, maxAgeSeconds?: number): AnchorOutcome {
-  const { publicKey, anchors = [], keySuccession } = user;
-  const link = keySuccession?.at(-1);
-  const issuedAt = link?.issuedAt ?? new Date().toISOString();
-  const authorizedBy = link && { publicKey: link.publicKey, signature: link.signature };
-  const keys = [{ publicKey, issuedAt, authorizedBy }];
-  const document = { version: 1 as const, userId, keys, anchors, updatedAt: issuedAt };
+  const { publicKey, anchors = [] } = user;
+  const handOvers = handOversOf(user);
+  const currentKey = handOvers.pop() ?? { publicKey, issuedAt: new Date().toISOString() };
+  const document = buildAnchorDocument({ userId, currentKey, anchors, handOvers });
   return { outcome: 'document', document, maxAgeSeconds };
 }
