@@ -12,6 +12,8 @@ export interface Account {
   readonly keys: KeySet;
 }
 
+export const HOLDS_OLD_KEY = 'This device holds an old key. Pair it again.';
+
 /** What a change of key needs of the host. One whose identity is fixed at its start has none. */
 export interface KeyCustody {
   getStagedKey(userId: string): Promise<StagedKey | undefined>;

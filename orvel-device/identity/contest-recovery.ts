@@ -1,10 +1,18 @@
+import { derivePublicBoxKey } from '../../sdk/crypto/keys';
 import { KEY_CONTEST_PURPOSE, signKeyContest } from '../../sdk/identity/key-contest';
 import { applyKeyContest, setLocalKeyContest } from '../../sdk/key-resolution/contests';
+import { recoveryNoticesOf } from '../../sdk/key-resolution/recovery-notices';
+import { rotatedAwayNoticeOf } from '../../sdk/key-resolution/rotated-away';
 import { CONTEST_CALL } from '../../sdk/services/registry';
 import { errorMessage } from '../../sdk/util/errors';
 import type { ConnectionManager } from '../net/connection-manager';
-import { type Account, readProfileOfKey } from './account';
+import { type Account, HOLDS_OLD_KEY, readProfileOfKey } from './account';
+import { entryIn } from './anchor-views';
+import { checkOwnAnchors } from './anchor-watch';
 import { callRegistry, registriesAmong } from './service-anchor';
+
+const NO_RECOVERY =
+  'No recovery with that key is known: neither a notice nor an anchor of this account names it';
 
 /** Objects to a recovery: on this device, in every handshake from now on, and at the registries. */
 export async function contestRecovery(
@@ -13,6 +21,7 @@ export async function contestRecovery(
   pendingKey: string,
 ): Promise<void> {
   const { userId, publicKey, anchors = [] } = await readProfileOfKey(account);
+  await assertContestable(account, pendingKey);
   const at = new Date().toISOString();
   const signed = signKeyContest(
     { purpose: KEY_CONTEST_PURPOSE, userId, publicKey, pendingKey, at },
@@ -32,4 +41,20 @@ export async function contestRecovery(
       );
     });
   await Promise.all(registriesAmong(anchors).map(sendTo));
+}
+
+/** A mistyped key would leave the true one uncontested, and its thief with the account. */
+async function assertContestable(account: Account, pendingKey: string): Promise<void> {
+  const { userContext, keys } = account;
+  if (!derivePublicBoxKey(pendingKey)) throw new Error('That is no public key');
+  if (pendingKey === keys.publicKey) throw new Error("That is this account's own key");
+  const isNoticed = async () => {
+    const notices = await recoveryNoticesOf(userContext).loadingPromise;
+    return notices().some(({ own, pendingPublicKey }) => own && pendingPublicKey === pendingKey);
+  };
+  const isListed = async () =>
+    (await checkOwnAnchors(account)).some((view) => entryIn(view, pendingKey));
+  if (!(await isNoticed()) && !(await isListed())) throw new Error(NO_RECOVERY);
+  const rotatedAway = await rotatedAwayNoticeOf(userContext).loadingPromise;
+  if (rotatedAway()) throw new Error(HOLDS_OLD_KEY);
 }

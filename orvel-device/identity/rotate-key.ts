@@ -4,7 +4,7 @@ import { handOverEntry } from '../../sdk/identity/key-succession';
 import { rotatedAwayNoticeOf } from '../../sdk/key-resolution/rotated-away';
 import { handOversOf } from '../../sdk/key-resolution/succession';
 import { errorMessage } from '../../sdk/util/errors';
-import { type Account, type KeyCustody, readProfileOfKey } from './account';
+import { type Account, HOLDS_OLD_KEY, type KeyCustody, readProfileOfKey } from './account';
 import { readRegistry } from './anchor-fetcher';
 import { finishRotation, logWarnings } from './finish-rotation';
 import {
@@ -41,7 +41,7 @@ export async function rotateKey(
   const { userId, anchors = [] } = profile;
   if (anchors.length === 0) throw new Error(NO_ANCHOR);
   const rotatedAway = await rotatedAwayNoticeOf(userContext).loadingPromise;
-  if (rotatedAway()) throw new Error('This device holds an old key. Pair it again.');
+  if (rotatedAway()) throw new Error(HOLDS_OLD_KEY);
 
   const { secretKey, publicKey, issuedAt } = await stageKey(host, userId, keys.publicKey);
   const entry = { ...handOverEntry({ userId, publicKey, issuedAt }, keys.secretKey), reason };

@@ -38,6 +38,13 @@ test("a thief's recovery is contested and never adopted; a lost key is recovered
       [pendingKey, true, false],
     );
   });
+  for (const [mistaken, refusal] of [
+    [`${pendingKey}x`, /no public key/],
+    [newUser().keys.publicKey, /neither a notice nor an anchor/],
+    [ada.keys.publicKey, /own key/],
+  ] as const) {
+    await assert.rejects(owner.identity.contestRecovery({ pendingKey: mistaken }), refusal);
+  }
   await owner.identity.contestRecovery({ pendingKey });
   await owner.program.stop('SIGKILL');
   await friend.restart();
