@@ -8,6 +8,7 @@ import {
 import { waitForVariableWrites } from '../sdk/data/settings/pending-writes';
 import { rpcServerCalls } from '../sdk/events/rpc';
 import { setDefaultRequire } from '../sdk/packages/local-bundle';
+import { registerOnceReached } from './cloud-client/registration';
 import { installSystemProviders } from './contracts/providers';
 import type { HostChunkStorage } from './files/host-chunk-storage';
 import { installAnchorHooks } from './identity/anchor-fetcher';
@@ -106,6 +107,7 @@ async function spreadOwnProfile(userContext: UserContext, keys: KeySet): Promise
 
 function startServices(runtime: DeviceRuntime): void {
   const { userContext, files, syncEngine } = runtime;
+  registerOnceReached(userContext, runtime.connectionManager.cloudServer);
   rpcServerCalls.deleteLocalDatabase = () => runtime.deleteLocalDatabase();
   // Every other write has been committed by the time it answers.
   rpcServerCalls.flushDatabases = waitForVariableWrites;

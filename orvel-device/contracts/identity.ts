@@ -12,7 +12,7 @@ import { ORVEL_SERVICES_REGISTERED_VAR } from '../../sdk/data/settings/app-setti
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { identityContractId } from '../../sdk/system/ids';
 import { AccessLevel } from '../../sdk/system/levels';
-import { registerOrAuthenticate } from '../cloud-client/registration';
+import { register } from '../cloud-client/registration';
 import type { DevicePairingController } from '../pairing/controller';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 import { accountStored } from './account-stored';
@@ -99,5 +99,5 @@ async function registerWithOrvelServices() {
   const userContext = peekUserContext();
   if (!userContext) throw new Error('Sign in before registering with the cloud service');
   const { cloudServer } = getDeviceRuntime(userContext).connectionManager;
-  return { token: await registerOrAuthenticate(cloudServer) };
+  return { token: await register(userContext, cloudServer) };
 }

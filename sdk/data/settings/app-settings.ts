@@ -1,3 +1,4 @@
+import type { UserContext } from '../../context/user-context';
 import { deviceVar, userVar } from './persistent-var';
 import { updateVariable } from './update-variable';
 
@@ -5,13 +6,10 @@ export const ORVEL_SERVICES_TOKEN_VAR = 'ORVEL_SERVICES_TOKEN';
 export const ORVEL_SERVICES_REGISTERED_VAR = 'ORVEL_SERVICES_REGISTERED';
 
 /** The token that the cloud service issued at registration. */
-export const servicesTokenPvar = userVar(ORVEL_SERVICES_TOKEN_VAR, {
-  defaultValue: '',
-  isSecret: true,
-});
+export const servicesTokenPvar = servicesTokenOf();
 
 /** The time of that registration; empty while there is none. */
-export const registrationStatusPvar = userVar(ORVEL_SERVICES_REGISTERED_VAR, { defaultValue: '' });
+export const registrationStatusPvar = registrationStatusOf();
 
 export const installAppUpdatesOnRestart = deviceVar('installAppUpdatesOnRestart', {
   defaultValue: true,
@@ -22,14 +20,30 @@ export const allowRemoteAppUpdateRestart = deviceVar('allowRemoteAppUpdateRestar
   defaultValue: true,
 });
 
-export const hasShownWelcomeModal = deviceVar('hasShownWelcomeModal', { defaultValue: false });
+export const hasShownWelcomeModal = welcomeStatusOf();
+
+/** Without a user context, the process's. So it is for the next two. */
+export function welcomeStatusOf(userContext?: UserContext) {
+  return deviceVar('hasShownWelcomeModal', { defaultValue: false, userContext });
+}
+
+function servicesTokenOf(userContext?: UserContext) {
+  return userVar(ORVEL_SERVICES_TOKEN_VAR, { defaultValue: '', isSecret: true, userContext });
+}
+
+export function registrationStatusOf(userContext?: UserContext) {
+  return userVar(ORVEL_SERVICES_REGISTERED_VAR, { defaultValue: '', userContext });
+}
 
 export function persistOrvelServicesToken(token: string): Promise<void> {
   return updateVariable(servicesTokenPvar, () => token);
 }
 
 /** The token goes first: without it, the user must not count as registered. */
-export async function persistOrvelServicesRegistration(token: string): Promise<void> {
-  await persistOrvelServicesToken(token);
-  await updateVariable(registrationStatusPvar, () => new Date().toISOString());
+export async function persistOrvelServicesRegistration(
+  token: string,
+  userContext?: UserContext,
+): Promise<void> {
+  await updateVariable(servicesTokenOf(userContext), () => token);
+  await updateVariable(registrationStatusOf(userContext), () => new Date().toISOString());
 }
