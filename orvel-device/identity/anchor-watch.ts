@@ -1,5 +1,6 @@
 import { derivePublicBoxKey, hydrateKeys } from '../../sdk/crypto/keys';
 import type { StagedKey } from '../../sdk/identity/staged-key';
+import { reviewAnnouncedRecoveries } from '../../sdk/key-resolution/review-recoveries';
 import {
   detectIdentityRotatedAway,
   identityRotatedAwayEvent,
@@ -30,6 +31,7 @@ export function watchOwnAnchors(account: Account, getStagedKey?: StagedKeySource
   async function checkIfDue(): Promise<void> {
     if (Math.abs(Date.now() - answeredAt) < DAY_MS) return;
     const views = await checkOwnAnchors(account, getStagedKey);
+    await reviewAnnouncedRecoveries(account.userContext);
     if (views.some(({ document }) => document)) answeredAt = Date.now();
   }
 

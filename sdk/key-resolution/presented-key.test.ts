@@ -17,6 +17,7 @@ import { evaluatePresentedKey, type PresentedKey } from './presented-key';
 import { recoveryNoticesOf } from './recovery-notices';
 import { recoveryDelayMs } from './recovery-wait';
 import { KeyResolutions } from './resolutions';
+import { reviewAnnouncedRecoveries } from './review-recoveries';
 import {
   clearRotatedAwayNotice,
   detectIdentityRotatedAway,
@@ -227,6 +228,22 @@ test('only a recovery that the anchors confirm can be accepted', async () => {
     acceptRecovery(personal, recovered.userId, recovered.keys.publicKey),
     /No recovery is waiting for that key/,
   );
+});
+
+test('a notice stands while the anchors are silent, and goes once they list another key', async () => {
+  const { bob, recovered, personal, present, notices } = await knowingBob();
+  const anchorsShow = async (answer: AnchorOutcome) => {
+    setAnchorFetcher(async () => answer);
+    const [resolution] = await KeyResolutions(personal).list();
+    if (resolution) await KeyResolutions(personal).save({ ...resolution, cacheSeconds: 0 });
+    await reviewAnnouncedRecoveries(personal.userContext);
+  };
+  setAnchorFetcher(async () => listing(recovered));
+  await present(recovered);
+  await anchorsShow(ABSTAIN);
+  assert.equal(notices().length, 1);
+  await anchorsShow(listing(bob));
+  assert.deepEqual(notices(), []);
 });
 
 test('a recovery is announced only where it can be accepted', async () => {

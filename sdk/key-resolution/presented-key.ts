@@ -133,7 +133,7 @@ async function finishRecovery(
     return { accepted: true, state: 'confirmed-recovery' };
   }
   if (!resolution.contested) {
-    startRecoveryTimer(presented, resolution, () => evaluateAgain(presented));
+    startRecoveryTimer(presented, resolution, () => reviewRecovery(presented));
   }
   // Someone known only through a group has no profile here on which the new key could be accepted.
   const stored = await Users(presented.dataContext).get(presented.userId);
@@ -141,11 +141,16 @@ async function finishRecovery(
   return { accepted: false, state: 'recovery-pending' };
 }
 
-/** Days have passed. The key that would be replaced is the one stored now, with its own anchors. */
-async function evaluateAgain(presented: PresentedKey): Promise<KeyVerdict> {
+/**
+ * Judges a recovery that was announced once more. Days may have passed: the key that it would
+ * replace is the one stored now, and its notice goes when the anchors have settled the matter.
+ */
+export async function reviewRecovery(presented: PresentedKey): Promise<void> {
   const stored = await Users(presented.dataContext).get(presented.userId);
   const isReplaceable = stored?.publicKey && stored.publicKey !== presented.presentedKey;
-  return evaluatePresentedKey(isReplaceable ? { ...presented, record: stored } : presented);
+  const current = isReplaceable ? { ...presented, record: stored } : presented;
+  const { state } = await evaluatePresentedKey(current);
+  if (state !== 'pending' && state !== 'recovery-pending') await removeRecoveryNotice(presented);
 }
 
 async function adoptIfAsked(presented: PresentedKey): Promise<void> {

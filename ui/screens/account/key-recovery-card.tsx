@@ -1,8 +1,11 @@
+import { getUserContext } from '../../../sdk/context/current';
+import { Users } from '../../../sdk/data/users/users';
 import {
   identityRecoveryNoticesVar,
   type RecoveryNotice,
 } from '../../../sdk/key-resolution/recovery-notices';
 import { useObservable } from '../../base/hooks/use-observable';
+import { usePromise } from '../../base/hooks/use-promise';
 import { AccountCard, ActionButton, Buttons, Code, Outcome } from './card-parts';
 import { type CardAction, useCardAction } from './use-card-action';
 
@@ -27,8 +30,10 @@ export function KeyRecoveryCard() {
 
 function PendingRecovery({ notice, action }: { notice: RecoveryNotice; action: CardAction }) {
   const { userId, pendingPublicKey: pendingKey, own } = notice;
+  const name = usePromise(() => nameOf(userId), userId, [userId]);
   return (
     <div className="d-flex flex-column gap-2 small">
+      {!own && <strong className="text-break">{name}</strong>}
       <div>{noticeToText(notice)}</div>
       <Code>{pendingKey}</Code>
       <Buttons>
@@ -53,6 +58,11 @@ function PendingRecovery({ notice, action }: { notice: RecoveryNotice; action: C
       </Buttons>
     </div>
   );
+}
+
+async function nameOf(userId: string): Promise<string> {
+  const { userDataContext } = await getUserContext();
+  return (await Users(userDataContext).get(userId))?.name || userId;
 }
 
 function noticeToText({ own, contested, readyAt }: RecoveryNotice): string {
