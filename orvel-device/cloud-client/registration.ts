@@ -30,15 +30,16 @@ export async function register(
  * service no invite would reach them there, so it is done when the service is next reached.
  */
 export function registerOnceReached(userContext: UserContext, cloudServer: CloudServer): void {
-  cloudServer.onConnected(async () => {
-    try {
-      const isWelcomed = await welcomeStatusOf(userContext).loadingPromise;
-      const registeredAt = await registrationStatusOf(userContext).loadingPromise;
-      if (isWelcomed() && !registeredAt()) await register(userContext, cloudServer);
-    } catch (error) {
+  async function registerIfOwed(): Promise<void> {
+    const isWelcomed = await welcomeStatusOf(userContext).loadingPromise;
+    const registeredAt = await registrationStatusOf(userContext).loadingPromise;
+    if (isWelcomed() && !registeredAt()) await register(userContext, cloudServer);
+  }
+  cloudServer.onConnected(() => {
+    registerIfOwed().catch((error) => {
       if (userContext.disposed) return;
       console.warn('Could not register with the cloud service:', errorMessage(error));
-    }
+    });
   });
 }
 

@@ -7,6 +7,7 @@ import { StatusMonitor } from '../diagnostics/status-monitor';
 import { FileService } from '../files/file-service';
 import type { HostChunkStorage } from '../files/host-chunk-storage';
 import { LocalFolders } from '../folders/local-folders';
+import { announceKeyNews } from '../identity/key-news';
 import { InvitesService } from '../invites/invites-service';
 import { announceMembershipNews } from '../invites/membership-news';
 import { MentionWatch } from '../mentions/mention-watch';
@@ -67,6 +68,7 @@ export class DeviceRuntime {
   readonly statusMonitor = new StatusMonitor(this);
   readonly #databases: OpenDatabases;
   readonly #stopFollowingNames: () => void;
+  readonly #stopKeyNews: () => Promise<void>;
   readonly #stopMembershipNews: () => Promise<void>;
   #disposal: Promise<void> | undefined;
 
@@ -99,6 +101,7 @@ export class DeviceRuntime {
     this.invites = new InvitesService(this, this.mailbox);
     this.notifications = new NotificationsService(this);
     this.#joinNotificationsToMailbox();
+    this.#stopKeyNews = announceKeyNews(userContext, localDevice.publicKey, this.notifications);
     this.#stopMembershipNews = announceMembershipNews(userContext, this.notifications);
     this.#stopFollowingNames = followNames(userContext, localDevice);
     runtimesByUserContext.set(userContext, this);
@@ -131,6 +134,7 @@ export class DeviceRuntime {
     try {
       await this.invites.dispose();
       await this.#stopMembershipNews();
+      await this.#stopKeyNews();
       await disposeScheduler(this.userContext);
       await this.connectionManager.dispose();
       await this.mesh.dispose();

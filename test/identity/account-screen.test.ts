@@ -71,9 +71,9 @@ test('without a service, the cards that need one say so', async () => {
 test('the account is registered, and an email is bound', async () => {
   await showAccount(ada);
   await ada.see('has no record of this account yet');
-  await ada.button('Register Account').click();
+  // By itself, as the welcome is over and the service within reach.
+  await ada.button('Refresh Token').click();
   await ada.see('Account registered successfully.');
-  await ada.button('Refresh Token').waitFor();
   await ada.button('Close').click();
   await reviewScreen(ada.page, 'account');
 
@@ -192,9 +192,12 @@ test('the owner contests a recovery, and a contact may still accept the new key'
   await assert.rejects(elsewhere.call('connect', contact.address));
 
   await showAccount(ada);
+  await ada.see("Somebody is replacing this account's key");
+  await ada.button('Acknowledge').click();
   const own = card(ada, 'Key recovery');
   const theirs = card(bob, 'Key recovery');
   await own.see(/without your current key's signature. Other devices adopt the new key after/);
+  await theirs.see('Ada Lovelace');
   await theirs.see(/A contact's key is being recovered. Other devices adopt/);
   await own.region.scrollIntoViewIfNeeded();
   await reviewScreen(ada.page, 'account-recovery');
@@ -215,6 +218,9 @@ test('a device whose key was rotated elsewhere offers to sign out, and asks firs
   const { newPublicKey } = await other.identity.rotateKey();
 
   await showAccount(ada);
+  await ada.goTo('identity/people');
+  await ada.see('This device must be paired again');
+  await ada.button('Open').click();
   const signing = card(ada, 'Signing key');
   await signing.see(
     `This device holds an old key. Pair it again. The anchors confirmed ${newPublicKey}.`,
