@@ -13,6 +13,7 @@ import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { identityContractId } from '../../sdk/system/ids';
 import { AccessLevel } from '../../sdk/system/levels';
 import { register } from '../cloud-client/registration';
+import { refuseReplacedKey } from '../identity/refuse-replaced-key';
 import type { DevicePairingController } from '../pairing/controller';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 import { accountStored } from './account-stored';
@@ -83,6 +84,7 @@ async function getSession(session: IdentitySession): ReturnType<IdentityTools['g
 
 async function signIn(session: IdentitySession, { userId, secretKey }: SignInInput) {
   assertWholeSecretKey(secretKey);
+  await refuseReplacedKey(userId, secretKey);
   await session.setUserIdAndSecretKey(userId, secretKey);
   // The window reloads on our answer, and reads the profile and the device id at once.
   await accountStored(userId);

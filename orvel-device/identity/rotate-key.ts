@@ -23,6 +23,11 @@ export interface RotatingHost extends KeyCustody {
 
 type RotationRequest = NonNullable<Parameters<IdentityTools['rotateKey']>[0]>;
 
+const CONSEQUENCES = [
+  'Every other device must be paired again.',
+  'A secret key that was kept for signing in is out of date. Copy the new one.',
+];
+
 const NO_ANCHOR =
   'Nobody could confirm a new key yet. Add an https anchor or a recovery email first.';
 
@@ -83,7 +88,7 @@ export async function rotateKey(
     restartRequired: true,
     rewrappedSecrets,
     anchors: anchors.map((anchor) => ({ ...anchor, listed: true })),
-    warnings,
+    warnings: [...warnings, ...CONSEQUENCES],
   };
 }
 

@@ -96,6 +96,8 @@ test('a rotation that is killed at every step loses no secret and no role, on an
   );
   await assert.rejects(laptop.identity.rotateKey(), /holds an old key/);
   await laptop.restartBy(() => laptop.identity.signOut());
+  const kept = { userId, secretKey: ada.keys.secretKey };
+  await assert.rejects(laptop.identity.signIn(kept), /replaced by a newer one/);
   await laptop.identity.signIn({ userId, secretKey: record.secretKey });
   assert.equal(await laptop.call('rotatedAway'), null);
   assert.equal(await laptop.call('role', his, userId), Admin);
@@ -110,6 +112,37 @@ test('a rotation that is killed at every step loses no secret and no role, on an
       assert.equal(await host.call('readSecret', 'personal'), 'personal'),
     );
     assert.equal(await host.call('readSecret', 'shared', hers), 'shared');
+  }
+});
+
+test('a laptop that missed two rotations loses nothing, even when it signs out before it hears of them', async (t) => {
+  const world = await startWorld(t);
+  const ada = newUser();
+  const { userId } = ada;
+  const start = () => Host.start(t, world.env, ada);
+  const [desk, laptop] = await Promise.all([start(), start()]);
+  await world.bindEmail(desk.identity, userId);
+  await laptop.connectTo(desk);
+  await eventually(async () => assert.ok((await laptop.call('profile', userId))?.anchors));
+  await desk.program.stop('SIGKILL');
+  await laptop.call('saveSecret', 'made offline', 'user');
+  await laptop.program.stop('SIGKILL');
+  await desk.restart();
+  for (const _ of ['first', 'second']) {
+    await world.openSession(desk.identity, userId);
+    await desk.restartBy(() => desk.identity.rotateKey());
+  }
+
+  await laptop.restart();
+  await laptop.restartBy(() => laptop.identity.signOut());
+  const { secretKey } = (await desk.call('record'))!;
+  await laptop.identity.signIn({ userId, secretKey });
+  assert.deepEqual(await laptop.call('notices'), []);
+  await laptop.connectTo(desk);
+  for (const host of [laptop, desk]) {
+    await eventually(async () =>
+      assert.equal(await host.call('readSecret', 'made offline'), 'made offline'),
+    );
   }
 });
 
@@ -150,9 +183,10 @@ test('with an https anchor, nothing changes until the user has placed each docum
   site.place(manualDocument);
   const result = await host.restartBy(confirm);
   assert.deepEqual(
-    [result.committed, result.newPublicKey, result.rewrappedSecrets, result.warnings],
-    [true, newPublicKey, 1, []],
+    [result.committed, result.newPublicKey, result.rewrappedSecrets],
+    [true, newPublicKey, 1],
   );
+  assert.match(result.warnings.join(' '), /^Every other device .* out of date/);
   const after = await host.identity.getKeyInfo();
   assert.equal(after.publicKey, newPublicKey);
   assert.equal(after.previousPublicKeys[0]?.reason, 'compromised');

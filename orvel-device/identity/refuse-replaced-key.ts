@@ -1,0 +1,28 @@
+import { hydrateKeys } from '../../sdk/crypto/keys';
+import { verifySuccession } from '../../sdk/identity/key-succession';
+import { withTimeout } from '../../sdk/util/timers';
+import { readRegistry } from './anchor-fetcher';
+import { serviceAnchor } from './service-anchor';
+
+// Someone is waiting, and may well be offline.
+const TIMEOUT_MS = 4000;
+
+const REPLACED =
+  'This secret key has been replaced by a newer one. Sign in with that, or from another device.';
+
+/**
+ * For a key that somebody has kept since before a rotation. It would open an empty account, to which
+ * no other device answers. Only the key's own signature tells: the service may lie.
+ */
+export async function refuseReplacedKey(userId: string, secretKey: string): Promise<void> {
+  const service = serviceAnchor();
+  if (!service) return;
+  const reading = readRegistry(service.url, userId);
+  const view = await withTimeout(reading, TIMEOUT_MS, 'No answer').catch(() => undefined);
+  const { keys = [], handOvers = [] } = view?.document ?? {};
+  const { publicKey: recordPublicKey } = hydrateKeys(secretKey);
+  const hasHandedOver = [...keys, ...handOvers].some((entry) =>
+    verifySuccession({ userId, recordPublicKey, entry }),
+  );
+  if (hasHandedOver) throw new Error(REPLACED);
+}
