@@ -76,6 +76,16 @@ export function Muted({ children }: { children: ReactNode }) {
   return <p className="small text-body-secondary text-break mb-0">{children}</p>;
 }
 
+/** For every card that can replace the signing key. */
+export function RotationNote() {
+  return (
+    <Muted>
+      After a rotation, every other device must be paired again, and a secret key that you have kept
+      no longer signs you in: copy the new one.
+    </Muted>
+  );
+}
+
 /** A key or an address, which may break anywhere. */
 export function Code({ children, className = '' }: { children: string; className?: string }) {
   return <span className={`font-monospace text-break ${className}`}>{children}</span>;

@@ -3,7 +3,7 @@ import type { AnchorDocument } from '../../../sdk/identity/anchor-document';
 import { useHostContract } from '../../base/hooks/use-host-contract';
 import { usePromise } from '../../base/hooks/use-promise';
 import { identityContract } from '../../clients/identity';
-import { AccountCard, ActionButton, Buttons, Muted, Outcome } from './card-parts';
+import { AccountCard, ActionButton, Buttons, Muted, Outcome, RotationNote } from './card-parts';
 import { ManualPlacement } from './manual-placement';
 import { type CardWork, useCardAction } from './use-card-action';
 
@@ -61,9 +61,12 @@ export function RecoveryEmailCard() {
   return (
     <AccountCard title="Recovery email" help={HELP}>
       {boundEmail ? (
-        <p className="small text-break mb-0">
-          Bound to <strong>{boundEmail}</strong>
-        </p>
+        <>
+          <p className="small text-break mb-0">
+            Bound to <strong>{boundEmail}</strong>
+          </p>
+          <RotationNote />
+        </>
       ) : (
         <>
           <Muted>Optional. Bind one if you want Orvel Services to accept a new signing key.</Muted>

@@ -3,7 +3,15 @@ import type { AnchorDocument } from '../../../sdk/identity/anchor-document';
 import { identityRotatedAwayVar } from '../../../sdk/key-resolution/rotated-away';
 import { useObservable } from '../../base/hooks/use-observable';
 import { LoadingIndicator } from '../../components/loading-indicator';
-import { AccountCard, ActionButton, Buttons, Code, Notice, Outcome } from './card-parts';
+import {
+  AccountCard,
+  ActionButton,
+  Buttons,
+  Code,
+  Notice,
+  Outcome,
+  RotationNote,
+} from './card-parts';
 import { KeyInfoView } from './key-info-view';
 import { ManualPlacement } from './manual-placement';
 import { type CardAction, type CardWork, useCardAction } from './use-card-action';
@@ -43,15 +51,18 @@ export function SigningKeyCard() {
         </Notice>
       )}
       {info?.canRotate && (
-        <Buttons>
-          <ActionButton
-            action={action}
-            step="prepare"
-            work={prepare}
-            label="Rotate signing key"
-            busyLabel="Rotating..."
-          />
-        </Buttons>
+        <>
+          <RotationNote />
+          <Buttons>
+            <ActionButton
+              action={action}
+              step="prepare"
+              work={prepare}
+              label="Rotate signing key"
+              busyLabel="Rotating..."
+            />
+          </Buttons>
+        </>
       )}
       {manualDocument && <ManualPlacement document={manualDocument} action={action} />}
       <Outcome action={action} />
