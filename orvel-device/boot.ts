@@ -14,7 +14,7 @@ import type { HostChunkStorage } from './files/host-chunk-storage';
 import { installAnchorHooks } from './identity/anchor-fetcher';
 import { watchOwnAnchors } from './identity/anchor-watch';
 import { finishInterruptedRotation } from './identity/finish-rotation';
-import { inheritFromRetiredKey } from './identity/retired-key';
+import { inheritFromRetiredKeys, watchForOldSecrets } from './identity/retired-key';
 import type { ConnectionManager } from './net/connection-manager';
 import { announceNetwork } from './net/managers';
 import type { NetworkManager } from './net/network-manager';
@@ -64,7 +64,7 @@ export async function initializePeerDevice(
     await userContext.loadingPromise;
     if (credentialStore) await finishInterruptedRotation(userContext, credentialStore);
     await spreadOwnProfile(userContext, keys);
-    await inheritFromRetiredKey({ userContext, keys });
+    await inheritFromRetiredKeys({ userContext, keys });
     const localDevice = await openLocalDevice(userContext, keys);
     runtime = new DeviceRuntime({
       userContext,
@@ -84,6 +84,8 @@ export async function initializePeerDevice(
   startServices(runtime);
   const stopWatching = watchOwnAnchors({ userContext, keys }, credentialStore?.getStagedKey);
   runtime.connectionManager.onDisposed.subscribe(stopWatching);
+  const stopSealing = watchForOldSecrets({ userContext, keys });
+  runtime.connectionManager.onDisposed.subscribe(stopSealing);
   await startNetwork(runtime, onNetworkReady);
   return userContext;
 }

@@ -19,7 +19,6 @@ import { getDeviceRuntime } from '../runtime/device-runtime';
 import { accountStored } from './account-stored';
 import { type KeySession, keyTools } from './identity-keys';
 import { pairingMembers } from './identity-pairing';
-import { prepareSignOut } from './prepare-sign-out';
 
 /** What only the host can do with the signed-in identity. */
 export interface IdentitySession extends KeySession {
@@ -84,7 +83,8 @@ async function getSession(session: IdentitySession): ReturnType<IdentityTools['g
 
 async function signIn(session: IdentitySession, { userId, secretKey }: SignInInput) {
   assertWholeSecretKey(secretKey);
-  await refuseReplacedKey(userId, secretKey);
+  const custody = await session.getKeyCustody?.();
+  await refuseReplacedKey({ userId, secretKey }, await custody?.getStagedKey(userId));
   await session.setUserIdAndSecretKey(userId, secretKey);
   // The window reloads on our answer, and reads the profile and the device id at once.
   await accountStored(userId);
@@ -92,7 +92,6 @@ async function signIn(session: IdentitySession, { userId, secretKey }: SignInInp
 }
 
 async function signOut(session: IdentitySession) {
-  await prepareSignOut();
   await session.logout();
   return {};
 }

@@ -1,4 +1,5 @@
 import { derivePublicBoxKey } from '../../sdk/crypto/keys';
+import type { AnchorRef } from '../../sdk/identity/anchors';
 import { KEY_CONTEST_PURPOSE, signKeyContest } from '../../sdk/identity/key-contest';
 import { applyKeyContest, setLocalKeyContest } from '../../sdk/key-resolution/contests';
 import { recoveryNoticesOf } from '../../sdk/key-resolution/recovery-notices';
@@ -7,8 +8,7 @@ import { CONTEST_CALL } from '../../sdk/services/registry';
 import { errorMessage } from '../../sdk/util/errors';
 import type { ConnectionManager } from '../net/connection-manager';
 import { type Account, HOLDS_OLD_KEY, readProfileOfKey } from './account';
-import { entryIn } from './anchor-views';
-import { checkOwnAnchors } from './anchor-watch';
+import { entryIn, viewAnchors } from './anchor-views';
 import { callRegistry, registriesAmong } from './service-anchor';
 
 const NO_RECOVERY =
@@ -21,7 +21,7 @@ export async function contestRecovery(
   pendingKey: string,
 ): Promise<void> {
   const { userId, publicKey, anchors = [] } = await readProfileOfKey(account);
-  await assertContestable(account, pendingKey);
+  await assertContestable(account, anchors, pendingKey);
   const at = new Date().toISOString();
   const signed = signKeyContest(
     { purpose: KEY_CONTEST_PURPOSE, userId, publicKey, pendingKey, at },
@@ -44,17 +44,17 @@ export async function contestRecovery(
 }
 
 /** A mistyped key would leave the true one uncontested, and its thief with the account. */
-async function assertContestable(account: Account, pendingKey: string): Promise<void> {
-  const { userContext, keys } = account;
+async function assertContestable(
+  { userContext, keys }: Account,
+  anchors: AnchorRef[],
+  pendingKey: string,
+): Promise<void> {
   if (!derivePublicBoxKey(pendingKey)) throw new Error('That is no public key');
   if (pendingKey === keys.publicKey) throw new Error("That is this account's own key");
-  const isNoticed = async () => {
-    const notices = await recoveryNoticesOf(userContext).loadingPromise;
-    return notices().some(({ own, pendingPublicKey }) => own && pendingPublicKey === pendingKey);
-  };
-  const isListed = async () =>
-    (await checkOwnAnchors(account)).some((view) => entryIn(view, pendingKey));
-  if (!(await isNoticed()) && !(await isListed())) throw new Error(NO_RECOVERY);
   const rotatedAway = await rotatedAwayNoticeOf(userContext).loadingPromise;
   if (rotatedAway()) throw new Error(HOLDS_OLD_KEY);
+  const notices = await recoveryNoticesOf(userContext).loadingPromise;
+  if (notices().some((each) => each.own && each.pendingPublicKey === pendingKey)) return;
+  const views = await viewAnchors(anchors, userContext.userId);
+  if (!views.some((view) => entryIn(view, pendingKey))) throw new Error(NO_RECOVERY);
 }

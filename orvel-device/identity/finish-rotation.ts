@@ -12,6 +12,7 @@ import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import type { RuntimeCredentialStore } from '../runtime/types';
 import { readOwnProfile } from './account';
+import { keepRetiredKey } from './retired-key';
 import { type KeyChange, rewrapSecrets } from './rewrap';
 
 export interface RotationReport {
@@ -32,6 +33,7 @@ export async function finishRotation(
   const personal = userContext.userDataContext;
   await waitForVariableWrites(); // one of them may have been encrypted with the old key
   const rewrappedSecrets = await rewrapSecrets(personal, change);
+  await keepRetiredKey(personal, change.oldSecretKey);
   const report: RotationReport = { rewrappedSecrets, warnings: [], isComplete: true };
 
   const before = await readOwnProfile(userContext);

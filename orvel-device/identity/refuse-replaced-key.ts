@@ -1,5 +1,6 @@
 import { hydrateKeys } from '../../sdk/crypto/keys';
 import { verifySuccession } from '../../sdk/identity/key-succession';
+import type { StagedKey } from '../../sdk/identity/staged-key';
 import { withTimeout } from '../../sdk/util/timers';
 import { readRegistry } from './anchor-fetcher';
 import { serviceAnchor } from './service-anchor';
@@ -14,13 +15,17 @@ const REPLACED =
  * For a key that somebody has kept since before a rotation. It would open an empty account, to which
  * no other device answers. Only the key's own signature tells: the service may lie.
  */
-export async function refuseReplacedKey(userId: string, secretKey: string): Promise<void> {
+export async function refuseReplacedKey(
+  { userId, secretKey }: { userId: string; secretKey: string },
+  staged: StagedKey | undefined,
+): Promise<void> {
   const service = serviceAnchor();
-  if (!service) return;
+  const { publicKey: recordPublicKey } = hydrateKeys(secretKey);
+  // After a rotation that was cut short here, only this key can finish it.
+  if (!service || staged?.replaces === recordPublicKey) return;
   const reading = readRegistry(service.url, userId);
   const view = await withTimeout(reading, TIMEOUT_MS, 'No answer').catch(() => undefined);
   const { keys = [], handOvers = [] } = view?.document ?? {};
-  const { publicKey: recordPublicKey } = hydrateKeys(secretKey);
   const hasHandedOver = [...keys, ...handOvers].some((entry) =>
     verifySuccession({ userId, recordPublicKey, entry }),
   );

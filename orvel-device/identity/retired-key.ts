@@ -1,17 +1,36 @@
-// A device whose key was rotated elsewhere signs out and is paired again, and keeps its stores. The
-// secrets that it alone holds are wrapped under the old key, so it leaves that key for the new one.
+// Every device of the user keeps the keys that were replaced, sealed under the current one. A device
+// that was away for a rotation comes back with secrets that only an earlier key opens.
+import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
-import { boxDataWithKeys, type DataBox, openBoxWithSecretKey } from '../../sdk/crypto/boxes';
-import { derivePublicBoxKey } from '../../sdk/crypto/keys';
+import {
+  boxDataWithKeys,
+  type DataBox,
+  decryptData,
+  openBoxWithSecretKey,
+} from '../../sdk/crypto/boxes';
+import { derivePublicBoxKey, hydrateKeys } from '../../sdk/crypto/keys';
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
+import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import type { RotatedAwayNotice } from '../../sdk/key-resolution/rotated-away';
+import { coalesce } from '../../sdk/util/coalesce';
 import type { Account } from './account';
 import { rewrapSecrets } from './rewrap';
 
-interface RetiredKey {
+/** What a device leaves for its own next key, in case no other device is around by then. */
+interface LeftKey {
   forPublicKey: string;
   box: DataBox;
+}
+
+const RETIRED_KEY_PREFIX = 'identityRetiredKey_';
+
+/** Called once `secretKey` is no longer the one that secrets are sealed under. */
+export async function keepRetiredKey(personal: DataContext, secretKey: string): Promise<void> {
+  const name = RETIRED_KEY_PREFIX + hydrateKeys(secretKey).publicKey;
+  const value = { value: secretKey };
+  const row = { persistentVarId: '', name, scope: 'user', isSecret: true, value } as const;
+  await PersistentVars(personal).save(row);
 }
 
 export async function leaveRetiredKey(
@@ -21,27 +40,69 @@ export async function leaveRetiredKey(
   const publicBoxKey = derivePublicBoxKey(newPublicKey);
   if (oldPublicKey !== keys.publicKey || !publicBoxKey) return;
   const box = boxDataWithKeys(keys.secretKey, publicBoxKey, keys.secretKey);
-  await updateVariable(retiredKeyOf(userContext), (left) =>
+  await updateVariable(leftKeyOf(userContext), (left) =>
     left?.forPublicKey === newPublicKey ? left : { forPublicKey: newPublicKey, box },
   );
 }
 
 /** After a failure the box stays, and the next start tries again. */
-export async function inheritFromRetiredKey({ userContext, keys }: Account): Promise<void> {
+export async function inheritFromRetiredKeys(account: Account): Promise<void> {
+  const { userContext, keys } = account;
   try {
-    const variable = retiredKeyOf(userContext);
+    const variable = leftKeyOf(userContext);
     await variable.ensureLoaded();
     const left = variable();
-    if (left?.forPublicKey !== keys.publicKey) return;
-    const oldSecretKey = openBoxWithSecretKey<string>(left.box, keys.secretKey);
-    const change = { oldSecretKey, newSecretKey: keys.secretKey };
-    await rewrapSecrets(userContext.userDataContext, change);
-    await updateVariable(variable, () => null);
+    if (left?.forPublicKey === keys.publicKey) {
+      const secretKey = openBoxWithSecretKey<string>(left.box, keys.secretKey);
+      await keepRetiredKey(userContext.userDataContext, secretKey);
+      await updateVariable(variable, () => null);
+    }
+    await sealAnew(account);
   } catch (error) {
     console.error("Could not move this device's secrets to the new key:", error);
   }
 }
 
-function retiredKeyOf(userContext: UserContext) {
-  return deviceVar<RetiredKey | null>('identityRetiredKey', { defaultValue: null, userContext });
+/** Seals anew what arrives under an earlier key, or before that key did. Answers how to stop. */
+export function watchForOldSecrets(account: Account): () => void {
+  const { userDataContext } = account.userContext;
+  const sealArrivals = coalesce(() => sealAnew(account));
+  const subscription = PersistentVars(userDataContext).dataChanged.subscribe(
+    ({ source, dataObject: { isSecret } }) => {
+      if (source !== 'remote' || !isSecret) return;
+      sealArrivals().catch((error) => {
+        if (!account.userContext.disposed) console.error('Could not seal a secret anew:', error);
+      });
+    },
+  );
+  return () => subscription.unsubscribe();
+}
+
+async function sealAnew({ userContext, keys }: Account): Promise<void> {
+  const personal = userContext.userDataContext;
+  const triedKeys = new Set<string>();
+  for (;;) {
+    // Read again each time: a retired key may itself have been sealed under a later one.
+    const retiredKeys = await readRetiredKeys(personal, keys.secretKey);
+    const oldSecretKey = retiredKeys.find((key) => !triedKeys.has(key));
+    if (!oldSecretKey) return;
+    triedKeys.add(oldSecretKey);
+    await rewrapSecrets(personal, { oldSecretKey, newSecretKey: keys.secretKey });
+  }
+}
+
+async function readRetiredKeys(personal: DataContext, secretKey: string): Promise<string[]> {
+  const secrets = await PersistentVars(personal).list({ isSecret: true });
+  return secrets.flatMap(({ name, value }) => {
+    if (!name.startsWith(RETIRED_KEY_PREFIX)) return [];
+    try {
+      return decryptData<string>(String(value.value), secretKey);
+    } catch {
+      return [];
+    }
+  });
+}
+
+function leftKeyOf(userContext: UserContext) {
+  return deviceVar<LeftKey | null>('identityRetiredKey', { defaultValue: null, userContext });
 }

@@ -1,4 +1,3 @@
-import { prepareSignOut } from '../../orvel-device/contracts/prepare-sign-out';
 import type { CredentialStore } from '../credentials/credential-store';
 import { getDesktop } from '../desktop/current';
 import { quitApp } from '../lifecycle/exit-path';
@@ -56,7 +55,6 @@ export async function logout(credentials: CredentialStore): Promise<void> {
   });
   if (!isConfirmed) return;
   try {
-    await prepareSignOut();
     await credentials.clearUserIdAndSecretKey();
     quitApp({ relaunch: true }); // so that nothing of this user stays in memory
   } catch (error) {
