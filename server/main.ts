@@ -35,7 +35,8 @@ import { setupBluetoothHandlers } from './window/bluetooth';
 import { createWindow } from './window/main-window';
 import { ensureWorkspaceFiles } from './workspace/workspace-files';
 
-const { app } = getDesktop();
+const { app, windows } = getDesktop();
+let isOpeningWindow = false;
 const menuServices: AppMenuServices = { credentialStore, isDbAccessEnabled, setDbAccessEnabled };
 
 // A later launch only hands its link over: the keychain and the stores are the first one's.
@@ -77,7 +78,17 @@ async function runReadySequence(): Promise<void> {
   setupWebsocketConnectionsClient();
   initializeNetworkViewerHandlers();
   initializeDataExplorerHandlers();
-  const window = await createWindow(menuServices);
-  if (window) setupBluetoothHandlers(window);
+  await openWindow();
+  // What kept the window away may have been mended since, and is told anew where it has not.
+  app.on('secondInstance', () => void openWindow());
   await adviseHeadlessUser();
+}
+
+async function openWindow(): Promise<void> {
+  if (isOpeningWindow || windows.all().length > 0) return;
+  isOpeningWindow = true;
+  const window = await createWindow(menuServices).finally(() => {
+    isOpeningWindow = false;
+  });
+  if (window) setupBluetoothHandlers(window);
 }

@@ -1,10 +1,24 @@
+import { sleep } from '../../sdk/util/timers';
 import { installMainProcessErrorLogging } from './process-errors';
+
+/** Many desktops take a notification away with the process that sent it. */
+const LAST_WORDS_MS = 15_000;
 
 // A module of its own, so that it has run before the others load and may fail.
 installMainProcessErrorLogging();
 
+let showLastWords: (error: unknown) => Promise<void> = async () => {};
+
+/** Has a start that fails told on the screen, which nobody can before the desktop's modules have loaded. */
+export function showFailedStartBy(show: typeof showLastWords): void {
+  showLastWords = show;
+}
+
 // A host that fails to load would live on, with its lock and an empty window.
-const exitAsFailed = () => process.exit(1);
+async function exitAsFailed(error: unknown): Promise<void> {
+  await Promise.race([showLastWords(error).catch(() => {}), sleep(LAST_WORDS_MS)]);
+  process.exit(1);
+}
 process.once('uncaughtException', exitAsFailed);
 setImmediate(() => process.off('uncaughtException', exitAsFailed));
 

@@ -1,14 +1,16 @@
+import { errorMessage } from '../../sdk/util/errors';
 import { NoWindowError } from '../desktop/browser/no-window-error';
 import { getDesktop } from '../desktop/current';
 import type { DesktopWindow } from '../desktop/types';
 import { watchWindow } from '../lifecycle/process-health';
 import { attachOpenUrlWindow } from '../lifecycle/single-instance';
+import { noteWindowSettled, tellPerson } from '../lifecycle/tell-person';
 import { type AppMenuServices, setupAppMenu } from '../menu/app-menu';
 import { applyPreferencesTo, getMenuVisibilityPreference } from '../menu/appearance';
 import { setupContextMenu } from '../menu/context-menu';
 import { trustedWindows } from './registry';
 
-/** Where no window can be shown, says why in one sentence and answers none. */
+/** Where no window can be shown, tells the person why in one sentence and answers none. */
 export async function createWindow(services: AppMenuServices): Promise<DesktopWindow | undefined> {
   setupContextMenu();
   setupAppMenu(services);
@@ -31,8 +33,11 @@ async function openEmptyWindow(): Promise<DesktopWindow | undefined> {
       isMaximized: app.platform !== 'darwin',
     });
   } catch (error) {
-    if (!(error instanceof NoWindowError)) throw error;
-    console.warn(error.message);
+    const isExplained = error instanceof NoWindowError;
+    if (!isExplained) console.error('The window could not be opened:', error);
+    void tellPerson((isExplained ? error : new NoWindowError(errorMessage(error))).message);
     return undefined;
+  } finally {
+    noteWindowSettled();
   }
 }

@@ -1,11 +1,13 @@
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { z } from 'zod';
+import { errorMessage } from '../../../sdk/util/errors';
 import { sleep } from '../../../sdk/util/timers';
+import { MachineFault } from '../../base/machine-faults';
 import { type FileLock, tryLockFile } from '../../database/file-lock';
 
 // The holder may have taken the lock a moment ago, and not listen yet.
@@ -81,7 +83,14 @@ export class InstanceLock {
 
 /** The bare lock, for a process that hears no launches. Nothing while another process holds it. */
 export function tryInstanceLock(folder: string): FileLock | undefined {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    accessSync(folder, constants.W_OK); // a file that can only be read would be opened, and not locked
+  } catch (error) {
+    throw new MachineFault(
+      `Orvel cannot start, since it cannot write to its own folder: ${errorMessage(error)}`,
+    );
+  }
   return tryLockFile(join(folder, 'instance.lock'));
 }
 

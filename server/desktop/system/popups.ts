@@ -19,6 +19,7 @@ const CLOSE_TIMEOUT_MS = 1000;
 export class Popups {
   readonly #services: readonly PopupService[];
   readonly #closers = new Set<() => Promise<unknown>>();
+  #isQuitting = false;
 
   constructor(services: readonly PopupService[]) {
     this.#services = services;
@@ -44,11 +45,13 @@ export class Popups {
 
   /** Before the process ends: a popup would outlive it, and a click on it do nothing. */
   async closeAll(): Promise<void> {
+    this.#isQuitting = true;
     const closings = Promise.all([...this.#closers].map((close) => close()));
     await withTimeout(closings, CLOSE_TIMEOUT_MS, 'Still closing').catch(() => {});
   }
 
   async #showThroughFirst(content: PopupContent): Promise<ShownPopup | undefined> {
+    if (this.#isQuitting) return undefined;
     for (const show of this.#services) {
       const shown = await show(content);
       if (shown) return shown;
