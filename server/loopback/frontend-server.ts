@@ -14,6 +14,7 @@ import { rpcClientCalls, rpcServerCalls } from '../../sdk/events/rpc';
 import { LOOPBACK_ADDRESS, MAX_MESSAGE_BYTES, WEBSOCKET_LIMITS } from '../../shared/loopback-wire';
 import { answerCallTable, bindCallTable } from '../../shared/socket-calls';
 import { socketIoContractTransport } from '../../shared/socket-contract-transport';
+import { MachineFault } from '../base/machine-faults';
 import { broadcastCall } from './broadcast';
 import { isClientToken } from './client-token';
 
@@ -38,7 +39,7 @@ export function getFrontendPort(): number {
 
 /**
  * Opens the one door into the host, for the window and the command-line tool. Completes once it
- * listens, and fails when the port is taken.
+ * listens, and fails when the port that `FRONTEND_PORT` names is taken.
  */
 export async function setupFrontendServer(
   options: FrontendServerOptions = {},
@@ -58,10 +59,29 @@ export async function setupFrontendServer(
     broadcastCall(server.sockets.sockets.values(), name, args),
   );
 
-  const port = getFrontendPort();
-  await once(httpServer.listen(port, LOOPBACK_ADDRESS), 'listening');
+  const port = await listen(httpServer);
   console.log(`Frontend server listening on ${LOOPBACK_ADDRESS}:${port}`);
   return { port, dispose: () => server.close() };
+}
+
+/**
+ * Answers the port. The usual one may be another user's, or a further instance's; any other does as
+ * well, since every client is told it.
+ */
+async function listen(httpServer: HttpServer): Promise<number> {
+  const port = getFrontendPort();
+  try {
+    await once(httpServer.listen(port, LOOPBACK_ADDRESS), 'listening');
+  } catch (error) {
+    if (Object(error).code !== 'EADDRINUSE') throw error;
+    if (process.env.FRONTEND_PORT) {
+      throw new MachineFault(
+        `Port ${port} is in use by another program, and FRONTEND_PORT allows no other, so Orvel's window stays empty.`,
+      );
+    }
+    await once(httpServer.listen(0, LOOPBACK_ADDRESS), 'listening');
+  }
+  return Object(httpServer.address()).port;
 }
 
 /** Any local program or web page can connect, and the library parses a message whole, token or not. */

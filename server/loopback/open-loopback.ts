@@ -1,4 +1,7 @@
+import { errorMessage } from '../../sdk/util/errors';
 import { BRIDGE_CHANNELS } from '../../shared/desktop-bridge';
+import { explainMachineFault } from '../base/machine-faults';
+import { tellPerson } from '../lifecycle/tell-person';
 import { handleTrustedRequest } from '../window/registry';
 import { createCliAuthFile } from './cli-auth-file';
 import { getClientToken } from './client-token';
@@ -11,6 +14,10 @@ export async function openLoopback(options: FrontendServerOptions): Promise<void
   // Only a port that is ours: the window would hand a typed secret key to whoever holds it.
   handleTrustedRequest(BRIDGE_CHANNELS.getPort, async () => (await listening).port);
   handleTrustedRequest(BRIDGE_CHANNELS.getClientToken, getClientToken);
-  const { port } = await listening;
-  createCliAuthFile(port, isDbAccessEnabled());
+  try {
+    createCliAuthFile((await listening).port, isDbAccessEnabled());
+  } catch (error) {
+    // The window can only show its logo, and a person would wait for it for ever.
+    await tellPerson(explainMachineFault(error) ?? `Orvel cannot listen: ${errorMessage(error)}`);
+  }
 }

@@ -98,12 +98,20 @@ test('a host that finds its port taken runs on, and leaves the file to the one t
   assert.deepEqual(readCliAuth(home), authorisation, 'the first one is found again');
 });
 
+test('beside whoever has the usual port, a host takes another, and is found there', async () => {
+  const homes = [scratchFolder(), scratchFolder()];
+  for (const home of homes) await launch(home, { ...identityEnvironment(), FRONTEND_PORT: '' });
+  for (const home of homes) await (await openCommandLine(home)).call('listConnectedDevices');
+  const [first, second] = homes.map((home) => readCliAuth(home).port);
+  assert.notEqual(first, second);
+});
+
 test('a start that fails before anything runs says why, and ends as a failure', async () => {
   const home = scratchFolder();
   writeFileSync(join(home, 'file'), '');
   const host = await launch(home, { XDG_CONFIG_HOME: join(home, 'file') });
   assert.equal(await host.exited, 1);
-  assert.match(host.output, /Uncaught exception in the main process: .*ENOTDIR/);
+  assert.match(host.output, /^Orvel cannot start, since .*: ENOTDIR/m);
 });
 
 test('a taken device port and a missing keyring are each told in one sentence', async (t) => {

@@ -90,7 +90,7 @@ test('only the token opens the door, and only one host gets the port', async (t)
     assert.match(host.output, /Unauthorized access attempt on frontend server/),
   );
   assert.ok(!host.output.includes(host.token));
-  await assert.rejects(startHost(t, host.port), /EADDRINUSE/);
+  await assert.rejects(startHost(t, host.port), /Port \d+ is in use by another program/);
 });
 
 test('malformed messages run nothing and leave the host standing', async (t) => {
