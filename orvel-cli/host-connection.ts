@@ -1,16 +1,21 @@
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
+import { get } from 'node:http';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { io, type Socket } from 'socket.io-client';
 import type { IContractTransport } from '../sdk/contracts/types';
 import type { RpcServerCalls } from '../sdk/events/rpc';
+import { newid } from '../sdk/util/ids';
 import { isPlainObject } from '../sdk/util/plain-object';
 import { CLI_AUTH_PATH, CLI_CONFIG_PATH } from '../shared/cli-files';
+import { HOST_PROOF_PATH, hostProof } from '../shared/host-proof';
 import { LOOPBACK_ADDRESS, WEBSOCKET_LIMITS } from '../shared/loopback-wire';
 import { answerCalls, isErrorAnswer, sendCall } from '../shared/socket-calls';
 import { socketIoContractTransport } from '../shared/socket-contract-transport';
 
 const CONNECT_TIMEOUT_MS = 10_000;
+const MAX_PROOF_LENGTH = 100;
 
 /** One socket to the running application. It never reconnects: a command is run at most once. */
 export class HostConnection {
@@ -22,6 +27,7 @@ export class HostConnection {
   static async open(): Promise<HostConnection> {
     const { port, token } = readHomeFile(CLI_AUTH_PATH);
     if (typeof port !== 'number' || typeof token !== 'string') throw notRunning();
+    await assertKnowsToken(port, token);
     const socket = io(`ws://${LOOPBACK_ADDRESS}:${port}`, {
       ...WEBSOCKET_LIMITS,
       transports: ['websocket'],
@@ -33,7 +39,7 @@ export class HostConnection {
     await new Promise<void>((resolve, reject) => {
       socket.once('connect', resolve).once('connect_error', ({ message }) => {
         socket.disconnect();
-        reject(connectFailure(message, port));
+        reject(message === 'timeout' ? silent(port) : notRunning());
       });
     });
     return connection;
@@ -72,12 +78,35 @@ export class HostConnection {
   }
 }
 
-function connectFailure(reason: string, port: number): Error {
-  if (reason === 'timeout') return new Error(`Orvel did not answer on port ${port}.`);
-  if (reason !== 'unauthorized') return notRunning();
-  return new Error(
-    `Orvel on port ${port} refused the token in ~/${CLI_AUTH_PATH}. Restart the application to have it written anew.`,
+/** The file outlives a host that was killed, and its port may be another program's by now. */
+async function assertKnowsToken(port: number, token: string): Promise<void> {
+  const challenge = newid();
+  const signal = AbortSignal.timeout(CONNECT_TIMEOUT_MS);
+  const proof = await fetchProof(port, challenge, signal).catch((error) => {
+    if (signal.aborted) throw silent(port);
+    if (error.code === 'ECONNREFUSED') throw notRunning();
+    return undefined; // no web server at all
+  });
+  if (proof === hostProof(token, challenge)) return;
+  throw new Error(
+    `What answers on port ${port} does not know the token in ~/${CLI_AUTH_PATH}, so it is not your Orvel. Start the application anew and try again.`,
   );
+}
+
+async function fetchProof(port: number, challenge: string, signal: AbortSignal): Promise<string> {
+  const path = HOST_PROOF_PATH + challenge;
+  const request = get({ host: LOOPBACK_ADDRESS, port, path, agent: false, signal });
+  const [response] = await once(request, 'response');
+  let proof = '';
+  for await (const part of response.setEncoding('latin1')) {
+    proof += part;
+    if (proof.length > MAX_PROOF_LENGTH) break; // a stranger's, which may never end
+  }
+  return proof;
+}
+
+function silent(port: number): Error {
+  return new Error(`Orvel did not answer on port ${port}.`);
 }
 
 function notRunning(): Error {

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { CLI_AUTH_PATH, type CliAuth } from '../../shared/cli-files';
 import { getUserHomeDirectory } from '../base/host-paths';
@@ -10,11 +10,11 @@ let listeningPort: number | undefined;
 /** Tells the command-line tool how to reach this process. Call it once the server listens. */
 export function createCliAuthFile(port: number, dbAccessEnabled: boolean): void {
   listeningPort = port;
-  const earlier = readAuthFile();
+  // The primary process runs on after a further one has ended, and must be found again.
+  const earlier = process.env.DB_NAME ? readAuthFile() : undefined;
   if (!updateCliAuthFile(dbAccessEnabled)) return;
   console.log('CLI auth file written to', cliAuthPath());
-  // The primary process runs on after a further one has ended, and must be found again.
-  if (process.env.DB_NAME && earlier) process.once('exit', () => giveBack(earlier));
+  process.once('exit', () => withdraw(earlier));
 }
 
 /** Whether it wrote. Unless we listen, the file belongs to the process that has the port. */
@@ -24,8 +24,11 @@ export function updateCliAuthFile(dbAccessEnabled: boolean): boolean {
   return writeAuthFile(JSON.stringify(content, null, 2));
 }
 
-function giveBack(earlier: string): void {
-  if (readAuthFile()?.includes(getClientToken())) writeAuthFile(earlier);
+/** Whoever takes our port next must not be taken for us. Another process's file stays. */
+function withdraw(earlier: string | undefined): void {
+  if (!readAuthFile()?.includes(getClientToken())) return;
+  if (earlier) writeAuthFile(earlier);
+  else rmSync(cliAuthPath(), { force: true });
 }
 
 function readAuthFile(): string | undefined {

@@ -1,5 +1,10 @@
 import { once } from 'node:events';
-import { createServer, type Server as HttpServer } from 'node:http';
+import {
+  createServer,
+  type Server as HttpServer,
+  type IncomingMessage,
+  type ServerResponse,
+} from 'node:http';
 import type { Socket as TcpSocket } from 'node:net';
 import { Server, type Socket } from 'socket.io';
 import { type ServerOptions, WebSocketServer } from 'ws';
@@ -11,12 +16,13 @@ import {
 import type { IContractTransport } from '../../sdk/contracts/types';
 import '../../sdk/events/client-interests'; // answers the calls by which clients ask for events
 import { rpcClientCalls, rpcServerCalls } from '../../sdk/events/rpc';
+import { HOST_PROOF_PATH, hostProof } from '../../shared/host-proof';
 import { LOOPBACK_ADDRESS, MAX_MESSAGE_BYTES, WEBSOCKET_LIMITS } from '../../shared/loopback-wire';
 import { answerCallTable, bindCallTable } from '../../shared/socket-calls';
 import { socketIoContractTransport } from '../../shared/socket-contract-transport';
 import { MachineFault } from '../base/machine-faults';
 import { broadcastCall } from './broadcast';
-import { isClientToken } from './client-token';
+import { getClientToken, isClientToken } from './client-token';
 
 export interface FrontendServerOptions extends Pick<LocalRouterOptions, 'resolveVariable'> {
   /** Serves one client's contract traffic in place of the local router, until that client goes. */
@@ -44,7 +50,7 @@ export function getFrontendPort(): number {
 export async function setupFrontendServer(
   options: FrontendServerOptions = {},
 ): Promise<FrontendServer> {
-  const httpServer = createServer((_request, response) => response.writeHead(404).end());
+  const httpServer = createServer(answerProof);
   const server = new Server(httpServer, {
     transports: ['websocket'],
     allowEIO3: false,
@@ -62,6 +68,11 @@ export async function setupFrontendServer(
   const port = await listen(httpServer);
   console.log(`Frontend server listening on ${LOOPBACK_ADDRESS}:${port}`);
   return { port, dispose: () => server.close() };
+}
+
+function answerProof({ url = '' }: IncomingMessage, response: ServerResponse): void {
+  if (!url.startsWith(HOST_PROOF_PATH)) response.writeHead(404).end();
+  else response.end(hostProof(getClientToken(), url.slice(HOST_PROOF_PATH.length)));
 }
 
 /**

@@ -2,6 +2,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import type { ToolCatalogEntry } from '../../sdk/contracts/catalog/entry';
@@ -282,7 +283,7 @@ test('without a user, a valid token or a running host it says so; help and ids n
   const alone = new OrvelCli(home);
   await eventually(async () => assert.match(await alone.error('devices'), /Nobody is signed in/));
   writeFileSync(cliAuthPath(home), JSON.stringify({ ...readCliAuth(home), token: 'old' }));
-  assert.match(await alone.error('devices'), /refused the token/);
+  assert.match(await alone.error('devices'), /does not know the token/);
 
   await host.stop();
   const { appPath } = JSON.parse(readFileSync(join(home, 'orvel', 'cli-config.json'), 'utf8'));
@@ -295,6 +296,26 @@ test('without a user, a valid token or a running host it says so; help and ids n
   for (const command of [[], ['tools'], ['tools', 'run'], ['logs']]) {
     assert.match(await alone.text(...command, '--help'), /--device .*\nExample:\n {2}orvel /s);
   }
+});
+
+test('whoever listens in place of a killed host learns neither the token nor a command', async (t) => {
+  const { program, orvel: alone } = await startCliHost();
+  await program.stop('SIGKILL');
+  const left = readCliAuth(program.home);
+  const heard: string[] = [];
+  const forger = createServer((socket) => {
+    socket.on('data', (bytes) => {
+      heard.push(bytes.toString());
+      socket.end('HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nyes, it is me');
+    });
+  }).listen(0, '127.0.0.1');
+  t.after(() => forger.close());
+  await once(forger, 'listening');
+  const { port } = Object(forger.address());
+  writeFileSync(cliAuthPath(program.home), JSON.stringify({ ...left, port }));
+  assert.match(await alone.error('tools', 'run', 'secret-tool'), /so it is not your Orvel/);
+  assert.equal(heard.length, 1);
+  assert.ok(!heard.join().includes(left.token) && !heard.join().includes('secret-tool'));
 });
 
 test('a follower fails when the host goes away', async (t) => {

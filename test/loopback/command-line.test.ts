@@ -3,7 +3,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
@@ -81,7 +81,7 @@ test('without display and keyring it says how to go on, and that road outlives a
 
 test('a host that finds its port taken runs on, and leaves the file to the one that answers', async () => {
   const home = scratchFolder();
-  await launch(home, identityEnvironment());
+  const first = await launch(home, identityEnvironment());
   await (await openCommandLine(home)).call('listConnectedDevices');
   const authorisation = readCliAuth(home);
   const beside = { DB_NAME: 'beside', FRONTEND_PORT: String(authorisation.port) };
@@ -96,6 +96,8 @@ test('a host that finds its port taken runs on, and leaves the file to the one t
   assert.notDeepEqual(readCliAuth(home), authorisation);
   await third.stop();
   assert.deepEqual(readCliAuth(home), authorisation, 'the first one is found again');
+  await first.stop();
+  assert.equal(existsSync(cliAuthPath(home)), false);
 });
 
 test('beside whoever has the usual port, a host takes another, and is found there', async () => {
