@@ -70,7 +70,6 @@ type SessionTools = Pick<
 >;
 type SignInInput = Parameters<IdentityTools['signIn']>[0];
 
-/** Never waits for the runtime: the window asks this first, also while a boot hangs or has failed. */
 async function getSession(session: IdentitySession): ReturnType<IdentityTools['getSession']> {
   const userId = await session.getUserId();
   if (!userId) return { registered: false };

@@ -53,7 +53,7 @@ export class DevicePairingController {
     const destination = await this.#dependencies.getDestinationDependencies();
     if (!destination) throw new Error('This device is signed in already');
     const ceremony = this.#begin('destination');
-    const shown = showCode(ceremony, this.#dependencies);
+    const shown = showCode(ceremony, this.#dependencies, destination);
     void ceremony.run(async () => runDestination(ceremony, await shown, destination, presentation));
     await shown.catch(() => ceremony.outcome);
     return ceremony.state;

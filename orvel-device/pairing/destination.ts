@@ -24,7 +24,12 @@ interface ShownCode {
   code: PairingCode;
 }
 
-export async function showCode(ceremony: Ceremony, signallers: Signallers): Promise<ShownCode> {
+export async function showCode(
+  ceremony: Ceremony,
+  signallers: Signallers,
+  destination: DestinationDependencies,
+): Promise<ShownCode> {
+  await destination.assertCanInstall?.();
   const room = await openRoom(ceremony, signallers);
   const code = { nameplate: room.nameplate, words: generatePairingWords() };
   const isServiceAway = signallers.defaultServiceOrigin && isLocalRoom(room);

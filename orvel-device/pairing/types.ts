@@ -45,6 +45,8 @@ export interface SourceDependencies {
 export interface DestinationDependencies {
   /** What the source's user reads when the ceremony is started without a name. */
   defaultDeviceName?: string;
+  /** Fails where credentials could not be stored: found out later, the other side has approved in vain. */
+  assertCanInstall?(): Promise<void>;
   createWebRtcSession: CreateWebRtcSession;
   /** For a destination that takes the pairing's WebSocket, from whoever presents the token. */
   hostWebSocket?(token: string): Promise<WebSocketHost>;

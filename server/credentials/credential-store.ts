@@ -66,6 +66,11 @@ export class CredentialStore {
     return this.#stored.isMutable;
   }
 
+  /** Fails where a sign-in could not be stored. Only a write shows that. */
+  assertWritable(): Promise<void> {
+    return this.#change(() => this.#stored.tryToWrite());
+  }
+
   setUserIdAndSecretKey(userId: string, secretKey: string): Promise<void> {
     return this.#changeUnlessReserved(async () => {
       await this.#replace(await this.#recordForSignIn({ userId, secretKey }));

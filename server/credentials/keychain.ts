@@ -1,4 +1,6 @@
 import { AsyncEntry } from '@napi-rs/keyring';
+import { errorMessage } from '../../sdk/util/errors';
+import { hasNoDisplay } from '../desktop/browser/command';
 
 /** Secret texts by account name. An operation that cannot reach them fails; it never answers none. */
 export interface Keychain {
@@ -7,15 +9,51 @@ export interface Keychain {
   delete(account: string): Promise<void>;
 }
 
+/** The message tells the person at this machine what to do. The library's own words are its cause. */
+export class KeychainError extends Error {
+  /** There is a keychain, and it may hold an account. */
+  readonly isLocked: boolean;
+
+  constructor(cause: unknown) {
+    const isLocked = /prompt was dismissed|\blocked\b/i.test(errorMessage(cause));
+    const advice = isLocked ? adviceOnLocked() : adviceOnMissing();
+    super(`Orvel keeps your keys in the system's keychain, ${advice}`, { cause });
+    this.isLocked = isLocked;
+  }
+}
+
+function adviceOnLocked(): string {
+  const name = process.platform === 'linux' ? 'GNOME Keyring, KWallet or whichever you use' : 'it';
+  return `which is locked. Unlock ${name}, and try again.`;
+}
+
+function adviceOnMissing(): string {
+  if (process.platform !== 'linux') return 'which does not answer. Try again.';
+  if (hasNoDisplay()) {
+    return 'and finds none. For an account that needs none, see "orvel new-identity --help".';
+  }
+  return 'and finds none. Install and start GNOME Keyring, KWallet or another Secret Service, and try again.';
+}
+
 /** The operating system's keychain. */
 export function systemKeychain(service: string): Keychain {
   // Left to choose, the library falls back on the kernel's keyring, which a reboot empties: the
   // key of every database would go with it.
-  const entry = (account: string) =>
-    new AsyncEntry(service, account, { linux: { store: 'secret-service' } });
+  async function ask<Answer>(
+    account: string,
+    question: (entry: AsyncEntry) => Promise<Answer>,
+  ): Promise<Answer> {
+    try {
+      return await question(
+        new AsyncEntry(service, account, { linux: { store: 'secret-service' } }),
+      );
+    } catch (error) {
+      throw new KeychainError(error);
+    }
+  }
   return {
-    get: async (account) => (await entry(account).getPassword()) ?? undefined,
-    set: async (account, secret) => entry(account).setPassword(secret),
-    delete: async (account) => void (await entry(account).deletePassword()),
+    get: async (account) => (await ask(account, (entry) => entry.getPassword())) ?? undefined,
+    set: (account, secret) => ask(account, (entry) => entry.setPassword(secret)),
+    delete: async (account) => void (await ask(account, (entry) => entry.deletePassword())),
   };
 }

@@ -9,6 +9,7 @@ import { takeIdentity } from '../base/identity-environment';
 import type { Keychain } from './keychain';
 
 const RECORD_ACCOUNT = 'Orvel Key';
+const TRIAL_ACCOUNT = 'Orvel Trial';
 const dbSecretAccount = (userId: string) => `Orvel DB Secret ${userId}`;
 const stagedKeyAccount = (userId: string) => `Orvel Staged Key ${userId}`;
 
@@ -47,6 +48,11 @@ export class StoredRecord {
     await this.#keychain.set(dbSecretAccount(record.userId), record.dbSecret);
     await this.#keychain.set(RECORD_ACCOUNT, serializeCredentialRecord(record));
     this.#cached = record;
+  }
+
+  async tryToWrite(): Promise<void> {
+    await this.#keychain.set(TRIAL_ACCOUNT, 'trial');
+    await this.#keychain.delete(TRIAL_ACCOUNT);
   }
 
   async delete(): Promise<void> {

@@ -68,9 +68,10 @@ async function getSourceDependencies(): Promise<SourceDependencies | undefined> 
 }
 
 async function getDestinationDependencies(): Promise<DestinationDependencies | undefined> {
-  // A keychain that fails counts as signed out: the install asks it again, and shows its error.
+  // A keychain that fails counts as signed out: the ceremony asks it again, and shows its error.
   if (await credentialStore.getUserId().catch(() => undefined)) return undefined;
   return {
+    assertCanInstall: () => credentialStore.assertWritable(),
     defaultDeviceName: cutDisplayName(hostname()),
     createWebRtcSession: createScopedSidecarPairingSession,
     installCredentials: (credentials, signal) =>

@@ -15,6 +15,8 @@ import { MachineFault } from '../base/machine-faults';
 import { credentialStore } from '../credentials/credential-store';
 import { buildChunkStorage } from '../database/chunk-storage';
 import { DBServer } from '../database/db-server';
+import { isWrongKeyError } from '../database/encrypted-file';
+import { storeFilePath } from '../database/paths';
 import { probePersonalDb } from '../database/probe';
 import { setAsideUserDatabases, userDatabaseFiles } from '../database/user-files';
 import { getDesktop } from '../desktop/current';
@@ -59,9 +61,9 @@ export function initializeDesktopRuntimeForPairing(credentials: CredentialRecord
 }
 
 export function doInit(inMemoryCredentials?: CredentialRecord): Promise<void> {
-  pendingBoot ??= initializeRuntime(inMemoryCredentials).catch((error) => {
+  pendingBoot ??= initializeRuntime(inMemoryCredentials).catch(async (error) => {
     pendingBoot = undefined;
-    throw error;
+    throw isWrongKeyError(error) ? new MachineFault(await adviceOnUnreadableStore()) : error;
   });
   return pendingBoot;
 }
@@ -69,11 +71,20 @@ export function doInit(inMemoryCredentials?: CredentialRecord): Promise<void> {
 async function bootStoredUser(): Promise<void> {
   const userId = await credentialStore.getUserId().catch((error) => {
     // Without its causes: the library nests three, each with a stack, that all say the same.
-    throw new MachineFault(`Could not read the keychain: ${errorMessage(error)}`);
+    throw new MachineFault(`Could not read the keychain: ${errorMessage(error.cause ?? error)}`);
   });
   if (!userId) return logger.log('No User ID found on startup. PeerDevice not initialized.');
   logger.log('User ID found on startup:', userId);
   await doInit();
+}
+
+/** Only the personal store can stop a boot: a group's is opened when it is needed. */
+async function adviceOnUnreadableStore(): Promise<string> {
+  if (await credentialStore.isCredentialStoreMutable()) {
+    return 'Your personal store does not open: its file is damaged, or the keychain has another key for it. Keep your user ID and secret key, which the File menu copies. Then choose File → Logout and sign in again: the file is set aside, and your other devices fill a new one.';
+  }
+  const path = storeFilePath((await credentialStore.getUserId()) ?? '');
+  return `The personal store ${path} does not open: it is damaged, or DB_SECRET is not its key. Correct DB_SECRET, or move the file away and have your other devices fill a new one.`;
 }
 
 async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promise<void> {

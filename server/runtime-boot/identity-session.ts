@@ -1,17 +1,14 @@
 import { registerIdentityContractResolver } from '../../orvel-device/contracts/identity';
 import type { KeyCustody } from '../../orvel-device/identity/account';
 import type { DevicePairingController } from '../../orvel-device/pairing/controller';
-import { errorMessage } from '../../sdk/util/errors';
+import { getUserContext, peekUserContext } from '../../sdk/context/current';
 import { onNextTurn } from '../../sdk/util/timers';
 import { credentialStore } from '../credentials/credential-store';
 import { quitApp } from '../lifecycle/exit-path';
 import { doInit, signInWithCredentials } from './boot';
 
-const ACCOUNT_WAS_HIDDEN =
-  'The keychain answers again, and it already holds an account. Reload the window to open it.';
-
-/** We last said "nobody is signed in" only because the keychain gave no answer. */
-let mayHideAccount = false;
+const ACCOUNT_IS_STORED =
+  'This device already holds an account. Reload the window to open it, or sign out first.';
 
 const keyCustody: KeyCustody = {
   getStagedKey: (userId) => credentialStore.getStagedKey(userId),
@@ -38,25 +35,17 @@ export function provideIdentity(controller: DevicePairingController): void {
   }));
 }
 
-/** A keychain that fails counts as signed out: the sign-in is where a person can read its error. */
+/** Fails with whatever keeps a stored account from running, since its askers would wait for it for ever. */
 async function getUserId(): Promise<string | undefined> {
-  try {
-    const userId = await credentialStore.getUserId();
-    mayHideAccount = false;
-    // The asker will wait for the runtime, which has not booted if the keychain was locked at first.
-    if (userId) void doInit();
-    return userId;
-  } catch (error) {
-    mayHideAccount = true;
-    console.warn('Could not read the keychain:', errorMessage(error));
-    return undefined;
-  }
+  const userId = await credentialStore.getUserId();
+  // Also another try, after a start that found the keychain locked or a store unreadable.
+  if (userId) await Promise.race([getUserContext(), doInit()]);
+  return userId;
 }
 
 async function setUserIdAndSecretKey(userId: string, secretKey: string): Promise<void> {
   // The new record would replace what may be the only copy of that account's secret key.
-  if (mayHideAccount && (await credentialStore.getUserId())) throw new Error(ACCOUNT_WAS_HIDDEN);
-  mayHideAccount = false;
+  if (!peekUserContext() && (await credentialStore.getUserId())) throw new Error(ACCOUNT_IS_STORED);
   await signInWithCredentials(userId, secretKey);
 }
 

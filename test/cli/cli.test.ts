@@ -281,7 +281,7 @@ test('without a user, a valid token or a running host it says so; help and ids n
   t.after(() => host.stop());
   const { home } = host;
   const alone = new OrvelCli(home);
-  await eventually(async () => assert.match(await alone.error('devices'), /Nobody is signed in/));
+  await eventually(async () => assert.match(await alone.error('devices'), /new-identity --help/));
   writeFileSync(cliAuthPath(home), JSON.stringify({ ...readCliAuth(home), token: 'old' }));
   assert.match(await alone.error('devices'), /does not know the token/);
 

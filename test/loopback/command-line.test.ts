@@ -3,7 +3,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
@@ -189,6 +189,35 @@ test("the user's other devices reach its listener, and are listed in order", asy
   });
 });
 
+test('a store that does not open is told to whoever asks, with the way out', async () => {
+  const [keyring, ownHome, userId] = [await startKeyring(), scratchFolder(), newid()];
+  const first = await launch(ownHome, keyring);
+  const credentials = { userId, secretKey: newKeys().secretKey };
+  await (await openCommandLine(ownHome)).identity.signIn(credentials);
+  await first.stop();
+  const folder = join(ownHome, 'orvel/data/dbs');
+  for (const name of readdirSync(folder)) {
+    if (name.endsWith('.sqlite')) writeFileSync(join(folder, name), 'spoilt'.repeat(10_000));
+  }
+  await launch(ownHome, keyring);
+  const { identity } = await openCommandLine(ownHome);
+  await assert.rejects(identity.getSession(), /does not open.* File → Logout and sign in again/);
+  await assert.rejects(identity.signIn(credentials), /already holds an account/);
+
+  const [givenHome, given] = [scratchFolder(), { ...identityEnvironment(), DB_SECRET: 'right' }];
+  for (const [DB_SECRET, refusal] of [
+    ['right', undefined],
+    ['wrong', /does not open.* DB_SECRET is not its key/],
+    ['right', undefined],
+  ] as const) {
+    const host = await launch(givenHome, { ...given, DB_SECRET });
+    const session = (await openCommandLine(givenHome)).identity.getSession();
+    if (refusal) await assert.rejects(session, refusal);
+    else assert.equal((await session).userId, given.USER_ID);
+    await host.stop();
+  }
+});
+
 test('an account behind a keychain that answers late is opened, and never replaced', async () => {
   const keyring = await startKeyring();
   const [home, userId] = [scratchFolder(), newid()];
@@ -200,7 +229,7 @@ test('an account behind a keychain that answers late is opened, and never replac
   renameSync(bus, `${bus}-hidden`);
   await launch(home, keyring);
   const { identity, call } = await openCommandLine(home);
-  assert.deepEqual(await identity.getSession(), { registered: false });
+  await assert.rejects(identity.getSession(), /the system's keychain, and finds none/);
   renameSync(`${bus}-hidden`, bus);
 
   const newcomer = { userId: newid(), secretKey: newKeys().secretKey };
