@@ -1,15 +1,16 @@
 // One person's first days with the application, in order: each test goes on where the last ended.
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { newKeys } from '../../sdk/crypto/keys';
 import type { PersistentVarRow } from '../../sdk/data/settings/persistent-vars-table';
 import type { CredentialRecord } from '../../sdk/identity/credential-record';
 import { newid } from '../../sdk/util/ids';
 import { hostEnvironment, windowEnvironment } from '../support/application';
 import { openCommandLine, readCliAuth } from '../support/command-line';
 import { eventually } from '../support/eventually';
-import { NO_KEYRING, startKeyring } from '../support/keyring';
+import { startKeyring } from '../support/keyring';
 import { type Program, type ProgramOptions, startProgram } from '../support/program';
 import { scratchFolder } from '../support/scratch';
 import type { JourneyCommands } from './host';
@@ -96,14 +97,32 @@ function filesUnder(folder: string): string[] {
     .map((entry) => join(entry.parentPath, entry.name));
 }
 
-test("without a keyring the sign-in shows the keychain's own error, and nothing is stored", async () => {
-  await start('Welcome to Orvel', { env: NO_KEYRING });
-  await click('New account Create a new account on this device', 'Create Account');
-  await see('Error creating new user: Error: ');
-  await see('/nonexistent');
+test('without a keyring the first screen says so and stores nothing, until one is there', async () => {
+  const bus = join(scratchFolder(), 'bus');
+  await start('finds none.', { env: { DBUS_SESSION_BUS_ADDRESS: `unix:path=${bus}` } });
   await photograph(app, 'no-keyring', paintTheme);
+  symlinkSync(environment.DBUS_SESSION_BUS_ADDRESS.replace('unix:path=', ''), bus);
+  await click('Try again');
+  await see('Welcome to Orvel');
   assert.equal(await app.stop(), 0);
   assert.equal(existsSync(join(home, 'orvel', 'data')), false);
+});
+
+test('an account that the command line has brought meanwhile is opened, and not replaced', async () => {
+  for (const comeBack of [
+    () => click('Create Account'),
+    () => app.call('run', 'void dispatchEvent(new Event("focus"))'),
+  ]) {
+    await start('Welcome to Orvel', { home: scratchFolder(), env: await startKeyring() });
+    await click('New account Create a new account on this device');
+    const { identity } = await openCommandLine(app.home);
+    const userId = newid();
+    await identity.signIn({ userId, secretKey: newKeys().secretKey });
+    await comeBack();
+    await see("Let's personalize your experience");
+    assert.equal((await app.call('storedRecord'))?.userId, userId);
+    assert.equal(await app.stop(), 0);
+  }
 });
 
 test('signed out, the menu shows the database access as it is', async () => {

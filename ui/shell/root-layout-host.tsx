@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { hasShownWelcomeModal } from '../../sdk/data/settings/app-settings';
+import { errorMessage } from '../../sdk/util/errors';
 import { colorMode } from '../base/color-mode';
 import { useObservable } from '../base/hooks/use-observable';
 import { usePromise } from '../base/hooks/use-promise';
@@ -8,6 +9,7 @@ import { identityTools } from '../clients/identity';
 import { ErrorBoundary } from '../components/error-boundary';
 import { captureInviteFromLocation, listenForOpenUrlInvites } from '../navigation/invite-capture';
 import { SetupUser } from '../screens/first-run/setup-user';
+import { StartTrouble } from '../screens/first-run/start-trouble';
 import { WelcomeModal } from '../screens/first-run/welcome-modal';
 import { globalOverlays } from '../shell-state/global-overlays';
 import { CreateGroupDialog } from './groups/create-group-dialog';
@@ -16,12 +18,26 @@ import { ChosenLayout } from './layouts/root-layouts';
 import { CommandPaletteOverlay } from './palette/command-palette';
 import { startUp } from './start-up';
 
+interface Trouble {
+  trouble: string;
+}
+
 /** The application's root. Whenever it renders nothing, the page's start-up logo shows. */
 export function RootLayoutHost() {
   useEffect(captureInvites, []);
-  const session = usePromise(async () => (await identityTools()).getSession());
+  const session = usePromise(() => orTrouble(async () => (await identityTools()).getSession()));
   if (!session) return null;
+  if ('trouble' in session) return <StartTrouble text={session.trouble} />;
   return session.userId ? <SignedInRoot userId={session.userId} /> : <SetupUser />;
+}
+
+async function orTrouble<Result>(step: () => Promise<Result>): Promise<Result | Trouble> {
+  try {
+    return await step();
+  } catch (error) {
+    console.error('Orvel could not start:', error);
+    return { trouble: errorMessage(error) };
+  }
 }
 
 /** Listens before hash navigation does, so that an invite's token never becomes a route. */
@@ -37,8 +53,9 @@ function captureInvites(): () => void {
 }
 
 function SignedInRoot({ userId }: { userId: string }) {
-  const hasStarted = usePromise(() => startUp(userId).then(() => true), false);
-  return hasStarted ? <StartedShell /> : null;
+  const start = usePromise(() => orTrouble(() => startUp(userId).then(() => ({}))));
+  if (!start) return null;
+  return 'trouble' in start ? <StartTrouble text={start.trouble} /> : <StartedShell />;
 }
 
 function StartedShell() {

@@ -28,11 +28,17 @@ export async function signInWithKey({ userId, secretKey }: Credentials): Promise
   }));
 }
 
+/** `orvel` may have signed somebody in while the first-run screen was open. */
+export async function isSomebodySignedIn(): Promise<boolean> {
+  return Boolean((await (await identityTools()).getSession()).userId);
+}
+
 /** Reloads the window, or fails with the message that the person should read. */
 async function signIn(failurePrefix: string, getCredentials: () => Credentials): Promise<void> {
   try {
     const credentials = getCredentials();
-    await (await identityTools()).signIn(credentials);
+    // The new record would replace theirs, and with it perhaps the only copy of their key.
+    if (!(await isSomebodySignedIn())) await (await identityTools()).signIn(credentials);
   } catch (failure) {
     throw new Error(failurePrefix + String(failure).replace(/\r\n|[\r\n]/g, ' '));
   }
