@@ -37,6 +37,7 @@ const commands = {
   ...windowCommands,
   ...serviceCommands,
   isDbAccessEnabled: () => isDbAccessEnabled,
+  copySecret: (text: string) => desktop.clipboard.write(text),
   readClipboard: () => desktop.clipboard.read(),
   clearClipboard: (text: string) => desktop.clipboard.clearIfUnchanged(text),
   showBox: (box: MessageBox) => desktop.dialog.message(box),

@@ -36,6 +36,17 @@ test('requests carry dates, bytes and absent values, and fail with the message o
   await assert.rejects(run('desktopAPI.getPort()'), /No handler registered/);
 });
 
+test('the page may copy, but cannot read the clipboard, nor use the camera unasked', async () => {
+  await host.call('copySecret', 'a secret key');
+  assert.match(String(await run('navigator.clipboard.readText().catch(String)')), /denied/);
+  assert.equal(await host.call('readClipboard'), 'a secret key');
+  const stateOf = (name: string) =>
+    run(`navigator.permissions.query({ name: '${name}' }).then(({ state }) => state)`);
+  assert.equal(await stateOf('clipboard-read'), 'denied');
+  assert.equal(await stateOf('clipboard-write'), 'granted');
+  assert.notEqual(await stateOf('camera'), 'granted');
+});
+
 test('a frame inside the page is refused the token', async () => {
   const answer = await run(`new Promise((resolve) => {
     onmessage = ({ data }) => resolve(data);

@@ -7,7 +7,7 @@ import { sleep } from '../../../sdk/util/timers';
 import { programEnvironment } from '../../base/identity-environment';
 import type { AppEvents, ProcessEnd } from '../types';
 import { browserCommand, NO_DISPLAY } from './command';
-import { ProtocolPipe } from './devtools-pipe';
+import { type Protocol, ProtocolPipe } from './devtools-pipe';
 import { NoWindowError } from './no-window-error';
 import { prepareProfile } from './profile';
 
@@ -15,13 +15,23 @@ import { prepareProfile } from './profile';
 const START_ATTEMPTS = 25;
 const START_PAUSE_MS = 200;
 const CLOSE_TIMEOUT_MS = 5000;
-const PERMISSIONS = [
-  'camera',
-  'clipboard-read',
-  'clipboard-write',
-  'notifications',
-  'idle-detection',
-];
+
+type Permissions = Record<string, Protocol.Browser.PermissionSetting>;
+
+/**
+ * The screens of packages run in the window's page, and a copied secret key lies on the clipboard.
+ * For whatever is not listed, such as the camera, the browser asks its user.
+ */
+const WINDOW_PERMISSIONS: Permissions = {
+  'clipboard-read': 'denied',
+  'clipboard-write': 'granted',
+};
+const HIDDEN_PERMISSIONS: Permissions = {
+  'clipboard-read': 'granted',
+  'clipboard-write': 'granted',
+  notifications: 'granted',
+  'idle-detection': 'granted',
+};
 
 /** One run of the user's browser, with one window. It ends by itself when our pipes close. */
 export class Browser extends EventEmitter<Pick<AppEvents, 'processGone'>> {
@@ -30,6 +40,7 @@ export class Browser extends EventEmitter<Pick<AppEvents, 'processGone'>> {
   readonly ended: Promise<ProcessEnd>;
   readonly #child: ChildProcess;
   #windowTargetId = '';
+  #hiddenContext?: Promise<string>;
   #hasNoDisplay = false;
 
   /** `signal` ends the wait: a browser may never answer, as where debugging it is forbidden. */
@@ -78,6 +89,25 @@ export class Browser extends EventEmitter<Pick<AppEvents, 'processGone'>> {
     return this.#windowTargetId;
   }
 
+  /** A session of the browser apart from the window's, for pages that may do more than it. */
+  hiddenContext(): Promise<string> {
+    this.#hiddenContext ??= this.#openHiddenContext();
+    return this.#hiddenContext;
+  }
+
+  async #openHiddenContext(): Promise<string> {
+    const { browserContextId } = await this.pipe.root.send('Target.createBrowserContext');
+    this.#setPermissions(HIDDEN_PERMISSIONS, browserContextId);
+    return browserContextId;
+  }
+
+  #setPermissions(permissions: Permissions, browserContextId?: string): void {
+    for (const [name, setting] of Object.entries(permissions)) {
+      const permission = { permission: { name }, setting, browserContextId };
+      this.pipe.root.tell('Browser.setPermission', permission);
+    }
+  }
+
   async close(): Promise<void> {
     this.pipe.root.tell('Browser.close');
     const timer = setTimeout(() => this.#child.kill('SIGKILL'), CLOSE_TIMEOUT_MS);
@@ -89,9 +119,7 @@ export class Browser extends EventEmitter<Pick<AppEvents, 'processGone'>> {
   #findWindow(): Promise<void> {
     const { root } = this.pipe;
     root.tell('Target.setDiscoverTargets', { discover: true });
-    for (const name of PERMISSIONS) {
-      root.tell('Browser.setPermission', { permission: { name }, setting: 'granted' });
-    }
+    this.#setPermissions(WINDOW_PERMISSIONS);
     return new Promise((resolve) => {
       root.on('Target.targetCreated', ({ targetInfo: { type, url, targetId } }) => {
         if (type !== 'page' || url.startsWith('devtools:')) return;

@@ -9,8 +9,10 @@ export interface HiddenPage {
   close(): void;
 }
 
-export async function openHiddenPage({ pipe, profileFolder }: Browser): Promise<HiddenPage> {
-  const hidden = { url: 'about:blank', hidden: true };
+export async function openHiddenPage(browser: Browser): Promise<HiddenPage> {
+  const { pipe, profileFolder } = browser;
+  const browserContextId = await browser.hiddenContext();
+  const hidden = { url: 'about:blank', hidden: true, browserContextId };
   const { targetId } = await pipe.root.send('Target.createTarget', hidden);
   const close = () => pipe.root.tell('Target.closeTarget', { targetId });
   try {
