@@ -152,6 +152,40 @@ test('variables are parted by who made them, a name is taken once, and only text
   await app.see('Variable not found');
 });
 
+test('a save keeps what is typed while it runs, and undoes nothing of others unasked', async (context) => {
+  const link = await app.takeLink();
+  context.after(link.restore);
+  const row = {
+    persistentVarId: newid(),
+    name: 'shared',
+    scope: 'user' as const,
+    value: { value: 'a' },
+  };
+  await app.host.call('saveVariable', row);
+  await app.goTo(`variables/${row.persistentVarId}`);
+  const value = app.field('Value:');
+  await value.fill('b');
+  await link.cut();
+  await app.host.call('saveVariable', { ...row, description: 'Theirs' });
+  await save.click();
+  await value.press('End');
+  await app.page.keyboard.type('c');
+  link.restore();
+  await app.field('Description').getByText('Theirs').waitFor();
+  assert.deepEqual([await value.inputValue(), await save.isEnabled()], ['bc', true]);
+  assert.equal((await stored('shared')).value.value, 'b');
+  await saveChanges();
+  const saved = await stored('shared');
+  assert.deepEqual([saved.value.value, saved.description], ['bc', 'Theirs']);
+
+  await app.host.call('saveVariable', { ...saved, value: { value: 'theirs' } });
+  await value.fill('mine');
+  await save.click();
+  await untilBoxes(/^Save failed: Value was changed elsewhere meanwhile/);
+  await saveChanges();
+  assert.equal((await stored('shared')).value.value, 'mine');
+});
+
 test("a tool's screen shows what the host's catalog knows of it", async () => {
   await app.goTo('tools/tests');
   await app.page.locator('a[href^="#tools/"]').first().waitFor();

@@ -83,7 +83,7 @@ function menuEntries<T extends Row>(props: SaveButtonProps<T>, isDirty: boolean)
   }
   if (entries.length > 0) entries.push(<hr className="dropdown-divider" />);
   const label = props.deleteLabel || 'Delete';
-  const onClick = () => deleteRecord(doc, label, onDelete);
+  const onClick = () => deleteRecord(label, onDelete);
   return [...entries, { label, className: 'text-danger', onClick }];
 }
 
@@ -111,25 +111,13 @@ async function discardChanges<T extends Row>(doc: DocMembers<T>): Promise<void> 
     const id = doc.primaryKey();
     const stored = id ? await doc.table.get(id) : undefined;
     if (stored || !doc.isNew) await doc.load();
-    // A load leaves alone what was typed into a field that the row lacks.
-    for (const [name, value] of Object.entries(doc.qs)) {
-      if (stored && stored[name] === undefined) value(undefined);
-    }
     await sleep(EDITORS_SETTLE_MS);
     doc.q(0);
   });
 }
 
-async function deleteRecord<T extends Row>(
-  doc: DocMembers<T>,
-  label: string,
-  remove: () => unknown,
-): Promise<void> {
+async function deleteRecord(label: string, remove: () => unknown): Promise<void> {
   if (!window.confirm(`Are you sure you want to ${label.toLowerCase()} this?`)) return;
-  const changeCount = doc.q();
-  if (await alertingFailure(`${label} failed`, remove)) {
-    mainContentPath(mainContentPath().split('/').slice(0, -1).join('/'));
-  } else {
-    doc.q(changeCount); // a delete clears it first, and the changes could no longer be saved
-  }
+  if (!(await alertingFailure(`${label} failed`, remove))) return;
+  mainContentPath(mainContentPath().split('/').slice(0, -1).join('/'));
 }

@@ -20,10 +20,8 @@ const FIELD_TYPES = Object.values(FieldType);
 
 /** Edits what a tool takes or gives, or what a value type holds. */
 export function IOSchemaEditor(props: IOSchemaEditorProps) {
-  const [schema, setSchema] = useObservable(props.ioSchema);
-  // In place, since only looking at a record must not count as changing it.
-  schema.type ||= IOSchemaType.none;
-  schema.fields ??= [];
+  const [stored, setSchema] = useObservable(props.ioSchema);
+  const schema = completeSchema(stored);
 
   return (
     <div>
@@ -51,18 +49,19 @@ export function IOSchemaEditor(props: IOSchemaEditorProps) {
 
 export function SimpleInputSchema({ ioSchema, simpleValueName }: IOSchemaEditorProps) {
   const typeId = useId();
-  const [schema] = useObservable(ioSchema);
+  const schema = completeSchema(useObservable(ioSchema)[0]);
   const description = useObservableState(simpleValueOf(schema).description, true);
 
   function change(changed: Partial<ReturnType<typeof simpleValueOf>>): void {
-    const value = { name: simpleValueName, ...simpleValueOf(ioSchema()), ...changed };
-    const fields = [value, ...ioSchema().fields.slice(1)];
+    const latest = completeSchema(ioSchema());
+    const value = { name: simpleValueName, ...simpleValueOf(latest), ...changed };
+    const fields = [value, ...latest.fields.slice(1)];
     ioSchema({ ...ioSchema(), type: IOSchemaType.simple, fields });
   }
 
   // Both ways, so that a schema that is loaded again shows, and is not overwritten by the next key.
   useEffect(() => {
-    description(simpleValueOf(ioSchema()).description);
+    description(simpleValueOf(completeSchema(ioSchema())).description);
     const edits = description.subscribe((text) => change({ description: text }));
     return () => edits.dispose();
   });
@@ -92,6 +91,11 @@ export function ComplexInputSchema(_props: Pick<IOSchemaEditorProps, 'ioSchema'>
   return (
     <small className="text-body-secondary">A grid for editing the fields is still to come.</small>
   );
+}
+
+/** A copy, since only looking at a record must not count as changing it. */
+function completeSchema({ type, fields }: Partial<IOSchema>): IOSchema {
+  return { type: type || IOSchemaType.none, fields: fields ?? [] };
 }
 
 function simpleValueOf({ fields }: IOSchema): { description: string; type: FieldType } {

@@ -1,9 +1,11 @@
 import { type Observable, observable } from '../../events/observable';
 import { copyValue } from '../../util/copy-value';
+import { deepEqual } from '../../util/deep-equal';
 import { platform } from '../../util/platform';
+import { camelCaseToSpaces, joinNames } from '../../util/text';
 import { fieldValue } from '../field-value';
 import { validatingStoredRow } from '../schema/id-schema';
-import { FieldType, type Row } from '../types';
+import { FieldType, type Row, type SaveOptions } from '../types';
 import type { Table } from './table';
 
 export interface DocMembers<T extends Row> {
@@ -27,8 +29,29 @@ export interface DocMembers<T extends Row> {
 /** A row being edited: each member is a property backed by an observable. */
 export type EditableDoc<T extends Row = Row> = T & DocMembers<T>;
 
-export function initDoc<T extends Row>(record: Partial<T>, table: Table<T>): EditableDoc<T>;
-export function initDoc(record: Row, table: Table): EditableDoc {
+/** Writes a document where the table's own `save` is not the way. Answers the row that is stored. */
+export type DocWriter<T extends Row = Row> = (
+  row: T,
+  edits: Partial<T>,
+  options?: SaveOptions,
+) => Promise<T>;
+
+/**
+ * A document may stay open for days while others change its row. So a save puts only what was edited
+ * since the last load on the row as it is by then, and what is typed meanwhile stays and counts as
+ * unsaved. Where others have changed an edited field too, or deleted the row, the first save fails
+ * and says so; the next one goes ahead.
+ */
+export function initDoc<T extends Row>(
+  record: Partial<T>,
+  table: Table<T>,
+  write?: DocWriter<T>,
+): EditableDoc<T>;
+export function initDoc(
+  record: Row,
+  table: Table,
+  write: DocWriter = (row, _edits, options) => table.save(row, options),
+): EditableDoc {
   const fieldNames = table.metaData.fields.map(({ name }) => name);
   const changeCount = observable(0);
   const valuesByName = new Map<string, Observable<unknown>>();
@@ -41,20 +64,89 @@ export function initDoc(record: Row, table: Table): EditableDoc {
     valuesByName.set(name, value);
   }
 
-  function take(loaded: Row): void {
-    for (const [name, value] of Object.entries(loaded)) {
-      if (value === undefined) continue;
-      record[name] = value;
-      if (valuesByName.has(name)) valuesByName.get(name)!(value);
-      else if (!(name in doc)) doc[name] = value;
-    }
+  /** The row as it was last read. */
+  let known = copyEach(currentRow());
+  /** The same as it was on show: a screen may fill in defaults, and editors write in their own form. */
+  let unedited = copyEach(known);
+  let isRestoring = false;
+  let lastSave: Promise<unknown> = Promise.resolve();
+  changeCount.subscribe((count) => {
+    if (count === 0) unedited = copyEach(currentRow());
+  });
+
+  function currentRow(): Row {
+    const fields = fieldNames.map((name) => [name, valuesByName.get(name)!()]);
+    return { ...record, ...Object.fromEntries(fields) };
   }
 
-  function takeStored(stored: Row): EditableDoc {
-    take(stored);
+  function take(name: string, value: unknown): void {
+    record[name] = value;
+    if (valuesByName.has(name)) valuesByName.get(name)!(value);
+    else if (!(name in doc)) doc[name] = value;
+  }
+
+  /** Leaves alone what no longer equals `sent`: it was typed while the save was running. */
+  function takeStored(stored: Row, sent?: Row): EditableDoc {
+    const typedNames = new Set<string>();
+    for (const name of new Set([...fieldNames, ...Object.keys(stored)])) {
+      const current = valuesByName.get(name)?.();
+      if (sent && !deepEqual(current, sent[name])) typedNames.add(name);
+      else if (stored[name] !== undefined) take(name, stored[name]);
+      else take(name, known[name] === undefined ? unedited[name] : undefined);
+    }
     doc.isNew = false;
-    changeCount(0);
+    isRestoring = false;
+    known = copyEach(stored);
+    unedited = copyEach(currentRow());
+    for (const name of typedNames) unedited[name] = known[name];
+    changeCount(typedNames.size);
     return doc;
+  }
+
+  async function saveEdits(sent: Row): Promise<EditableDoc> {
+    const id = table.getRecordId(sent);
+    const isSameRow = id === table.getRecordId(known); // and not a copy under another id
+    const present = id && isSameRow ? await table.get(id) : undefined;
+    const edits = Object.fromEntries(
+      Object.entries(sent).filter(([name, value]) => !deepEqual(value, unedited[name])),
+    );
+    if (present) refuseUnseenChanges(present, edits);
+    else if (isSameRow) refuseUnseenDelete();
+
+    // A record that was made up for an id, not read and edited, is meant as a whole.
+    const isWhole = !present || (doc.isNew && Object.keys(edits).length === 0);
+    const row = validate(isWhole ? sent : { ...present, ...edits });
+    const options = isRestoring ? { restoreIfDeleted: true } : undefined;
+    return takeStored(await write(row, edits, options), sent);
+  }
+
+  /** What has been told of is known, so the next save passes. */
+  function refuseUnseenChanges(present: Row, edits: Row): void {
+    const overtaken = Object.keys(edits).filter((name) => {
+      const seen = [undefined, known[name], unedited[name], edits[name]];
+      return !seen.some((value) => deepEqual(value, present[name]));
+    });
+    if (overtaken.length === 0) return;
+    for (const name of overtaken) known[name] = copyValue(present[name]);
+    const names = joinNames(overtaken.map(camelCaseToSpaces));
+    throw new Error(
+      `${names} ${overtaken.length > 1 ? 'were' : 'was'} changed elsewhere meanwhile. Save again to replace that, or discard your changes to see it.`,
+    );
+  }
+
+  function refuseUnseenDelete(): void {
+    if (doc.isNew) return;
+    doc.isNew = true;
+    isRestoring = true;
+    throw new Error('This was deleted elsewhere meanwhile. Save again to bring it back.');
+  }
+
+  function validate(row: Row): Row {
+    doc.validationError(null);
+    const { error } = validatingStoredRow(() => table.schema.safeParse(row));
+    if (!error) return row;
+    doc.validationError(error);
+    throw error;
   }
 
   const doc: EditableDoc = {
@@ -66,7 +158,9 @@ export function initDoc(record: Row, table: Table): EditableDoc {
 
     async load(idOrRecord) {
       if (idOrRecord && typeof idOrRecord === 'object') {
-        take(idOrRecord);
+        for (const [name, value] of Object.entries(idOrRecord)) {
+          if (value !== undefined) take(name, value);
+        }
         return doc;
       }
       const id = idOrRecord || doc.primaryKey();
@@ -76,27 +170,21 @@ export function initDoc(record: Row, table: Table): EditableDoc {
       return takeStored(stored);
     },
 
-    toJS() {
-      const fields = fieldNames.map((name) => [name, valuesByName.get(name)!()]);
-      return copyValue({ ...record, ...Object.fromEntries(fields) });
-    },
+    toJS: () => copyValue(currentRow()),
 
-    validate() {
-      const copy = doc.toJS();
-      doc.validationError(null);
-      const { error } = validatingStoredRow(() => table.schema.safeParse(copy));
-      if (!error) return copy;
-      doc.validationError(error);
-      throw error;
-    },
+    validate: () => validate(doc.toJS()),
 
+    // In turn, each with the values of its call: the caller may clear the form at once.
     async save() {
-      return takeStored(await table.save(doc.validate()));
+      const sent = doc.toJS();
+      const saving = lastSave.then(() => saveEdits(sent));
+      lastSave = saving.catch(() => {});
+      return saving;
     },
 
     async delete() {
-      changeCount(0);
       await table.delete(doc.primaryKey());
+      changeCount(0);
       return doc;
     },
 
@@ -118,6 +206,11 @@ export function initDoc(record: Row, table: Table): EditableDoc {
     });
   }
   return doc;
+}
+
+/** Callers also change values in place. By field, since a long text then costs nothing. */
+function copyEach(row: Row): Row {
+  return Object.fromEntries(Object.entries(row).map(([name, value]) => [name, copyValue(value)]));
 }
 
 if (platform.window) Object.assign(platform.window, { initDoc });

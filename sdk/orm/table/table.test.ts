@@ -178,6 +178,40 @@ test('a document counts its changes, validates, saves and loads', async () => {
   });
 });
 
+test("two documents of one row keep each other's changes, and what is typed while a save runs", async () => {
+  const { table } = notesTable();
+  const stored = await table.save({ ...note('old'), stars: 1 });
+  const [mine, theirs] = [table.initDoc({ ...stored }), table.initDoc({ ...stored })];
+  theirs.title = 'theirs';
+  await theirs.save();
+  mine.stars = 5;
+  const saving = mine.save();
+  mine.stars = 6;
+  await saving;
+  assert.deepEqual(await table.get(stored.noteId), { ...stored, title: 'theirs', stars: 5 });
+  assert.deepEqual([mine.title, mine.stars, mine.hasChanges()], ['theirs', 6, true]);
+  await mine.save();
+  assert.deepEqual([(await table.get(stored.noteId))?.stars, mine.hasChanges()], [6, false]);
+});
+
+test('a save says once that others changed the edited field or deleted the row, and then goes ahead', async () => {
+  const { table } = notesTable();
+  const { noteId } = await table.save(note('old'));
+  const doc = await table.getDoc(noteId).load();
+  for (const [change, message] of [
+    [() => table.save({ noteId, title: 'theirs' }), /^Title was changed elsewhere/],
+    [() => table.delete(noteId), /^This was deleted elsewhere/],
+  ] as const) {
+    doc.title += ' and mine';
+    await change();
+    await assert.rejects(doc.save(), { message });
+    assert.equal(doc.hasChanges(), true);
+    await doc.save();
+    assert.equal((await table.get(noteId))?.title, doc.title);
+  }
+  assert.equal(doc.title, 'old and mine and mine');
+});
+
 test("a field named like one of a document's members breaks neither", async () => {
   const metaData = notesMetaData({}, [{ name: 'save', type: FieldType.string, defaultValue: 'x' }]);
   const { table } = notesTable({ metaData });

@@ -47,7 +47,7 @@ export function GroupDetails({ groupId }: { groupId: string }) {
 /** `group` follows the store; the document keeps what was typed. */
 function OpenGroup({ userContext, group }: { userContext: UserContext; group: Group }) {
   const { groupId, disabled } = group;
-  const [{ doc, save }] = useState(() => editGroup(userContext, group));
+  const [doc] = useState(() => editGroup(userContext, group));
   const remove = () => removeGroup(userContext, groupId);
   // Asking a removed group's store for its members would open it again, as one of the user's.
   const members = disabled ? (
@@ -71,7 +71,7 @@ function OpenGroup({ userContext, group }: { userContext: UserContext; group: Gr
           className="form-control border-0 bg-transparent fs-4 fw-medium px-1 py-0"
           aria-label="Group name"
         />
-        <SaveButton doc={doc} onClick={save} deleteLabel="Remove" onDelete={remove} />
+        <SaveButton doc={doc} deleteLabel="Remove" onDelete={remove} />
       </div>
       <Tabs
         contentClassName="mt-3"

@@ -4,7 +4,7 @@ import type { DataContext } from '../../../sdk/context/data-context';
 import { UserTrustLevels } from '../../../sdk/data/users/trust-levels';
 import { type User, Users } from '../../../sdk/data/users/users';
 import type { Observable } from '../../../sdk/events/observable';
-import { type EditableDoc, initDoc } from '../../../sdk/orm/table/editable-doc';
+import type { EditableDoc } from '../../../sdk/orm/table/editable-doc';
 import { errorMessage } from '../../../sdk/util/errors';
 import { usePromise } from '../../base/hooks/use-promise';
 import { ErrorAlert } from '../../components/error-alert';
@@ -15,6 +15,7 @@ import { SaveButton } from '../../components/save-button';
 import { Tabs } from '../../components/tabs';
 import { TrustLevelDropdown } from '../../components/trust-level';
 import { AccountScreen } from '../account/account-screen';
+import { openDoc } from '../records/record-saving';
 
 interface Contact {
   doc: EditableDoc<User>;
@@ -56,8 +57,8 @@ function ContactPage({ userId }: { userId: string }) {
 async function readContact(userId: string): Promise<Contact | { isSelf: true } | null> {
   const { userId: ownId, userDataContext: personal } = await getUserContext();
   if (userId === ownId) return { isSelf: true };
-  const user = await Users(personal).get(userId);
-  return user ? { doc: initDoc(user, Users(personal)), personal } : null;
+  const doc = await openDoc(Users(personal), userId);
+  return doc ? { doc, personal } : null;
 }
 
 /** The trust goes first: left behind, it would pass to whoever shows up next under this user id. */

@@ -26,6 +26,15 @@ export function RecordSaveButton<T extends Row>({ doc, check }: RecordSaveButton
   return <SaveButton doc={doc} onClick={save} onDelete={remove} />;
 }
 
+/** A document over the stored row, if there is one. */
+export async function openDoc<T extends Row>(
+  table: Table<T>,
+  id: string,
+): Promise<EditableDoc<T> | undefined> {
+  const row = await table.get(id);
+  return row && Object.assign(table.initDoc(row), { isNew: false });
+}
+
 /** A Reader's change would look saved here, and no other device would ever take it. */
 export async function assertMayWrite<T extends Row>({
   groupId,

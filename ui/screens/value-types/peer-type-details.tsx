@@ -1,13 +1,13 @@
 import { useId } from 'react';
 import { type PeerType, PeerTypes } from '../../../sdk/data/peer-types';
-import { type EditableDoc, initDoc } from '../../../sdk/orm/table/editable-doc';
+import type { EditableDoc } from '../../../sdk/orm/table/editable-doc';
 import { getIconClassName } from '../../../sdk/orm/table/table';
 import { ScreenTabBody, Tabs } from '../../components/tabs';
 import { IOSchemaEditor } from '../../editor/io-schema-editor';
 import { Tooltip } from '../../mentions/tooltip';
 import { DescriptionField, NameField, RecordHeader } from '../records/record-fields';
 import { RecordLoader } from '../records/record-loader';
-import { RecordSaveButton } from '../records/record-saving';
+import { openDoc, RecordSaveButton } from '../records/record-saving';
 import { IconPicker } from './icon-picker';
 
 const NAME_HINT = 'Value type name';
@@ -18,7 +18,7 @@ export function PeerTypeDetails({ peerTypeId }: { peerTypeId: string }) {
   return (
     <RecordLoader
       key={peerTypeId}
-      load={() => loadPeerType(peerTypeId)}
+      load={() => openDoc(PeerTypes(), peerTypeId)}
       titleOf={({ name }) => name || 'Type'}
       notFoundText="Type not found"
       list={{ route: 'peer-types', label: 'Types' }}
@@ -26,11 +26,6 @@ export function PeerTypeDetails({ peerTypeId }: { peerTypeId: string }) {
       {(doc) => <PeerTypeEditor doc={doc} />}
     </RecordLoader>
   );
-}
-
-async function loadPeerType(peerTypeId: string): Promise<EditableDoc<PeerType> | undefined> {
-  const row = await PeerTypes().get(peerTypeId);
-  return row && initDoc(row, PeerTypes());
 }
 
 function PeerTypeEditor({ doc }: { doc: EditableDoc<PeerType> }) {

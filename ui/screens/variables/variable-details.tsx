@@ -5,7 +5,7 @@ import {
 } from '../../../sdk/data/settings/persistent-vars-table';
 import { checkLocalSave } from '../../../sdk/data/write-check';
 import type { Observable } from '../../../sdk/events/observable';
-import { type EditableDoc, initDoc } from '../../../sdk/orm/table/editable-doc';
+import type { EditableDoc } from '../../../sdk/orm/table/editable-doc';
 import { getIconClassName } from '../../../sdk/orm/table/table';
 import { camelCaseToSpaces } from '../../../sdk/util/text';
 import { checkPersistentVar } from '../../../sdk/write-checks/persistent-vars';
@@ -15,10 +15,8 @@ import { DropdownToggle } from '../../components/dropdown-toggle';
 import { ScreenTabBody, Tabs } from '../../components/tabs';
 import { DescriptionField, NameField, RecordHeader } from '../records/record-fields';
 import { RecordLoader } from '../records/record-loader';
-import { RecordSaveButton } from '../records/record-saving';
+import { openDoc, RecordSaveButton } from '../records/record-saving';
 import { VariableValue } from './variable-value';
-
-type VariableDoc = EditableDoc<PersistentVarRow>;
 
 const NAME_HINT = 'Variable name';
 const SCOPE_CHOICES = ['device', 'user'] as const;
@@ -27,7 +25,7 @@ export function VariableDetails({ persistentVarId }: { persistentVarId: string }
   return (
     <RecordLoader
       key={persistentVarId}
-      load={() => loadVariable(persistentVarId)}
+      load={() => openDoc(PersistentVars(), persistentVarId)}
       titleOf={({ name }) => name || 'Variable'}
       notFoundText="Variable not found"
       list={{ route: 'variables', label: 'Variables' }}
@@ -37,12 +35,7 @@ export function VariableDetails({ persistentVarId }: { persistentVarId: string }
   );
 }
 
-async function loadVariable(persistentVarId: string): Promise<VariableDoc | undefined> {
-  const row = await PersistentVars().get(persistentVarId);
-  return row && initDoc(row, PersistentVars());
-}
-
-function VariableEditor({ doc }: { doc: VariableDoc }) {
+function VariableEditor({ doc }: { doc: EditableDoc<PersistentVarRow> }) {
   const info = (
     <div className="vstack gap-3 p-1">
       <NameField name={doc.qs.name} hint={NAME_HINT} />

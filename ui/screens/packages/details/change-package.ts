@@ -2,12 +2,15 @@ import { type Package, Packages } from '../../../../sdk/data/packages/packages';
 import { isGroupAdmin } from '../../../clients/package-versions';
 
 /** Puts the changes on the row as it is now: an older copy would undo the group's version choice. */
-export async function changePackage(packageId: string, changes: Partial<Package>): Promise<void> {
+export async function changePackage(
+  packageId: string,
+  changes: Partial<Package>,
+): Promise<Package> {
   const current = await Packages().get(packageId);
   if (!current) throw new Error('Package not found');
   // The store takes a Writer's new name, but the Admin's approval would go with the old signature.
   if (current.activePackageVersionId && !(await isGroupAdmin())) {
     throw new Error('Only an admin can change a package that the group runs');
   }
-  await Packages().signAndSave({ ...current, ...changes });
+  return Packages().signAndSave({ ...current, ...changes });
 }

@@ -46,7 +46,7 @@ export function PackageDetails({ packageId }: { packageId: string }) {
 
 function PackagePage({ pkg }: { pkg: Package }) {
   const { packageId } = pkg;
-  const { doc, save } = usePackageDraft(pkg);
+  const doc = usePackageDraft(pkg);
   useTabTitle(pkg.name || 'Package');
 
   return (
@@ -60,7 +60,6 @@ function PackagePage({ pkg }: { pkg: Package }) {
         />
         <SaveButton
           doc={doc}
-          onClick={save}
           addActions={[
             { label: 'Reload Package', onClick: () => reloadPackage(packageId) },
             ...(pkg.remoteRepo ? [] : [{ label: 'Make Remote ', onClick: () => makeRemote(pkg) }]),
