@@ -61,9 +61,10 @@ export class StartUp {
     // A context that somebody asked for while we were reading keeps its place in the list.
     userContext.groupIds([...new Set([...enabledIds, ...userContext.groupDataContexts.keys()])]);
     this.#groupsSubscription?.unsubscribe();
-    this.#groupsSubscription = personalCopies.dataChanged.subscribe((change) => {
-      void this.#followGroup(change);
-    });
+    this.#groupsSubscription = personalCopies.dataChanged.subscribe(
+      (change) => void this.#followGroup(change),
+      { onReconnect: () => this.#followMissedGroups() },
+    );
     for (const groupId of enabledIds) {
       const groupContext = userContext.getDataContext(groupId);
       if (groupId === userContext.currentlyActiveGroupId()) groupContext.setAsDefault();
@@ -88,6 +89,16 @@ export class StartUp {
       else await userContext.syncMyUserToGroup(userContext.getDataContext(groupId));
     } catch (error) {
       console.error(`Error syncing current user to new group ${groupId}:`, error);
+    }
+  }
+
+  async #followMissedGroups(): Promise<void> {
+    const { userDataContext, groupDataContexts } = this.#userContext;
+    for (const dataObject of await Groups(userDataContext).list()) {
+      const isOpen = groupDataContexts.has(dataObject.groupId);
+      if (isOpen === Boolean(dataObject.disabled)) {
+        await this.#followGroup({ op: 'update', dataObject, source: 'remote' });
+      }
     }
   }
 

@@ -2,6 +2,7 @@ import { savedConsole } from '../util/saved-console';
 import { toJSONString } from '../util/serial-json';
 import { isWantedByClients } from './client-interests';
 import { nameRegistrations } from './host-registrations';
+import { onReconnect } from './outages';
 import { isClient, isSingleProcessClient, rpcClientCalls } from './rpc';
 
 export { notifyClientConnected, subscribePrefix } from './host-registrations';
@@ -19,6 +20,11 @@ export type EventHandler<Data = unknown> = (event: NamedEvent<Data>) => unknown;
 export interface Subscription {
   /** Whether it was still registered. */
   unsubscribe(): boolean;
+}
+
+export interface SubscribeOptions {
+  /** Called when the link to the host is back after an outage, in which no event was heard. */
+  onReconnect?(): unknown;
 }
 
 /** What an `Event` and a union of events have in common. */
@@ -167,12 +173,24 @@ export class Event<Data = unknown> implements EventLike<Data> {
     return this.#name;
   }
 
-  /** The options of a contract's event may stand in the delay's place, and change nothing here. */
-  subscribe(handler: (data: Data) => unknown, debounceMs?: number | object): Subscription {
+  /** A number is the `debounceMs`. The options are those of a contract's event. */
+  subscribe(
+    handler: (data: Data) => unknown,
+    options: number | SubscribeOptions = {},
+  ): Subscription {
     const handleEvent: EventHandler<Data> = (event) => handler(event.data);
-    return debounceMs && typeof debounceMs === 'number'
-      ? subscribeDebounce(this.#name, handleEvent, debounceMs)
-      : subscribe(this.#name, handleEvent);
+    const subscription =
+      options && typeof options === 'number'
+        ? subscribeDebounce(this.#name, handleEvent, options)
+        : subscribe(this.#name, handleEvent);
+    if (typeof options !== 'object' || !options?.onReconnect) return subscription;
+    const stopWatchingLink = onReconnect(options.onReconnect);
+    return {
+      unsubscribe() {
+        stopWatchingLink();
+        return subscription.unsubscribe();
+      },
+    };
   }
 
   next(): Promise<Data> {

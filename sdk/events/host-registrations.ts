@@ -1,3 +1,4 @@
+import { beginOutage, endOutage } from './outages';
 import { ReferenceCounts } from './reference-counts';
 import { isRemoteClient, rpcServerCalls } from './rpc';
 
@@ -81,11 +82,13 @@ export function notifyClientConnected(): void {
   isLinkUp = true;
   nameRegistrations.catchUp();
   prefixRegistrations.catchUp();
+  endOutage();
 }
 
 /** Changes wait from here on: only the next connection shows which host they must be told to. */
 export function notifyClientDisconnected(): void {
   isLinkUp = false;
+  beginOutage();
 }
 
 /** A host that has started anew knows none of our registrations. */

@@ -2,6 +2,7 @@ import { getUserContext } from '../../context/current';
 import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
 import { type Observable, type ObservableSubscription, observable } from '../../events/observable';
+import { onReconnect } from '../../events/outages';
 import { copyValue } from '../../util/copy-value';
 import { deepEqual } from '../../util/deep-equal';
 import type { PersistentVarScope } from './names';
@@ -63,6 +64,7 @@ export class VariableBinding {
         delete: () => this.#delete(),
       },
     );
+    onReconnect(() => this.#readAgain(options));
   }
 
   async #load(options: PersistentVarOptions): Promise<void> {
@@ -112,17 +114,27 @@ export class VariableBinding {
     return row;
   }
 
+  #readAgain(options: PersistentVarOptions): void {
+    this.#append(async () => {
+      const row = this.#row;
+      if (!row || this.#loadFailure) await this.#load(options);
+      else await this.#refresh(row, () => this.#showUnlessGone(row));
+    });
+  }
+
   /** Writes that are under way still go to the group for which their values were set. */
   #switchTo(active: DataContext): void {
     const row = this.#bind(active);
-    this.#append(async () => {
-      try {
-        await row.read();
-        this.#show(row);
-      } catch (error) {
-        this.#logLoadFailure(error);
-      }
-    });
+    this.#append(() => this.#refresh(row, () => this.#show(row)));
+  }
+
+  async #refresh(row: VariableRow, show: () => void): Promise<void> {
+    try {
+      await row.read();
+      show();
+    } catch (error) {
+      this.#logLoadFailure(error);
+    }
   }
 
   #write(value: unknown): void {

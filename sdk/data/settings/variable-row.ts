@@ -1,4 +1,5 @@
 import type { DataContext } from '../../context/data-context';
+import { repeatAfterOutage } from '../../events/outages';
 import { escapeFilterText } from '../../orm/query/filter-operands';
 import type { DataChangedEvent } from '../../orm/types';
 import { copyValue } from '../../util/copy-value';
@@ -55,19 +56,10 @@ export class VariableRow {
   async write(value: unknown): Promise<void> {
     if (!this.#saved) await this.read();
     if (deepEqual(value, this.value)) return;
-    const row: PersistentVarRow = {
-      persistentVarId: '',
-      name: this.storedName,
-      scope: this.#variable.scope,
-      ...this.#saved,
-      value: { value },
-      // Even when the row was stored plain: a declared secret is never written in the clear.
-      isSecret: this.#variable.isSecret || (this.#saved ? this.#saved.isSecret : this.#isSecret),
-    };
     try {
-      this.#saved = copyValue(await PersistentVars(this.store).save(row, { weakInsert: true }));
+      await this.#save(value);
     } catch (error) {
-      await this.#recoverFromFailedSave(row, error);
+      await this.#recoverFromFailedSave(this.#rowWith(value), error);
     }
   }
 
@@ -82,6 +74,33 @@ export class VariableRow {
     if (this.#saved && this.#saved.persistentVarId !== dataObject.persistentVarId) return false;
     this.#saved = op === 'delete' ? undefined : copyValue(dataObject);
     return true;
+  }
+
+  async #save(value: unknown): Promise<void> {
+    const replaced = this.#saved?.value;
+    let isRepeated = false;
+    await repeatAfterOutage(async () => {
+      if (isRepeated) {
+        await this.read();
+        // Ours was stored after all, or somebody else's is newer.
+        if (!deepEqual(this.#saved?.value, replaced)) return;
+      }
+      isRepeated = true;
+      const table = PersistentVars(this.store);
+      this.#saved = copyValue(await table.save(this.#rowWith(value), { weakInsert: true }));
+    });
+  }
+
+  #rowWith(value: unknown): PersistentVarRow {
+    return {
+      persistentVarId: '',
+      name: this.storedName,
+      scope: this.#variable.scope,
+      ...this.#saved,
+      value: { value },
+      // Even when the row was stored plain: a declared secret is never written in the clear.
+      isSecret: this.#variable.isSecret || (this.#saved ? this.#saved.isSecret : this.#isSecret),
+    };
   }
 
   #resetToOurScope(row: PersistentVarRow): Promise<PersistentVarRow> {

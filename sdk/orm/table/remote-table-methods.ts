@@ -1,14 +1,14 @@
+import { repeatAfterOutage } from '../../events/outages';
 import { isClient, isRemoteClient, rpcServerCalls } from '../../events/rpc';
 import type { Table } from './table';
 
 // From the global registry, so that another loaded copy of this library recognises the tag.
 const REMOTE_TAG = Symbol.for('@orvel-app/orvel-sdk/remote-table-method');
 
+const READS: ReadonlySet<string> = new Set(['get', 'list', 'count', 'findOne']);
+
 const DATA_OPERATIONS: ReadonlySet<string> = new Set([
-  'get',
-  'list',
-  'count',
-  'findOne',
+  ...READS,
   'save',
   'insert',
   'update',
@@ -49,12 +49,8 @@ export async function callHostTable<Result>(
   args: readonly unknown[],
 ): Promise<Result> {
   checkRemoteTableSaveOptions(methodName, args);
-  const answer = await rpcServerCalls.tableMethodCall(
-    dataContextId,
-    tableName,
-    methodName,
-    ...args,
-  );
+  const call = () => rpcServerCalls.tableMethodCall(dataContextId, tableName, methodName, ...args);
+  const answer = await (READS.has(methodName) ? repeatAfterOutage(call) : call());
   return answer as Result;
 }
 

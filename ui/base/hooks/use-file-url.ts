@@ -3,6 +3,7 @@ import { hostContract } from '../../../sdk/contracts/host-client/host-contract';
 import type { FilesContract } from '../../../sdk/contracts/system/files';
 import { SystemFiles } from '../../../sdk/define/system-contracts';
 import { readWholeFile } from '../../../sdk/define/whole-file';
+import { repeatAfterOutage } from '../../../sdk/events/outages';
 import { toError } from '../../../sdk/util/errors';
 
 export interface FileUrlState {
@@ -26,7 +27,7 @@ export function useFileUrl(fileId?: string): FileUrlState {
     if (!fileId) return;
     let isAbandoned = false;
     let url: string | undefined;
-    readBlob(fileId).then(
+    repeatAfterOutage(() => readBlob(fileId)).then(
       (blob) => {
         if (isAbandoned) return;
         url = URL.createObjectURL(blob);

@@ -1,9 +1,9 @@
 import { type DependencyList, useEffect, useState } from 'react';
 import { getUserContext } from '../../../sdk/context/current';
 import type { UserContext } from '../../../sdk/context/user-context';
+import { onReconnect } from '../../../sdk/events/outages';
 import { coalesce } from '../../../sdk/util/coalesce';
 import { errorMessage } from '../../../sdk/util/errors';
-import { connected } from '../host-link';
 import { useLatest } from './use-latest';
 
 export interface LiveQuery<Value> {
@@ -45,11 +45,11 @@ export function useLiveQuery<Value>(
           setState(({ value }) => ({ value, error: new Error(errorMessage(failure)) }));
       }
     });
-    const link = connected.subscribe((isConnected) => void (isConnected && reload()));
+    const stopWatchingLink = onReconnect(reload);
     void reload();
     return () => {
       hasEnded = true;
-      link.dispose();
+      stopWatchingLink();
       for (const subscription of subscriptions ?? []) subscription.unsubscribe();
       setState({});
     };

@@ -1,9 +1,13 @@
 import { type DependencyList, useEffect, useState } from 'react';
+import { repeatAfterOutage } from '../../../sdk/events/outages';
 import { useLatest } from './use-latest';
 
 type Task<Value> = PromiseLike<Value> | (() => PromiseLike<Value> | Value);
 
-/** The task's result. It runs again when `dependencies` change, and its failure is not caught. */
+/**
+ * The task's result. It runs again when `dependencies` change, and when the link to the host was lost
+ * on the way; so it may load things, but not change any. Its failure is not caught.
+ */
 export function usePromise<Value>(
   task: Task<Value>,
   initial: Value,
@@ -26,8 +30,8 @@ export function usePromise(
     let hasEnded = false;
     const { current } = latestTask;
     // Asynchronous also for a task that throws at once: thrown in here, it would unmount the window.
-    const start = async () => (typeof current === 'function' ? current() : current);
-    void start().then((value) => {
+    const start = () => (typeof current === 'function' ? current() : current);
+    void repeatAfterOutage(start).then((value) => {
       if (!hasEnded) setResult((last) => (Object.is(last.value, value) ? last : { value }));
     });
     return () => {

@@ -4,6 +4,7 @@ import {
 } from '../../../sdk/contracts/system/files';
 import { bytesToText } from '../../../sdk/crypto/utf8';
 import { FILES_MAX_FILE_BYTES, readWholeFile } from '../../../sdk/define/whole-file';
+import { repeatAfterOutage } from '../../../sdk/events/outages';
 import { assertPackageBundleIntegrity } from '../../../sdk/packages/runnable';
 import { consumerPerStore } from '../../clients/per-store';
 import type { RunnableVersion } from './runnable-version';
@@ -25,9 +26,11 @@ export async function readBundle(
 }
 
 export async function readBundleText(dataContextId: string, fileId: string): Promise<string> {
-  const { tools } = await filesFor(dataContextId).get();
-  const { bytes } = await readWholeFile(tools.read, fileId, { maxBytes: FILES_MAX_FILE_BYTES });
-  return bytesToText(bytes);
+  return repeatAfterOutage(async () => {
+    const { tools } = await filesFor(dataContextId).get();
+    const { bytes } = await readWholeFile(tools.read, fileId, { maxBytes: FILES_MAX_FILE_BYTES });
+    return bytesToText(bytes);
+  });
 }
 
 /** A bundle is the body of a function, and hands over what it offers to its one parameter. */

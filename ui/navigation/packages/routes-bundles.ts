@@ -18,6 +18,7 @@ import {
 /** One package's steps take turns, so that an older entry or bundle never lands after a newer. */
 const stepsByPackageId = new KeyedQueue();
 const idsWithRoutesLoad = new Set<string>();
+const loadedFileIdsByPackageId = new Map<string, string>();
 const watchDeviceChoice = deviceChoiceWatcher(refreshAppEntry);
 const reloadRoutesBundle = debounceByArgs(
   (packageId: string) =>
@@ -35,22 +36,32 @@ export async function loadAllRoutes(): Promise<true | undefined> {
   if (firstLoad !== undefined) return undefined;
   firstLoad = loadInstalledPackages();
   // Already now: the host may be installing a package while the window starts.
-  Packages().dataChanged.subscribe(({ dataObject }) => {
-    if (dataObject.packageId) refreshAppEntry(dataObject.packageId);
-  });
+  Packages().dataChanged.subscribe(
+    ({ dataObject }) => {
+      if (dataObject.packageId) refreshAppEntry(dataObject.packageId);
+    },
+    { onReconnect: refreshAllEntries },
+  );
   onSelectedPackageVersionChanged(refreshAppEntry);
   await firstLoad;
   return true;
 }
 
 async function loadInstalledPackages(): Promise<void> {
-  const rows = await Packages().list({
-    disabled: { $ne: true },
-    activePackageVersionId: { $exists: true },
-  });
+  const rows = await listInstalledPackages();
   for (const { packageId } of rows) watchDeviceChoice(packageId);
   allPackages(await Promise.all(rows.map(attachAppNavs)));
   await Promise.all(rows.map(loadRoutesBundle));
+}
+
+function listInstalledPackages(): Promise<Package[]> {
+  return Packages().list({ disabled: { $ne: true }, activePackageVersionId: { $exists: true } });
+}
+
+async function refreshAllEntries(): Promise<void> {
+  const installed = await listInstalledPackages();
+  const ids = [...installed, ...allPackages()].map(({ packageId }) => packageId);
+  for (const packageId of new Set(ids)) refreshAppEntry(packageId);
 }
 
 function refreshAppEntry(packageId: string): void {
@@ -92,12 +103,13 @@ async function loadRoutesBundle(owner: NamedPackage): Promise<void> {
   try {
     const version = await resolveRunnableVersion(owner);
     const fileId = version?.pv.routesBundleFileId;
-    if (!fileId) return;
+    if (!fileId || loadedFileIdsByPackageId.get(owner.packageId) === fileId) return;
     const text = await readBundle(version, 'routes');
     if (!text) console.warn(`Routes bundle file not found for ${owner.name} (fileId: ${fileId})`);
     await runBundle<{ routes?: IOrvelUIRoute[] }>(text, 'exportRoutes', ({ routes = [] }) => {
       for (const route of routes) registerOrvelUIRoute(route);
     });
+    if (text) loadedFileIdsByPackageId.set(owner.packageId, fileId);
   } catch (error) {
     console.error(`Error while loading routes bundle for ${owner.name}`, error);
   }

@@ -25,6 +25,7 @@ interface Load {
 }
 
 const loadsByPackageId = new Map<string, Load>();
+const readFileIdsByPackageId = new Map<string, string | undefined>();
 const reloadUIBundle = debounceByArgs((packageId: string) => {
   reload(packageId).catch((error) =>
     console.warn(`Couldn't reload the UI of package ${packageId}`, error),
@@ -57,6 +58,7 @@ export async function readUIBundle(
   servingPackageVersionId?: string,
 ): Promise<string> {
   const version = await resolveRunnableVersion(owner, servingPackageVersionId);
+  readFileIdsByPackageId.set(owner.packageId, version?.pv.uiBundleFileId);
   return version ? readBundle(version, 'ui') : '';
 }
 
@@ -64,7 +66,9 @@ export function reloadUIBundlesOnChange(): void {
   function reloadIfLoaded(packageId: string): void {
     if (hasUIBundleLoad(packageId)) reloadUIBundle(packageId);
   }
-  Packages().dataChanged.subscribe(({ dataObject }) => reloadIfLoaded(dataObject.packageId));
+  Packages().dataChanged.subscribe(({ dataObject }) => reloadIfLoaded(dataObject.packageId), {
+    onReconnect: () => Promise.all([...loadsByPackageId.keys()].map(reloadIfOutdated)),
+  });
   onSelectedPackageVersionChanged(reloadIfLoaded);
 }
 
@@ -90,6 +94,15 @@ async function runLoad(
     console.error(`Error while loading ui module for ${name}`, error);
     throw error;
   }
+}
+
+/** A view that is loaded again starts afresh, and what was typed into it is gone. */
+async function reloadIfOutdated(packageId: string): Promise<void> {
+  const row = await Packages().get(packageId);
+  const { servingPackageVersionId } = loadsByPackageId.get(packageId) ?? {};
+  const version = row && (await resolveRunnableVersion(row, servingPackageVersionId));
+  const isCurrent = version?.pv.uiBundleFileId === readFileIdsByPackageId.get(packageId);
+  if (version && !isCurrent) reloadUIBundle(packageId);
 }
 
 async function reload(packageId: string): Promise<void> {

@@ -46,7 +46,9 @@ export class LogFeed {
     this.#query = query;
     this.#filter = queryToFilter(query);
     this.#view = view;
-    this.#subscription = table.dataChanged.subscribe((change) => this.#handleChange(change));
+    this.#subscription = table.dataChanged.subscribe((change) => this.#handleChange(change), {
+      onReconnect: () => this.#loadMissed(),
+    });
     this.#show({ rows: [], hasReachedOldest: false, isLoadingOlder: false });
     void this.#recount();
     this.fill();
@@ -60,7 +62,7 @@ export class LogFeed {
     if (this.#isLoading || this.#hasReachedOldest || this.#isDisposed) return;
     this.#isLoading = true;
     this.#show({ isLoadingOlder: true });
-    const page = await this.#readNextPage().catch(() => undefined);
+    const page = await this.#readPageAfter(this.#lastPagedRow).catch(() => undefined);
     this.#isLoading = false;
     this.#hasReachedOldest = page?.length === 0;
     this.#show({ isLoadingOlder: false, hasReachedOldest: this.#hasReachedOldest });
@@ -75,12 +77,24 @@ export class LogFeed {
   }
 
   /** Goes on by time and id together: within one millisecond, ids are in no order. */
-  #readNextPage(): Promise<ConsoleLog[]> {
+  #readPageAfter(row: ConsoleLog | undefined): Promise<ConsoleLog[]> {
     const { fields } = this.#table.metaData;
-    const filter = this.#lastPagedRow
-      ? filterToSkipPastValue(this.#filter, NEWEST_FIRST, this.#lastPagedRow, fields)
+    const filter = row
+      ? filterToSkipPastValue(this.#filter, NEWEST_FIRST, row, fields)
       : this.#filter;
     return this.#table.list(filter, { pageSize: PAGE_SIZE, sortBy: NEWEST_FIRST });
+  }
+
+  /** The rows of an outage: page by page back from the newest, until those that were on show. */
+  async #loadMissed(): Promise<void> {
+    void this.#recount();
+    const newest = this.#rows.at(-1);
+    if (!newest) return this.fill();
+    let page: ConsoleLog[] | undefined;
+    do {
+      page = await this.#readPageAfter(page?.at(-1)).catch(() => []);
+      this.#merge(page.toReversed());
+    } while (page.length === PAGE_SIZE && page.at(-1)!.timestamp >= newest.timestamp);
   }
 
   #handleChange({ op, dataObject: log }: DataChangedEvent<ConsoleLog>): void {

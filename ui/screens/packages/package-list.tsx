@@ -2,7 +2,6 @@ import { useEffect, useMemo, useReducer, useState } from 'react';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { packagesRootDir } from '../../../sdk/system/packages-root';
 import { useTool } from '../../base/hooks/use-tool';
-import { connected } from '../../base/host-link';
 import { isDesktop } from '../../base/window-size';
 import { openOnHost } from '../../clients/host-shell';
 import { Icon } from '../../components/icon';
@@ -100,12 +99,8 @@ function Rows({ searchText }: { searchText: string }) {
   const loadMore = useMemo(() => packagePages(searchText.trim()), [searchText, reloadCount]);
 
   useEffect(() => {
-    const changes = Packages().dataChanged.subscribe(() => reload());
-    const link = connected.subscribe((isConnected) => void (isConnected && reload()));
-    return () => {
-      changes.unsubscribe();
-      link.dispose();
-    };
+    const changes = Packages().dataChanged.subscribe(() => reload(), { onReconnect: reload });
+    return () => void changes.unsubscribe();
   }, []);
 
   return (

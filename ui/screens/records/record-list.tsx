@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useReducer } from 'react';
-import { subscribeHostContractTransport } from '../../../sdk/contracts/host-client/host-transport';
 import type { Table } from '../../../sdk/orm/table/table';
 import type { DataChangedEvent, DataFilter, Row } from '../../../sdk/orm/types';
 import { alertingFailure } from '../../base/alerting-failure';
@@ -38,16 +37,11 @@ export function RecordList<T extends NamedRow>(props: RecordListProps<T>) {
   const pathOf = (row: T) => `${path}/${table.getRecordId(row)}`;
 
   useEffect(() => {
-    const changes = table.dataChanged.subscribe((change) => {
-      if (isAffectedBy?.(change) ?? true) countChange();
-    });
-    const stopWatchingLink = subscribeHostContractTransport((link) => link && countChange(), {
-      emitCurrent: false,
-    });
-    return () => {
-      changes.unsubscribe();
-      stopWatchingLink();
-    };
+    const changes = table.dataChanged.subscribe(
+      (change) => void ((isAffectedBy?.(change) ?? true) && countChange()),
+      { onReconnect: countChange },
+    );
+    return () => void changes.unsubscribe();
   }, [table, isAffectedBy]);
 
   const create =
