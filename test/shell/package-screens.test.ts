@@ -1,9 +1,11 @@
 // Screens that come from packages' bundles, in the real window of a real host.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { startApp } from '../support/app';
 import { reviewScreen } from '../support/page-checks';
+import { admit, newUser, startPeer } from '../support/peers';
 import { consuming, providedContract, type TestBuild } from '../support/stored-packages';
 
 const app = await startApp();
@@ -208,4 +210,36 @@ test('in a group, a bundle that is not the signed one is never run', async () =>
   await forged.open();
   await app.page.getByText('Error Details').click();
   await app.see('Package ui bundle hash does not match the authorized version');
+});
+
+test('a package without a screen says why, and its removed member is told of that', async (t) => {
+  const broken = newPackage('Broken', `{ ...JSON.parse('no routes') }`);
+  const activeId = await app.page.evaluate<string>('userContext.currentlyActiveGroupId()');
+  await broken.install(showing('Never shown'), activeId);
+  await app.page.keyboard.press('Control+k');
+  await app.page.keyboard.type('broken');
+  await app.page.getByRole('option', { name: /^Broken/ }).click();
+  await app.see('Could not open Broken');
+  await app.see(/is not valid JSON/);
+
+  const [founder, laptop] = await Promise.all([startPeer(t, newUser()), startPeer(t, app.user)]);
+  const groupId = await founder.call('createGroup', 'Reading Room');
+  await admit(founder, groupId, laptop, GroupMemberRole.Admin);
+  await laptop.call('connect', await app.host.call('address'));
+  await app.button(/^Current group/).click();
+  await app.reloadBy(() => app.button('Reading Room').click());
+  await founder.call('connect', await app.host.call('address'));
+  const untilRole = (role: GroupMemberRole) =>
+    app.until(`OrvelSDK.GroupMembers().roleOf('${app.user.userId}')`, role);
+  await untilRole(GroupMemberRole.Admin);
+  const notes = newPackage('Reading Notes');
+  await notes.install(showing('Chapter one'), groupId);
+  await notes.open();
+  await app.see('Chapter one');
+
+  await founder.call('setRole', groupId, app.user.userId);
+  await untilRole(GroupMemberRole.None);
+  await app.reload();
+  await app.see('You are no longer a member of Reading Room');
+  await reviewScreen(app.page, 'removed-member');
 });

@@ -12,6 +12,7 @@ import {
   deviceChoiceWatcher,
   type NamedPackage,
   onSelectedPackageVersionChanged,
+  type RunnableVersion,
   resolveRunnableVersion,
 } from './runnable-version';
 
@@ -102,15 +103,22 @@ async function loadRoutesBundle(owner: NamedPackage): Promise<void> {
   console.log(`loading routes bundle for ${owner.name}`);
   try {
     const version = await resolveRunnableVersion(owner);
-    const fileId = version?.pv.routesBundleFileId;
-    if (!fileId || loadedFileIdsByPackageId.get(owner.packageId) === fileId) return;
-    const text = await readBundle(version, 'routes');
-    if (!text) console.warn(`Routes bundle file not found for ${owner.name} (fileId: ${fileId})`);
-    await runBundle<{ routes?: IOrvelUIRoute[] }>(text, 'exportRoutes', ({ routes = [] }) => {
-      for (const route of routes) registerOrvelUIRoute(route);
-    });
-    if (text) loadedFileIdsByPackageId.set(owner.packageId, fileId);
+    if (version) await registerRoutesOf(owner, version);
   } catch (error) {
     console.error(`Error while loading routes bundle for ${owner.name}`, error);
   }
+}
+
+export async function registerRoutesOf(
+  { packageId, name }: NamedPackage,
+  version: RunnableVersion,
+): Promise<void> {
+  const fileId = version.pv.routesBundleFileId;
+  if (!fileId || loadedFileIdsByPackageId.get(packageId) === fileId) return;
+  const text = await readBundle(version, 'routes');
+  if (!text) console.warn(`Routes bundle file not found for ${name} (fileId: ${fileId})`);
+  await runBundle<{ routes?: IOrvelUIRoute[] }>(text, 'exportRoutes', ({ routes = [] }) => {
+    for (const route of routes) registerOrvelUIRoute(route);
+  });
+  if (text) loadedFileIdsByPackageId.set(packageId, fileId);
 }

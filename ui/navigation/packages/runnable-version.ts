@@ -16,27 +16,35 @@ export interface RunnableVersion {
 
 /** The version whose screens may run: the given one, else this device's choice, else the store's. */
 export async function resolveRunnableVersion(
-  { packageId, name }: NamedPackage,
+  owner: NamedPackage,
   packageVersionId?: string,
 ): Promise<RunnableVersion | undefined> {
   try {
-    const dataContext = await getDefaultDataContext();
-    const row = await Packages(dataContext).get(packageId);
-    if (!row || row.disabled) return undefined;
-    const chosenId = packageVersionId || (await readDeviceChoice(packageId));
-    const versionId = chosenId || row.activePackageVersionId;
-    const pv = versionId ? await PackageVersions(dataContext).get(versionId) : undefined;
-    if (!pv) return undefined;
-    if (pv.versionTag === 'dev' && !chosenId) {
-      tellOfDevVersion(name, pv);
-      return undefined;
-    }
-    await assertPackageVersionRunnable(row, pv, dataContext);
-    return { pv, dataContext };
+    return await findRunnableVersion(owner, packageVersionId);
   } catch (error) {
-    console.warn(`Not showing ${name}: ${errorMessage(error)}`);
+    console.warn(`Not showing ${owner.name}: ${errorMessage(error)}`);
     return undefined;
   }
+}
+
+/** The same, but it fails with the reason why a version may not run. */
+export async function findRunnableVersion(
+  { packageId, name }: NamedPackage,
+  packageVersionId?: string,
+): Promise<RunnableVersion | undefined> {
+  const dataContext = await getDefaultDataContext();
+  const row = await Packages(dataContext).get(packageId);
+  if (!row || row.disabled) return undefined;
+  const chosenId = packageVersionId || (await readDeviceChoice(packageId));
+  const versionId = chosenId || row.activePackageVersionId;
+  const pv = versionId ? await PackageVersions(dataContext).get(versionId) : undefined;
+  if (!pv) return undefined;
+  if (pv.versionTag === 'dev' && !chosenId) {
+    tellOfDevVersion(name, pv);
+    return undefined;
+  }
+  await assertPackageVersionRunnable(row, pv, dataContext);
+  return { pv, dataContext };
 }
 
 const toldVersionIds = new Set<string>();

@@ -10,6 +10,7 @@ import { TabIsActiveContext, TabPathContext } from '../../navigation/tabs/tab-co
 import { initializedTabs } from '../../navigation/tabs/tab-state';
 import { AppsHome } from '../../screens/apps/apps-home';
 import { FailureCard, RetryButton } from '../routing/error-cards';
+import { MissingScreen } from '../routing/missing-screen';
 import { Router } from '../routing/system-router';
 import { UIRouter } from '../routing/ui-router';
 
@@ -90,7 +91,13 @@ const AppScreen = memo(function AppScreen({
         scrollsItself ? 'overflow-hidden' : `overflow-auto ${isMobile ? 'p-2' : 'p-3'}`,
       )}
     >
-      {isBuiltIn ? <Router path={path} /> : <UIRouter path={path} uiCategory="screen" props={{}} />}
+      {isBuiltIn ? (
+        <Router path={path} />
+      ) : (
+        (UIRouter({ path, uiCategory: 'screen', props: {} }) ?? (
+          <MissingScreen packageId={packageId} />
+        ))
+      )}
     </div>
   );
 });

@@ -1,0 +1,47 @@
+import { getDefaultDataContext } from '../../../sdk/context/current';
+import type { DataContext } from '../../../sdk/context/data-context';
+import { getUserRole } from '../../../sdk/data/authority/authority';
+import { Groups } from '../../../sdk/data/groups/groups';
+import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
+import { Packages } from '../../../sdk/data/packages/packages';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { errorMessage } from '../../../sdk/util/errors';
+import { registerRoutesOf } from './routes-bundles';
+import { findRunnableVersion } from './runnable-version';
+
+export interface MissingRoutesReason {
+  heading: string;
+  text: string;
+}
+
+/** Tries once more to load a package's routes, and tells what is in the way. */
+export async function explainMissingRoutes(packageId: string): Promise<MissingRoutesReason> {
+  const dataContext = await getDefaultDataContext();
+  if (await isRemovedFrom(dataContext)) {
+    const group = await Groups(dataContext).get(dataContext.dataContextId);
+    return {
+      heading: `You are no longer a member of ${group?.name || 'this group'}`,
+      text: 'What you have of it stays on your devices, but its apps do not run any more.',
+    };
+  }
+  const row = await Packages(dataContext).get(packageId);
+  const heading = `Could not open ${row?.name || 'this app'}`;
+  if (!row || row.disabled) return { heading, text: 'It is not installed here.' };
+  try {
+    const version = await findRunnableVersion(row);
+    if (!version) return { heading, text: 'None of its versions is chosen to run on this device.' };
+    await registerRoutesOf(row, version);
+    return { heading, text: 'It has no screen at this address.' };
+  } catch (error) {
+    return { heading, text: errorMessage(error) };
+  }
+}
+
+/** Without a row of ours, the group's members may still be on their way to a new device. */
+async function isRemovedFrom({ groupId, userContext }: DataContext): Promise<boolean> {
+  if (!groupId) return false;
+  const { userId } = userContext;
+  if ((await getUserRole(groupId, userId)) !== GroupMemberRole.None) return false;
+  const members = GroupMembers(userContext.getDataContext(groupId));
+  return (await members.findOne(membershipFilter({ groupId, userId }))) !== undefined;
+}
