@@ -127,7 +127,7 @@ test('the items of View and Window act', async () => {
     ['Window', 'Zoom', 'normal'],
     ['Window', 'Zoom', 'maximized'],
     ['View', 'Toggle Full Screen', 'fullscreen'],
-    ['View', 'Toggle Full Screen', 'normal'],
+    ['View', 'Toggle Full Screen', 'maximized'],
   ];
   for (const [menu, item, state] of states) {
     await eventually(async () => {

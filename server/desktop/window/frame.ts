@@ -20,6 +20,18 @@ export async function toggleWindowState(page: LockedPage, state: WindowState): P
   await setWindowState(page, (await getWindowState(page)) === state ? 'normal' : state);
 }
 
+/** The browser forgets it, since it goes to full screen by way of the normal state. */
+const statesBeforeFullScreen = new WeakMap<LockedPage, WindowState>();
+
+export async function toggleFullScreen(page: LockedPage): Promise<void> {
+  const state = await getWindowState(page);
+  if (state === 'fullscreen') {
+    return setWindowState(page, statesBeforeFullScreen.get(page) ?? 'normal');
+  }
+  statesBeforeFullScreen.set(page, state ?? 'normal');
+  await setWindowState(page, 'fullscreen');
+}
+
 // Of the page, where the script below runs.
 declare const screen: { availWidth: number; availHeight: number };
 

@@ -1,6 +1,6 @@
 import type { DrawnCommand } from '../page/messages';
 import type { MenuRole } from '../types';
-import { setBounds, toggleWindowState } from './frame';
+import { setBounds, toggleFullScreen, toggleWindowState } from './frame';
 import type { LockedPage } from './locked-page';
 
 interface StandardItem extends Pick<DrawnCommand, 'label' | 'shortcut' | 'isShortcutNative'> {
@@ -39,7 +39,7 @@ export const STANDARD_ITEMS: Record<MenuRole, StandardItem> = {
   toggleFullScreen: {
     label: 'Toggle Full Screen',
     shortcut: IS_MAC ? 'Ctrl+Cmd+F' : 'F11',
-    act: (page) => toggleWindowState(page, 'fullscreen'),
+    act: toggleFullScreen,
   },
   minimize: {
     label: 'Minimize',
