@@ -340,3 +340,26 @@ test("the indicator shows the user's second device for as long as it is connecte
   await app.button('Use Invite').click();
   await untilRoute('identity/activity/accept');
 });
+
+test('the active tab stays in sight, also after a reload and as its title grows', async () => {
+  await app.page.evaluate(`{
+    const tabs = Array.from({ length: 12 }, (_, n) => ({
+      ...OrvelUI.activeTabs()[0], tabId: 'tab' + n, packageId: 'system-apps', path: 'tools', title: 'Tab number ' + n }));
+    OrvelUI.activeTabs(tabs);
+    OrvelUI.activeTabId('tab11');
+  }`);
+  const untilClosable = () =>
+    app.until(
+      `document.querySelector('.orvel-tab-active .orvel-tab-close').getBoundingClientRect().right
+        <= document.querySelector('.orvel-tab-row').getBoundingClientRect().right`,
+      true,
+    );
+  await untilClosable();
+  await app.page.evaluate('OrvelSDK.waitForVariableWrites()');
+  await app.reload();
+  await untilClosable();
+  await app.page.evaluate(`OrvelUI.updateActiveTabTitle('A title that has grown')`);
+  await app.button('A title that has grown').waitFor();
+  await untilClosable();
+  await reviewScreen(app.page, 'many-tabs', { widths: [1280] });
+});

@@ -1,4 +1,4 @@
-import { useEffect, useRef, type WheelEvent } from 'react';
+import { type RefObject, useEffect, useRef, type WheelEvent } from 'react';
 import { classNames } from '../../base/class-names';
 import { Icon } from '../../components/icon';
 import { isLauncher, type Tab } from '../../navigation/tabs/tab';
@@ -10,6 +10,7 @@ import { CloseTabButton, TabLabel } from './tab-parts';
 import type { OpenTabs } from './use-tabs';
 
 export function TabStrip({ tabs, shown }: OpenTabs) {
+  const row = useShownTabInSight(`${tabs.map(({ tabId }) => tabId)} ${shown.tabId}`);
   return (
     <header className="orvel-tab-strip">
       <GroupSwitcher />
@@ -21,7 +22,7 @@ export function TabStrip({ tabs, shown }: OpenTabs) {
       >
         <Icon name="bi-search" />
       </button>
-      <nav className="orvel-tab-row" aria-label="Open tabs" onWheel={scrollSideways}>
+      <nav ref={row} className="orvel-tab-row" aria-label="Open tabs" onWheel={scrollSideways}>
         {tabs.map((tab) => (
           <StripTab key={tab.tabId} tab={tab} isActive={tab === shown} />
         ))}
@@ -31,14 +32,27 @@ export function TabStrip({ tabs, shown }: OpenTabs) {
   );
 }
 
-function StripTab({ tab, isActive }: { tab: Tab; isActive: boolean }) {
-  const element = useRef<HTMLDivElement>(null);
+/** Titles, icons and the controls beside the row get their widths one after another. */
+function useShownTabInSight(tabsKey: string): RefObject<HTMLElement | null> {
+  const row = useRef<HTMLElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the row's tabs
   useEffect(() => {
-    if (isActive) element.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [isActive]);
+    if (!row.current) return;
+    const { current } = row;
+    const observer = new ResizeObserver(() =>
+      current
+        .querySelector('.orvel-tab-active')
+        ?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
+    );
+    for (const element of [current, ...current.children]) observer.observe(element);
+    return () => observer.disconnect();
+  }, [tabsKey]);
+  return row;
+}
 
+function StripTab({ tab, isActive }: { tab: Tab; isActive: boolean }) {
   return (
-    <div ref={element} className={classNames('orvel-tab', isActive && 'orvel-tab-active')}>
+    <div className={classNames('orvel-tab', isActive && 'orvel-tab-active')}>
       <button
         type="button"
         className="orvel-tab-label"
