@@ -1,7 +1,8 @@
 import { errorMessage } from '../sdk/util/errors';
-import { fromJSON, isObject, toJSON } from '../sdk/util/serial-json';
+import { isObject } from '../sdk/util/serial-json';
+import { decodeValue, encodeValues } from './socket-attachments';
 
-// A call is one socket event: its name, each argument in serial JSON, and an acknowledgement.
+// A call is one socket event: its name, each argument in serial JSON with bytes attached, and an acknowledgement.
 
 /** What the sockets of the server and of a client have in common. */
 export interface CallSocket {
@@ -37,10 +38,10 @@ export function sendCall(
 ): Promise<unknown> {
   return new Promise((resolve, reject) => {
     if (!socket.connected && !socket.active) throw new Error(DISCONNECTED);
-    const acknowledged = socket.emitWithAck(name, ...args.map(encode));
+    const acknowledged = socket.emitWithAck(name, ...encodeValues(args));
     const openCalls = openCallsOf(socket).add(reject);
     acknowledged
-      .then((answer) => resolve(fromJSON(answer)))
+      .then((answer) => resolve(decodeValue(answer)))
       .catch(reject)
       .finally(() => openCalls.delete(reject));
   });
@@ -65,9 +66,9 @@ export function answerCalls(
     try {
       if (acknowledge) message.pop();
       else if (requiresAcknowledgement) throw new Error('The call carries no acknowledgement');
-      const result = await handler(message.map((arg) => fromJSON(arg)));
+      const result = await handler(message.map(decodeValue));
       if (result === undefined) acknowledge?.();
-      else acknowledge?.(encode(result));
+      else acknowledge?.(...encodeValues([result]));
     } catch (error) {
       onFailure?.(error);
       acknowledge?.({ error: errorMessage(error), errorType: 'RPC_ERROR' } satisfies ErrorAnswer);
@@ -100,13 +101,6 @@ export function bindCallTable(
 
 export function isErrorAnswer(answer: unknown): answer is ErrorAnswer {
   return isObject(answer) && answer.errorType === 'RPC_ERROR';
-}
-
-/** Serial JSON tags these only inside a container; bare, the socket would turn them into null. */
-function encode(value: unknown): unknown {
-  if (value === undefined) return '__UNDEFINED';
-  if (Number.isNaN(value)) return '__NAN';
-  return value === Infinity ? '__INFINITY' : toJSON(value);
 }
 
 function openCallsOf(socket: CallSocket): Set<(error: Error) => void> {

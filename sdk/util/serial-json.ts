@@ -50,9 +50,12 @@ export function toJSON(value: unknown): unknown {
 }
 
 /** `toJSON` for binary encoders, which carry bytes better than base64 does. */
-export function toJSONKeepingBytes(value: unknown): unknown {
+export function toJSONKeepingBytes(
+  value: unknown,
+  keepsBytes: (bytes: Uint8Array) => boolean = () => true,
+): unknown {
   if (typeof value === 'string') return writeText(value);
-  return isObjectLike(value) ? new Writer({ keepsBytes: true }).write(value) : value;
+  return isObjectLike(value) ? new Writer({ keepsBytes }).write(value) : value;
 }
 
 /** `toJSON` for signatures, which cover every text as it is. */
@@ -62,10 +65,14 @@ export function toJSONKeepingTexts(value: unknown): unknown {
 
 /**
  * Rebuilds what `toJSON` converted. Nothing checks `Value`: parse outside input by a schema. Fails
- * for a value that shares parts so often that nobody could walk through it.
+ * for a value that shares parts so often that nobody could walk through it. `readBinary` turns what
+ * a binary transport delivers for bytes into a byte array.
  */
-export function fromJSON<Value = unknown>(converted: unknown): Value {
-  const reader = new Reader();
+export function fromJSON<Value = unknown>(
+  converted: unknown,
+  readBinary?: (value: object) => Uint8Array | undefined,
+): Value {
+  const reader = new Reader(readBinary);
   const value = reader.read(converted);
   if (reader.hasReferences) {
     assertLittleRepetition(value, { maxRepeatedSize: MAX_REPEATED_SIZE, allowsCycles: true });
@@ -101,11 +108,17 @@ interface FirstOccurrence {
 }
 
 class Writer {
-  readonly #keepsBytes: boolean;
+  readonly #keepsBytes: (bytes: Uint8Array) => boolean;
   readonly #keepsTexts: boolean;
   readonly #occurrencesByContainer = new Map<object, FirstOccurrence>();
 
-  constructor({ keepsBytes = false, keepsTexts = false } = {}) {
+  constructor({
+    keepsBytes = () => false,
+    keepsTexts = false,
+  }: {
+    keepsBytes?(bytes: Uint8Array): boolean;
+    keepsTexts?: boolean;
+  } = {}) {
     this.#keepsBytes = keepsBytes;
     this.#keepsTexts = keepsTexts;
   }
@@ -133,7 +146,7 @@ class Writer {
   #writeSpecial(value: object): string | Uint8Array | undefined {
     if (value instanceof Date) return DATE + value.toISOString();
     if (value instanceof Uint8Array) {
-      if (this.#keepsBytes) return value;
+      if (this.#keepsBytes(value)) return value;
       return (isBuffer(value) ? BUFFER : BYTES) + bytesToBase64(value);
     }
     if (value instanceof RegExp) return `${REGEXP}/${value.source}/${value.flags}`;
@@ -183,8 +196,13 @@ function mark(first: FirstOccurrence): string {
 const warnedReferences = new Set<string>();
 
 class Reader {
+  readonly #readBinary: ((value: object) => Uint8Array | undefined) | undefined;
   // Made on first use: most values share nothing.
   #targetsByReference: Map<string, { container: Container; isDefined: boolean }> | undefined;
+
+  constructor(readBinary?: (value: object) => Uint8Array | undefined) {
+    this.#readBinary = readBinary;
+  }
 
   get hasReferences(): boolean {
     return this.#targetsByReference !== undefined;
@@ -194,7 +212,9 @@ class Reader {
     if (typeof value === 'string') return isTagged(value) ? this.#readTagged(value) : value;
     if (!isObjectLike(value)) return value;
     if (Array.isArray(value)) return this.#readList(value);
-    return isAlreadyDecoded(value) ? value : this.#readMembers(value);
+    if (Object.getPrototypeOf(value) === Object.prototype) return this.#readMembers(value);
+    const bytes = this.#readBinary?.(value);
+    return bytes ?? (isAlreadyDecoded(value) ? value : this.#readMembers(value));
   }
 
   warnOfDanglingReferences(): void {
@@ -276,11 +296,10 @@ function isTagged(text: string): boolean {
 
 function isAlreadyDecoded(value: object): boolean {
   return (
-    Object.getPrototypeOf(value) !== Object.prototype &&
-    (value instanceof Uint8Array ||
-      value instanceof Date ||
-      value instanceof RegExp ||
-      value instanceof Error)
+    value instanceof Uint8Array ||
+    value instanceof Date ||
+    value instanceof RegExp ||
+    value instanceof Error
   );
 }
 

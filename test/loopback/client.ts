@@ -57,6 +57,8 @@ export const commands = {
       Number.NaN,
       Infinity,
       new Uint8Array(2e6),
+      Array.from({ length: 12 }, (_, index) => new Uint8Array(5000).fill(index)),
+      [new Uint8Array(5000), { _placeholder: true, num: 7 }],
       loop,
       { error: 'only data' },
     ];

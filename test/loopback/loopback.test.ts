@@ -111,11 +111,14 @@ test('malformed messages run nothing and leave the host standing', async (t) => 
   }
   socket.emit('contractCall', 'needs no answer');
   await wasAsked(host, ['needs no answer']); // or the broken packet could close the socket first
+  const plainBytes = ['__UINT8ARRAY AQID'];
+  const echo = await socket.emitWithAck('tableMethodCall', 'me', 'Notes', 'echo', plainBytes);
+  assert.deepEqual(echo, plainBytes);
   socket.io.engine.write('2{ not a packet');
   await new Promise((resolve) => socket.once('disconnect', resolve));
   const client = await startClient(t, host);
   assert.equal(await client.call('call', 'table', 'echo', 1), 1);
-  assert.deepEqual(await host.call('behaviours'), ['needs no answer', 'echo']);
+  assert.deepEqual(await host.call('behaviours'), ['needs no answer', 'echo', 'echo']);
 });
 
 test('each client hears what it subscribed to, until its own last unsubscribe', async (t) => {
