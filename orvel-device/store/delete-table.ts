@@ -2,21 +2,23 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
 import { writeNotAuthorized } from '../../sdk/data/write-check';
 import { dataSourceChain } from '../../sdk/orm/sources/data-source-chain';
+import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
 import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
 import { systemTableDefinitions } from '../../sdk/orm/table/system-tables';
 import { deleteChangesWhere } from './compaction';
 import { DEFINITIONS_TABLE } from './table-kinds';
+import type { TrackedStore } from './tracked-store';
 import { findTable, openTrackedStore } from './tracked-tables';
 
 /** Other devices stop serving and taking the table's changes, and keep the rows they have. */
 export async function deleteTable(dataContext: DataContext, tableName: string): Promise<void> {
-  if (systemTableDefinitions.has(tableName)) {
+  const store = await openTrackedStore(dataContext);
+  if (systemTableDefinitions.has(tableName) || store.isBookkeeping(tableName)) {
     throw new Error(`${tableName} is a built-in table and cannot be deleted`);
   }
-  const store = await openTrackedStore(dataContext);
   const table = await findTable(dataContext, tableName);
   const tableId = table?.metaData.tableId;
-  if (!table || !tableId) throw new Error(`There is no table ${tableName} to delete`);
+  if (!table || !tableId) return dropUndefinedTable(store, tableName);
   if (table.metaData.signedBy) {
     throw writeNotAuthorized(DEFINITIONS_TABLE, "a signed table's definition can't be deleted");
   }
@@ -31,8 +33,19 @@ export async function deleteTable(dataContext: DataContext, tableName: string): 
   const latest = recorded && recorded.versionNumber >= ours.versionNumber ? recorded : ours;
   await definitions.save({ ...latest, deleted: new Date(store.now()) }, { restoreIfDeleted: true });
 
-  await deleteChangesWhere(store, 'tableName = ?', [tableName]);
-  await store.db.exec('DELETE FROM SyncRecoveryQueue WHERE tableName = ?', [tableName]);
+  await forgetChanges(store, tableName);
   const rows = dataSourceChain(table.dataSource).find((layer) => layer instanceof SQLDataSource);
   await rows?.dropTableIfExists();
+}
+
+/** What an older version or a query has left behind, which no other device knows of. */
+async function dropUndefinedTable(store: TrackedStore, tableName: string): Promise<void> {
+  if (!store.hasTable(tableName)) throw new Error(`There is no table ${tableName} to delete`);
+  await forgetChanges(store, tableName);
+  await store.db.exec(`DROP TABLE ${quoteIdentifier(tableName)}`);
+}
+
+async function forgetChanges(store: TrackedStore, tableName: string): Promise<void> {
+  await deleteChangesWhere(store, 'tableName = ?', [tableName]);
+  await store.db.exec('DELETE FROM SyncRecoveryQueue WHERE tableName = ?', [tableName]);
 }

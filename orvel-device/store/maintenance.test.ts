@@ -196,7 +196,11 @@ test('a deleted table stops travelling, and its rows return with its definition'
 
   await back.table(votesDefinition());
   await assert.rejects(back.sync.deleteTable('Users'), /built-in/);
+  await assert.rejects(back.sync.deleteTable('SyncRecoveryQueue'), /built-in/);
   await assert.rejects(back.sync.deleteTable('Nothing'), /no table/);
+  await back.sync.store.db.exec('CREATE TABLE "left ""over" (id TEXT)');
+  await back.sync.deleteTable('left "over');
+  assert.equal(back.sync.store.hasTable('left "over'), false);
   await assert.rejects(back.sync.deleteTable(`Votes_${votesDefinition().packageId}`), /signed/);
 });
 

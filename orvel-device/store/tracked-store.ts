@@ -82,6 +82,12 @@ export class TrackedStore {
     return () => void this.#listeners.delete(listener);
   }
 
+  /** Whether the table holds this store's own bookkeeping, or SQLite's. */
+  isBookkeeping(tableName: string): boolean {
+    const own = [this.log.table, this.checkpoints.table, this.recoveryQueue];
+    return tableName.startsWith('sqlite_') || own.some((table) => table.tableName === tableName);
+  }
+
   hasTable(name: string): boolean {
     const sql = "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?";
     return this.db.getSync(sql, [name]) !== undefined;
