@@ -52,7 +52,7 @@ export function addPackagesCommands(program: Command): void {
     'run a version on this device; without one, follow the group again',
     'activate <packageId> <packageVersionId> --group',
   )
-    .option('--group', 'select it for the whole group')
+    .option('--group', 'select it for the whole group; without one, take updates again')
     .action(withSession(activate));
   add(
     'install <packageId>',
@@ -107,6 +107,7 @@ async function get(session: Session, packageId: string): Promise<void> {
     ['Runs', versionLabel(state?.running)],
     ['Reason', state?.reason],
     ['Last error', state?.lastError?.message ?? state?.worker?.lastWorkerError?.message],
+    ['Updates', updatesOf(details)],
     ['Folder', localPath],
     ['Source', remoteRepo],
     ['Feed', updateUrl],
@@ -189,6 +190,22 @@ function versionRows({ versions, requested, groupActivePackageVersionId }: Packa
     ];
     return [id, versionLabel(version), version.createdAt, choosers.filter(Boolean).join(', ')];
   });
+}
+
+function updatesOf({
+  versionFollowRange = 'latest',
+  followVersionTags,
+  isPinnedHere,
+}: PackageDetails) {
+  if (isPinnedHere) return 'none, this device is pinned to its version';
+  const textsByRange = {
+    pinned: 'none, pinned to the selected version',
+    patch: 'with the same major and minor number',
+    minor: 'with the same major number',
+    latest: 'all',
+  };
+  const isChannelOpen = versionFollowRange !== 'pinned' && followVersionTags;
+  return `${textsByRange[versionFollowRange]}${isChannelOpen ? ` (${followVersionTags})` : ''}`;
 }
 
 function versionLabel(fields?: PackageVersionFields): string | undefined {

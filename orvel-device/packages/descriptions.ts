@@ -50,6 +50,7 @@ export async function describePackage(
     updateUrl,
     versionFollowRange,
     followVersionTags,
+    isPinnedHere: (await readPackagePrefs(packageId, dataContext)).pinned === true,
     publishPublicKey,
     versions: versions
       .sort((first, second) => second.createdAt.localeCompare(first.createdAt))

@@ -1,6 +1,7 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
+import { readPackagePrefs } from '../../sdk/data/packages/preferences';
 import {
   doesTagMatch,
   isNewerVersion,
@@ -9,7 +10,9 @@ import {
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { readPackageVersion } from '../../sdk/packages/package-load';
+import { errorMessage } from '../../sdk/util/errors';
 import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
+import { selectOnceLoaded } from './select-once-loaded';
 
 export interface Activation {
   activated: boolean;
@@ -22,15 +25,19 @@ export async function activateBestEligibleVersion(
   { packageId }: Pick<Package, 'packageId'>,
 ): Promise<Activation> {
   const row = await readApprovedPackage(dataContext, packageId);
-  const range = row?.versionFollowRange ?? 'pinned';
+  const selected = await readPackageVersion(dataContext, row?.activePackageVersionId);
+  // Such as a copy from its author's store: no other device runs it, so any release is better.
+  const isDev = selected?.versionTag === 'dev';
+  const range = isDev ? 'latest' : (row?.versionFollowRange ?? 'pinned');
+  const followTags = isDev ? '*' : row?.followVersionTags;
   if (!row || range === 'pinned') return { activated: false };
 
   const unmoved = { activated: false, activePackageVersionId: row.activePackageVersionId };
-  const active = await readPackageVersion(dataContext, row.activePackageVersionId);
   // It may be on its way here still, and any other could be older.
-  if (row.activePackageVersionId && !active) return unmoved;
+  if (row.activePackageVersionId && !selected) return unmoved;
+  const active = isDev ? undefined : selected;
   const isEligible = (candidate: PackageVersion) =>
-    doesTagMatch(active?.versionTag, candidate.versionTag, row.followVersionTags) &&
+    doesTagMatch(active?.versionTag, candidate.versionTag, followTags) &&
     (!active || isVersionInRange(active.version, candidate.version, range)) &&
     verifyPackageAuthorSignature(candidate, row.publishPublicKey).valid;
   const byId = { sortBy: ['packageVersionId' as const] };
@@ -41,7 +48,15 @@ export async function activateBestEligibleVersion(
   }
   if (!best || best === active) return unmoved;
   const activePackageVersionId = best.packageVersionId;
-  await Packages(dataContext).signAndSave({ ...row, activePackageVersionId }, UNASKED);
+  const select = () =>
+    Packages(dataContext).signAndSave({ ...row, activePackageVersionId }, UNASKED);
+  const { activePackageVersionId: ownChoice } = await readPackagePrefs(packageId, dataContext);
+  try {
+    await (ownChoice ? select() : selectOnceLoaded(dataContext, row, best, select));
+  } catch (error) {
+    console.warn(`Couldn't update ${row.name} to v${best.version}:`, errorMessage(error));
+    return unmoved;
+  }
   return { activated: true, activePackageVersionId };
 }
 

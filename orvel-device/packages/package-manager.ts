@@ -34,7 +34,7 @@ import { runSelectedVersion } from './follow-changes';
 import { getPackagesHost, peekPackagesHost } from './host';
 import { promoteVersion } from './promotion';
 import { findRemovedPackages, restoreRemovedPackage } from './removed-packages';
-import { followGroup, selectForDevice, selectForGroup } from './selection';
+import { followGroup, followReleases, selectForDevice, selectForGroup } from './selection';
 import {
   type AddedPackage,
   clonePackage,
@@ -132,8 +132,9 @@ export class PackageManager {
         throw new Error('The scope is "device" or "group"');
       const row = await requirePackage(dataContext, packageId);
       if (!packageVersionId) {
-        if (scope === 'group') throw new Error('Name the version that the group is to select');
-        return void (await followGroup(dataContext, packageId));
+        return void (scope === 'group'
+          ? await followReleases(dataContext, row)
+          : await followGroup(dataContext, packageId));
       }
       const version = await this.#requireVersion(packageVersionId);
       if (version.packageId !== packageId)

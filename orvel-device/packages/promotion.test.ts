@@ -1,11 +1,17 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { newKeys } from '../../sdk/crypto/keys';
+import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
 import { Packages } from '../../sdk/data/packages/packages';
+import { readPackagePrefs } from '../../sdk/data/packages/preferences';
+import { PackageVersions } from '../../sdk/data/packages/versions';
 import { createIsolatedPackageTableGateway } from '../../sdk/package-runtime/gateways/stored-tables';
 import { newid } from '../../sdk/util/ids';
 import { fieldOf } from '../../test/support/contracts';
-import { openLoadingPerson } from '../../test/support/loading';
+import { loadingIn, openLoadingPerson } from '../../test/support/loading';
+import { foundGroup } from '../../test/support/people';
 import { providedContract, storePackage, storeVersion } from '../../test/support/stored-packages';
+import { activateBestEligibleVersion } from './follow-rules';
 import { configurePackagesHost, type PackagesHost } from './host';
 import { promoteVersion } from './promotion';
 import { selectForDevice, selectForGroup } from './selection';
@@ -48,4 +54,28 @@ test('a version whose tables the store has left behind is not selected', async (
     await assert.rejects(select(store, row, older), /downgrade from version 2 to 1/);
   }
   assert.deepEqual(await Packages(store).get(packageId), row);
+});
+
+test('a version that cannot load is selected for nobody, and the one before it runs on', async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const { store: group, loader, stateOf } = loadingIn(await foundGroup(person));
+  const { packageId, row } = await storePackage(group);
+  await loader.loadAllPackages();
+  const broken = await storeVersion(group, packageId, { version: '1.1.0', bundle: 'broken' });
+  for (const select of [selectForGroup, selectForDevice]) {
+    await assert.rejects(select(group, row, broken), /is not an isolated package artifact/);
+    assert.equal(stateOf(row), 'running 1.0.0');
+  }
+  assert.deepEqual(await Packages(group).get(packageId), row);
+  assert.deepEqual(await readPackagePrefs(packageId, group), {});
+
+  // Nor unasked, by the group's own rules.
+  const publisher = newKeys();
+  const { publicKey: publishPublicKey } = publisher;
+  const following = { ...row, publishPublicKey, versionFollowRange: 'latest' } as const;
+  const packageAuthorSignature = signPackageAuthor(broken, publisher.secretKey);
+  await PackageVersions(group).signAndSave({ ...broken, packageAuthorSignature });
+  await Packages(group).signAndSave(following);
+  assert.equal((await activateBestEligibleVersion(group, row)).activated, false);
+  assert.equal(stateOf(row), 'running 1.0.0');
 });

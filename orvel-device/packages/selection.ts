@@ -16,8 +16,9 @@ import {
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { assertFitsStoredTables } from '../../sdk/package-runtime/gateways/stored-tables';
 import { readManifest } from './contract-changes';
+import { selectOnceLoaded } from './select-once-loaded';
 
-/** Answers a warning when the group had to be pinned. */
+/** Answers a warning when that leaves the group pinned. */
 export async function selectForGroup(
   dataContext: DataContext,
   row: Package,
@@ -30,16 +31,25 @@ export async function selectForGroup(
   }
   await assertFitsTables(dataContext, row, version);
   const newer = await findSuccessor(dataContext, version, getEffectivePackagePrefs(row));
-  await Packages(dataContext).signAndSave({
-    ...row,
-    activePackageVersionId: version.packageVersionId,
-    ...(newer && { versionFollowRange: 'pinned' as const }),
-  });
+  const versionFollowRange = newer ? 'pinned' : row.versionFollowRange;
+  await selectOnceLoaded(dataContext, row, version, () =>
+    Packages(dataContext).signAndSave({
+      ...row,
+      activePackageVersionId: version.packageVersionId,
+      ...(versionFollowRange && { versionFollowRange }),
+    }),
+  );
   await followGroup(dataContext, row.packageId);
-  return newer && pinWarning('The group', version, newer);
+  return versionFollowRange === 'pinned' ? pinWarning(dataContext, version, 'group') : undefined;
 }
 
-/** Answers a warning when the device had to be pinned. */
+/** Lifts a pin: the group takes new releases again, beginning with the newest. */
+export async function followReleases(dataContext: DataContext, row: Package): Promise<void> {
+  await Packages(dataContext).signAndSave({ ...row, versionFollowRange: 'latest' });
+  await followGroup(dataContext, row.packageId);
+}
+
+/** Answers a warning when that leaves the device pinned. */
 export async function selectForDevice(
   dataContext: DataContext,
   row: Package,
@@ -51,16 +61,16 @@ export async function selectForDevice(
   const following = getEffectivePackagePrefs(row, { ...prefs, activePackageVersionId });
   const newer =
     versionTag === 'dev' ? undefined : await findSuccessor(dataContext, version, following);
-  await updatePackagePrefs(
-    packageId,
-    {
-      activePackageVersionId,
-      compatibilityFallbackForPackageVersionId: undefined,
-      pinned: newer ? true : prefs.pinned, // named, or a pin would keep the old choice
-    },
-    dataContext,
+  const pinned = newer ? true : prefs.pinned;
+  const choice = {
+    activePackageVersionId,
+    compatibilityFallbackForPackageVersionId: undefined,
+    pinned, // named, or a pin would keep the old choice
+  };
+  await selectOnceLoaded(dataContext, row, version, () =>
+    updatePackagePrefs(packageId, choice, dataContext),
   );
-  return newer && pinWarning('This device', version, newer);
+  return pinned ? pinWarning(dataContext, version, 'device') : undefined;
 }
 
 export function followGroup(dataContext: DataContext, packageId: string): Promise<void> {
@@ -106,6 +116,14 @@ async function findSuccessor(
   return versions.find((candidate) => isFollowedBy(version, candidate, following));
 }
 
-function pinWarning(who: string, { version }: PackageVersion, newer: PackageVersion): string {
-  return `${who} is now pinned to v${version}, or it would have moved on to v${newer.version}.`;
+function pinWarning(
+  { groupId }: DataContext,
+  { packageId, version }: PackageVersion,
+  scope: 'device' | 'group',
+): string {
+  const command = `orvel packages activate ${packageId}`;
+  const inStore = groupId ? ` -c ${groupId}` : '';
+  return scope === 'device'
+    ? `This device is pinned to v${version} and takes no updates. To follow the group again, run: ${command}${inStore}`
+    : `${groupId ? 'The group' : 'Your personal store'} is pinned to v${version} and takes no updates. To take them again, run: ${command} --group${inStore}`;
 }

@@ -25,6 +25,8 @@ export interface LoadPackageOptions {
   localPath?: string;
   /** In place of the row's selection. */
   packageVersionId?: string;
+  /** The user has just chosen this version, which no row and no preference says yet. */
+  isChosen?: boolean;
   /** Called when a later load or a stop has taken this load's turn, so that it came to nothing. */
   onOvertaken?(): void;
 }
@@ -78,11 +80,11 @@ export class PackageLoad {
     const { dataContext, running } = this.#services;
     const row = this.#row;
     await running.stopsSettled(row.packageId);
-    const { packageVersionId = row.activePackageVersionId, localPath } = this.#options;
+    const { packageVersionId = row.activePackageVersionId, localPath, isChosen } = this.#options;
     const version = await readPackageVersion(dataContext, packageVersionId);
     this.#version = version;
     if (!version) return this.#reportUnavailable();
-    await assertPackageVersionRunnable(row, version, dataContext, Boolean(localPath));
+    await assertPackageVersionRunnable(row, version, dataContext, isChosen || Boolean(localPath));
     const selected = { dataContext, row, version };
     try {
       return await this.#loadSelected(selected);

@@ -12,13 +12,13 @@ export type PackageBundleKind = 'package' | 'routes' | 'ui';
 
 /**
  * In a group, code runs only when an Admin has chosen it, or the user has on this very device.
- * `hasLocalPath` says that the device has the package's source folder, which counts as such a choice.
+ * `isChosen` says that the user has just done so, or that the device has the package's source folder.
  */
 export async function assertPackageVersionRunnable(
   row: Package,
   version: PackageVersion,
   dataContext: DataContext,
-  hasLocalPath = false,
+  isChosen = false,
 ): Promise<void> {
   if (!dataContext.groupId) return;
   if (version.packageId !== row.packageId) {
@@ -28,7 +28,7 @@ export async function assertPackageVersionRunnable(
     dataContext,
     recordId: version.packageVersionId,
   });
-  if (hasLocalPath) return;
+  if (isChosen) return;
 
   const prefs = await readPackagePrefs(row.packageId, dataContext);
   const isDeviceActive = prefs.activePackageVersionId === version.packageVersionId;

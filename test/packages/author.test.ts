@@ -241,12 +241,17 @@ test('a new release spreads to the group by itself, and an Admin can take it bac
     groupId,
   ];
   assert.match(await ben.orvel.error(...rollback), /only an Admin/);
-  assert.match((await orvel.run(...rollback)).stderr, /now pinned to v0\.0\.1/);
+  assert.match((await orvel.run(...rollback)).stderr, /is pinned to v0\.0\.1/);
   for (const member of [ann, ben]) {
     await eventually(async () =>
       assert.equal(await runningOn(member, groupId), 'running 0.0.1 stable'),
     );
   }
+  const inGroup = [packageId, '-c', groupId];
+  assert.match(await orvel.text('packages', 'get', ...inGroup), /Updates +none, pinned/);
+  await orvel.text('packages', 'activate', '--group', ...inGroup);
+  await eventually(async () => assert.equal(await runningOn(ben, groupId), 'running 0.0.2 stable'));
+  assert.match(await orvel.text('packages', 'get', ...inGroup), /Updates +all/);
 });
 
 test('uninstalling stops the package for every member', async () => {

@@ -68,6 +68,8 @@ export interface PackageDetails
       Package,
       'remoteRepo' | 'updateUrl' | 'versionFollowRange' | 'followVersionTags' | 'publishPublicKey'
     > {
+  /** This device keeps its own version, whatever its group takes. */
+  isPinnedHere: boolean;
   /** Its source folder on this device. */
   localPath?: string;
   /** The newest first. */
