@@ -3,11 +3,13 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
 import type { FileRow } from '../../sdk/data/files/file-row';
 import { Files } from '../../sdk/data/files/files-table';
+import { isReplacedDevBuild } from '../../sdk/data/packages/dev-build';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import {
   getEffectivePackagePrefs,
   hasDeviceFollowOverride,
   readPackagePrefs,
+  updatePackagePrefs,
 } from '../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { readPackageVersion } from '../../sdk/packages/package-load';
@@ -20,6 +22,7 @@ import { hasIdForm } from '../../sdk/util/ids';
 import { BUNDLE_FILE_NAMES } from './bundle-files';
 import { inPackageTurn, packageDataContexts } from './contexts';
 import { readApprovedPackage } from './follow-rules';
+import { findReleaseOf } from './released-build';
 import { followGroup } from './selection';
 
 /**
@@ -40,6 +43,7 @@ export function followPackageChanges(userContext: UserContext): void {
     waitingKeys.add(key);
     inPackageTurn(dataContext, packageId, async () => {
       waitingKeys.delete(key);
+      await moveToRelease(dataContext, packageId);
       await rejoinGroup(dataContext, packageId);
       await runSelectedVersion(dataContext, packageId);
     }).catch((error) => {
@@ -99,6 +103,17 @@ export async function runSelectedVersion(
     force: true,
     onlyIfChanged: !evenIfUnchanged,
   });
+}
+
+/** Once the dev version that this device runs has been released, by whomever, the release takes its place. */
+async function moveToRelease(dataContext: DataContext, packageId: string): Promise<void> {
+  const { activePackageVersionId: chosenId } = await readPackagePrefs(packageId, dataContext);
+  const chosen = await readPackageVersion(dataContext, chosenId);
+  if (chosen?.versionTag !== 'dev' || (await isReplacedDevBuild(chosen, dataContext))) return;
+  const release = findReleaseOf(await PackageVersions(dataContext).list({ packageId }), chosen);
+  if (!release) return;
+  const { packageVersionId: activePackageVersionId } = release;
+  await updatePackagePrefs(packageId, { activePackageVersionId }, dataContext);
 }
 
 /**

@@ -6,17 +6,14 @@ import { signPackageAuthorVersionOnHost } from '../../sdk/data/packages/author-s
 import { isReplacedDevBuild } from '../../sdk/data/packages/dev-build';
 import type { Package } from '../../sdk/data/packages/packages';
 import { getEffectivePackagePrefs } from '../../sdk/data/packages/preferences';
-import { releasedVersionWithNumber } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { readPackageVersion } from '../../sdk/packages/package-load';
-import { newid } from '../../sdk/util/ids';
-import { hasSameBundles } from './bundle-files';
-import { otherDataContexts, requirePackage } from './contexts';
+import { requirePackage } from './contexts';
 import { changedContractsWarning } from './contract-changes';
 import { readRequestedVersion } from './descriptions';
 import { getPackagesHost } from './host';
+import { assertNumberIsFree, findReleaseOf, releaseIdOf } from './released-build';
 import { assertFitsTables, isFollowedBy, selectForDevice, selectForGroup } from './selection';
-import { alreadyReleased } from './source/install-bundles';
 
 export interface Promotion {
   promoted: PackageVersion;
@@ -30,7 +27,7 @@ export interface Promotion {
 const UNSIGNED_WARNING =
   "This device does not hold the package's signing key, so the release is unsigned and will not spread to other groups by itself.";
 
-/** Gives a version a higher tag; it keeps its bundles, and mostly its id. Call it in the package's turn. */
+/** Releases a dev version, or gives a release a higher tag. Call it in the package's turn. */
 export async function promoteVersion(
   dataContext: DataContext,
   version: PackageVersion,
@@ -39,15 +36,15 @@ export async function promoteVersion(
 ): Promise<Promotion> {
   const { packageId, packageVersionId } = version;
   const row = await requirePackage(dataContext, packageId);
-  await assertPromotable(dataContext, version, versionTag);
+  const release = await toRelease(dataContext, version);
+  assertPromotable(release, versionTag);
   await assertFitsTables(dataContext, row, version);
   const requested = await readRequestedVersion(dataContext, row);
   const isDevicesChoice = requested?.packageVersionId === packageVersionId;
-  const release = await withFreeId(dataContext, version);
   const promoted = await saveWithTag(dataContext, row, release, versionTag);
 
   const before = await readPackageVersion(dataContext, row.activePackageVersionId);
-  const replacesGroupsChoice = release !== version && before?.packageVersionId === packageVersionId;
+  const replacesGroupsChoice = before?.packageVersionId === packageVersionId;
   const activated =
     activateForGroup ||
     replacesGroupsChoice ||
@@ -57,7 +54,6 @@ export async function promoteVersion(
     await changedContractsWarning(dataContext, row, promoted),
   ];
   if (activated) warnings.push(await selectForGroup(dataContext, row, promoted));
-  // Anew, since a device remembers under which tag it has chosen a version.
   else if (isDevicesChoice) warnings.push(await selectForDevice(dataContext, row, promoted));
 
   const groupVersion = activated ? promoted : before;
@@ -65,44 +61,31 @@ export async function promoteVersion(
   return { promoted, activated, groupVersion, activationNote, warnings };
 }
 
-async function assertPromotable(
+/** The row that a promotion writes: the version's own, unless that is a dev version. */
+async function toRelease(
   dataContext: DataContext,
   version: PackageVersion,
-  versionTag: string,
-): Promise<void> {
-  const targets: string[] = packageVersionPromotionTargets(version.versionTag);
-  if (!targets.includes(versionTag)) {
-    const hint = targets.length > 0 ? `only to ${targets.join(' or ')}` : 'nor to anything else';
-    throw new Error(
-      `Cannot promote a ${version.versionTag || 'dev'} version to "${versionTag}", ${hint}`,
-    );
-  }
+): Promise<PackageVersion> {
   if (await isReplacedDevBuild(version, dataContext)) {
     throw new Error(
       'Another member has stored this dev version in place of your build. Reload the package to release yours, or activate this one first to release theirs.',
     );
   }
-  const versions = await PackageVersions(dataContext).list({ packageId: version.packageId });
-  const release = releasedVersionWithNumber(versions, version);
-  if (release) throw alreadyReleased(release);
+  const { packageId } = version;
+  const versions = await PackageVersions(dataContext).list({ packageId });
+  const isDev = version.versionTag === 'dev';
+  const release = isDev && findReleaseOf(versions, version);
+  if (release) return release;
+  assertNumberIsFree(versions, version);
+  if (!isDev) return version;
+  return { ...version, packageVersionId: releaseIdOf(version), history: undefined };
 }
 
-/**
- * A copy of an earlier build of this dev version may be released in another store, which then has
- * that release under this id and would never take the new one.
- */
-async function withFreeId(
-  dataContext: DataContext,
-  version: PackageVersion,
-): Promise<PackageVersion> {
-  if (version.versionTag !== 'dev') return version;
-  for (const store of otherDataContexts(dataContext)) {
-    const other = await PackageVersions(store).get(version.packageVersionId);
-    if (!other || other.versionTag === 'dev') continue;
-    if (other.version === version.version && hasSameBundles(other, version)) continue;
-    return { ...version, packageVersionId: newid(), history: undefined };
-  }
-  return version;
+function assertPromotable({ versionTag: current }: PackageVersion, versionTag: string): void {
+  const targets: string[] = packageVersionPromotionTargets(current);
+  if (targets.includes(versionTag)) return;
+  const hint = targets.length > 0 ? `only to ${targets.join(' or ')}` : 'nor to anything else';
+  throw new Error(`Cannot promote a ${current || 'dev'} version to "${versionTag}", ${hint}`);
 }
 
 async function saveWithTag(
@@ -126,7 +109,7 @@ async function saveWithTag(
   if (!verifyPackageAuthorSignature(tagged, publishPublicKey).valid) {
     tagged.packageAuthorSignature = undefined; // made with another key than the package's
   }
-  return PackageVersions(dataContext).signAndSave(tagged);
+  return PackageVersions(dataContext).signAndSave(tagged, { restoreIfDeleted: true });
 }
 
 function wouldGroupFollow(

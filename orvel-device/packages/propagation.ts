@@ -132,14 +132,14 @@ function copyVersion(
   return inPackageTurn(target, version.packageId, async () => {
     const approved = await readApprovedPackage(target, version.packageId);
     if (!approved) return 'refused';
-    const present = await PackageVersions(target).get(version.packageVersionId);
-    // A dev version that was copied here has mostly been rebuilt before its release.
-    const isOutdatedDev = present?.versionTag === 'dev' && present.packageId === version.packageId;
-    if (present && !isOutdatedDev && !isPromotionOf(present, version)) return 'present';
+    const stored = await PackageVersions(target).get(version.packageVersionId);
+    // No release has the id of a dev version, so only somebody in its way has stored one there.
+    const present = stored?.versionTag === 'dev' ? undefined : stored;
+    if (present && !isPromotionOf(present, version)) return 'present';
     const { publishPublicKey } = await repinOrvelCoreIfRevoked(target, approved);
     if (!verifyPackageAuthorSignature(version, publishPublicKey).valid) return 'refused';
 
-    if (present && !isOutdatedDev) {
+    if (present) {
       // All that the signature covers, or it would not hold for the target's row.
       const { versionTag, packageAuthorSignature, appNavs, createdBy, createdAt } = version;
       const signed = { versionTag, packageAuthorSignature, appNavs, createdBy, createdAt };

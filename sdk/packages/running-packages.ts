@@ -110,7 +110,7 @@ export class RunningPackages {
     return instance;
   }
 
-  /** Whether this very build runs already. If it has been promoted since, the runtime is told. */
+  /** Whether this very build runs already. If it has been released since, the runtime is told. */
   async keepRunningBuild(
     version: PackageVersion,
     identity: string,
@@ -122,11 +122,11 @@ export class RunningPackages {
     const running = state?.running;
     const isSameBuild =
       (state?.status === 'running' || state?.status === 'waiting') &&
-      running?.packageVersionId === version.packageVersionId &&
-      running.version === version.version &&
+      running?.version === version.version &&
       this.#identitiesByPackageId.get(packageId) === identity;
     if (!isSameBuild) return false;
-    if (running.versionTag === version.versionTag) return true;
+    const isSameVersion = running.packageVersionId === version.packageVersionId;
+    if (isSameVersion && running.versionTag === version.versionTag) return true;
     if (!runtime?.updateContractLifecycle) return false;
     try {
       await runtime.updateContractLifecycle(packageId, lifecycleOf(version, guard));

@@ -191,7 +191,7 @@ test('a release needs an Admin or the core publisher, a dev version a Writer', a
     [undefined, by(writer, release, dev), OK],
     [undefined, by(reader, release, dev), 'only a Writer can add a dev version'],
     [undefined, by(writer, release), 'only an Admin can release a version'],
-    [release, by(writer, release, dev), 'only an Admin can release a version'],
+    [release, by(admin, release, dev), 'a release never becomes a dev version again'],
     [undefined, ofCore('stable'), OK],
     [undefined, { ...ofCore('stable'), version: '9.0.0' }, UNCOUNTED],
     [undefined, ofCore('dev'), UNCOUNTED],

@@ -17,8 +17,11 @@ export const checkPackageVersion: TableWriteCheck<PackageVersion> = async (
 ) => {
   if (!options.dataContext.groupId) return;
   if (!incoming) return checkSignedOrder(TABLE, stored, incoming, options);
-  // The stored tag counts too, or a Writer could replace a release by calling it a dev version.
-  const isDev = incoming.versionTag === 'dev' && (!stored || stored.versionTag === 'dev');
+  const isDev = incoming.versionTag === 'dev';
+  // Whichever came later: else a Writer could take a release away by storing a dev version in its place.
+  if (isDev && stored && stored.versionTag !== 'dev') {
+    throw writeNotAuthorized(TABLE, 'a release never becomes a dev version again');
+  }
   if (!isDev && isReleasedByCorePublisher(incoming)) return;
   await checkSignedOrder(TABLE, stored, incoming, options);
 

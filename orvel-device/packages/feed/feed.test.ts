@@ -11,7 +11,9 @@ import { PackageVersions } from '../../../sdk/data/packages/versions';
 import { orvelCorePackageId } from '../../../sdk/system/ids';
 import { newid } from '../../../sdk/util/ids';
 import { startFeed } from '../../../test/support/author-host';
-import { openLoadingPerson } from '../../../test/support/loading';
+import { loadingIn, openLoadingPerson } from '../../../test/support/loading';
+import { packageVersionRow } from '../../../test/support/package-rows';
+import { foundGroup } from '../../../test/support/people';
 import { artifactText, storePackage } from '../../../test/support/stored-packages';
 import { ensureOrvelCore } from '../core-package';
 import { checkPackageRemoteForNewVersion, clearRemoteCheckCache } from './check-feed';
@@ -100,6 +102,19 @@ test("the first release pins its publisher's key, and no other key or package is
   await publish(packageId, '3.0.0', newKeys());
   await assert.rejects(install(), /Package publisher key mismatch/);
   assert.equal(await PackageVersions(store).count({ packageId }), 2);
+});
+
+test("a dev version that a Writer stores under a release's id does not keep the release away", async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const { store, stateOf } = loadingIn(await foundGroup(person));
+  const { packageId, row } = await storePackage(store, {}, { updateUrl: feed.url });
+  const { pointer } = await publish(packageId, '2.0.0', newKeys());
+  const { packageVersionId } = pointer;
+  await PackageVersions(store).signAndSave(
+    packageVersionRow({ packageVersionId, packageId, versionTag: 'dev' }),
+  );
+  await checkAndInstallPackageRemoteVersion(store, row, 'stable', http);
+  assert.equal(stateOf(row), 'running 2.0.0');
 });
 
 test('the core package falls back to a bundle when the feed is down, and is installed only once', async (t) => {

@@ -5,7 +5,7 @@ import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { resolveDevicePackageVersion } from '../../../sdk/packages/version-resolver';
 import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
-import { saveBundles } from '../bundle-files';
+import { hasSameBundles, saveBundles } from '../bundle-files';
 import { inPackageTurn, requirePackage } from '../contexts';
 import { activateBestEligibleVersion, readApprovedPackage } from '../follow-rules';
 import { checkPackageRemoteForNewVersion, type RemoteCheckResult } from './check-feed';
@@ -30,10 +30,18 @@ export async function checkAndInstallPackageRemoteVersion(
   const release =
     updateUrl && (await checkPackageRemoteForNewVersion(packageId, updateUrl, tag, http));
   if (!release) return undefined;
-  const isStored = await PackageVersions(dataContext).get(
-    release.unpacked.payload.packageVersionId,
-  );
-  return isStored ? undefined : installRemotePackageVersion(dataContext, release);
+  return (await isStored(dataContext, release))
+    ? undefined
+    : installRemotePackageVersion(dataContext, release);
+}
+
+/** A row under the release's id is not enough: in a group, any Writer can store a dev version there. */
+async function isStored(
+  dataContext: DataContext,
+  { unpacked: { payload } }: RemoteCheckResult,
+): Promise<boolean> {
+  const stored = await PackageVersions(dataContext).get(payload.packageVersionId);
+  return stored !== undefined && stored.versionTag !== 'dev' && hasSameBundles(stored, payload);
 }
 
 export function installRemotePackageVersion(

@@ -9,7 +9,6 @@ import {
   readStoredPackageLocalPath,
   updatePackagePrefs,
 } from '../../../sdk/data/packages/preferences';
-import { releasedVersionWithNumber } from '../../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import type { PackageInstance } from '../../../sdk/packages/running-packages';
@@ -25,6 +24,7 @@ import { hashBundles, hasSameBundles, saveBundles, versionHashOf } from '../bund
 import { changedDefaultsWarning } from '../changed-defaults';
 import { hasRole, inPackageTurn } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
+import { assertNumberIsFree, findReleaseOf } from '../released-build';
 import {
   DEFAULT_PACKAGE_VERSION,
   describeFolder,
@@ -182,10 +182,10 @@ async function installBuild(
   const hashes = hashBundles(bundles);
   const versions = await PackageVersions(dataContext).list({ packageId });
 
-  const release = releasedVersionWithNumber(versions, { packageId, packageVersionId: '', version });
-  if (release && hasSameBundles(release, hashes))
-    return { packageVersion: release, unchanged: true };
-  if (release) throw alreadyReleased(release);
+  const build = { packageId, packageVersionId: '', version, ...hashes };
+  const release = findReleaseOf(versions, build);
+  if (release) return { packageVersion: release, unchanged: true };
+  assertNumberIsFree(versions, build);
 
   const isRelease = versionTag === 'beta' || versionTag === 'stable';
   const replaced = isRelease ? undefined : versions.find((row) => row.versionTag === versionTag);
@@ -214,12 +214,6 @@ async function installBuild(
   await select(dataContext, packageVersion, selection);
   const unchanged = isSameBuild && deepEqual(packageVersion.appNavs, stored.appNavs);
   return { packageVersion, loaded, unchanged };
-}
-
-export function alreadyReleased({ version, versionTag }: PackageVersion): Error {
-  return new Error(
-    `v${version} is already released as ${versionTag}; bump the version in package.json, rebuild, and reload`,
-  );
 }
 
 async function select(

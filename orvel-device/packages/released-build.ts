@@ -1,0 +1,31 @@
+import { derivedRowId } from '../../sdk/data/derived-row-id';
+import { releasedVersionWithNumber } from '../../sdk/data/packages/version-rules';
+import type { PackageVersion } from '../../sdk/data/packages/versions';
+import { type BundleHashes, hasSameBundles, versionHashOf } from './bundle-files';
+
+type Build = Pick<PackageVersion, 'packageId' | 'packageVersionId' | 'version'> & BundleHashes;
+
+/**
+ * The id under which a build is released. Never that of its dev version, which any device's next
+ * build replaces; and the same wherever this very build is released.
+ */
+export function releaseIdOf({ packageId, version, ...hashes }: Build): string {
+  return derivedRowId('PackageVersions', [packageId, versionHashOf(version, hashes)]);
+}
+
+/** The release that this very build has become. */
+export function findReleaseOf(
+  versions: readonly PackageVersion[],
+  build: Build,
+): PackageVersion | undefined {
+  const sameBuilds = versions.filter((version) => hasSameBundles(version, build));
+  return releasedVersionWithNumber(sameBuilds, build);
+}
+
+export function assertNumberIsFree(versions: readonly PackageVersion[], build: Build): void {
+  const release = releasedVersionWithNumber(versions, build);
+  if (!release) return;
+  throw new Error(
+    `v${release.version} is already released as ${release.versionTag}; bump the version in package.json, rebuild, and reload`,
+  );
+}
