@@ -33,7 +33,7 @@ export function provideAppUpdatesRelay(): void {
 
 /** They use this user's standing on the other device, so no package may borrow them. */
 export function createAppUpdatesRelayTools(): SystemTools<RelayTools> {
-  const admission = { accessLevel: AccessLevel.Self, refusesPackages: true };
+  const admission = { accessLevel: AccessLevel.Self };
   return {
     getDeviceUpdateStatus: {
       ...admission,

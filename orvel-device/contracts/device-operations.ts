@@ -29,7 +29,6 @@ export function provideDeviceOperations(): void {
         getDeviceStatus: { accessLevel, run: () => deviceStatus(dataContext) },
         queryDatabase: {
           accessLevel,
-          refusesPackages: true, // it would show them the tables of every other package
           run: ({ query }) => runBoundedQuery(dataContext, query),
         },
         listTools: {

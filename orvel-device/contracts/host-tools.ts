@@ -31,7 +31,6 @@ export function provideHostTools(): void {
         'restore-group': changeListing(restoreGroup),
         'query-database': {
           accessLevel: AccessLevel.Reader,
-          refusesPackages: true, // it would show them the tables of every other package
           run: ({ query }) => runBoundedQuery(dataContext, query),
         },
       },

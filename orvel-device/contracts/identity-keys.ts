@@ -54,7 +54,6 @@ const inTurn = <Result>(change: () => Promise<Result>) => changes.run('identity'
 export function keyTools(session: KeySession, accessLevel: AccessLevel): SystemTools<KeyTools> {
   const tool = <Input, Output>(run: (input: Input) => Promise<Output>) => ({
     accessLevel,
-    refusesPackages: true,
     run,
   });
   const account = () => runningAccount(session);

@@ -11,7 +11,7 @@ export interface PairingContract {
 /** The members of the Identity contract that run the pairing ceremony. */
 export function pairingMembers(
   controller: DevicePairingController,
-  admission: { accessLevel: AccessLevel; refusesPackages: boolean },
+  admission: { accessLevel: AccessLevel },
 ): SystemProvider<PairingContract> {
   return {
     tools: {

@@ -49,7 +49,7 @@ function identityResolution(
   { controller, session }: IdentityHost,
   changeLevel: number,
 ): ContractResolution {
-  const change = { accessLevel: changeLevel, refusesPackages: true };
+  const change = { accessLevel: changeLevel };
   const pairing = pairingMembers(controller, change);
   return systemResolution<{ tools: SessionTools }>(getIdentityContractDefinition(), {
     tools: {

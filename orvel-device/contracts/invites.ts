@@ -104,5 +104,5 @@ function parseChoices(input: object) {
 
 /** A package that could issue or read a link could let anybody into the user's groups. */
 function ownTool<Input, Output>(run: (input: Input) => Promise<Output>) {
-  return { accessLevel: AccessLevel.Self, refusesPackages: true, run };
+  return { accessLevel: AccessLevel.Self, run };
 }

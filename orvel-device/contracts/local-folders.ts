@@ -56,7 +56,6 @@ export function provideLocalFolders(): void {
         tools: {
           requestGrant: {
             accessLevel: AccessLevel.Self,
-            refusesPackages: true,
             run: (request) => folders.requestGrant(request, pickFolder),
           },
           listGrants: granted((_input, caller) => folders.listGrants(caller)),

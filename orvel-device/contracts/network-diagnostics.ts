@@ -55,12 +55,10 @@ export function provideNetworkDiagnostics(): void {
           },
           queryRemoteLogs: {
             accessLevel,
-            refusesPackages: true, // the other device would take the package for the user
             run: ({ deviceId, query }) => queryRemoteLogs(connectionManager, deviceId, query),
           },
           getSyncRecoveryEntries: {
             accessLevel,
-            refusesPackages: true, // the previews show rows of every package's tables
             run: async ({ dataContextId }) => ({
               entries: await getSyncRecoveryEntries(runtime, dataContextId),
             }),

@@ -21,7 +21,6 @@ export function provideNotifications(): void {
       });
       const delivery: SystemTool<object, { accepted: boolean }> = {
         accessLevel,
-        refusesPackages: true, // or one package could speak in another's name
         async run(record, { incomingCallContext: { callerUserId, callerPublicKey } }) {
           await service.receive(record, { userId: callerUserId, publicKey: callerPublicKey });
           return { accepted: true };

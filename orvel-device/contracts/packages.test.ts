@@ -117,7 +117,7 @@ test('a device that chooses an older version stays on it until it follows the gr
   assert.equal(stateOf(stored), 'running 2.0.0');
 });
 
-test('no package can fetch, build, install or select code', async (t) => {
+test('no package can fetch, build, install, select or remove code', async (t) => {
   const { store } = await openLoadingPerson(t);
   const tools = packagesIn(store, { callerPackageId: newid() });
   const packageId = newid();
@@ -126,6 +126,7 @@ test('no package can fetch, build, install or select code', async (t) => {
     () => tools.importPackage({ path: '~' }),
     () => tools.clonePackage({ url: 'https://example.invalid/mine' }),
     () => tools.installPackage({ packageId }),
+    () => tools.uninstallPackage({ packageId }),
     () => tools.activatePackageVersion({ packageId }),
     () => tools.reloadPackage({ packageId }),
     () => tools.reloadAllPackages(),

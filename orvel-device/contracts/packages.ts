@@ -1,8 +1,5 @@
 import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
-import {
-  provideSystemContract,
-  type SystemTool,
-} from '../../sdk/contracts/provider/system-provider';
+import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
 import { getPackagesContractDefinition } from '../../sdk/contracts/system/packages';
 import type { PackagesContract } from '../../sdk/contracts/system/packages-shape';
 import { getUserAccessLevel } from '../../sdk/data/authority/authority';
@@ -69,33 +66,33 @@ export function providePackages(): void {
           run: ({ packageId }) => manager.uninstall(packageId),
         },
 
-        createPackage: choosingCode(Writer, (input) => manager.create(input)),
-        importPackage: choosingCode(Writer, (input) => manager.import(input)),
-        clonePackage: choosingCode(Writer, (input) => manager.clone(input)),
-        installPackage: choosingCode(Admin, (input) => manager.install(input)),
-        reloadPackage: choosingCode(Reader, ({ packageId }) => manager.reload(packageId)),
-        reloadAllPackages: choosingCode(Reader, () => manager.reloadAll()),
-        promotePackageVersion: choosingCode(Admin, (input) => manager.promote(input)),
-        linkRemoteRepo: choosingCode(Admin, (input) => manager.linkRemoteRepo(input)),
-        installDefaultPackages: choosingCode(Admin, async () => ({
-          installed: await getPackagesHost().installDefaultPackages(dataContextId),
-        })),
-        activatePackageVersion: choosingCode(Reader, async (input, { actorUserId }) => {
-          const level = await getUserAccessLevel(dataContext, actorUserId ?? userContext.userId);
-          if (input.scope === 'group' && level < Admin) {
-            throw new Error('Permission denied: only an Admin can select a version for the group');
-          }
-          return manager.activate(input);
-        }),
+        createPackage: { accessLevel: Writer, run: (input) => manager.create(input) },
+        importPackage: { accessLevel: Writer, run: (input) => manager.import(input) },
+        clonePackage: { accessLevel: Writer, run: (input) => manager.clone(input) },
+        installPackage: { accessLevel: Admin, run: (input) => manager.install(input) },
+        reloadPackage: { accessLevel: Reader, run: ({ packageId }) => manager.reload(packageId) },
+        reloadAllPackages: { accessLevel: Reader, run: () => manager.reloadAll() },
+        promotePackageVersion: { accessLevel: Admin, run: (input) => manager.promote(input) },
+        linkRemoteRepo: { accessLevel: Admin, run: (input) => manager.linkRemoteRepo(input) },
+        installDefaultPackages: {
+          accessLevel: Admin,
+          run: async () => ({
+            installed: await getPackagesHost().installDefaultPackages(dataContextId),
+          }),
+        },
+        activatePackageVersion: {
+          accessLevel: Reader,
+          async run(input, { actorUserId }) {
+            const level = await getUserAccessLevel(dataContext, actorUserId ?? userContext.userId);
+            if (input.scope === 'group' && level < Admin) {
+              throw new Error(
+                'Permission denied: only an Admin can select a version for the group',
+              );
+            }
+            return manager.activate(input);
+          },
+        },
       },
     };
   });
-}
-
-/** A tool that fetches, builds, installs or selects code, by which a package could leave its sandbox. */
-function choosingCode<Input, Output>(
-  accessLevel: AccessLevel,
-  run: SystemTool<Input, Output>['run'],
-): SystemTool<Input, Output> {
-  return { accessLevel, refusesPackages: true, run };
 }

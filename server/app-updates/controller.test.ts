@@ -303,7 +303,7 @@ test('another device may update this one only when that is allowed and needs no 
   assert.throws(fromAfar, /needs an administrator password/);
   assert.throws(
     install({ callerPackageId: 'p' }),
-    /Permission denied: packages cannot call App Updates install/,
+    /Permission denied: packages cannot call install/,
   );
   assert.doesNotThrow(install({}));
 });

@@ -1,10 +1,6 @@
 import { createAppUpdatesRelayTools } from '../../orvel-device/contracts/app-updates';
 import { registerContractResolver } from '../../sdk/contracts/provider/resolvers';
-import {
-  isRemoteCaller,
-  refusePackageCaller,
-  systemResolution,
-} from '../../sdk/contracts/provider/system-provider';
+import { isRemoteCaller, systemResolution } from '../../sdk/contracts/provider/system-provider';
 import {
   APP_UPDATES_CONTRACT_VERSION,
   type AppUpdatesContract,
@@ -36,15 +32,11 @@ export function createAppUpdatesResolution(
       getUpdateStatus: { accessLevel: AccessLevel.Reader, run: () => controller.status() },
       checkForUpdates: {
         accessLevel: AccessLevel.Owner,
-        run(_input, context) {
-          refusePackageCaller(context, 'App Updates checkForUpdates');
-          return controller.checkForUpdates();
-        },
+        run: () => controller.checkForUpdates(),
       },
       installUpdateAndRestart: {
         accessLevel: AccessLevel.Self,
         run(_input, context) {
-          refusePackageCaller(context, 'App Updates installUpdateAndRestart');
           if (isRemoteCaller(context)) assertRemoteRestartPossible(controller);
           return controller.installUpdateAndRestart();
         },

@@ -20,7 +20,7 @@ type DirectoryTools = Omit<DesktopToolsContract['tools'], 'app-version' | 'publi
 const { Owner, Reader, Self } = AccessLevel;
 
 /** They show and open any path, which would take a package out of its sandbox and past its grants. */
-const admission = { accessLevel: Owner, refusesPackages: true };
+const admission = { accessLevel: Owner };
 
 const directoryToolImplementations: SystemTools<DirectoryTools> = {
   'get-user-home-directory': { ...admission, run: getUserHomeDirectory },
@@ -57,7 +57,6 @@ function resolveDesktopTools(dataContext: DataContext) {
 function publishPackageTool({ userContext }: DataContext) {
   return {
     accessLevel: Self,
-    refusesPackages: true, // it would sign, as the user, whatever lies in a folder
     run: (input: PublishPackageInput) => publishPackage(userContext, input),
   };
 }

@@ -4,12 +4,12 @@ import { orvelSystemPackageId } from '../../system/ids';
 import type { AccessLevel } from '../../system/levels';
 import type { ContractShape } from '../consumer/consumer';
 import type {
-  ContractCallContext,
   ContractDefinition,
   ContractResolution,
   ContractToolEntry,
   ToolRunContext,
 } from '../types';
+import { isOpenToPackages } from './open-to-packages';
 import { registerContractResolver } from './resolvers';
 
 /** What answers a system contract in one data context. */
@@ -26,8 +26,6 @@ export type SystemTools<Tools> = {
 };
 
 export type SystemTool<Input = never, Output = unknown> = ToolAdmission & {
-  /** A package acts with its user's rights, so a level alone does not keep it out. */
-  refusesPackages?: boolean;
   /** The input has passed the declared fields, and an optional member is never null. */
   run(input: Input, context: ToolRunContext): Output | Promise<Output>;
 };
@@ -78,24 +76,19 @@ export function systemResolution<Shape extends ContractShape>(
 function toolEntry(
   definition: ContractDefinition,
   name: string,
-  { accessLevel, authorityPropagation, refusesPackages, run }: SystemTool,
+  { accessLevel, authorityPropagation, run }: SystemTool,
 ): ContractToolEntry {
   const fields = definition.tools.find((declared) => declared.name === name)?.inputFields ?? [];
+  const refusesPackages = !isOpenToPackages(definition.contractId, name);
   return {
     tool: { name, accessLevel, authorityPropagation },
     toolFn(input: unknown, context: ToolRunContext) {
-      if (refusesPackages) refusePackageCaller(context, name);
+      if (refusesPackages && context.callerPackageId) {
+        throw new Error(`Permission denied: packages cannot call ${name}`);
+      }
       return run(withoutEmptyFields(fields, input ?? {}) as never, context);
     },
   };
-}
-
-/** For what a package must not do even on behalf of a user who may. */
-export function refusePackageCaller(
-  { callerPackageId }: Pick<ContractCallContext, 'callerPackageId'>,
-  toolName: string,
-): void {
-  if (callerPackageId) throw new Error(`Permission denied: packages cannot call ${toolName}`);
 }
 
 /** Whether the run was asked for by another device. */
