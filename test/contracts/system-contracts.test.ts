@@ -41,15 +41,17 @@ after(() => host.program.stop());
 const { userId } = host.user;
 
 // Only packages have schedules, so one of them has to ask the scheduler.
-const alarm = providedContract('Alarm', ['set']);
+const alarm = providedContract('Alarm', ['set', { name: 'ring', private: true }]);
 const alarmId = await host.program.call('install', 'Alarm', {
   provides: [alarm],
   consumes: [{ contractId: schedulerContractId, version: 1 }],
   network: { allowedHosts: ['api.example.org'] },
-  providerSource: `registerContractTool('${alarm.contractId}', 1, 'set', async ({ at }, ctx) => {
+  providerSource: `let rings = 0;
+  registerContractTool('${alarm.contractId}', 1, 'ring', () => void rings++);
+  registerContractTool('${alarm.contractId}', 1, 'set', async ({ at }, ctx) => {
     const ask = (tool, input) => ctx.callConsumedTool('${schedulerContractId}', 1, tool, input);
-    if (at) await ask('schedule', { at, contractId: '${alarm.contractId}', version: 1, toolName: 'set' });
-    return ask('list', {});
+    if (at) await ask('schedule', { at, contractId: '${alarm.contractId}', version: 1, toolName: 'ring' });
+    return { ...await ask('list', {}), rings };
   });`,
 });
 
@@ -279,7 +281,9 @@ test('every system contract answers a client of its host', async () => {
   }
   const at = Date.now() + 86_400_000;
   const { schedules } = await ask(alarm, 'tool set run', { at });
-  assert.deepEqual([schedules.length, schedules[0].toolName, schedules[0].at], [1, 'set', at]);
+  assert.deepEqual([schedules.length, schedules[0].toolName, schedules[0].at], [1, 'ring', at]);
+  await ask(alarm, 'tool set run', { at: Date.now() });
+  await eventually(async () => assert.equal((await ask(alarm, 'tool set run')).rings, 1));
 });
 
 test("the user's other device gets the same answers, but for what is local to the host", async (t) => {
