@@ -4,6 +4,7 @@ import {
   type HttpRequest,
   type HttpResponse,
 } from '../../sdk/contracts/system/http';
+import { packageScopedPersistentVarName } from '../../sdk/data/settings/names';
 import { getPackageNetworkPolicy } from '../../sdk/package-runtime/network-policies';
 import { unlessAborted } from '../../sdk/util/abort';
 import { encodeRequest } from './request-form';
@@ -83,10 +84,12 @@ export class PackageRequests {
       throw new Error(`Permission denied: the package declares no credential "${ref}"`);
     const { secretVar, scope = 'user', header, format } = declared;
     const secret = (await this.#readSecret(packageId, secretVar, scope)).trim();
-    if (!secret)
+    if (!secret) {
+      const name = packageScopedPersistentVarName(packageId, secretVar);
       throw new Error(
-        `Credential "${ref}" needs the ${scope} variable "${secretVar}", which is not set`,
+        `Credential "${ref}" needs the ${scope} variable "${name}", which is not set`,
       );
+    }
     const value = format.split('{secret}').join(secret);
     // Checked here, since the library's refusal would quote the value.
     if (/[^\t\x20-\x7e]/.test(value))
