@@ -73,7 +73,7 @@ export async function startPackage({
     registry: new ContractRegistry(),
     dataContextId: userId,
     getLocalUserContext: () => undefined,
-    tableGateway: createMemoryIsolatedPackageTableGateway(),
+    tableGateway: createMemoryIsolatedPackageTableGateway(userId),
     persistentVarGateway: createMemoryIsolatedPackagePersistentVarGateway(),
     providerGateway: { resolveEndpoint: async () => answeringEndpoint(consumed) },
     onWorkerOutput: ({ stream, line }) => process[stream].write(`${line}\n`),

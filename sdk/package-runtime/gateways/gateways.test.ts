@@ -70,7 +70,7 @@ test('only plain data crosses, and as a copy', () => {
 
 for (const [kind, open] of Object.entries({
   store: storeGateway,
-  memory: createMemoryIsolatedPackageTableGateway,
+  memory: () => createMemoryIsolatedPackageTableGateway(ann.userId),
 })) {
   test(`${kind}: a declared table is read, written and followed, across a new version`, async (t) => {
     const gateway = open(t);
@@ -96,6 +96,22 @@ for (const [kind, open] of Object.entries({
     stop();
     await gateway.call(notes, 'delete', [second]);
     assert.deepEqual(heard, ['insert a', 'insert b', 'update c', 'delete c']);
+  });
+
+  test(`${kind}: rows that do not fit are refused, and an owner has one row for each key`, async (t) => {
+    const gateway = open(t);
+    const [notes, votes] = [newTable(), newTable({ ...signed, signedKey: ['title'] })];
+    await gateway.registerBatch([notes, votes]);
+    await assert.rejects(gateway.save(notes, { id: newid() }), /title/);
+    await assert.rejects(gateway.save(notes, { id: newid(), title: 5 }), /title/);
+
+    const vote = { title: 'yes', owner: ann.userId };
+    const first = await gateway.save(votes, { id: newid(), ...vote });
+    assert.equal((await gateway.save(votes, { id: newid(), ...vote })).id, first.id);
+    assert.equal(await gateway.call(votes, 'count', []), 1);
+    await assert.rejects(gateway.save(votes, { ...first, title: 'no' }), /key can't change/);
+    await assert.rejects(gateway.save(votes, { ...vote, owner: newid() }), /owner/);
+    await assert.rejects(gateway.call(votes, 'delete', [first.id]), /aren't deleted/);
   });
 
   test(`${kind}: nothing but the open operations of the package's own tables can be reached`, async (t) => {

@@ -1,34 +1,41 @@
+import { signedPackageRowForStorage } from '../../data/signing/signed-row-form';
+import { isSignedRowId, signedRowIdFor } from '../../data/signing/signed-row-id';
 import { Emitter } from '../../events/events';
 import type { DataChangedEvent, DataFilter, QueryOptions, Row } from '../../orm/types';
-import { newid } from '../../util/ids';
+import { isid, newid } from '../../util/ids';
 import { isPlainObject } from '../../util/plain-object';
 import type { PackageTableMetaData } from './table-declaration';
 import { type KeptTable, TableGateway } from './table-gateway';
 import type { IsolatedPackageTableGateway } from './types';
 
-/** For running a package without a store, as its tests do. */
-export function createMemoryIsolatedPackageTableGateway(): IsolatedPackageTableGateway {
+/** For running a package without a store, as its tests do. Signed rows are those of `userId`. */
+export function createMemoryIsolatedPackageTableGateway(
+  userId?: string,
+): IsolatedPackageTableGateway {
   const tablesById = new Map<string, MemoryTable>();
   return new TableGateway({
     async register(_tables, onStaged) {
       await onStaged?.();
     },
     async open(metaData) {
-      const table = tablesById.get(metaData.tableId) ?? new MemoryTable(metaData);
+      const table = tablesById.get(metaData.tableId) ?? new MemoryTable(metaData, userId);
       tablesById.set(metaData.tableId, table);
-      table.primaryKeyName = metaData.primaryKeyName;
+      table.metaData = metaData;
       return table;
     },
   });
 }
 
 class MemoryTable implements KeptTable {
-  primaryKeyName: string;
+  metaData: PackageTableMetaData;
+  readonly #userId?: string;
   readonly #rowsById = new Map<string, Row>();
   readonly #emitter: Emitter<DataChangedEvent>;
 
-  constructor({ packageId, name, primaryKeyName }: PackageTableMetaData) {
-    this.primaryKeyName = primaryKeyName;
+  constructor(metaData: PackageTableMetaData, userId?: string) {
+    const { packageId, name } = metaData;
+    this.metaData = metaData;
+    this.#userId = userId;
     this.#emitter = new Emitter(`isolated-memory-table:${newid()}:${packageId}:${name}`);
   }
 
@@ -56,30 +63,41 @@ class MemoryTable implements KeptTable {
     return this.list(filter)[0];
   }
 
-  save(row: Row): Row {
-    const id = this.#idOf(row);
-    const op = this.#rowsById.has(id) ? 'update' : 'insert';
+  save(given: Row): Row {
+    const identified = this.#identified(given);
+    const id = this.#idOf(identified);
+    const stored = this.#rowsById.get(id);
+    const op = stored ? 'update' : 'insert';
+    const row = signedPackageRowForStorage(this.metaData, identified, undefined, stored);
     this.#rowsById.set(id, row);
     void this.#emitter.emit({ dataObject: row, op, source: 'local' });
     return row;
   }
 
   insert(row: Row): Row {
+    if (this.metaData.signedBy) return this.save(row);
     const id = this.#idOf(row);
     if (this.#rowsById.has(id)) throw new Error(`Record ${id} already exists`);
     return this.save(row);
   }
 
   update(row: Row): Row {
+    if (this.metaData.signedBy) return this.save(row);
     const id = this.#idOf(row);
     if (!this.#rowsById.has(id)) throw new Error(`Record ${id} does not exist`);
     return this.save(row);
   }
 
   delete(idOrRow: unknown): void {
-    const id = isPlainObject(idOrRow) ? idOrRow[this.primaryKeyName] : idOrRow;
+    const { name, primaryKeyName, signedBy } = this.metaData;
+    if (signedBy) {
+      throw new Error(
+        `Rows in signed table ${name} aren't deleted; the owner marks them instead (a field such as deleted: true)`,
+      );
+    }
+    const id = isPlainObject(idOrRow) ? idOrRow[primaryKeyName] : idOrRow;
     if (typeof id !== 'string') {
-      throw new Error(`Isolated table delete requires "${this.primaryKeyName}"`);
+      throw new Error(`Isolated table delete requires "${primaryKeyName}"`);
     }
     const dataObject = this.#rowsById.get(id);
     if (!dataObject) return;
@@ -87,10 +105,31 @@ class MemoryTable implements KeptTable {
     void this.#emitter.emit({ dataObject, op: 'delete', source: 'local' });
   }
 
+  /** In a signed table the id follows from the owner and the key fields, so a second vote is the first. */
+  #identified(row: Row): Row {
+    const { name, primaryKeyName, signedBy, signedKey } = this.metaData;
+    if (!signedBy) return row;
+    if (this.#userId && row[signedBy] !== this.#userId) {
+      throw new Error(`Only the owner of a row of ${name} writes it, whom "${signedBy}" names`);
+    }
+    const givenId = row[primaryKeyName];
+    const stored = typeof givenId === 'string' ? this.get(givenId) : undefined;
+    const newSeed = isid(givenId) ? givenId : newid();
+    const signedIdSeed = signedKey ? undefined : (stored?.signedIdSeed ?? newSeed);
+    const id = signedRowIdFor({ name, signedBy, signedKey }, row, signedIdSeed);
+    if (isSignedRowId(givenId) && givenId !== id) {
+      throw new Error(
+        `Row ${givenId} of ${name} has another owner or key; a row's key can't change, so save a new row instead`,
+      );
+    }
+    return { ...row, signedIdSeed, [primaryKeyName]: id };
+  }
+
   #idOf(row: Row): string {
-    const id = row[this.primaryKeyName];
+    const { primaryKeyName } = this.metaData;
+    const id = row[primaryKeyName];
     if (typeof id === 'string' && id.trim()) return id;
-    throw new Error(`Isolated table record is missing primary key "${this.primaryKeyName}"`);
+    throw new Error(`Isolated table record is missing primary key "${primaryKeyName}"`);
   }
 }
 
