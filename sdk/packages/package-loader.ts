@@ -87,12 +87,14 @@ export class PackageLoader implements IPackageLoader {
       isDisposed: () => this.#isDisposed,
       loadsSettled: (packageId) => this.loadsSettled(packageId),
       start: (packageId) => this.#loads.track(packageId, this.#startHeld(packageId)),
+      restartEarlyStarters: () => this.#restartEarlyStarters(),
       stop: (...args) => this.#running.stopForRequirements(...args),
     });
     this.isolatedRuntime = getIsolatedPackageRuntimeFactory()?.(this.#runtimeOptions());
-    this.#stopFollowingHealth = this.isolatedRuntime?.subscribePackageHealth?.((packageId) =>
-      this.#board.refreshHealth(packageId),
-    );
+    this.#stopFollowingHealth = this.isolatedRuntime?.subscribePackageHealth?.((packageId) => {
+      this.#board.refreshHealth(packageId);
+      if (this.#running.hasStartedTooEarly(packageId)) this.requirements.requestCheck();
+    });
     this.#running = new RunningPackages({
       catalog: this.toolCatalog,
       runtime: this.isolatedRuntime,
@@ -290,14 +292,19 @@ export class PackageLoader implements IPackageLoader {
     return new PackageLoad(services, row, options, this.#turns.guardLoad(row.packageId)).run();
   }
 
-  async #startHeld(packageId: string): Promise<void> {
+  async #restartEarlyStarters(): Promise<void> {
+    for (const packageId of Object.keys(this.getPackageRuntimeStates())) {
+      await this.loadsSettled(packageId);
+      if (!this.#running.hasStartedTooEarly(packageId)) continue;
+      await this.#loads.track(packageId, this.#startHeld(packageId, { onlyIfChanged: false }));
+    }
+  }
+
+  async #startHeld(packageId: string, { onlyIfChanged = true } = {}): Promise<void> {
     try {
       const row = await Packages(this.#dataContext).get(packageId);
       if (!row || row.disabled || this.#isDisposed) return;
-      await resolveDevicePackageVersion(row, this.#dataContext, {
-        force: true,
-        onlyIfChanged: true,
-      });
+      await resolveDevicePackageVersion(row, this.#dataContext, { force: true, onlyIfChanged });
     } catch (error) {
       this.#warn(
         `Couldn't start package ${packageId} once its required contracts were provided:`,

@@ -17,6 +17,8 @@ export interface RequiredContractsHost {
   isDisposed(): boolean;
   loadsSettled(packageId: string): Promise<void>;
   start(packageId: string): Promise<void>;
+  /** Runs the packages anew whose start hooks lacked a contract that is provided by now. */
+  restartEarlyStarters(): Promise<void>;
   stop(
     packageId: string,
     missing: MissingContract[],
@@ -130,6 +132,7 @@ export class RequiredContracts {
     try {
       await this.#stopDeprived();
       await this.#startSatisfied();
+      await this.#host.restartEarlyStarters();
     } catch (error) {
       console.warn('[PackageLoader] Checking required contracts failed:', errorMessage(error));
     }

@@ -139,6 +139,23 @@ export class RunningPackages {
     return true;
   }
 
+  /**
+   * Whether the start hooks failed while an optional contract had no provider, and it has one now: a
+   * start brings up all packages at once, so either may be the first.
+   */
+  hasStartedTooEarly(packageId: string): boolean {
+    const { board, catalog, runtime } = this.#services;
+    const { status, running, worker } = board.get(packageId) ?? {};
+    if (status !== 'running' || worker?.status !== 'running' || !worker.lastWorkerError)
+      return false;
+    const { consumes = [] } = runtime?.getManifest?.(packageId) ?? {};
+    return consumes.some(
+      (consumed) =>
+        findContractEntry(running?.consumes ?? [], consumed.contractId, consumed.version)
+          ?.satisfied === false && catalog.registry.selectProvider(consumed) !== undefined,
+    );
+  }
+
   async unload(packageId: string, { status = 'unloaded', reason }: UnloadOptions): Promise<void> {
     const { board, requirements, turns } = this.#services;
     turns.guardLoad(packageId);

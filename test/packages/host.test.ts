@@ -14,7 +14,10 @@ import { freePort } from '../support/free-port';
 import { packageHostStarter } from '../support/start-package-host';
 import { consuming, providedContract, type TestBuild } from '../support/stored-packages';
 
-const notes = providedContract('Notes', ['add', 'titles', 'remind', 'fetch']);
+const notes = {
+  ...providedContract('Notes', ['add', 'titles', 'remind', 'fetch']),
+  events: [{ name: 'added', description: 'A note was added', payloadFields: [] }],
+};
 const digest = providedContract('Digest', ['read']);
 const machine = providedContract('Machine', ['describe']);
 
@@ -77,11 +80,22 @@ function run<Answer>(
 test('a package waits for its contract, starts by itself when it appears, and calls it', async () => {
   const digestId = await host.call('install', 'Digest', digestBuild);
   const statusOfDigest = async () => (await host.call('states'))[digestId]?.status;
+  // It can do without, but its start hook cannot.
+  const watcherId = await host.call('install', 'Watcher', {
+    consumes: [{ ...consuming(notes), optional: true }],
+    provides: [providedContract('Watcher')],
+    providerSource: `onWorkerStart((ctx) =>
+      ctx.subscribeConsumedEvent('${notes.contractId}', 1, 'added', () => {}));`,
+  });
+  const faultOfWatcher = async () =>
+    (await host.call('states'))[watcherId]?.worker?.lastWorkerError;
+  await eventually(async () => assert.ok(await faultOfWatcher()));
   assert.equal(await statusOfDigest(), 'waiting');
   await host.call('install', 'Notes', notesBuild);
   await run(notes, 'add', { title: 'Apples' });
   await eventually(async () => assert.equal(await statusOfDigest(), 'running'));
   assert.equal(await run(digest, 'read'), 'Apples');
+  await eventually(async () => assert.equal(await faultOfWatcher(), undefined));
   await eventually(async () => {
     const [line] = await host.call('logRows', 'Notes');
     assert.deepEqual([line?.process, line?.message], ['worker', 'Notes are open']);
