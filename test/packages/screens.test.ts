@@ -109,6 +109,9 @@ test('versions are listed newest first, and can be pinned, promoted, activated a
   await app.see('3 versions');
 
   await rowOf('v1.10.0').getByRole('button', { name: 'Activate' }).click(); // for this device alone
+  await app.button('Pin').click();
+  await app.until(devicePrefs('pinned'), true);
+  await page.evaluate(`OrvelSDK.updatePackagePrefs('${packageId}', { pinned: undefined })`);
   await app.button('Delete v1.0.1').click();
   await boxes.next();
   assert.match(await boxes.next(), /^Failed to delete version: The group runs it/);

@@ -160,10 +160,11 @@ async function deleteVersion({ packageId, packageVersionId }: PackageVersion): P
   await PackageVersions().delete(packageVersionId);
 }
 
-/** For the whole group if an Admin asks and this device follows the group. */
+/** For the whole group if an Admin asks and this device follows the group. Else what runs here. */
 async function pin(packageId: string): Promise<void> {
-  const isForGroup =
-    !hasDeviceFollowOverride(await readPackagePrefs(packageId)) && (await isGroupAdmin());
+  const prefs = await readPackagePrefs(packageId);
+  const followsGroup = !prefs.activePackageVersionId && !hasDeviceFollowOverride(prefs);
+  const isForGroup = followsGroup && (await isGroupAdmin());
   if (isForGroup) await changePackage(packageId, { versionFollowRange: 'pinned' });
   else await updatePackagePrefs(packageId, { pinned: true });
 }
