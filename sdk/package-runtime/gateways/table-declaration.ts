@@ -6,7 +6,7 @@ import {
   withSignedTableFields,
 } from '../../orm/schema/definition-rules';
 import { hasSameSchema, type TableDefinitionRecord } from '../../orm/table/definitions';
-import { type Field, FieldType, type ITableMetaData } from '../../orm/types';
+import { type Field, FieldType, type ITableMetaData, type TableIndex } from '../../orm/types';
 import { copyValue } from '../../util/copy-value';
 import { deepEqual } from '../../util/deep-equal';
 import { getFullTableName } from '../../util/full-table-name';
@@ -93,6 +93,12 @@ export function assertRowsCarryOver(before: ITableMetaData, after: ITableMetaDat
     new Error(`Isolated table "${getFullTableName(after)}" ${text}`);
   if (before.localOnly !== after.localOnly) {
     throw refusal("has rows already, so localOnly can't change; declare another table");
+  }
+  const isNew = (index: TableIndex) => !before.indexes?.some((known) => deepEqual(known, index));
+  const unique = after.indexes?.find((index) => index.unique && isNew(index));
+  if (unique) {
+    const names = unique.fields.map((each) => (typeof each === 'string' ? each : each.name)).join();
+    throw refusal(`may have rows with the same ${names}, so no unique index can be added to it`);
   }
   for (const field of after.fields) {
     const { name, type, isArray = false } = field;
