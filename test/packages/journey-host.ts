@@ -1,10 +1,32 @@
 // The whole application with its window, whose user can also be admitted to a group.
 import '../../server/main';
+import { getUserContext } from '../../sdk/context/current';
+import { GroupMembers } from '../../sdk/data/groups/members';
+import type { GroupMemberRole } from '../../sdk/system/levels';
+import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import { appCommands } from '../support/app-commands';
 import { serveCommands } from '../support/commands';
 import { memberCommands } from '../support/member-commands';
 
-const commands = { ...memberCommands, ...appCommands };
+const commands = {
+  ...memberCommands,
+  ...appCommands,
+
+  /** Adds items to a list that was made from the template, in the personal store. */
+  async fillList(packageId: string, count: number): Promise<void> {
+    const { tableContainer } = (await getUserContext()).userDataContext;
+    const items = Array.from({ length: count }, (_, index) => {
+      return { itemId: newid(), title: `Item ${index}`, isDone: index % 2 === 0 };
+    });
+    await tableContainer.getTable(`Items_${packageId}`).bulkSave(items);
+  },
+
+  async setRole(groupId: string, userId: string, role: GroupMemberRole): Promise<void> {
+    const members = GroupMembers((await getUserContext()).getDataContext(groupId));
+    const member = await members.get(deterministicGroupMemberId(groupId, userId));
+    await members.signAndSave({ ...member!, role });
+  },
+};
 export type JourneyCommands = typeof commands;
 
 serveCommands(commands);

@@ -85,12 +85,23 @@ test('a package made on screen opens in the editor, has a tile, and shows what i
   await reviewScreen(ann.page, 'template-list');
 });
 
+test('a long list shows its newest items, counts all that are open, and shows more when asked', async () => {
+  await ann.host.call('fillList', packageId, 250);
+  await ann.see('126 to go');
+  const boxes = ann.page.getByRole('checkbox');
+  assert.equal(await boxes.count(), 200);
+  await ann.button('Show more').click();
+  await ann.page.getByRole('checkbox', { name: 'milk' }).waitFor();
+  assert.equal(await boxes.count(), 251);
+  assert.equal(await ann.button('Show more').count(), 0);
+});
+
 test('the open tab follows each reload, through all three error cards and back', async () => {
   await ann.page.evaluate('window.isSamePage = true');
   await rebuild(screenSource, 'to go', 'left to do');
-  await ann.see('1 left to do');
+  await ann.see('126 left to do');
 
-  await rebuild(screenSource, 'const openCount', "JSON.parse('{'); const openCount");
+  await rebuild(screenSource, 'const items =', "JSON.parse('{'); const items =");
   await ann.see('UI Component Error');
   await ann.see('Package: My List');
   editFile(screenSource, "JSON.parse('{'); ", '');
@@ -106,7 +117,7 @@ test('the open tab follows each reload, through all three error cards and back',
   await ann.reload();
   await ann.see('Bundle Loading Error');
   await rebuild(uisSource, /^.*$/s, soundUIs);
-  await ann.see('1 left to do');
+  await ann.see('126 left to do');
 });
 
 test('promoted and added through "Get apps", it reaches a member, and both edit the one list', async () => {
@@ -136,6 +147,20 @@ test('promoted and added through "Get apps", it reaches a member, and both edit 
   await ben.button('Add').click();
   await ann.page.getByRole('checkbox', { name: 'bread' }).click();
   await ben.see('All done');
+
+  const setBensRole = (role: GroupMemberRole) =>
+    ann.host.call('setRole', groupId, ben.user.userId, role);
+  await setBensRole(GroupMemberRole.Reader);
+  await eventually(async () => {
+    await ben.page.getByLabel('New item').fill('cheese');
+    await ben.button('Add').click();
+    await ben.page.getByText('You can only read in this group').waitFor({ timeout: 1000 });
+  });
+  await ben.page.getByRole('checkbox', { name: 'bread' }).click();
+  await eventually(async () =>
+    assert.equal(await ben.page.getByText('You can only read in this group').count(), 2),
+  );
+  await setBensRole(GroupMemberRole.Writer);
 });
 
 test('a Writer can neither add, rename nor remove an app, and is told so', async () => {

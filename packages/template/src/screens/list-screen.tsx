@@ -6,11 +6,24 @@ import type { Item } from '../tables/items';
 
 const { Items } = client.tables;
 
+/** A list may grow to any length, and the window draws every row that it gets. */
+const PAGE_SIZE = 200;
+
+/** A source of one row, the number of open items. The table counts them, shown or not. */
+const openCounter = {
+  list: async () => [await Items.count({ isDone: false })],
+  dataChanged: Items.dataChanged,
+};
+
 // The window brings Bootstrap's classes and icons, which follow its light and dark theme.
 export function ListScreen() {
-  // Live: the rows are read again whenever anybody changes them. Ids sort by age.
-  const { rows: items, loading, error } = useRows(Items, {}, { sortBy: ['itemId'] });
-  const openCount = items.filter(({ isDone }) => !isDone).length;
+  const [shownCount, setShownCount] = useState(PAGE_SIZE);
+  // Live: the rows are read again whenever anybody changes them. Ids sort by age, here the newest first.
+  const options = { sortBy: ['-itemId'], pageSize: shownCount + 1 };
+  const { rows, loading, error } = useRows(Items, {}, options);
+  const { rows: counts } = useRows(openCounter);
+  const [openCount = 0] = counts;
+  const items = rows.slice(0, shownCount);
 
   return (
     <div className="container py-4" style={{ maxWidth: '40rem' }}>
@@ -25,11 +38,22 @@ export function ListScreen() {
       <AddItemForm />
       <Failure error={error} />
       {items.length > 0 ? (
-        <ul className="list-group">
-          {items.map((item) => (
-            <ItemRow key={item.itemId} item={item} />
-          ))}
-        </ul>
+        <>
+          <ul className="list-group">
+            {items.map((item) => (
+              <ItemRow key={item.itemId} item={item} />
+            ))}
+          </ul>
+          {rows.length > items.length && (
+            <button
+              type="button"
+              className="btn btn-link w-100 my-2"
+              onClick={() => setShownCount(shownCount + PAGE_SIZE)}
+            >
+              Show more
+            </button>
+          )}
+        </>
       ) : (
         !loading && !error && <EmptyList />
       )}
@@ -111,10 +135,12 @@ function EmptyList() {
 
 function Failure({ error }: { error?: Error }) {
   if (!error) return null;
+  // The refusals of a tool, by its access level, and of a table.
+  const mayOnlyRead = /^(Permission denied|Write not authorized)/.test(error.message);
   return (
     <div className="alert alert-danger my-2 py-2 text-break" role="alert">
       <i className="bi bi-exclamation-circle me-2" aria-hidden="true" />
-      {error.message}
+      {mayOnlyRead ? 'You can only read in this group' : error.message}
     </div>
   );
 }

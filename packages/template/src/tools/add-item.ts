@@ -3,7 +3,7 @@ import { Items, itemSchema } from '../tables/items';
 
 export const addItem = defineTool({
   name: 'add-item',
-  usageDescription: 'Adds an item to the end of the list.',
+  usageDescription: 'Adds an item to the list.',
   accessLevel: AccessLevel.Writer,
   inputSchema: z.object({ title: z.string().trim().min(1).describe('What the item says.') }),
   outputSchema: itemSchema,
