@@ -18,6 +18,7 @@ import { Tools } from '../data/tools/tools';
 import { identityContractId } from '../system/ids';
 import { deriveToolCatalogId } from '../system/tool-catalog-ids';
 import { newid } from '../util/ids';
+import { nextTurn } from '../util/timers';
 
 const packageId = newid();
 
@@ -49,7 +50,7 @@ function served(contract = notesContract()) {
   return contract;
 }
 
-test('a package that is enabled while the others start is not taken for a disabled one', async (t) => {
+test('packages start in turn, and one that is enabled meanwhile is not taken for a disabled one', async (t) => {
   const { dataContext, loader } = await openLoader(t);
   const packages = Packages(dataContext);
   const newRow = () => ({ ...packageRow({ disabled: true }), signature: '' });
@@ -61,7 +62,15 @@ test('a package that is enabled while the others start is not taken for a disabl
     enabling ??= packages.save({ ...last, disabled: false });
     return unload(...args);
   });
+  // What a window asks for meanwhile is answered between any two of them.
+  let [isLoading, turnCount] = [true, 0];
+  const otherWork = (async () => {
+    for (; isLoading; turnCount++) await nextTurn();
+  })();
   await loader.loadAllPackages();
+  isLoading = false;
+  await otherWork;
+  assert.ok(turnCount >= 60, `only ${turnCount} turns`);
   await enabling;
   const unloadedIds = unloads.mock.calls.map((call) => call.arguments[0]);
   assert.equal(unloadedIds.length, 59);

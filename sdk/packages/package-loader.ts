@@ -43,9 +43,6 @@ import type { PackageRuntimeState, PackageRuntimeStates } from './runtime-state'
 import { StateBoard } from './state-board';
 import { resolveDevicePackageVersion } from './version-resolver';
 
-/** A member can add any number of packages, and each is looked into before anything else runs. */
-const LOADS_IN_A_TURN = 50;
-
 const DISABLED: UnloadOptions = {
   status: 'disabled',
   reason: 'The package is disabled in this group',
@@ -251,23 +248,20 @@ export class PackageLoader implements IPackageLoader {
     await after?.catch(() => {});
     await this.toolCatalog.ready();
     const packages = Packages(this.#dataContext);
-    const options = { pageSize: LOADS_IN_A_TURN, sortBy: ['packageId'] };
+    const options = { pageSize: 1, sortBy: ['packageId'] };
     const loads: Promise<void>[] = [];
-    let page: Package[];
-    let lastId = '';
-    do {
-      // Read when their turn comes, or what the user has chosen meanwhile would be undone.
-      page = await packages.list({ packageId: { $gt: lastId } }, options);
-      for (const row of page) {
-        const load = row.disabled
-          ? this.unloadPackage(row.packageId, DISABLED)
-          : this.#resolve(row, force);
-        load.catch(() => {}); // awaited below, once all have begun
-        loads.push(load);
-        lastId = row.packageId;
-      }
-      await nextTurn();
-    } while (page.length === LOADS_IN_A_TURN);
+    for (let lastId = ''; ; ) {
+      // Read when its turn comes, or what the user has chosen meanwhile would be undone.
+      const [row] = await packages.list({ packageId: { $gt: lastId } }, options);
+      if (!row) break;
+      const load = row.disabled
+        ? this.unloadPackage(row.packageId, DISABLED)
+        : this.#resolve(row, force);
+      load.catch(() => {}); // awaited below, once all have begun
+      loads.push(load);
+      lastId = row.packageId;
+      await nextTurn(); // each holds the thread for a while, and the window is starting too
+    }
     await Promise.all(loads);
     await this.requirements.checksSettled();
   }
