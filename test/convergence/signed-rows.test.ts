@@ -82,38 +82,6 @@ class GroupHistory {
     this.#stores.push(await SyncedStore.open({ user, groupId: this.#groupId, publicKey, rules }));
   }
 
-  /** A row that a member signs past their program, for any time and whatever their role. */
-  async #forge(store: SyncedStore): Promise<unknown> {
-    const { below, pick } = this.#random;
-    const { dataContext, deviceId, userId } = store;
-    const liar = this.#people.find((person) => person.userId === userId)!;
-    const signedAt = this.#time + pick([-1e9, -below(5000), below(5000), 500_000]);
-    const signedContextId = this.#groupId;
-    const packageVersionId = pick(this.#versionIds);
-    const app = packageRow({
-      packageId: pick(this.#appIds),
-      activePackageVersionId: packageVersionId,
-    });
-    const versionTag = pick(['dev', 'stable']);
-    const release = packageVersionRow({ packageVersionId, packageId: app.packageId, versionTag });
-    const member = pick([...this.#people, newIdentity()]);
-    const role = pick([None, Reader, Writer, Admin, Owner]);
-    const group = (await Groups(dataContext).get(this.#groupId))!;
-    const [tableName, recordId, row] = pick<[string, string, Row]>([
-      ['Groups', this.#groupId, { ...group, name: 'Forged', publicRole: pick([Reader, Owner]) }],
-      ['Packages', app.packageId, { ...app, signedContextId }],
-      ['PackageVersions', packageVersionId, { ...release, signedContextId }],
-      ...[1, 2, 3].map((): [string, string, Row] => {
-        const grant = signedMembership(this.#groupId, liar, member, role);
-        return ['GroupMembers', grant.groupMemberId, grant];
-      }),
-    ]);
-    const value = addSignatureToObject({ ...row, signedAt }, liar.keys.secretKey);
-    const change = forgeChange({ tableName, recordId, value, createdAt: signedAt }, this.#time);
-    const { publicKey } = liar.keys;
-    return pick(this.#stores).receive([change], { userId, deviceId, publicKey });
-  }
-
   /** Something that the signed-in user may do, or not. */
   async #decide({ dataContext }: SyncedStore): Promise<unknown> {
     const { below, pick } = this.#random;
@@ -137,6 +105,44 @@ class GroupHistory {
       () => versions.signAndSave(packageVersionRow({ ...release, version: name }), RESTORING),
       () => versions.delete(packageVersionId),
     ])();
+  }
+
+  /** Hands some device a row that a member has signed past their program, whatever their role. */
+  async #forge(store: SyncedStore): Promise<unknown> {
+    const { below, pick } = this.#random;
+    const { deviceId, userId } = store;
+    const liar = this.#people.find((person) => person.userId === userId)!;
+    const [tableName, recordId, row] = await this.#forgedRow(store, liar);
+    const others = await GroupMembers(store.dataContext).list();
+    const sameTime = pick(others).signedAt ?? 0;
+    const signedAt = pick([sameTime, this.#time - 1e9, this.#time + below(5000), this.#time + 5e5]);
+    const value = addSignatureToObject({ ...row, signedAt }, liar.keys.secretKey);
+    const change = forgeChange({ tableName, recordId, value, createdAt: signedAt }, this.#time);
+    const { publicKey } = liar.keys;
+    return pick(this.#stores).receive([change], { userId, deviceId, publicKey });
+  }
+
+  async #forgedRow(
+    { dataContext }: SyncedStore,
+    liar: Identity,
+  ): Promise<[tableName: string, recordId: string, row: Row]> {
+    const { pick } = this.#random;
+    const signedContextId = this.#groupId;
+    const [packageId, packageVersionId] = [pick(this.#appIds), pick(this.#versionIds)];
+    const app = packageRow({ packageId, activePackageVersionId: packageVersionId });
+    const versionTag = pick(['dev', 'stable']);
+    const release = packageVersionRow({ packageVersionId, packageId, versionTag });
+    const group = (await Groups(dataContext).get(this.#groupId))!;
+    const member = pick([...this.#people, newIdentity()]);
+    const role = pick([None, Reader, Writer, Admin, Owner]);
+    const grant = signedMembership(this.#groupId, liar, member, role);
+    return pick<[string, string, Row]>([
+      ['GroupMembers', grant.groupMemberId, grant],
+      ['GroupMembers', grant.groupMemberId, grant],
+      ['Groups', this.#groupId, { ...group, name: 'Forged', publicRole: pick([Reader, Owner]) }],
+      ['Packages', packageId, { ...app, signedContextId }],
+      ['PackageVersions', packageVersionId, { ...release, signedContextId }],
+    ]);
   }
 
   async #meetAll(): Promise<void> {
