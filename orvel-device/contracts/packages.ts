@@ -5,15 +5,10 @@ import type { PackagesContract } from '../../sdk/contracts/system/packages-shape
 import { getUserAccessLevel } from '../../sdk/data/authority/authority';
 import { Packages } from '../../sdk/data/packages/packages';
 import { AccessLevel } from '../../sdk/system/levels';
-import {
-  describePackage,
-  describePackageToAdd,
-  findPackagesToAdd,
-  summarizePackage,
-} from '../packages/descriptions';
+import { describePackage, describePackageToAdd, summarizePackage } from '../packages/descriptions';
 import { getPackagesHost, peekPackagesHost } from '../packages/host';
 import { PackageManager, requireDataContext } from '../packages/package-manager';
-import { findRemovedPackages } from '../packages/removed-packages';
+import { findOfferedPackages } from '../packages/removed-packages';
 import { reportRequirements } from '../packages/requirements-report';
 
 const { Reader, Writer, Admin } = AccessLevel;
@@ -47,10 +42,7 @@ export function providePackages(): void {
         listPackagesToAdd: {
           accessLevel: Reader,
           async run() {
-            const found = [
-              ...(await findPackagesToAdd(dataContext)),
-              ...(await findRemovedPackages(dataContext)),
-            ];
+            const found = await findOfferedPackages(dataContext);
             return { packages: await Promise.all(found.map(describePackageToAdd)) };
           },
         },

@@ -17,7 +17,6 @@ import { copyPackageToAnotherDataContext } from '../../sdk/data/packages/copy';
 import { isReplacedDevBuild, rememberDevBuild } from '../../sdk/data/packages/dev-build';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
-import type { SelectedVersion } from '../../sdk/packages/bundles';
 import { readPackageVersion } from '../../sdk/packages/package-load';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
@@ -29,11 +28,11 @@ import {
   packageDataContexts,
   requirePackage,
 } from './contexts';
-import { describePackage, findPackagesToAdd, readRequestedVersion } from './descriptions';
+import { describePackage, readRequestedVersion } from './descriptions';
 import { runSelectedVersion } from './follow-changes';
 import { getPackagesHost, peekPackagesHost } from './host';
 import { promoteVersion } from './promotion';
-import { findRemovedPackages, restoreRemovedPackage } from './removed-packages';
+import { findOfferedPackages, restoreRemovedPackage } from './removed-packages';
 import { followGroup, followReleases, selectForDevice, selectForGroup } from './selection';
 import {
   type AddedPackage,
@@ -313,10 +312,9 @@ export class PackageManager {
 
   async #findSource(packageId: string, dataContextId?: string): Promise<DataContext> {
     if (dataContextId) return requireDataContext(this.#dataContext, dataContextId);
-    const isWanted = ({ row }: SelectedVersion) => row.packageId === packageId;
-    const found =
-      (await findPackagesToAdd(this.#dataContext)).find(isWanted) ??
-      (await findRemovedPackages(this.#dataContext)).find(isWanted);
+    const found = (await findOfferedPackages(this.#dataContext)).find(
+      ({ row }) => row.packageId === packageId,
+    );
     if (!found) throw new Error(`Package ${packageId} was not found in any of your groups`);
     return found.dataContext;
   }

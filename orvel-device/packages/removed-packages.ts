@@ -5,18 +5,26 @@ import type { SelectedVersion } from '../../sdk/packages/bundles';
 import { readPackageVersion } from '../../sdk/packages/package-load';
 import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
 import { lastVersionOf } from '../store/last-version';
+import { findPackagesToAdd } from './descriptions';
 
-/** The packages that were removed from the store, whose versions it still has. */
-export async function findRemovedPackages(dataContext: DataContext): Promise<SelectedVersion[]> {
-  const presentIds = new Set(
-    (await Packages(dataContext).list()).map(({ packageId }) => packageId),
-  );
+/** What the user's other stores offer, and what was removed from this one and none of them has. */
+export async function findOfferedPackages(dataContext: DataContext): Promise<SelectedVersion[]> {
+  const offered = await findPackagesToAdd(dataContext);
+  return [...offered, ...(await findRemovedPackages(dataContext, offered))];
+}
+
+async function findRemovedPackages(
+  dataContext: DataContext,
+  offered: readonly SelectedVersion[],
+): Promise<SelectedVersion[]> {
+  const rows = [...(await Packages(dataContext).list()), ...offered.map(({ row }) => row)];
+  const knownIds = new Set(rows.map(({ packageId }) => packageId));
   const storedIds = new Set(
     (await PackageVersions(dataContext).list()).map(({ packageId }) => packageId),
   );
   const found: SelectedVersion[] = [];
   for (const packageId of storedIds) {
-    const row = presentIds.has(packageId) ? undefined : await readRemoved(dataContext, packageId);
+    const row = knownIds.has(packageId) ? undefined : await readRemoved(dataContext, packageId);
     const version = row && (await readPackageVersion(dataContext, row.activePackageVersionId));
     if (version) found.push({ dataContext, row, version });
   }
