@@ -12,7 +12,7 @@ export function StartTrouble({ text }: { text: string }) {
     <main className="d-flex p-3 overflow-y-auto" style={{ height: APP_SHELL_HEIGHT }}>
       <FirstRunCard
         heading="Orvel cannot start yet"
-        lead="Your data stays as it is."
+        lead="It needs your help first."
         error={text}
         colorMode={mode}
       >
