@@ -29,6 +29,12 @@ export interface DocMembers<T extends Row> {
 /** A row being edited: each member is a property backed by an observable. */
 export type EditableDoc<T extends Row = Row> = T & DocMembers<T>;
 
+/** The value of a field, as an editor is given it. */
+export interface RestatableValue<Value = unknown> extends Observable<Value> {
+  /** Replaces the value by the same in another spelling, which does not count as an edit. */
+  restate(value: Value): void;
+}
+
 /** Writes a document where the table's own `save` is not the way. Answers the row that is stored. */
 export type DocWriter<T extends Row = Row> = (
   row: T,
@@ -54,14 +60,16 @@ export function initDoc(
 ): EditableDoc {
   const fieldNames = table.metaData.fields.map(({ name }) => name);
   const changeCount = observable(0);
-  const valuesByName = new Map<string, Observable<unknown>>();
+  let isRestating = false;
+  const valuesByName = new Map<string, RestatableValue>();
   for (const name of new Set([...fieldNames, ...Object.keys(record)])) {
     const value = observable(fieldValue(record, name));
     value.subscribe((changed) => {
       record[name] = changed;
-      changeCount(changeCount() + 1);
+      if (!isRestating) changeCount(changeCount() + 1);
     });
-    valuesByName.set(name, value);
+    const restateField = (restated: unknown) => restate(name, restated);
+    valuesByName.set(name, Object.assign(value, { restate: restateField }));
   }
 
   /** The row as it was last read. */
@@ -77,6 +85,17 @@ export function initDoc(
   function currentRow(): Row {
     const fields = fieldNames.map((name) => [name, valuesByName.get(name)!()]);
     return { ...record, ...Object.fromEntries(fields) };
+  }
+
+  function restate(name: string, value: unknown): void {
+    const isEdited = !deepEqual(valuesByName.get(name)!(), unedited[name]);
+    isRestating = true;
+    try {
+      take(name, value);
+    } finally {
+      isRestating = false;
+    }
+    if (!isEdited) unedited[name] = copyValue(value);
   }
 
   function take(name: string, value: unknown): void {

@@ -20,7 +20,12 @@ import { registerWritableBlocks } from './writable-blocks';
 
 /** An observable text. An absent one counts as empty. */
 export type MarkdownValue = ((markdown: string) => unknown) &
-  Subscribable<string | null | undefined>;
+  Subscribable<string | null | undefined> & {
+    /** Takes a text that was only read, and is now in the editor's own spelling. */
+    restate?(markdown: string): unknown;
+  };
+
+const READING_TAG = 'reading';
 
 export interface MarkdownPluginProps {
   markdownObs: MarkdownValue;
@@ -49,6 +54,7 @@ export function MarkdownPlugin({ markdownObs, onRefused }: MarkdownPluginProps) 
       }
       lastExchanged.current = markdown;
       editor.update(() => {
+        $addUpdateTag(READING_TAG);
         if (isFirst) $addUpdateTag(HISTORY_MERGE_TAG);
         $replaceDocument(editor, markdown);
       });
@@ -68,7 +74,8 @@ export function MarkdownPlugin({ markdownObs, onRefused }: MarkdownPluginProps) 
       });
       if (markdown === lastExchanged.current) return;
       lastExchanged.current = markdown;
-      markdownObs(markdown);
+      if (tags.has(READING_TAG) && markdownObs.restate) markdownObs.restate(markdown);
+      else markdownObs(markdown);
     }
 
     // Undo must lead neither to the empty editor nor to the text of an earlier observable.

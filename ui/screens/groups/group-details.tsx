@@ -12,10 +12,10 @@ import { Input, type InputProps } from '../../components/input';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { SaveButton } from '../../components/save-button';
 import { Tabs } from '../../components/tabs';
+import { MarkdownEditorInline } from '../../editor/markdown-editor';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { IDENTITY_GROUPS_PATH } from '../../navigation/routes/identity-routes';
 import { ContextFiles } from '../files/context-files';
-import { DescriptionEditor } from './description-editor';
 import { editGroup } from './group-editor';
 import { GroupMembersUI } from './group-members';
 import { GroupTile, RemovedNotice } from './group-parts';
@@ -102,7 +102,7 @@ function GroupFields({ doc }: { doc: EditableDoc<Group> }) {
         readOnly
       />
       <div className={LABEL_CLASS}>Description:</div>
-      <DescriptionEditor doc={doc} />
+      <MarkdownEditorInline value={doc.qs.description} groupId={doc.groupId} label="Description" />
     </>
   );
 }

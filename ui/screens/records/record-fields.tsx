@@ -1,7 +1,6 @@
 // What the editors of value types and of variables share.
-import { type ComponentProps, type ReactNode, useEffect, useId, useRef } from 'react';
+import { type ComponentProps, type ReactNode, useId } from 'react';
 import type { Observable } from '../../../sdk/events/observable';
-import { useObservable, useObservableState } from '../../base/hooks/use-observable';
 import { Input } from '../../components/input';
 import { MarkdownEditorInline } from '../../editor/markdown-editor';
 
@@ -42,33 +41,11 @@ export function NameField({ name, hint }: NameProps) {
   );
 }
 
-/**
- * The editor writes a text back in its own spelling as soon as it has read it. That must not count
- * as an edit, so its changes reach the record only once the user has touched it.
- */
 export function DescriptionField({ description }: { description: Observable<string | undefined> }) {
-  const [stored] = useObservable(description);
-  const shown = useObservableState(stored, true);
-  const isTouched = useRef(false);
-  const touch = () => {
-    isTouched.current = true;
-  };
-
-  useEffect(() => {
-    if (stored === shown()) return;
-    isTouched.current = false;
-    shown(stored);
-  }, [stored, shown]);
-
-  useEffect(() => {
-    const edits = shown.subscribe((text) => isTouched.current && description(text));
-    return () => edits.dispose();
-  }, [shown, description]);
-
   return (
-    <div onFocusCapture={touch} onKeyDownCapture={touch} onPointerDownCapture={touch}>
+    <div>
       <div className="small fw-semibold mb-1">Description:</div>
-      <MarkdownEditorInline value={shown} label="Description" />
+      <MarkdownEditorInline value={description} label="Description" />
     </div>
   );
 }
