@@ -1,3 +1,4 @@
+import { isWindowHung } from '../../sdk/data/settings/app-settings';
 import { errorMessage } from '../../sdk/util/errors';
 import { NoWindowError } from '../desktop/browser/no-window-error';
 import { getDesktop } from '../desktop/current';
@@ -20,6 +21,8 @@ export async function createWindow(services: AppMenuServices): Promise<DesktopWi
   trustedWindows.add(window.id);
   applyPreferencesTo(window);
   watchWindow(window, () => window.load());
+  window.on('unresponsive', () => isWindowHung(true));
+  window.on('responsive', () => isWindowHung(false));
   attachOpenUrlWindow(window);
   await window.load();
   return window;

@@ -313,6 +313,18 @@ test('a failing overlay takes nothing else along, and spoilt stored tabs do not 
   await untilTabs('Apps', 'Settings', 'Variables*');
 });
 
+test('a screen that holds up the window does not do so again after a restart', async () => {
+  const hung = app.page.evaluate('for (;;);').catch(() => {});
+  await eventually(() => assert.match(app.host.output, /The UI stopped responding/));
+  await app.stop();
+  await hung;
+  await app.startAgain();
+  await untilTabs('Apps*', 'Settings', 'Variables');
+  await app.goTo('variables?of=group');
+  await app.restart();
+  await untilTabs('Apps', 'Settings', 'Variables*');
+});
+
 test("neither a group's icon nor a tab's title can take the window", async () => {
   await app.page.evaluate(`{
     const groups = OrvelSDK.Groups(userContext.userDataContext);

@@ -20,6 +20,9 @@ export const allowRemoteAppUpdateRestart = deviceVar('allowRemoteAppUpdateRestar
   defaultValue: true,
 });
 
+/** The window stopped answering, and has not answered since. */
+export const isWindowHung = deviceVar('isWindowHung', { defaultValue: false });
+
 export const hasShownWelcomeModal = welcomeStatusOf();
 
 /** Without a user context, the process's. So it is for the next two. */

@@ -1,5 +1,6 @@
 // The open tabs, the active one and its route. They are read from the store once; from then on
 // the observables lead and the stored variables follow. Each group has its own.
+import { isWindowHung } from '../../../sdk/data/settings/app-settings';
 import { groupDeviceVar, groupUserVar } from '../../../sdk/data/settings/persistent-var';
 import { type Observable, observable } from '../../../sdk/events/observable';
 import { isSwitchingGroup } from '../switch-group';
@@ -13,7 +14,9 @@ const storedActiveId = groupDeviceVar('activeTabId', { defaultValue: launcherApp
 export const _mainContentPath = groupUserVar('mainContentPath', { defaultValue: '' });
 
 const loadingPromise: Promise<void> = Promise.all(
-  [storedTabs, storedActiveId, _mainContentPath].map((variable) => variable.loadingPromise),
+  [storedTabs, storedActiveId, _mainContentPath, isWindowHung].map(
+    (variable) => variable.loadingPromise,
+  ),
 ).then(restore);
 
 export const activeTabs = Object.assign(observable([launcherApp]), { loadingPromise });
@@ -42,7 +45,11 @@ export function getActiveTab(): Tab | undefined {
 function restore(): void {
   const { tabs, activeId } = restoreNavigationState(readStoredTabs(), storedActiveId());
   activeTabs(tabs);
-  activeTabId(activeId);
+  // The screen that has held up the last window would hold up each one, and nobody could close it.
+  if (isWindowHung()) {
+    isWindowHung(false);
+    _mainContentPath('');
+  } else activeTabId(activeId);
   keepStored(activeTabs, storedTabs);
   keepStored(activeTabId, storedActiveId);
   currentRoute.subscribe((route) => isSwitchingGroup() || _mainContentPath(route));
