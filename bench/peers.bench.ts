@@ -51,7 +51,7 @@ report({
     () => oneChange('expectOneBare', 'saveOneBare'),
     41,
   )),
-  aim: 3,
+  aim: 2.5,
 });
 report({
   name: 'peers: the same, with edits 20 ms apart',

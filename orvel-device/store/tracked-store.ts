@@ -3,7 +3,7 @@ import {
   syncRecoveryQueueTable,
 } from '../../sdk/data/changes/recovery-queue-table';
 import { writeNotAuthorized } from '../../sdk/data/write-check';
-import type { TransactionalDatabase, TransactionOptions } from '../../sdk/orm/types';
+import type { TransactionalDatabase } from '../../sdk/orm/types';
 import { getTimestamp } from '../../sdk/util/timestamp';
 import { ChangeLog } from './change-log';
 import { Checkpoints } from './checkpoints';
@@ -16,8 +16,11 @@ export interface StoreOptions {
   localUser?: { userId: string; isWriter(groupId: string): Promise<boolean> };
 }
 
-export interface CommitOptions extends TransactionOptions {
-  /** The device whose changes are being applied. */
+export interface CommitOptions {
+  /**
+   * The device whose changes are being applied. It has them still, so a power cut may undo them
+   * until the next flush, together with the checkpoint that says that they are here.
+   */
   sourceDeviceId?: string;
 }
 
@@ -62,15 +65,11 @@ export class TrackedStore {
   }
 
   /** Runs `work` in one transaction and then reports what it wrote. Its reads see none of that. */
-  commit<Result>(
-    work: (commit: Commit) => Result,
-    { sourceDeviceId, ...options }: CommitOptions = {},
-  ): Result {
+  commit<Result>(work: (commit: Commit) => Result, { sourceDeviceId }: CommitOptions = {}): Result {
     const commit = new Commit(this, sourceDeviceId);
-    const result = this.db.runInTransaction(
-      () => this.log.batchingAppends(() => work(commit)),
-      options,
-    );
+    const result = this.db.runInTransaction(() => this.log.batchingAppends(() => work(commit)), {
+      isFlushedLater: sourceDeviceId !== undefined,
+    });
     for (const listener of this.#listeners) listener(commit);
     commit.emitRowEvents();
     return result;

@@ -350,8 +350,14 @@ export class StoreSync {
   #run<Result>(queue: string, step: () => Promise<Result>): Promise<Result> {
     return this.#queues.run(queue, async () => {
       this.#assertNotDisposed();
-      if (queue === 'write') await whenWritable(this.store.db);
-      return step();
+      if (queue !== 'write') return step();
+      await whenWritable(this.store.db);
+      try {
+        return await step();
+      } finally {
+        // A pull writes page after page, and flushes them together at its end.
+        if (this.#pullCount === 0) this.store.db.flush?.();
+      }
     });
   }
 

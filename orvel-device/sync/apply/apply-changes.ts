@@ -1,4 +1,3 @@
-import type { TransactionOptions } from '../../../sdk/orm/types';
 import { groupBy } from '../../../sdk/util/group-by';
 import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
 import type { Change } from '../../store/change';
@@ -44,14 +43,14 @@ export interface Sender {
 type ChangesByRecordId = ReadonlyMap<string, readonly Change[]>;
 type Finish = (commit: Commit) => void;
 
-export interface ApplyOptions extends TransactionOptions {
+export interface ApplyOptions {
   /** Runs in the last transaction, so a checkpoint never covers what is not committed. */
   finish?: Finish;
   /** The log's `appendCount` when all of the changes were found missing: it spares a second look. */
   missingAsOf?: number;
 }
 
-interface WriteOptions extends TransactionOptions {
+interface WriteOptions {
   finish?: Finish;
   /** False for what comes from below Writer: anybody could fill the store with forgeries. */
   holdsRefused?: boolean;
@@ -61,12 +60,13 @@ interface WriteOptions extends TransactionOptions {
 /**
  * Applies changes from another device, one transaction for each table. Answers whether changes were
  * passed by that may count once more is known here. One at a time for a store, like `retryRecords`.
+ * A power cut can undo it until the caller flushes the store.
  */
 export async function applyChanges(
   context: SyncContext,
   offered: readonly Change[],
   sender: Sender,
-  { finish, missingAsOf, isFlushedLater }: ApplyOptions = {},
+  { finish, missingAsOf }: ApplyOptions = {},
 ): Promise<boolean> {
   const { store } = context;
   const ids = offered.map(({ changeId }) => changeId);
@@ -78,17 +78,15 @@ export async function applyChanges(
   const parts = [...groupBy(changes, ({ tableName }) => tableName)].sort(
     ([one], [other]) => rankOf(one) - rankOf(other),
   );
-  if (parts.length === 0 && finish) store.commit(finish, { isFlushedLater });
+  if (parts.length === 0 && finish) store.commit(finish, { sourceDeviceId: sender.deviceId });
   let hasDeferred = false;
   for (const [place, part] of parts.entries()) {
     if (place > 0 && place % TABLES_IN_A_TURN === 0) {
       await nextTurn();
       await store.db.whenWritable?.(); // a vacuum may have begun meanwhile
     }
-    const isLast = part === parts.at(-1);
-    // The flush of the last transaction takes the others along.
-    const options = isLast ? { finish, isFlushedLater } : { isFlushedLater: true };
-    if (await applyPart(context, ...part, sender, options)) hasDeferred = true;
+    const last = part === parts.at(-1) ? finish : undefined;
+    if (await applyPart(context, ...part, sender, last)) hasDeferred = true;
   }
   return hasDeferred;
 }
@@ -136,7 +134,7 @@ async function applyPart(
   tableName: string,
   changes: readonly Change[],
   { deviceId, isWriter }: Sender,
-  { finish, isFlushedLater }: WriteOptions,
+  finish: Finish | undefined,
 ): Promise<boolean> {
   const tracked = await openForSync(context, tableName);
   if (typeof tracked === 'string') {
@@ -146,7 +144,7 @@ async function applyPart(
         if (tracked === 'unknown' && isWriter) for (const change of changes) commit.hold(change);
         finish?.(commit);
       },
-      { isFlushedLater },
+      { sourceDeviceId: deviceId },
     );
     return tracked === 'unknown' && !isWriter;
   }
@@ -167,7 +165,7 @@ async function applyPart(
   if (tableName === DEVICES_TABLE && context.store.groupId) {
     await dropExcessDevices(context, rows, records);
   }
-  const options = { finish, isFlushedLater, holdsRefused: isWriter };
+  const options = { finish, holdsRefused: isWriter };
   const hasDropped = await writeRecords(
     context,
     tracked,
@@ -184,7 +182,7 @@ async function writeRecords(
   { source: { rows } }: TrackedTable,
   records: ChangesByRecordId,
   cause: ApplyCause,
-  { finish, isFlushedLater, holdsRefused = true, onCollisions }: WriteOptions,
+  { finish, holdsRefused = true, onCollisions }: WriteOptions,
 ): Promise<boolean> {
   const { store } = context;
   const check = writeCheckOf(context, rows);
@@ -221,7 +219,7 @@ async function writeRecords(
         if (recordIds.length === 0) finish?.(commit);
         return colliding;
       },
-      { isFlushedLater, sourceDeviceId: cause.sourceDeviceId },
+      { sourceDeviceId: cause.sourceDeviceId },
     );
     if (collisions.length > 0) onCollisions?.(collisions);
     if (recordIds.length === 0) return hasDropped;

@@ -50,11 +50,6 @@ interface Place {
   readonly readerPlace?: ReaderPlace;
 }
 
-/** How a page, or a part of it, is applied. Only with its last part does it move the place. */
-interface PageOptions extends Omit<ApplyOptions, 'finish'> {
-  readonly through?: number;
-}
-
 /** Reads one store of one other device, from where it left off. One pull at a time. */
 export class Puller {
   readonly #context: SyncContext;
@@ -103,15 +98,9 @@ export class Puller {
         ? { after: through, page: { through } }
         : await this.#askAhead(remote, through);
 
-      // One flush for a whole catch-up: until then a power cut costs a repeat of some pages.
-      const isFlushedLater = !page.isLast;
       const isWhole = page.ids
-        ? await this.#fetchAndApply(missingIds, place, { through, isFlushedLater })
-        : await this.#apply(withIds(offered, missingIds), place, {
-            through,
-            missingAsOf,
-            isFlushedLater,
-          });
+        ? await this.#fetchAndApply(missingIds, place, through)
+        : await this.#apply(withIds(offered, missingIds), place, { through, missingAsOf });
       if (!isWhole) return false;
     }
   }
@@ -144,20 +133,20 @@ export class Puller {
   }
 
   /** One answer's worth at a time, so that a page of long values is never in memory at once. */
-  async #fetchAndApply(ids: string[], place: Place, options: PageOptions): Promise<boolean> {
+  async #fetchAndApply(ids: string[], place: Place, through: number): Promise<boolean> {
     let previous: OfferedChange[] | undefined;
     for await (const offered of place.remote.get(ids)) {
-      if (previous && !(await this.#apply(previous, place, { isFlushedLater: true }))) return false;
+      if (previous && !(await this.#apply(previous, place))) return false;
       previous = offered;
     }
-    return this.#apply(previous ?? [], place, options);
+    return this.#apply(previous ?? [], place, { through });
   }
 
   /** Answers false when it stopped before a change from the future, which the next pull meets again. */
   async #apply(
     offered: OfferedChange[],
     place: Place,
-    { through, missingAsOf, isFlushedLater }: PageOptions,
+    { through, missingAsOf }: { through?: number; missingAsOf?: number } = {},
   ): Promise<boolean> {
     const { store } = this.#context;
     const { remote, isWriter, epoch, readerPlace } = place;
@@ -181,7 +170,6 @@ export class Puller {
       await apply(changes, {
         finish: saveCheckpoint,
         missingAsOf: areIdsTrue ? missingAsOf : undefined,
-        isFlushedLater,
       });
       return firstEarly < 0;
     }

@@ -26,8 +26,6 @@ export async function pullStartTables(context: SyncContext, remote: RemoteStore)
   const sender = { deviceId: remote.peer.deviceId, isWriter: true };
   for await (const offered of remote.get(missingIds)) {
     const changes = await remote.complete(offered);
-    await context.exclusively(() =>
-      applyChanges(context, changes, sender, { isFlushedLater: true }),
-    );
+    await context.exclusively(() => applyChanges(context, changes, sender));
   }
 }
