@@ -8,12 +8,15 @@ import { PackageVersions } from '../../sdk/data/packages/versions';
 import { createIsolatedPackageTableGateway } from '../../sdk/package-runtime/gateways/stored-tables';
 import { newid } from '../../sdk/util/ids';
 import { fieldOf } from '../../test/support/contracts';
+import { eventually } from '../../test/support/eventually';
 import { loadingIn, openLoadingPerson } from '../../test/support/loading';
 import { foundGroup } from '../../test/support/people';
 import { providedContract, storePackage, storeVersion } from '../../test/support/stored-packages';
+import { followPackageChanges } from './follow-changes';
 import { activateBestEligibleVersion } from './follow-rules';
 import { configurePackagesHost, type PackagesHost } from './host';
 import { promoteVersion } from './promotion';
+import { releaseIdOf } from './released-build';
 import { selectForDevice, selectForGroup } from './selection';
 
 test('the author hears of a release that changes a contract of the release before it', async (t) => {
@@ -40,6 +43,24 @@ test('the author hears of a release that changes a contract of the release befor
     await warningsOf('1.0.2', ['add', 'clear']),
     /changes List v1 \(tool clear was added\)\. Devices that run v1\.0\.1 keep it until/,
   );
+});
+
+test('a device goes from a dev version to its release, whichever device released it', async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const { store, loader, runtime, stateOf } = loadingIn(await foundGroup(person));
+  const { packageId, row, version: dev } = await storePackage(store, { versionTag: 'dev' });
+  await loader.loadAllPackages();
+  followPackageChanges(person.userContext);
+  await selectForDevice(store, row, dev);
+  const { steps } = runtime();
+  const release = { ...dev, packageVersionId: releaseIdOf(dev), versionTag: 'stable' };
+  await PackageVersions(store).signAndSave(release);
+  await eventually(async () => {
+    const { activePackageVersionId } = await readPackagePrefs(packageId, store);
+    assert.equal(activePackageVersionId, release.packageVersionId);
+    assert.equal(steps.at(-1), 'promote stable');
+  });
+  assert.deepEqual([stateOf(row), steps.length], ['running 1.0.0', 2]); // the build ran on
 });
 
 test('a version whose tables the store has left behind is not selected', async (t) => {

@@ -8,6 +8,7 @@ import type { Package } from '../../sdk/data/packages/packages';
 import { getEffectivePackagePrefs } from '../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { readPackageVersion } from '../../sdk/packages/package-load';
+import { errorMessage } from '../../sdk/util/errors';
 import { requirePackage } from './contexts';
 import { changedContractsWarning } from './contract-changes';
 import { readRequestedVersion } from './descriptions';
@@ -45,7 +46,7 @@ export async function promoteVersion(
 
   const before = await readPackageVersion(dataContext, row.activePackageVersionId);
   const replacesGroupsChoice = before?.packageVersionId === packageVersionId;
-  const activated =
+  const isForGroup =
     activateForGroup ||
     replacesGroupsChoice ||
     (isDevicesChoice && wouldGroupFollow(row, before, promoted));
@@ -53,8 +54,14 @@ export async function promoteVersion(
     promoted.packageAuthorSignature ? undefined : UNSIGNED_WARNING,
     await changedContractsWarning(dataContext, row, promoted),
   ];
-  if (activated) warnings.push(await selectForGroup(dataContext, row, promoted));
-  else if (isDevicesChoice) warnings.push(await selectForDevice(dataContext, row, promoted));
+  const select = isForGroup ? selectForGroup : isDevicesChoice ? selectForDevice : undefined;
+  let activated = isForGroup;
+  try {
+    warnings.push(await select?.(dataContext, row, promoted));
+  } catch (error) {
+    activated = false;
+    warnings.push(errorMessage(error)); // the release stands, and can be selected later
+  }
 
   const groupVersion = activated ? promoted : before;
   const activationNote = noteOn(dataContext, promoted, groupVersion);
