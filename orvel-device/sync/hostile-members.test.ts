@@ -52,15 +52,15 @@ function noteChange(noteId: string, members = '', createdAt = Date.now()) {
 
 const notesOf = (store: SyncedStore) => store.dataContext.tableContainer.getTable(NOTES);
 
-test('a value that its retyped column cannot decode is handed on, and the row can be mended', async () => {
-  const retypings: [Partial<Field>, mended: unknown][] = [
-    [{ type: FieldType.object }, {}],
-    [{ isArray: true }, ['a']],
-    [{ type: FieldType.Date }, new Date(0)],
-    [{ type: FieldType.number }, 1],
+test('a value that its retyped column cannot hold counts as missing on every device, and can be mended', async () => {
+  const retypings: [Partial<Field>, missing: unknown, mended: unknown][] = [
+    [{ type: FieldType.object }, {}, { a: 1 }],
+    [{ isArray: true }, [], ['a']],
+    [{ type: FieldType.Date }, new Date(0), new Date(1)],
+    [{ type: FieldType.number }, 0, 1],
   ];
-  for (const [retyping, title] of retypings) {
-    const store = await SyncedStore.open();
+  for (const [retyping, missing, title] of retypings) {
+    const [store, late] = [await SyncedStore.open(), await SyncedStore.open()];
     await store.receive([definitionChange(notesMetaData()), noteChange(one), noteChange(two)]);
     const fields = notesMetaData().fields.map((field) =>
       field.name === 'title' ? { ...field, ...retyping } : field,
@@ -71,7 +71,10 @@ test('a value that its retyped column cannot decode is handed on, and the row ca
     );
     await store.receive([definitionChange(notesMetaData({ fields, versionNumber: 1 })), removal]);
     const notes = notesOf(store);
-    assert.deepEqual(await notes.list(), [{ noteId: one, title: 'a' }]);
+    await late.pullFrom(store);
+    for (const device of [store, late]) {
+      assert.deepEqual(await notesOf(device).list(), [{ noteId: one, title: missing }]);
+    }
     await notes.save({ noteId: one, title });
     assert.deepEqual(await notes.get(one), { noteId: one, title });
   }

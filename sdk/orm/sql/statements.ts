@@ -49,8 +49,7 @@ export class TableStatements {
 
     const definitions = fields.map((field) => columnDefinition(field, primaryKeyName)).join(',\n');
     // A later version may give the same columns another meaning, and its rows must be written anew.
-    const { packageId, versionNumber = 0 } = metaData;
-    const version = packageId && versionNumber > 1 ? `\n/* version ${versionNumber} */` : '';
+    const version = hasOtherVersions(metaData) ? `\n/* version ${metaData.versionNumber} */` : '';
     const placeholders = fields.map(() => '?').join(', ');
     this.create = `CREATE TABLE IF NOT EXISTS ${this.#table} (\n ${definitions}${version}\n) WITHOUT ROWID`;
     this.get = `SELECT * FROM ${this.#table} ${this.#byKey}`;
