@@ -208,6 +208,21 @@ test('a stranger is noted, sent nothing and closed after a minute, unless invite
   assert.deepEqual([link.closeIntent, host.linkTo(guest)?.isOpen], ['stranger', true]);
 });
 
+test("a stranger who came first under a device's id gives way to its owner, and cannot come back", async (t) => {
+  const [laptop, desk] = await ownDevices(t);
+  const stranger = await openDevice(t, 'Stranger', { deviceId: laptop.deviceId });
+  await stranger.connectTo(desk);
+  await eventually(() => assert.equal(desk.linkTo(laptop)?.device.userId, stranger.userId));
+  await laptop.connectTo(desk);
+  await eventually(() => assert.equal(desk.linkTo(laptop)?.device.userId, laptop.userId));
+  await assert.rejects(stranger.connectTo(desk), { error: 'Untrusted connection' });
+  const [ownStore] = await desk.connectionManager.directory.listStores();
+  assert.deepEqual(
+    ownStore?.devices.map(({ deviceId }) => deviceId),
+    [laptop.deviceId],
+  );
+});
+
 test('what a link shares follows the roles, and what the device says of itself', async (t) => {
   captureConsole(t);
   const [host, member] = [await openDevice(t, 'Host'), await openDevice(t, 'Member')];

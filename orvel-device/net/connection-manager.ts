@@ -233,14 +233,17 @@ export class ConnectionManager {
     if (!link.isOpen) return link.close('refused');
     const rival = this.getLink(link.deviceId);
     if (rival?.connection === link.connection) return;
-    const isImpostor = rival !== undefined && rival.device.userId !== link.device.userId;
-    if (isImpostor || link.deviceId === this.localDevice.deviceId) return link.close('refused');
+    if (link.deviceId === this.localDevice.deviceId) return link.close('refused');
+    const isSameUser = rival?.device.userId === link.device.userId;
     // A device that lost power dials anew while its old link still looks fine from here.
-    if (rival?.isOpen && rival.isBetterThan(link) && (await rival.probe())) {
+    if (rival?.isOpen && isSameUser && rival.isBetterThan(link) && (await rival.probe())) {
       return link.close('duplicate');
     }
 
     Object.assign(link, await this.#readSharing(link));
+    // Anybody can claim another device's id, and be here first. Whoever shares a store has since
+    // been rated as its owner.
+    if (rival && !isSameUser && link.isStranger) return link.close('refused');
     if (!link.isOpen || this.onDisposed()) return link.close('disposed');
     if (rival) void this.#drop(rival, 'duplicate');
     if (this.#linksByDeviceId.size >= this.MAX_CONNECTIONS) {

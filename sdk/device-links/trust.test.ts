@@ -110,17 +110,25 @@ test("another's id or key is untrusted, and changes no row", async (t) => {
   assert.deepEqual(await rows(), before);
 });
 
-test('a device that a member has claimed in a group is theirs before we have met it', async () => {
+test("a device is its own user's, or that of the member who has claimed it, whoever came first under its id", async (t) => {
+  captureConsole(t);
   const [me, member] = [await openPerson(), newIdentity()];
+  const own = deviceOf(me);
+  await rate(me, { ...deviceOf(newIdentity()), deviceId: own.deviceId });
+  assert.equal(await rate(me, own), NewDevice);
+  assert.equal((await Devices(me.personal).get(own.deviceId))?.userId, me.userId);
+
   const group = await foundGroup(me);
   await addMember(group, member, GroupMemberRole.Writer);
   const real = deviceOf(member);
   const { signature } = signObjectWithSecretKey(deviceOwnerStatement(real), member.keys.secretKey);
   const seen = { firstSeen: new Date(), lastSeen: new Date(), trustLevel: NewDevice };
   const { deviceId, userId } = real;
+  assert.equal(await rate(me, { ...deviceOf(newIdentity()), deviceId }), NewDevice);
+  assert.equal(await rate(me, real), Untrusted);
   await Devices(group).save({ deviceId, userId, ...seen, ownerSignature: signature });
-  assert.equal(await rate(me, { ...deviceOf(newIdentity()), deviceId }), Untrusted);
   assert.equal(await rate(me, real), NewDevice);
+  assert.equal(await rate(me, { ...deviceOf(newIdentity()), deviceId }), Untrusted);
 });
 
 test('a user known only from groups is rated as low as any of them rates that user', async () => {

@@ -65,7 +65,9 @@ export function getTrustLevelFn(
 
 async function rateOwnDevice(meeting: Meeting): Promise<TrustLevel> {
   const { remote, personal } = meeting;
-  const device = touched(await Devices(personal).get(remote.deviceId), meeting);
+  const met = await Devices(personal).get(remote.deviceId);
+  // The key has proved whose it is. Somebody else may have come earlier under its id.
+  const device = touched(met?.userId === remote.userId ? met : undefined, meeting);
   const isSettled = ageMs(device) > OWN_DEVICE_TRUSTED_AFTER_MS;
   const trustLevel = isSettled ? TrustLevel.Trusted : TrustLevel.NewDevice;
   console.log(`Updating my own device: ${remote.deviceId}`);
@@ -75,14 +77,14 @@ async function rateOwnDevice(meeting: Meeting): Promise<TrustLevel> {
 
 async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   const { remote, userContext, personal } = meeting;
-  const [ownUser, stored, userTrust] = await Promise.all([
+  const [ownUser, met, userTrust] = await Promise.all([
     Users(personal).get(remote.userId),
     Devices(personal).get(remote.deviceId),
     UserTrustLevels(personal).get(remote.userId),
   ]);
-  if (stored && stored.trustLevel < TrustLevel.Unknown) return stored.trustLevel;
-  if (stored && stored.userId !== remote.userId) return TrustLevel.Untrusted;
-  if (!stored && (await isClaimedByAnother(meeting))) return TrustLevel.Untrusted;
+  if (met && met.trustLevel < TrustLevel.Unknown) return met.trustLevel;
+  const stored = met?.userId === remote.userId ? met : undefined;
+  if (!stored && (await isAnothersDevice(meeting, met))) return TrustLevel.Untrusted;
 
   const inGroups = ownUser ? undefined : await findInGroups(meeting);
   const user = ownUser ?? inGroups?.user;
@@ -112,9 +114,13 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
 
 /**
  * Every listener tells its device id to whoever asks. Noted under another user, that id would get
- * the calls meant for a fellow member's device, and the real device would be refused for good.
+ * the calls meant for a fellow member's device, and the real device would be refused for good. So
+ * what a member has signed in a group counts for more than which stranger came first.
  */
-async function isClaimedByAnother({ remote, userContext }: Meeting): Promise<boolean> {
+async function isAnothersDevice(
+  { remote, userContext, personal }: Meeting,
+  met: DeviceRow | undefined,
+): Promise<boolean> {
   const ownerIn = async (groupId: string) => {
     const row = await Devices(userContext.getDataContext(groupId)).get(remote.deviceId);
     if (!row) return undefined;
@@ -124,7 +130,9 @@ async function isClaimedByAnother({ remote, userContext }: Meeting): Promise<boo
   // A damaged store has no say: it must not shut out the members of all the others.
   const found = userContext.groupIds().map((groupId) => ownerIn(groupId).catch(() => undefined));
   const owners = await Promise.all(found);
-  return owners.some(Boolean) && !owners.includes(remote.userId);
+  if (!owners.includes(remote.userId)) return met !== undefined || owners.some(Boolean);
+  if (!met) return false;
+  return owners.includes(met.userId) || Boolean((await Users(personal).get(met.userId))?.signature);
 }
 
 async function findInGroups({ remote, userContext }: Meeting) {
