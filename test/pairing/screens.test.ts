@@ -173,7 +173,7 @@ test("a device is forgotten unless it is connected, and another person's is not 
   await desk.button('Forget').click();
   await desk.page
     .getByRole('alert')
-    .filter({ hasText: /connected/ })
+    .filter({ hasText: /signed in and online/ })
     .waitFor();
   await reviewScreen(desk.page, 'device-other');
   await desk.link('Back to devices').click();
