@@ -262,12 +262,8 @@ test("a group's variable belongs to the group, and cannot be given a personal sc
   await app.button('Copy Value').click();
   await eventually(async () => assert.equal(await app.host.call('clipboard'), 'coal'));
 
-  await app.button('Scope: Group').click();
-  await app.button('Device').click();
-  await save.click();
-  await untilBoxes(
-    'Save failed: Write not authorized: PersistentVars: personal and device settings do not belong in a group',
-  );
+  await app.page.getByText('Scope: Group').waitFor();
+  assert.equal(await app.button(/^Scope/).count(), 0);
   assert.equal((await stored('fuel')).scope, 'group');
 });
 
