@@ -7,6 +7,7 @@ import { Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { packageScopedTableId } from '../../sdk/orm/schema/definition-rules';
+import { FieldType, type ITableMetaData } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { getFullTableName } from '../../sdk/util/full-table-name';
 import {
@@ -118,6 +119,7 @@ async function playHistory({ below, pick }: SeededRandom): Promise<void> {
         const note = { tableName: getFullTableName(notes), recordId: noteId };
         const variable = { tableName: 'PersistentVars', recordId: deterministicPvarId(setting) };
         const forged = pick([
+          plantedDefinition(notes),
           { ...note, path: '/stars', value: 'many' },
           { ...note, path: '/title' },
           { ...variable, path: '/value', value: 'text' },
@@ -158,6 +160,17 @@ async function playHistory({ below, pick }: SeededRandom): Promise<void> {
   const [first, ...others] = await Promise.all(stores.map(viewOf));
   for (const view of others) assert.deepEqual(view, first);
   assert.deepEqual(new Set(first!.votes.map(({ voter }) => voter)), voterIds);
+}
+
+/** Stored before the package comes, it has the table built with fields that are not the package's. */
+function plantedDefinition({ tableId = '', versionNumber = 0, ...metaData }: ITableMetaData) {
+  const fields = metaData.fields.map((field) =>
+    field.name === 'title' ? { ...field, type: FieldType.Date } : field,
+  );
+  const name = getFullTableName(metaData);
+  const planted = { ...metaData, tableId, versionNumber, fields };
+  const value = { tableId, name, versionNumber, metaData: planted };
+  return { tableName: 'TableDefinitions', recordId: tableId, value, createdAt: versionNumber };
 }
 
 async function rowsOf({ tableContainer }: DataContext, tableName: string) {

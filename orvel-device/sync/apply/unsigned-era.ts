@@ -1,4 +1,5 @@
 import { TableDefinitions } from '../../../sdk/data/table-definitions';
+import { hasSameSchema } from '../../../sdk/orm/table/definitions';
 import type { Table } from '../../../sdk/orm/table/table';
 import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
 import { foldIfPossible } from '../../store/active-set';
@@ -12,9 +13,9 @@ const RECORDS_AT_ONCE = 200;
 const recheckedTables = new WeakSet<Table>();
 
 /**
- * Any Writer can store an unsigned definition of a table whose rows their owners sign. Until its
- * package came, this device then took whatever it was sent. What the check refuses is held from now
- * on, and what that had overruled counts again.
+ * Any Writer can store a definition of a table whose rows their owners sign, without the signatures or
+ * with other keys. Until its package came, this device then took whatever fitted that. What the check
+ * refuses is held from now on, and what that had overruled counts again.
  */
 export async function recheckUnsignedEra(
   context: SyncContext,
@@ -29,7 +30,7 @@ export async function recheckUnsignedEra(
   if (!check || !tableId || recheckedTables.has(table)) return;
   const { dataContext, store } = context;
   const known = await TableDefinitions(dataContext).get(tableId);
-  if (!known || known.metaData.signedBy) return;
+  if (!known || hasSameSchema(known.metaData, table.metaData)) return;
 
   const pause = pausingEvery(CHECKS_IN_A_TURN);
   for (const recordIds of store.log.recordIdPages(rows.tableName, RECORDS_AT_ONCE)) {

@@ -1,5 +1,7 @@
 import { getFullTableName } from '../../util/full-table-name';
+import { idFromKey } from '../../util/ids';
 import { simpleHash } from '../../util/simple-hash';
+import { stableStringify } from '../../util/stable-stringify';
 import type { Field, ITableMetaData, TableIndex } from '../types';
 import { quoteIdentifier } from './quoting';
 import { columnType } from './values';
@@ -48,10 +50,9 @@ export class TableStatements {
     this.#updateAll = this.#update(this.updatableFields);
 
     const definitions = fields.map((field) => columnDefinition(field, primaryKeyName)).join(',\n');
-    // A later version may give the same columns another meaning, and its rows must be written anew.
-    const version = hasOtherVersions(metaData) ? `\n/* version ${metaData.versionNumber} */` : '';
+    const mark = hasOtherVersions(metaData) ? `\n/* ${fieldsMark(fields)} */` : '';
     const placeholders = fields.map(() => '?').join(', ');
-    this.create = `CREATE TABLE IF NOT EXISTS ${this.#table} (\n ${definitions}${version}\n) WITHOUT ROWID`;
+    this.create = `CREATE TABLE IF NOT EXISTS ${this.#table} (\n ${definitions}${mark}\n) WITHOUT ROWID`;
     this.get = `SELECT * FROM ${this.#table} ${this.#byKey}`;
     this.getAll = `SELECT * FROM ${this.#table}
       WHERE ${quoteIdentifier(primaryKeyName)} IN (SELECT value FROM json_each(?))`;
@@ -117,6 +118,17 @@ export class TableStatements {
     const assignments = fields.map(({ name }) => `${quoteIdentifier(name)} = ?`).join(',\n');
     return `UPDATE ${this.#table} SET ${assignments} ${this.#byKey}`;
   }
+}
+
+/**
+ * The same columns may hold fields of other types or defaults, for which rows must be written anew. The
+ * version would not tell: any Writer can store a definition of their own making under the same one.
+ */
+function fieldsMark(fields: readonly Field[]): string {
+  const meanings = fields.map(({ name, type, subType, optional, isArray, defaultValue }) => {
+    return { name, type, subType, optional: !!optional, isArray: !!isArray, defaultValue };
+  });
+  return idFromKey(stableStringify(meanings));
 }
 
 function columnDefinition(field: Field, primaryKeyName: string): string {

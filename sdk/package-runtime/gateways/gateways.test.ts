@@ -6,8 +6,8 @@ import { signedByKey } from '../../crypto/signatures';
 import { PersistentVars } from '../../data/settings/persistent-vars-table';
 import { TableDefinitions } from '../../data/table-definitions';
 import { getTableWriteCheck } from '../../data/write-check';
-import { packageScopedTableId } from '../../orm/schema/definition-rules';
-import type { Field } from '../../orm/types';
+import { packageScopedTableId, withSignedTableFields } from '../../orm/schema/definition-rules';
+import type { Field, ITableMetaData } from '../../orm/types';
 import { newid } from '../../util/ids';
 import { copyIsolatedValue } from './copy-isolated-value';
 import { createMemoryIsolatedPackageTableGateway } from './memory-tables';
@@ -246,11 +246,30 @@ test('each call holds its table against the definition that the store has now', 
   await gateway.save(notes, { title: 'for the other devices too' });
   assert.equal((await storedDefinition(notes))?.deleted, undefined);
 
-  await TableDefinitions(group).save({ ...row, metaData: { ...row.metaData, name: 'Other' } });
-  await assert.rejects(gateway.get(notes, newid()), /has an invalid identity/);
-  await TableDefinitions(group).save(row);
   await storeGateway(t).register({ ...notes, ...secondVersion });
   await assert.rejects(gateway.get(notes, newid()), /downgrade from version 2 to 1/);
+});
+
+test('a definition that is not of its author stops no release, and a draft says what is wrong', async (t) => {
+  const notes = newTable();
+  await storeGateway(t).register(notes);
+  const { metaData, ...row } = (await storedDefinition(notes))!;
+  const title: Field = { name: 'title', type: 'number' };
+  const signedFields = withSignedTableFields(signed.fields);
+  const planted: [Partial<ITableMetaData>, RegExp][] = [
+    [{ name: 'Other' }, /has an invalid identity/],
+    [{ versionNumber: 0 }, /versionNumber must be a positive integer/],
+    [{ fields: [fields[0]!, title] }, /has different schemas at version 1/],
+    [{ versionNumber: 9, signedBy: 'owner', fields: signedFields }, /signedBy can't change/],
+  ];
+  for (const [changes, message] of planted) {
+    await TableDefinitions(group).save({ ...row, metaData: { ...metaData, ...changes } });
+    const draft = storeGateway(t).registerBatch([notes], undefined, { isDraft: true });
+    await assert.rejects(draft, message);
+    const gateway = storeGateway(t);
+    await gateway.register(notes);
+    await gateway.save(notes, { title: 'a' });
+  }
 });
 
 test("a signed table's rows are signed by the host, and its write check stands", async (t) => {

@@ -3,12 +3,14 @@ import { TableDefinitions } from '../../data/table-definitions';
 import { fieldsToSchema } from '../../orm/schema/field-schemas';
 import type { TableDefinitionRecord } from '../../orm/table/definitions';
 import type { Table } from '../../orm/table/table';
+import type { ITableMetaData } from '../../orm/types';
 import { deepEqual } from '../../util/deep-equal';
 import { getFullTableName } from '../../util/full-table-name';
 import { tableWriteCheckFor } from '../../write-checks/signed-tables';
 import type { IsolatedPackageManifest } from '../artifact/types';
 import {
   assertRowsCarryOver,
+  assertSameOrigin,
   declarationToMetaData,
   type PackageTableMetaData,
   reconcileDefinitions,
@@ -38,7 +40,7 @@ interface Reconciled {
   /** What this device goes by. */
   effective: PackageTableMetaData;
   /** What every device is told. */
-  shared: PackageTableMetaData;
+  shared: ITableMetaData;
   storedRow?: TableDefinitionRecord;
   needsSave: boolean;
 }
@@ -121,8 +123,8 @@ class StoredTables implements TableKeeper {
     }
   }
 
-  async #save({ shared: metaData }: Reconciled): Promise<void> {
-    const { tableId, versionNumber } = metaData;
+  async #save({ effective: { tableId }, shared: metaData }: Reconciled): Promise<void> {
+    const { versionNumber = 0 } = metaData;
     const row = { tableId, name: getFullTableName(metaData), metaData, versionNumber };
     await this.#definitions.save(row, { restoreIfDeleted: true });
   }
@@ -144,14 +146,30 @@ function reconcileWithRow(
   isDraft: boolean,
 ): Reconciled {
   if (!storedRow) return { effective: declared, shared: declared, needsSave: true };
+  if (!isDraft && isPlanted(storedRow, declared)) {
+    // To store ours instead would go on for ever between two devices that each hold to their own.
+    const { metaData: shared, deleted } = storedRow;
+    return { effective: declared, shared, storedRow, needsSave: !!deleted };
+  }
   const known = storedRowToMetaData(storedRow, declared);
-  // Any Writer can have stored that before the package came. A draft's author may have done it.
-  const isPlanted = !isDraft && !known.signedBy && declared.signedBy !== undefined;
-  const effective = isPlanted ? declared : reconcileDefinitions(known, declared);
+  const effective = reconcileDefinitions(known, declared);
   // Raised by a draft, a version would stop the released package on everybody's devices.
-  const shared = isPlanted || isDraft ? known : effective;
+  const shared = isDraft ? known : effective;
   // While a table is marked as deleted, no other device takes what the package writes to it.
   return { effective, shared, storedRow, needsSave: shared !== known || !!storedRow.deleted };
+}
+
+/**
+ * Any Writer can store a definition for a package that has yet to come, which must not keep it from
+ * running. With a draft, it is the author who may have changed what may not change.
+ */
+function isPlanted(storedRow: TableDefinitionRecord, declared: PackageTableMetaData): boolean {
+  try {
+    assertSameOrigin(storedRowToMetaData(storedRow, declared), declared);
+    return false;
+  } catch {
+    return true;
+  }
 }
 
 /**

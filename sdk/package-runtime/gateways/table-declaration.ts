@@ -61,6 +61,20 @@ export function reconcileDefinitions(
   known: PackageTableMetaData,
   incoming: PackageTableMetaData,
 ): PackageTableMetaData {
+  assertSameOrigin(known, incoming);
+  if (incoming.versionNumber < known.versionNumber) {
+    throw new Error(
+      `Refusing isolated table schema downgrade from version ${known.versionNumber} to ${incoming.versionNumber}`,
+    );
+  }
+  return incoming.versionNumber > known.versionNumber ? incoming : known;
+}
+
+/** Fails where the two cannot both be of the package's author, whichever is the later one. */
+export function assertSameOrigin(
+  known: PackageTableMetaData,
+  incoming: PackageTableMetaData,
+): void {
   const refusal = (text: string) =>
     new Error(`Isolated table "${getFullTableName(known)}" ${text}`);
   if (known.versionNumber === incoming.versionNumber && !hasSameSchema(known, incoming)) {
@@ -76,12 +90,6 @@ export function reconcileDefinitions(
     const use = known.signedBy ? 'keeps its derived row ids in' : 'is synchronised by';
     throw refusal(`${use} its primary key, so the primary key can't change`);
   }
-  if (incoming.versionNumber < known.versionNumber) {
-    throw new Error(
-      `Refusing isolated table schema downgrade from version ${known.versionNumber} to ${incoming.versionNumber}`,
-    );
-  }
-  return incoming.versionNumber > known.versionNumber ? incoming : known;
 }
 
 /**
