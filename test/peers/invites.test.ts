@@ -278,6 +278,26 @@ test('a removed member asks again by the same link, under any name, and a person
   await eventually(async () => assert.equal(await isMember(), true));
 });
 
+test('an open link asks the user after a removal, but not after an invite in vain', async (t) => {
+  const [ann, bob, cat] = await startPeople(t, ['Ann', 'Bob', 'Cat']);
+  const anns = invitesOn(ann);
+  for (const peer of [bob, cat]) await peer.call('connect', ann.address);
+  await befriend(ann, bob);
+  const groupId = await foundWithNotes(ann, 'Team');
+  const token = (await anns.createGroupInvite({ groupId, mode: 'open' })).invite.url;
+  const { result } = await anns.inviteContactToGroup({ groupId, userId: bob.userId });
+  await anns.revokeInvite(result);
+  await invitesOn(cat).acceptInvite({ token });
+  await rowOn(ann, { groupId, name: 'Cat', status: 'accepted' });
+
+  // Their device has brought no signed profile, as one that was altered would not.
+  const silent = newUser();
+  await ann.call('approve', groupId, identityOf(silent), Writer);
+  await ann.call('setRole', groupId, silent.userId);
+  await invitesOn(bob).acceptInvite({ token });
+  await rowOn(ann, { groupId, name: 'Bob', status: 'pending', mode: 'approve' });
+});
+
 test('someone known only through another group can be invited', async (t) => {
   const [ann, bob, cat] = await startPeople(t, ['Ann', 'Bob', 'Cat']);
   const shared = await foundWithNotes(cat, 'Shared');

@@ -1,23 +1,36 @@
 import type { DataContext } from '../../context/data-context';
 import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
+import { Invites } from '../invites';
 import { Users } from '../users/users';
 import { GroupMembers } from './members';
 
 /**
  * When somebody was last put out of the group, in milliseconds, or 0. Those who left do not count, nor
- * those who never came: an invite that is declined or taken back ends their membership too.
+ * those whom the user has invited in vain: that ends a membership too.
  */
 export async function lastRemovalAt(group: DataContext): Promise<number> {
   const removed = await GroupMembers(group).list({
     $or: [{ deleted: true }, { role: GroupMemberRole.None }],
   });
+  const invitedInVain = await userIdsInvitedInVain(group);
   let latest = 0;
   for (const member of removed) {
     const { userId, publicKey, signedAt = 0 } = member;
     if (signedAt <= latest || signedByKey(member) === publicKey) continue;
-    // A member's own device brings their signed profile.
-    if ((await Users(group).get(userId))?.signature) latest = signedAt;
+    // A member's own device brings their signed profile, unless they have altered it to leave no trace.
+    const hasCome = !invitedInVain.has(userId) || !!(await Users(group).get(userId))?.signature;
+    if (hasCome) latest = signedAt;
   }
   return latest;
+}
+
+async function userIdsInvitedInVain(group: DataContext): Promise<Set<string | undefined>> {
+  const invites = await Invites(group.userContext.userDataContext).list({
+    groupId: group.dataContextId,
+    direction: 'out',
+    mode: 'direct',
+    status: { $ne: 'accepted' },
+  });
+  return new Set(invites.map(({ counterpart }) => counterpart?.userId));
 }
