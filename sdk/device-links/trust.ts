@@ -10,7 +10,7 @@ import {
   isDeviceOwnerSigned,
   MAX_DEVICES_OF_A_USER,
 } from '../data/devices/devices';
-import { profilesInGroups } from '../data/users/on-record';
+import { isOfStranger, profilesInGroups } from '../data/users/on-record';
 import { UserTrustLevels } from '../data/users/trust-levels';
 import { cutDisplayName, type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
@@ -88,7 +88,10 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
 
   const inGroups = ownUser ? undefined : await findInGroups(meeting);
   const user = ownUser ?? inGroups?.user;
-  if (user && !(await areKeysAccepted(user, meeting))) return TrustLevel.Untrusted;
+  if (user && !(await areKeysAccepted(user, meeting))) {
+    const isRival = !stored && user === ownUser && (await isRivalOfStranger(user, meeting));
+    return isRival ? TrustLevel.NewDevice : TrustLevel.Untrusted;
+  }
 
   const device = touched(stored, meeting);
   if (
@@ -155,6 +158,15 @@ async function findInGroups({ remote, userContext }: Meeting) {
     lowestLevel = higherOf(lowestLevel, TrustLevel.Unknown);
   }
   return { user: known?.user, lowestLevel };
+}
+
+/**
+ * Of two strangers under one user id, the first to greet us may be the false one. The other is let in
+ * without a note, or no invite could ever pass between us.
+ */
+async function isRivalOfStranger(first: User, { remote, personal }: Meeting): Promise<boolean> {
+  const hasOnlyGreeted = !first.signature && first.publicKey !== remote.publicKey;
+  return hasOnlyGreeted && isOfStranger(personal, first);
 }
 
 async function areKeysAccepted(user: User, { remote, personal }: Meeting): Promise<boolean> {

@@ -2,6 +2,7 @@ import type { DataContext } from '../context/data-context';
 import { getGroupAuthority } from '../data/authority/authority';
 import { chainOfGrants } from '../data/authority/grant-chain';
 import { type GroupMember, GroupMembers } from '../data/groups/members';
+import { dropGreeting } from '../data/users/on-record';
 import { sameUserIdentity } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
 import { GroupMemberRole } from '../system/levels';
@@ -45,7 +46,9 @@ export async function introduceUser(
 ): Promise<void> {
   const options = { restoreIfDeleted: true, weakInsert: true, insertOnly: true };
   if (!isForGroupOnly) {
-    const personalUsers = Users(groupContext.userContext.userDataContext);
+    const personal = groupContext.userContext.userDataContext;
+    await dropGreeting(personal, user);
+    const personalUsers = Users(personal);
     const known = await personalUsers.save({ ...user }, options);
     // Left unsigned, it could lose to an impostor's row that another of our devices noted earlier.
     const isPlaceholder = !known.signature && sameUserIdentity(known, user);

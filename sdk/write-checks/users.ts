@@ -1,4 +1,4 @@
-import { isKnownByGrant } from '../data/users/on-record';
+import { dropGreeting, isKnownByGrant } from '../data/users/on-record';
 import { isSelfSignedUser, sameUserIdentity } from '../data/users/signing';
 import type { User } from '../data/users/users';
 import { writeNotAuthorized } from '../data/write-check';
@@ -21,6 +21,7 @@ export const checkUser: TableWriteCheck<User> = async (stored, incoming, options
   }
 
   const personalContext = dataContext.userContext.userDataContext;
+  await dropGreeting(personalContext, incoming);
   const isReplaceable =
     stored && !sameUserIdentity(stored, incoming) && !(await isKnownByGrant(dataContext, recordId));
   const existing = isReplaceable ? undefined : stored;

@@ -298,6 +298,27 @@ test('an open link asks the user after a removal, but not after an invite in vai
   await rowOn(ann, { groupId, name: 'Bob', status: 'pending', mode: 'approve' });
 });
 
+test("whoever greets first under another's user id keeps them from no group and no contact", async (t) => {
+  const [ann, bob, cat] = await startPeople(t, ['Ann', 'Bob', 'Cat']);
+  const squatter = await startPeer(t, { ...newUser(), userId: bob.userId });
+  for (const { address } of [ann, cat]) await squatter.call('connect', address);
+  for (const peer of [ann, cat]) {
+    await eventually(async () => assert.ok((await peer.call('contact', bob.userId)).name));
+  }
+  const { url: token } = (await invitesOn(ann).createContactInvite()).invite;
+  await invitesOn(bob).acceptInvite({ token });
+  await bob.call('connect', ann.address);
+  await rowOn(ann, { mode: 'contact', name: 'Bob', status: 'accepted' });
+
+  const groupId = await foundWithNotes(ann, 'Team');
+  for (const peer of [bob, cat]) {
+    await admit(ann, groupId, peer, Writer);
+    await peer.call('connect', ann.address);
+  }
+  await converged([ann, bob, cat], 3, groupId);
+  await bob.call('connect', cat.address);
+});
+
 test('someone known only through another group can be invited', async (t) => {
   const [ann, bob, cat] = await startPeople(t, ['Ann', 'Bob', 'Cat']);
   const shared = await foundWithNotes(cat, 'Shared');

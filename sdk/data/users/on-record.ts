@@ -64,8 +64,27 @@ export async function dropStrangersProfile(
 ): Promise<void> {
   const stored = await Users(personal).get(userId);
   if (!stored || keySucceeds(stored, publicKey)) return;
-  const known = await findUserOnRecord(personal, userId);
-  if (known?.publicKey !== stored.publicKey) await Users(personal).delete(userId);
+  if (await isOfStranger(personal, stored)) await Users(personal).delete(userId);
+}
+
+/**
+ * For a profile that a group brings: whoever greeted this device first under that user id would
+ * otherwise shut the true member out. A signed profile stays, for it was once a fellow member's.
+ */
+export async function dropGreeting(
+  personal: DataContext,
+  user: Pick<User, 'userId' | 'publicKey'>,
+): Promise<void> {
+  const stored = await Users(personal).get(user.userId);
+  if (stored && !stored.signature) await dropStrangersProfile(personal, user);
+}
+
+/** Whether neither the user nor a group vouches for a profile in the personal store. */
+export async function isOfStranger(
+  personal: DataContext,
+  { userId, publicKey }: Pick<User, 'userId' | 'publicKey'>,
+): Promise<boolean> {
+  return (await findUserOnRecord(personal, userId))?.publicKey !== publicKey;
 }
 
 /** What to tell a user whose record contradicts `subject`, such as "This invite comes with". */
