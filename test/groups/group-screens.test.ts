@@ -106,6 +106,7 @@ test('a contact is picked and invited, and is listed with the role that was offe
   await bob.button('Groups 1').waitFor();
   await bob.button('Accept').click();
   await invited.waitFor({ state: 'detached' });
+  await ann.page.getByText('Invited 1.').waitFor({ state: 'detached' });
 
   await bob.button('Groups').click();
   await bob.untilListed(['Choir | No description yet | 2 members | Writer']);

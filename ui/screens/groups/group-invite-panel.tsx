@@ -23,6 +23,8 @@ export interface GroupInvitePanelProps {
   groupId: string;
   /** Members already, who can only be sent a link. */
   excludeUserIds: readonly string[];
+  /** Those whom the user has invited, and who have yet to accept. */
+  awaitedUserIds: readonly string[];
   /** Nobody can offer a role above their own. */
   myRole: GroupMemberRole;
 }
@@ -91,12 +93,13 @@ export function GroupInvitePanel(props: GroupInvitePanelProps) {
 function ContactsForm({
   groupId,
   excludeUserIds,
+  awaitedUserIds,
   myRole,
   onChooseLink,
 }: GroupInvitePanelProps & { onChooseLink(): void }) {
   const [picks, setPicks] = useState<Candidate[]>([]);
   const [role, setRole] = useState<GroupMemberRole>(GroupMemberRole.Writer);
-  const [outcome, setOutcome] = useState('');
+  const [outcome, setOutcome] = useState<{ text: string; userIds: string[] }>();
   const { isBusy, error, run } = useAction('Could not send the invite.');
   const memberIds = useLatest(excludeUserIds);
   const search = useCallback(
@@ -105,7 +108,7 @@ function ContactsForm({
   );
 
   async function send(): Promise<void> {
-    setOutcome('');
+    setOutcome(undefined);
     const tools = await inviteTools();
     let queuedCount = 0;
     for (const { id: userId } of picks) {
@@ -116,9 +119,14 @@ function ContactsForm({
     const outlook = queuedCount
       ? `${queuedCount} will be delivered when they are reachable.`
       : 'They will appear once they accept.';
-    setOutcome(`Invited ${picks.length}. ${outlook}`);
+    setOutcome({
+      text: `Invited ${picks.length}. ${outlook}`,
+      userIds: picks.map(({ id }) => id),
+    });
   }
 
+  // The list below tells the rest once somebody has answered.
+  const isCurrent = outcome?.userIds.every((userId) => awaitedUserIds.includes(userId));
   const sendLabel = picks.length > 1 ? `Invite ${picks.length} contacts` : 'Invite contact';
   return (
     <>
@@ -146,10 +154,10 @@ function ContactsForm({
           {isBusy ? 'Sending…' : sendLabel}
         </button>
       </fieldset>
-      {outcome && (
+      {outcome && isCurrent && (
         <div className="alert alert-success d-flex gap-2 py-2 small mb-0" role="status">
           <Icon name="bi-check-circle-fill" />
-          {outcome}
+          {outcome.text}
         </div>
       )}
       <ErrorAlert text={error} />

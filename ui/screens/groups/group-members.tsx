@@ -71,6 +71,9 @@ export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
         <GroupInvitePanel
           groupId={groupId}
           excludeUserIds={entries.map(({ member }) => member.userId)}
+          awaitedUserIds={entries.flatMap(({ member, isInvited }) =>
+            isInvited ? member.userId : [],
+          )}
           myRole={userRole}
         />
       )}
