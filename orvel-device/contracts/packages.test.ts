@@ -14,6 +14,7 @@ import {
   storePackage,
   storeVersion,
 } from '../../test/support/stored-packages';
+import { forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import { toolsIn } from '../../test/support/system-tools';
 import { providePackages } from './packages';
 
@@ -80,6 +81,11 @@ test('a package that lacks a contract is added and waits, is told who could prov
 
   // No other store has it, but its versions are still here.
   await tools.uninstallPackage({ packageId: tile.packageId });
+  const copy = await SyncedStore.open({ user: person, groupId: group.dataContextId });
+  const forged = { ...tile, name: 'Forged', signature: newid() };
+  const recordId = tile.packageId;
+  await copy.receive([forgeChange({ tableName: 'Packages', recordId, value: forged })]);
+  await copy.sync.dispose();
   const offers = (await tools.listPackagesToAdd()).packages;
   const removed = offers.find(({ packageId }) => packageId === tile.packageId);
   assert.match(removed?.sourceName ?? '', /^Removed from /);

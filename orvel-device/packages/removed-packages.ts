@@ -4,7 +4,7 @@ import { PackageVersions } from '../../sdk/data/packages/versions';
 import type { SelectedVersion } from '../../sdk/packages/bundles';
 import { readPackageVersion } from '../../sdk/packages/package-load';
 import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
-import { lastVersionOf } from '../store/last-version';
+import { pastVersionsOf } from '../store/past-versions';
 import { findPackagesToAdd } from './descriptions';
 
 /** What the user's other stores offer, and what was removed from this one and none of them has. */
@@ -41,11 +41,13 @@ export async function restoreRemovedPackage(
   return Packages(dataContext).signAndSave(row, { restoreIfDeleted: true });
 }
 
-/** The history also has rows that were never accepted. */
+/** Not simply the last version: any Writer can add and rename packages, or forge a row. */
 async function readRemoved(
   dataContext: DataContext,
   packageId: string,
 ): Promise<Package | undefined> {
-  const row = await lastVersionOf(Packages(dataContext), packageId);
-  return row && (await isPackageRowAdminSigned(row, dataContext)) ? row : undefined;
+  for (const row of await pastVersionsOf(Packages(dataContext), packageId)) {
+    if (await isPackageRowAdminSigned(row, dataContext)) return row;
+  }
+  return undefined;
 }
