@@ -56,7 +56,9 @@ export class ChunkOwners {
   async #open(): Promise<ChunkConnection> {
     const db = await this.#database.open();
     if (this.#sources && !hasChunkOwners(db)) {
-      this.#adoption ??= adoptEarlierChunks(db, this.#sources);
+      this.#adoption ??= adoptEarlierChunks(db, this.#sources).finally(() => {
+        this.#adoption = undefined; // after a failure, such as a full disk, the next use tries again
+      });
       await this.#adoption;
     }
     return db;
@@ -69,14 +71,15 @@ export class ChunkOwners {
  */
 async function adoptEarlierChunks(db: ChunkConnection, sources: StoreSources): Promise<void> {
   for (const storeId of localStoreIds(sources)) {
+    const hashes: string[] = [];
     try {
       for await (const page of filePages(storeDatabase(sources, storeId))) {
-        const hashes = page.flatMap(({ chunkHashes = [] }) => chunkHashes);
-        claimIn(db, storeId, hashes, HERE);
+        for (const { chunkHashes = [] } of page) hashes.push(...chunkHashes);
       }
     } catch (error) {
       console.error(`Could not read the files of store ${storeId}: ${errorMessage(error)}`);
     }
+    claimIn(db, storeId, hashes, HERE);
   }
   noteChunkOwners(db);
 }

@@ -171,7 +171,13 @@ test('a chunk from before its stores were noted is shared with those that list i
   older.run('DROP TRIGGER OwnedChunkDeleted', []);
   older.run('PRAGMA user_version = 0', []);
   ofAlice.storage.close();
-  assert.ok(await join(ofBob, ofAlice).answer({ hash: file.chunkHashes![0] }));
+  const link = join(ofBob, ofAlice);
+  const request = { hash: file.chunkHashes![0] };
+  const reopened = await ofAlice.storage.database.open();
+  const full = t.mock.method(reopened, 'run', () => assert.fail('disk is full'));
+  await assert.rejects(link.answer(request), /disk is full/);
+  full.mock.restore();
+  assert.ok(await link.answer(request));
 });
 
 test('wrong bytes, failures and silence are passed over, and strangers are never asked', async (t) => {
