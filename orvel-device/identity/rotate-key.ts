@@ -6,6 +6,7 @@ import { handOversOf } from '../../sdk/key-resolution/succession';
 import { errorMessage } from '../../sdk/util/errors';
 import { type Account, HOLDS_OLD_KEY, type KeyCustody, readProfileOfKey } from './account';
 import { readRegistry } from './anchor-fetcher';
+import { checkOwnAnchors } from './anchor-watch';
 import { finishRotation, logWarnings } from './finish-rotation';
 import {
   isAwaitingPlacement,
@@ -45,8 +46,7 @@ export async function rotateKey(
   const profile = await readProfileOfKey(account);
   const { userId, anchors = [] } = profile;
   if (anchors.length === 0) throw new Error(NO_ANCHOR);
-  const rotatedAway = await rotatedAwayNoticeOf(userContext).loadingPromise;
-  if (rotatedAway()) throw new Error(HOLDS_OLD_KEY);
+  await assertNotReplaced(account, host);
 
   const { secretKey, publicKey, issuedAt } = await stageKey(host, userId, keys.publicKey);
   const entry = { ...handOverEntry({ userId, publicKey, issuedAt }, keys.secretKey), reason };
@@ -65,7 +65,12 @@ export async function rotateKey(
   }
 
   const newKey = { entry, secretKey };
-  await publishKey(anchors, userId, newKey, publication);
+  try {
+    await publishKey(anchors, userId, newKey, publication);
+  } catch (error) {
+    await assertNotReplaced(account, host); // another device may have been faster
+    throw error;
+  }
   const warnings = publication.publish === 'manual' ? [] : await tellService(userId, newKey);
   await host.persistRotatedKey({ secretKey, oldPublicKey: keys.publicKey, reason });
   let rewrappedSecrets = 0;
@@ -90,6 +95,14 @@ export async function rotateKey(
     anchors: anchors.map((anchor) => ({ ...anchor, listed: true })),
     warnings: [...warnings, ...CONSEQUENCES],
   };
+}
+
+/** Asks the anchors anew: placed by hand, a second successor of one key would split the account. */
+async function assertNotReplaced(account: Account, custody: KeyCustody): Promise<void> {
+  const { userContext } = account;
+  await checkOwnAnchors(account, () => custody.getStagedKey(userContext.userId));
+  const rotatedAway = await rotatedAwayNoticeOf(userContext).loadingPromise;
+  if (rotatedAway()) throw new Error(HOLDS_OLD_KEY);
 }
 
 /** The service keeps mail by key, so it should know the new one also when it is no anchor. */
