@@ -21,13 +21,14 @@ export async function refuseReplacedKey(
 ): Promise<void> {
   const service = serviceAnchor();
   const { publicKey: recordPublicKey } = hydrateKeys(secretKey);
-  // After a rotation that was cut short here, only this key can finish it.
-  if (!service || staged?.replaces === recordPublicKey) return;
+  if (!service) return;
   const reading = readRegistry(service.url, userId);
   const view = await withTimeout(reading, TIMEOUT_MS, 'No answer').catch(() => undefined);
   const { keys = [], handOvers = [] } = view?.document ?? {};
-  const hasHandedOver = [...keys, ...handOvers].some((entry) =>
+  const successor = [...keys, ...handOvers].find((entry) =>
     verifySuccession({ userId, recordPublicKey, entry }),
   );
-  if (hasHandedOver) throw new Error(REPLACED);
+  // After a rotation that was cut short here, only the replaced key can finish it.
+  const stagedKey = staged && hydrateKeys(staged.secretKey).publicKey;
+  if (successor && successor.publicKey !== stagedKey) throw new Error(REPLACED);
 }

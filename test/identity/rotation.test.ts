@@ -47,6 +47,7 @@ test('a rotation that is killed at every step loses no secret and no role, on an
       assert.deepEqual(await Promise.all(roles), [Founder, Writer, Admin]);
     });
   for (const host of [desk, laptop, friend]) await assertRoles(host, ada.keys.publicKey);
+  await laptop.identity.rotateKey({ publish: 'manual' }); // begun, and overtaken by the desk
   await laptop.program.stop('SIGKILL');
   await desk.call('removeGroup', removed);
   await assert.rejects(desk.identity.rotateKey(), /Open a session first/);
@@ -225,6 +226,11 @@ test('a name that is typed on a device that is apart undoes no rotation, and an 
   await untilBothHold('Ada');
   await laptop.call('introduce', 'Ada Lovelace');
   await untilBothHold('Ada Lovelace');
+
+  const second = await desk.identity.rotateKey();
+  site.place(second.manualDocument);
+  await assert.rejects(laptop.identity.rotateKey(), /holds an old key/);
+  await desk.restartBy(() => desk.identity.rotateKey({ confirm: true }));
 
   site.place({ ...manualDocument, keys: [{ publicKey: ada.keys.publicKey, issuedAt: 'today' }] });
   await desk.identity.getKeyInfo();
