@@ -45,6 +45,11 @@ export function isWrongKeyError(error: unknown): boolean {
   return error instanceof Database.SqliteError && error.code === 'SQLITE_NOTADB';
 }
 
+/** The key has opened the file, and a page that was read since is not as it was written. */
+export function isDamageError(error: unknown): boolean {
+  return error instanceof Database.SqliteError && error.code.startsWith('SQLITE_CORRUPT');
+}
+
 /** For another thread or process, which loads the driver by itself. */
 export function findDriver(): string {
   return createRequire(import.meta.url).resolve('better-sqlite3-multiple-ciphers');

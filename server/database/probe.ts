@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { isWrongKeyError, openForReading } from './encrypted-file';
+import { isDamageError, isWrongKeyError, openForReading } from './encrypted-file';
 import { storeFilePath } from './paths';
 
 /** "stale": the store is there, and none of the keys opens it. */
@@ -29,6 +29,7 @@ export function personalDbOpensWith(userId: string, dbSecret: string): boolean {
     return true;
   } catch (error) {
     if (isWrongKeyError(error)) return false;
+    if (isDamageError(error)) return true;
     throw error;
   }
 }

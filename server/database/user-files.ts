@@ -1,4 +1,4 @@
-import { readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DatabaseFiles, StoreFile } from '../../orvel-device/runtime/types';
 import { hasIdForm, isid } from '../../sdk/util/ids';
@@ -43,18 +43,30 @@ function listStores(userId: string): StoreFile[] {
   });
 }
 
+/** Renames a store that is damaged. The group stores open with the same key, and may hold unshared work. */
+export function setAsidePersonalStore(userId: string): string[] {
+  const personalPath = storeFilePath(userId);
+  closeFile(personalPath);
+  return setAside(['-wal', '-shm', ''].map((suffix) => personalPath + suffix).filter(existsSync));
+}
+
 /** Renames every file of a user whose key is lost, deleting none, and answers the new paths. */
 export function setAsideUserDatabases(userId: string): string[] {
-  const suffix = STALE_MARK + new Date().toISOString().replace(/[:.]/g, '-');
   for (const { path } of filesOfUser(userId)) closeFile(path);
   // The next chunk database will not hold the copy that this record vouches for.
   rmSync(migrationRecordPath(userId), { force: true });
   // The personal store goes last, so that a move broken off half-way is found stale again.
   const personalPath = storeFilePath(userId);
-  const paths = filesOfUser(userId)
-    .filter(({ nameAfterPrefix }) => !nameAfterPrefix.includes(STALE_MARK))
-    .map(({ path }) => path)
-    .sort((a, b) => Number(a === personalPath) - Number(b === personalPath));
+  return setAside(
+    filesOfUser(userId)
+      .filter(({ nameAfterPrefix }) => !nameAfterPrefix.includes(STALE_MARK))
+      .map(({ path }) => path)
+      .sort((a, b) => Number(a === personalPath) - Number(b === personalPath)),
+  );
+}
+
+function setAside(paths: string[]): string[] {
+  const suffix = STALE_MARK + new Date().toISOString().replace(/[:.]/g, '-');
   for (const path of paths) renameSync(path, path + suffix);
   return paths.map((path) => path + suffix);
 }

@@ -1,7 +1,8 @@
 // One process boots once, so the tests follow each other: signed out, paired, running.
 import '../../sdk/index';
 import assert from 'node:assert/strict';
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { mock, test } from 'node:test';
 import { connectionManagerPromise, networkManagerPromise } from '../../orvel-device/net/managers';
 import { getUserContext, peekUserContext } from '../../sdk/context/current';
@@ -15,7 +16,8 @@ import { startKeyring } from '../../test/support/keyring';
 import { enterScratchHome } from '../../test/support/scratch';
 import { credentialStore } from '../credentials/credential-store';
 import { DBServer } from '../database/db-server';
-import { storeFilePath } from '../database/paths';
+import { openForWriting } from '../database/encrypted-file';
+import { dbsFolder, storeFilePath } from '../database/paths';
 import { doInit, initializeDesktopRuntimeForPairing, signInWithCredentials } from './boot';
 import { resolveLocalContractVariable } from './contract-variables';
 
@@ -34,13 +36,34 @@ test('a boot that finds nobody, or that fails, leaves room for the next', async 
   await assert.rejects(initializeDesktopRuntimeForPairing(record), /unable to open/);
   assert.equal(peekUserContext(), undefined);
   rmSync(obstacle, { recursive: true });
+});
 
+test('a damaged store is left where it is until its user signs in again', async () => {
+  const path = storeFilePath(record.userId);
+  writeDamagedStore(path);
+  const damaged = readFileSync(path);
+  const reservation = await credentialStore.reserveCredentialInstall();
+  await credentialStore.commitCredentialInstall(reservation, record);
+  await assert.rejects(doInit(), /does not open.* File → Logout and sign in again/);
+  assert.deepEqual(readFileSync(path), damaged);
+
+  await credentialStore.clearUserIdAndSecretKey();
   const boot = initializeDesktopRuntimeForPairing(record);
   assert.equal(doInit(), boot);
   await boot;
   assert.equal(peekUserContext()?.userId, record.userId);
   assert.equal(await credentialStore.getUserId(), undefined);
+  const aside = readdirSync(dbsFolder()).find((name) => name.includes('.sqlite.stale-'));
+  assert.deepEqual(readFileSync(join(dbsFolder(), aside!)), damaged);
 });
+
+/** The key opens it still, since its first page is whole. */
+function writeDamagedStore(path: string): void {
+  const store = openForWriting(path, record.dbSecret);
+  for (let index = 0; index < 500; index++) store.exec(`CREATE TABLE Notes${index} (title, text)`);
+  store.close();
+  writeFileSync(path, readFileSync(path).fill('spoilt', 16 * 1024));
+}
 
 test("another user's sign-in is only stored: new stores still get the running user's key", async () => {
   const otherUserId = newid();

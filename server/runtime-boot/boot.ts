@@ -6,7 +6,7 @@ import {
 import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { startScheduler } from '../../orvel-device/scheduler/scheduler';
-import { setUserContext } from '../../sdk/context/current';
+import { peekUserContext, setUserContext } from '../../sdk/context/current';
 import type { CredentialRecord } from '../../sdk/identity/credential-record';
 import { setupConsoleLogsProxy } from '../../sdk/logging/console-proxy';
 import { Logger } from '../../sdk/logging/logger';
@@ -15,10 +15,14 @@ import { MachineFault } from '../base/machine-faults';
 import { credentialStore } from '../credentials/credential-store';
 import { buildChunkStorage } from '../database/chunk-storage';
 import { DBServer } from '../database/db-server';
-import { isWrongKeyError } from '../database/encrypted-file';
+import { isDamageError, isWrongKeyError } from '../database/encrypted-file';
 import { storeFilePath } from '../database/paths';
 import { probePersonalDb } from '../database/probe';
-import { setAsideUserDatabases, userDatabaseFiles } from '../database/user-files';
+import {
+  setAsidePersonalStore,
+  setAsideUserDatabases,
+  userDatabaseFiles,
+} from '../database/user-files';
 import { getDesktop } from '../desktop/current';
 import { configureDesktopPackagesHost } from '../packages/packages-host';
 import { startPackageServices } from '../packages/start-up';
@@ -52,20 +56,40 @@ export async function signInWithCredentials(userId: string, secretKey: string): 
   await credentialStore.setUserIdAndSecretKey(userId, secretKey);
   if (pendingBoot !== undefined) return;
   logger.log('Initializing PeerDevice after setting user ID and secret key');
-  await doInit();
+  await bootOnce(() => bootAfterSignIn(userId));
 }
 
 /** Boots on a record that is not stored yet. The pairing must go on to commit that same record. */
 export function initializeDesktopRuntimeForPairing(credentials: CredentialRecord): Promise<void> {
-  return doInit(credentials);
+  return bootOnce(() => bootAfterSignIn(credentials.userId, credentials));
 }
 
-export function doInit(inMemoryCredentials?: CredentialRecord): Promise<void> {
-  pendingBoot ??= initializeRuntime(inMemoryCredentials).catch(async (error) => {
+export function doInit(): Promise<void> {
+  return bootOnce(initializeRuntime);
+}
+
+function bootOnce(boot: () => Promise<void>): Promise<void> {
+  pendingBoot ??= boot().catch(async (error) => {
     pendingBoot = undefined;
-    throw isWrongKeyError(error) ? new MachineFault(await adviceOnUnreadableStore()) : error;
+    const isUnreadable = isWrongKeyError(error) || isDamageError(error);
+    throw isUnreadable ? new MachineFault(await adviceOnUnreadableStore()) : error;
   });
   return pendingBoot;
+}
+
+/**
+ * Any other start leaves a damaged store where it is, as it may be the only copy. To sign in again is
+ * the user's word that a new one may take its place.
+ */
+async function bootAfterSignIn(userId: string, record?: CredentialRecord): Promise<void> {
+  try {
+    await initializeRuntime(record);
+  } catch (error) {
+    if (!isDamageError(error) || peekUserContext()) throw error;
+    const paths = setAsidePersonalStore(userId);
+    logger.warn(`The personal store is damaged, and has been set aside as ${paths.at(-1)}`);
+    await initializeRuntime(record);
+  }
 }
 
 async function bootStoredUser(): Promise<void> {
