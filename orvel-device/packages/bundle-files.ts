@@ -46,6 +46,28 @@ export function versionHashOf(version: string, hashes: BundleHashes): string {
   return computePackageVersionHash(version, undefined, packageHash, others[0], others[1]);
 }
 
+/**
+ * Whether the store has the very bytes that the version names. In a group, any Writer can store a dev
+ * version anew with the same hashes and other files, which would then be released in its author's name.
+ */
+export async function hasStoredBundles(
+  dataContext: DataContext,
+  version: PackageVersion,
+): Promise<boolean> {
+  if (!dataContext.groupId) return true;
+  for (const kind of BUNDLE_KINDS) {
+    const [fileId, hash] = [version[`${kind}BundleFileId`], version[`${kind}BundleFileHash`]];
+    if (!hash) continue;
+    const bytes =
+      fileId &&
+      (await Files(dataContext)
+        .getFileContents(fileId)
+        .catch(() => undefined));
+    if (!bytes || computeFileHash(bytes) !== hash) return false;
+  }
+  return true;
+}
+
 /** Stores the bundles as files, and answers the fields of a version row that follow from them. */
 export async function saveBundles(
   dataContext: DataContext,

@@ -107,13 +107,14 @@ export async function runSelectedVersion(
 
 /** Once the dev version that this device runs has been released, by whomever, the release takes its place. */
 async function moveToRelease(dataContext: DataContext, packageId: string): Promise<void> {
-  const { activePackageVersionId: chosenId } = await readPackagePrefs(packageId, dataContext);
-  const chosen = await readPackageVersion(dataContext, chosenId);
+  const prefs = await readPackagePrefs(packageId, dataContext);
+  const chosen = await readPackageVersion(dataContext, prefs.activePackageVersionId);
   if (chosen?.versionTag !== 'dev' || (await isReplacedDevBuild(chosen, dataContext))) return;
   const release = findReleaseOf(await PackageVersions(dataContext).list({ packageId }), chosen);
   if (!release) return;
   const { packageVersionId: activePackageVersionId } = release;
-  await updatePackagePrefs(packageId, { activePackageVersionId }, dataContext);
+  const { pinned } = prefs; // named, or a pin would keep the old choice
+  await updatePackagePrefs(packageId, { activePackageVersionId, pinned }, dataContext);
 }
 
 /**

@@ -9,8 +9,9 @@ import { getEffectivePackagePrefs } from '../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { readPackageVersion } from '../../sdk/packages/package-load';
 import { errorMessage } from '../../sdk/util/errors';
+import { hasStoredBundles } from './bundle-files';
 import { requirePackage } from './contexts';
-import { changedContractsWarning } from './contract-changes';
+import { changedContractsWarning, readManifest } from './contract-changes';
 import { readRequestedVersion } from './descriptions';
 import { getPackagesHost } from './host';
 import { assertNumberIsFree, findReleaseOf, releaseIdOf } from './released-build';
@@ -37,7 +38,7 @@ export async function promoteVersion(
 ): Promise<Promotion> {
   const { packageId, packageVersionId } = version;
   const row = await requirePackage(dataContext, packageId);
-  const release = await toRelease(dataContext, version);
+  const release = await toRelease(dataContext, row, version);
   assertPromotable(release, versionTag);
   await assertFitsTables(dataContext, row, version);
   const requested = await readRequestedVersion(dataContext, row);
@@ -71,6 +72,7 @@ export async function promoteVersion(
 /** The row that a promotion writes: the version's own, unless that is a dev version. */
 async function toRelease(
   dataContext: DataContext,
+  row: Package,
   version: PackageVersion,
 ): Promise<PackageVersion> {
   if (await isReplacedDevBuild(version, dataContext)) {
@@ -85,7 +87,14 @@ async function toRelease(
   if (release) return release;
   assertNumberIsFree(versions, version);
   if (!isDev) return version;
-  return { ...version, packageVersionId: releaseIdOf(version), history: undefined };
+  if (!(await hasStoredBundles(dataContext, version))) {
+    throw new Error(
+      'The files of this dev version are missing or are not its own. Reload the package to store them anew.',
+    );
+  }
+  // As the build declares them: the row has whatever its last writer says.
+  const { appNavs } = (await readManifest({ dataContext, row, version })) ?? version;
+  return { ...version, packageVersionId: releaseIdOf(version), appNavs, history: undefined };
 }
 
 function assertPromotable({ versionTag: current }: PackageVersion, versionTag: string): void {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { hasStoredBundles } from '../../orvel-device/packages/bundle-files';
 import { configurePackagesHost, type PackagesHost } from '../../orvel-device/packages/host';
 import { buildPackageInstallerDeps } from '../../orvel-device/packages/installer-deps';
 import { PackageManager } from '../../orvel-device/packages/package-manager';
@@ -27,7 +28,7 @@ const deps = buildPackageInstallerDeps({
 
 /** What the program tells an author who is late. */
 const REFUSAL =
-  /already released as|Cannot promote a|has stored this dev version in place of|never becomes a dev version/;
+  /already released as|Cannot promote a|has stored this dev version in place of|never becomes a dev version|are not its own/;
 
 /** The personal stores of one author's two devices. */
 async function openAuthor(t: TestContext): Promise<SyncedStore[]> {
@@ -80,6 +81,13 @@ async function playHistory(seed: number, stores: readonly SyncedStore[]): Promis
     const promoted = await manager.promote({ packageVersionId, versionTag });
     released.set(promoted.packageVersionId, `${version.version} ${version.uiBundleFileHash}`);
   }
+  /** What any Writer could do to have the author release a build that has no files. */
+  async function replaceFiles({ dataContext }: SyncedStore): Promise<void> {
+    const versions = PackageVersions(dataContext);
+    const dev = await versions.findOne({ packageId, versionTag: 'dev' });
+    if (!dev || !dataContext.groupId) return;
+    await versions.signAndSave({ ...dev, uiBundleFileId: newid() });
+  }
   /** What any Writer of a group could do to keep a release from those who have not heard of it. */
   async function plant({ dataContext }: SyncedStore): Promise<void> {
     const [packageVersionId] = released.size > 0 ? pick([...released]) : [];
@@ -93,7 +101,7 @@ async function playHistory(seed: number, stores: readonly SyncedStore[]): Promis
   for (let steps = 12; steps > 0; steps--) {
     const store = pick(stores);
     const hear = async () => void (await store.pullFrom(pick(stores)));
-    await pick([build, promote, hear, plant])(store).catch((error) =>
+    await pick([build, promote, hear, plant, replaceFiles])(store).catch((error) =>
       assert.match(error.message, REFUSAL),
     );
   }
@@ -113,6 +121,9 @@ async function playHistory(seed: number, stores: readonly SyncedStore[]): Promis
     ),
     released,
   );
+  for (const release of releases) {
+    assert.ok(await hasStoredBundles(stores[0]!.dataContext, release), 'a release has no files');
+  }
   if (released.size > 0) assert.ok(released.has(selectedId ?? ''), 'no release is selected');
 }
 

@@ -20,7 +20,13 @@ import { errorMessage } from '../../../sdk/util/errors';
 import { newid } from '../../../sdk/util/ids';
 import { SDK_VERSION } from '../../../sdk/util/sdk-version';
 import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
-import { hashBundles, hasSameBundles, saveBundles, versionHashOf } from '../bundle-files';
+import {
+  hashBundles,
+  hasSameBundles,
+  hasStoredBundles,
+  saveBundles,
+  versionHashOf,
+} from '../bundle-files';
 import { changedDefaultsWarning } from '../changed-defaults';
 import { hasRole, inPackageTurn } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
@@ -191,7 +197,8 @@ async function installBuild(
   const replaced = isRelease ? undefined : versions.find((row) => row.versionTag === versionTag);
   const isSameBuild =
     replaced?.packageVersionHash === versionHashOf(version, hashes) &&
-    hasSameBundles(replaced, hashes);
+    hasSameBundles(replaced, hashes) &&
+    (await hasStoredBundles(dataContext, replaced));
   if (versionTag === 'dev') await rememberDevBuild({ packageId, ...hashes }, dataContext);
   const stored =
     replaced && isSameBuild
