@@ -100,3 +100,32 @@ test('folders that are moved, deleted and put in each other’s place are follow
     'deleted new/in/b',
   );
 });
+
+test('a host that was busy hears of more changes than the system keeps for it', async (t) => {
+  const [busy, quiet] = [makeFolder(t), makeFolder(t)];
+  const heard = [await watchTree(t, busy), await watchTree(t, quiet)];
+  const names = Array.from({ length: 10_000 }, (_, number) => `${number}`);
+  for (const name of names) writeFileSync(join(busy, name), 'text'); // two events for each
+  writeFileSync(join(quiet, 'late'), '');
+  await eventually(() =>
+    assert.deepEqual(heard, [names.map((name) => `created ${name}`).sort(), ['created late']]),
+  );
+});
+
+test('a granted folder is watched again once it is back', async (t) => {
+  const root = makeFolder(t);
+  const taken = `${root}-taken`;
+  for (const name of ['kept', 'old']) writeFileSync(join(root, name), '');
+  renameSync(root, taken);
+  const heard = await watchTree(t, root);
+  renameSync(taken, root);
+  await eventually(() => assert.deepEqual(heard, ['created kept', 'created old']));
+
+  heard.length = 0;
+  renameSync(root, taken);
+  rmSync(join(taken, 'old'));
+  renameSync(taken, root);
+  await eventually(() => assert.deepEqual(heard, ['deleted old']));
+  writeFileSync(join(root, 'new'), '');
+  await eventually(() => assert.deepEqual(heard, ['deleted old', 'created new']));
+});

@@ -3,10 +3,19 @@ import type { FolderChange, FolderEntry } from '../../sdk/contracts/system/local
 import { coalesce } from '../../sdk/util/coalesce';
 import { inFolder, type OpenFolder } from './open-folder';
 import { describeAll } from './reading';
-import { isMissing, isReservedName } from './relative-path';
+import { isMissing, isReservedName, PathRefusal } from './relative-path';
 
 /** Saving one document is several events, and copying a folder is thousands. */
 const GATHER_MS = 200;
+
+/** A disk that was taken out may come back, and so may a folder that is being made anew. */
+const ROOT_RETRY_MS = 2000;
+
+/**
+ * The system keeps 16,384 events for a process that is busy and drops the others, of which Node says
+ * nothing. Half as many in one turn tell that some may be missing.
+ */
+const EVENTS_IN_DOUBT = 8192;
 
 /** How the system names a watched folder itself, since it is watched as `<folder>/.`. */
 const ITSELF = '.';
@@ -28,6 +37,10 @@ export interface TreeWatchOptions {
  * each folder is watched first and read afterwards, so nothing can come in between unseen.
  */
 export class TreeWatch {
+  /** All share one queue of events, so a busy folder can cost another its own. */
+  static readonly #running = new Set<TreeWatch>();
+  static #eventsInTurn = 0;
+
   readonly #root: string;
   readonly #options: TreeWatchOptions;
   readonly #foldersByPath = new Map<string, WatchedFolder>();
@@ -36,6 +49,7 @@ export class TreeWatch {
   #changes: FolderChange[] = [];
   #hasSeenAll = false;
   #timer: NodeJS.Timeout | undefined;
+  #rootTimer: NodeJS.Timeout | undefined;
   #isStopped = false;
   readonly #look = coalesce(() => this.#lookAtUnseen());
 
@@ -46,13 +60,24 @@ export class TreeWatch {
 
   /** Ends once everything below the root is watched. Never fails. */
   start(): Promise<void> {
+    TreeWatch.#running.add(this);
     return this.#look();
   }
 
   stop(): void {
     this.#isStopped = true;
+    TreeWatch.#running.delete(this);
     clearTimeout(this.#timer);
+    clearTimeout(this.#rootTimer);
     this.#forgetFolder('');
+  }
+
+  static #countEvent(): void {
+    if (TreeWatch.#eventsInTurn === 0) setImmediate(() => (TreeWatch.#eventsInTurn = 0));
+    if (++TreeWatch.#eventsInTurn !== EVENTS_IN_DOUBT) return;
+    for (const watch of TreeWatch.#running) {
+      for (const path of watch.#foldersByPath.keys()) watch.#note(path, null);
+    }
   }
 
   #note(folderPath: string, name: string | null): void {
@@ -77,14 +102,22 @@ export class TreeWatch {
     this.#unseenByPath = new Map();
     for (const [path, names] of unseen) {
       if (this.#isStopped) return;
-      // A folder that has gone meanwhile is seen to be gone in the one above it.
       const look = (folder: OpenFolder) => this.#lookAt(folder, names && [...names]);
-      await inFolder(this.#root, path ? path.split('/') : [], look, { exact: true }).catch(
-        (error) => this.#fail(error),
-      );
+      try {
+        await inFolder(this.#root, path ? path.split('/') : [], look, { exact: true });
+      } catch (error) {
+        this.#fail(error);
+        if (path === '') this.#retryRoot();
+      }
     }
     if (!this.#hasSeenAll) this.#changes = []; // what was there before is no change
     this.#hasSeenAll = true;
+  }
+
+  #retryRoot(): void {
+    clearTimeout(this.#rootTimer);
+    if (this.#isStopped) return;
+    this.#rootTimer = setTimeout(() => this.#note('', null), ROOT_RETRY_MS).unref();
   }
 
   async #lookAt(folder: OpenFolder, givenNames?: readonly string[]): Promise<void> {
@@ -139,13 +172,14 @@ export class TreeWatch {
       known.watcher = watcher;
       watcher.on('error', (error) => this.#fail(error));
       watcher.on('change', (eventName, name) => {
+        TreeWatch.#countEvent();
         if (name !== ITSELF) return this.#note(path, name as string | null);
         if (eventName !== 'rename' || known.watcher !== watcher) return;
         // Deleted or moved. Another may already stand in its place.
         watcher.close();
         known.watcher = undefined;
         const end = path.lastIndexOf('/');
-        if (path) this.#note(path.slice(0, Math.max(end, 0)), path.slice(end + 1));
+        this.#note(path.slice(0, Math.max(end, 0)), path ? path.slice(end + 1) : null);
       });
     } catch (error) {
       this.#fail(error);
@@ -166,7 +200,9 @@ export class TreeWatch {
     }
   }
 
+  /** What has gone meanwhile, or become a link, is seen to have done so in the folder above it. */
   #fail(error: unknown): void {
-    if (!isMissing(error) && !this.#isStopped) this.#options.onError(error);
+    if (isMissing(error) || error instanceof PathRefusal || this.#isStopped) return;
+    this.#options.onError(error);
   }
 }
