@@ -428,6 +428,8 @@ test('nothing that is moved over or trashed is lost before its day is purged', a
     ...trashed(29, 'v'),
   });
   symlinkSync(outside, join(root, '.orvel/trash', dayBefore(31), 'x/out'));
+  const latin1Path = Buffer.from(join(root, '.orvel/trash', dayBefore(31), 'x/caf\xe9'), 'latin1');
+  writeFileSync(latin1Path, '');
   for (const [from, to, refusal] of [
     ['none', 'b', /no such file/],
     ['a', 'dir', /is a folder/],

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import {
+  appendFileSync,
   chmodSync,
   existsSync,
   lstatSync,
@@ -50,6 +51,13 @@ test('a folder moves whole to another disk, or not at all', { skip: !hasOtherDis
   const { mode, mtimeMs } = lstatSync(there.at('moved/in/run'));
   assert.deepEqual([mode & 0o777, Math.round(mtimeMs)], [0o750, time.getTime()]);
   assert.equal(lstatSync(there.at('moved/in')).mode & 0o777, 0o700);
+
+  writeFileSync(here.at('growing'), Buffer.alloc(32_000_000));
+  const growth = setInterval(() => appendFileSync(here.at('growing'), 'more'));
+  const moving = relocate([here.folder, 'growing'], [there.folder, 'growing']);
+  await assert
+    .rejects(moving, /it changed while it was copied$/)
+    .finally(() => clearInterval(growth));
 
   writeFileSync(here.at('file'), 'kept');
   mkdirSync(there.at('folder'));

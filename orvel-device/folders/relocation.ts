@@ -1,7 +1,10 @@
+import { isUtf8 } from 'node:buffer';
 import { type BigIntStats, constants } from 'node:fs';
 import {
+  access,
   chmod,
   open,
+  readdir,
   readlink,
   rename,
   rmdir,
@@ -29,7 +32,8 @@ export async function relocate(from: Place, to: Place): Promise<void> {
   } catch (error) {
     if (systemCodeOf(error) !== 'EXDEV') throw error;
   }
-  const [target] = to;
+  const [[source], [target]] = [from, to];
+  await access(pathOf([source, '.']), constants.W_OK); // or the copy would come to stand beside it
   const draft: Place = [target, `${newid()}.part`];
   const copied: Copied = new Map();
   try {
@@ -58,6 +62,7 @@ export async function removeEntry(place: Place, copied?: Copied): Promise<number
   }
   let entryCount = 0;
   await inChild(place, async (folder) => {
+    if (!copied) await makeNamesReadable(folder);
     for (const child of await folder.names()) {
       await removeEntry([folder, child], copied);
       entryCount++;
@@ -67,6 +72,14 @@ export async function removeEntry(place: Place, copied?: Copied): Promise<number
     if (!copied || systemCodeOf(error) !== 'ENOTEMPTY') throw error;
   });
   return entryCount;
+}
+
+/** No call takes a name that is not UTF-8, so one such file would keep a folder from ever going. */
+async function makeNamesReadable(folder: OpenFolder): Promise<void> {
+  for (const name of await readdir(folder.pathOf('.'), { encoding: 'buffer' })) {
+    if (isUtf8(name)) continue;
+    await rename(Buffer.concat([Buffer.from(folder.pathOf('')), name]), folder.pathOf(newid()));
+  }
 }
 
 async function copyEntry(from: Place, to: Place, copied: Copied): Promise<void> {
@@ -86,6 +99,10 @@ async function copyFile(from: Place, to: Place, stats: BigIntStats): Promise<voi
   const copy = await open(pathOf(to), NEW_FILE, 0o600);
   try {
     await writeFile(copy, handle.createReadStream()); // which closes the source
+    const statsAfter = await folder.stat(name);
+    if (!statsAfter || !isSameStamp(stampOf(stats), stampOf(statsAfter))) {
+      throw new Error(`"${folder.relPathOf(name)}": it changed while it was copied`);
+    }
     await keepAttributes(to, stats);
     await copy.sync();
   } finally {
@@ -95,6 +112,10 @@ async function copyFile(from: Place, to: Place, stats: BigIntStats): Promise<voi
 
 async function copyFolder(from: Place, to: Place, stats: BigIntStats, copied: Copied) {
   const [target, newName] = to;
+  const [parent, name] = from;
+  if ((await parent.stat('.'))?.dev !== stats.dev) {
+    throw new Error(`"${parent.relPathOf(name)}": another disk is mounted there`);
+  }
   const copy = await target.enter(newName, { create: true, exact: true });
   try {
     await inChild(from, async (folder) => {

@@ -43,9 +43,15 @@ export async function moveInto(
 export async function purgeTrash(root: string, olderThanDays: number): Promise<number> {
   const firstKeptDay = dayOf(Math.max(0, Date.now() - olderThanDays * DAY_MS));
   let removed = 0;
+  const failures: unknown[] = [];
   const purge = async (trash: OpenFolder) => {
     for (const day of await trash.names()) {
-      if (DAY_NAME.test(day) && day < firstKeptDay) removed += await removeEntry([trash, day]);
+      if (!DAY_NAME.test(day) || day >= firstKeptDay) continue;
+      try {
+        removed += await removeEntry([trash, day]);
+      } catch (error) {
+        failures.push(error); // the other days go all the same
+      }
     }
   };
   try {
@@ -53,6 +59,7 @@ export async function purgeTrash(root: string, olderThanDays: number): Promise<n
   } catch (error) {
     if (!isMissing(error)) throw error;
   }
+  if (failures.length > 0) throw failures[0];
   return removed;
 }
 
