@@ -1,12 +1,17 @@
 import { type FSWatcher, watch } from 'node:fs';
 import type { FolderChange, FolderEntry } from '../../sdk/contracts/system/local-folders-shape';
+import { batchesOf } from '../../sdk/util/batches';
 import { coalesce } from '../../sdk/util/coalesce';
+import { nextTurn } from '../../sdk/util/timers';
 import { inFolder, type OpenFolder } from './open-folder';
 import { describeAll } from './reading';
 import { isMissing, isReservedName, PathRefusal } from './relative-path';
 
 /** Saving one document is several events, and copying a folder is thousands. */
 const GATHER_MS = 200;
+
+/** A folder may hold a hundred thousand, and others want their turn. */
+const ENTRIES_AT_ONCE = 1000;
 
 /** A disk that was taken out may come back, and so may a folder that is being made anew. */
 const ROOT_RETRY_MS = 2000;
@@ -88,12 +93,9 @@ export class TreeWatch {
     else if (!this.#unseenByPath.has(folderPath)) {
       this.#unseenByPath.set(folderPath, new Set([name]));
     }
-    this.#timer ??= setTimeout(async () => {
+    this.#timer ??= setTimeout(() => {
       this.#timer = undefined;
-      await this.#look();
-      const changes = this.#changes;
-      this.#changes = [];
-      if (changes.length > 0 && !this.#isStopped) this.#options.onChanges(changes);
+      void this.#look();
     }, GATHER_MS);
   }
 
@@ -110,8 +112,14 @@ export class TreeWatch {
         if (path === '') this.#retryRoot();
       }
     }
-    if (!this.#hasSeenAll) this.#changes = []; // what was there before is no change
+    const changes = this.#hasSeenAll ? this.#changes : []; // what was there before is no change
     this.#hasSeenAll = true;
+    this.#changes = [];
+    for (const batch of batchesOf(changes, ENTRIES_AT_ONCE)) {
+      if (this.#isStopped) return;
+      this.#options.onChanges(batch);
+      await nextTurn();
+    }
   }
 
   #retryRoot(): void {
@@ -128,9 +136,11 @@ export class TreeWatch {
         ? givenNames
         : [...new Set([...(await folder.names()), ...marksByName.keys()])];
     const missing = new Set(names);
-    for (const entry of await describeAll(folder, names)) {
-      missing.delete(entry.name);
-      await this.#compare(folder, entry, marksByName);
+    for (const batch of batchesOf(names, ENTRIES_AT_ONCE)) {
+      for (const entry of await describeAll(folder, batch)) {
+        missing.delete(entry.name);
+        await this.#compare(folder, entry, marksByName);
+      }
     }
     for (const name of missing) {
       const relPath = folder.relPathOf(name);
