@@ -1,8 +1,6 @@
 import { type Field, FieldType } from '../sdk/orm/types';
 import { isPlainObject } from '../sdk/util/plain-object';
 
-const BASE64 = /^[A-Za-z0-9+/_-]*={0,2}$/;
-
 /**
  * JSON has neither bytes nor dates, so results print them as texts. Here those texts are read back,
  * wherever a tool declares the one or the other. Any other value is left for the tool to judge.
@@ -25,7 +23,10 @@ export function readPlainTexts(
 function readValue({ type, fields }: Field, value: unknown): unknown {
   if (fields && isPlainObject(value)) return readPlainTexts(fields, value);
   if (typeof value !== 'string') return value;
-  if (type === FieldType.blob && BASE64.test(value)) return Buffer.from(value, 'base64');
+  if (type === FieldType.blob) {
+    const bytes = Buffer.from(value, 'base64'); // which skips whatever is none
+    return bytes.toString('base64') === value ? bytes : value;
+  }
   if (type !== FieldType.Date) return value;
   const date = new Date(value);
   return Number.isNaN(date.getTime()) ? value : date;

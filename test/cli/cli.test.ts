@@ -117,6 +117,8 @@ test('what a tool prints, the next one takes; one that did not succeed fails the
   const bytes = Buffer.from('héllo').toString('base64');
   const saved = await orvel.tool<Record<string, unknown>>('save', { name: 'a.txt', bytes });
   assert.equal((await orvel.tool<{ bytes: string }>('read', saved)).bytes, bytes);
+  const plainText = JSON.stringify({ name: 'a.txt', bytes: 'hello' });
+  assert.match(await orvel.error('tools', 'run', 'save', plainText), /must be a Uint8Array/);
 
   const unknown = JSON.stringify({ deviceId: newid() });
   const { exitCode, stdout } = await orvel.run('tools', 'run', 'disconnectDevice', unknown);
