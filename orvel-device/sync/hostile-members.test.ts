@@ -300,6 +300,38 @@ test('of the answer that brought a piece of a long value, only the piece is kept
   assert.deepEqual([change?.value?.at(0), change?.value?.at(-1)], ['a', 'b']);
 });
 
+test('long values are read one after another, however they are asked for', async (t) => {
+  const store = await SyncedStore.open();
+  const notes = await store.table(notesMetaData());
+  const title = 'x'.repeat(MAX_ANSWER_BYTES);
+  await notes.bulkSave([one, two].map((noteId) => ({ noteId, title })));
+  const [first, second] = store.changes('active', NOTES).map(({ changeId }) => changeId);
+  const peer = store.asPeerOf(await SyncedStore.open());
+  const answered: unknown[] = [];
+  const ask = async (id: string | undefined, from: number) => {
+    await peer.call('sync.get', { store: store.sync.storeId, id, from });
+    answered.push([id, from]);
+  };
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+
+  await ask(first, 0);
+  const next = ask(second, 0);
+  for (let turn = 0; turn < 100; turn++) await nextTurn();
+  await ask(first, MAX_ANSWER_BYTES); // the rest of it
+  await next;
+  assert.deepEqual(answered.splice(0), [
+    [first, 0],
+    [first, MAX_ANSWER_BYTES],
+    [second, 0],
+  ]);
+
+  const afterItsTurn = ask(first, 0);
+  for (let turn = 0; turn < 100; turn++) await nextTurn();
+  assert.deepEqual(answered, []);
+  t.mock.timers.tick(60_000);
+  await afterItsTurn;
+});
+
 test('a device that keeps changing its offer is asked for its new profile once at a time', async () => {
   const store = await SyncedStore.open();
   mock.method(store.sync, 'mayRead', async () => false);
