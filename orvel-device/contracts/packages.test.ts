@@ -16,6 +16,8 @@ import {
 } from '../../test/support/stored-packages';
 import { forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import { toolsIn } from '../../test/support/system-tools';
+import { deleteSupersededChanges } from '../store/compaction';
+import { openTrackedStore } from '../store/tracked-tables';
 import { providePackages } from './packages';
 
 providePackages();
@@ -99,6 +101,20 @@ test('a package that lacks a contract is added and waits, is told who could prov
     /nor one of your groups/,
   );
   assert.equal(person.userContext.groupDataContexts.has(stranger), false);
+});
+
+test('a removed app can be put back long after, when the old history is gone', async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const { userDataContext } = person.userContext;
+  const { packageId } = await storePackage(userDataContext, {}, { name: 'Diary' });
+  const tools = packagesIn(userDataContext);
+  await tools.uninstallPackage({ packageId });
+  await deleteSupersededChanges(await openTrackedStore(userDataContext));
+  const { packages } = await tools.listPackagesToAdd();
+  assert.deepEqual(
+    packages.map(({ name }) => name),
+    ['Diary'],
+  );
 });
 
 test('a device that chooses an older version stays on it until it follows the group again', async (t) => {

@@ -5,6 +5,11 @@ import type { TrackedStore } from './tracked-store';
 const KEPT_HISTORY_MS = 14 * 24 * 3_600_000;
 const DELETES_AT_ONCE = 150;
 
+/** It is put back from the last version of its row, which nothing else holds. */
+const IS_OF_REMOVED_PACKAGE = `tableName = 'Packages' AND recordId IN
+  (SELECT recordId FROM ChangeTrackingV2
+    WHERE tableName = 'Packages' AND supersededAt IS NULL AND op = 'delete')`;
+
 /** Runs one piece of the work, when it is its turn to write. */
 type InTurn = <Result>(piece: () => Promise<Result>) => Promise<Result>;
 const atOnce: InTurn = (piece) => piece();
@@ -30,7 +35,7 @@ export async function deleteSupersededChanges(
 ): Promise<void> {
   // Devices that have read to the end of the log stand there. Without it they would begin anew.
   const end = store.log.latestAppliedAt();
-  const condition = 'tableName = ? AND supersededAt < ? AND appliedAt <> ?';
+  const condition = `tableName = ? AND supersededAt < ? AND appliedAt <> ? AND NOT (${IS_OF_REMOVED_PACKAGE})`;
   for (const tableName of store.log.tableNames()) {
     const params = [tableName, Math.min(before, HELD), end];
     await deleteChangesWhere(store, condition, params, inTurn);

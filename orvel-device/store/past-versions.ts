@@ -14,8 +14,8 @@ const WHOLE_ROWS = `SELECT value FROM ChangeTrackingV2
   ORDER BY createdAt DESC LIMIT ${MAX_VERSIONS}`;
 
 /**
- * The versions that this store has taken of a record, the newest first, also after its delete, until its
- * history is compacted. For a table whose rows are always written whole.
+ * The versions that this store has taken of a record, the newest first, also after its delete. The
+ * history of removed packages stays for it. For a table whose rows are always written whole.
  */
 export async function pastVersionsOf<T extends Row>(
   { tableName, dataSource }: Table<T>,
