@@ -234,7 +234,9 @@ export class SyncEngine {
         await sync.deleteOldHistoryIfDue();
         await this.gaps.checkIfDue(storeId);
       } catch (error) {
-        if (!this.#isDisposed) console.error(`Error in the upkeep of store ${storeId}:`, error);
+        // The group may have been removed meanwhile.
+        const isStillHere = !this.#isDisposed && this.storeIds().includes(storeId);
+        if (isStillHere) console.error(`Error in the upkeep of store ${storeId}:`, error);
       }
     }
     this.#isUpkeepRunning = false;
