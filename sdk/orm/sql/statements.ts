@@ -1,7 +1,8 @@
 import { getFullTableName } from '../../util/full-table-name';
 import { idFromKey } from '../../util/ids';
+import { toJSONString } from '../../util/serial-json';
 import { simpleHash } from '../../util/simple-hash';
-import { stableStringify } from '../../util/stable-stringify';
+import { storableFields } from '../schema/fields';
 import type { Field, ITableMetaData, TableIndex } from '../types';
 import { quoteIdentifier } from './quoting';
 import { columnType } from './values';
@@ -125,10 +126,11 @@ export class TableStatements {
  * version would not tell: any Writer can store a definition of their own making under the same one.
  */
 function fieldsMark(fields: readonly Field[]): string {
-  const meanings = fields.map(({ name, type, subType, optional, isArray, defaultValue }) => {
-    return { name, type, subType, optional: !!optional, isArray: !!isArray, defaultValue };
-  });
-  return idFromKey(stableStringify(meanings));
+  const meanings = storableFields(fields).map(
+    ({ name, type, subType, optional = false, isArray = false, defaultValue }) =>
+      toJSONString({ name, type, subType, optional, isArray, defaultValue }),
+  );
+  return idFromKey(meanings.join());
 }
 
 function columnDefinition(field: Field, primaryKeyName: string): string {
