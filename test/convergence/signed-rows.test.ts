@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { deleteSupersededChanges } from '../../orvel-device/store/compaction';
 import { groupAccessRules, localGroupAccess } from '../../orvel-device/sync/group-access';
 import { addSignatureToObject } from '../../sdk/crypto/signatures';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
@@ -9,7 +10,7 @@ import { Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import type { Row } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
-import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
+import { deterministicGroupMemberId, idFromKey, newid } from '../../sdk/util/ids';
 import { packageRow, packageVersionRow } from '../support/package-rows';
 import {
   foundGroup,
@@ -17,6 +18,7 @@ import {
   joinGroup,
   newIdentity,
   openPerson,
+  type Person,
   signedMembership,
 } from '../support/people';
 import { type SeededRandom, seededRandom, seedsToRun } from '../support/seeded-random';
@@ -37,6 +39,7 @@ class GroupHistory {
   readonly #appIds = [newid(), newid()];
   readonly #versionIds = [newid(), newid(), newid()];
   readonly #hasLiar: boolean;
+  readonly #skewsMs: number[] = [];
   #groupId = '';
   #time = Date.UTC(2027, 0, 1);
 
@@ -51,15 +54,16 @@ class GroupHistory {
     await this.#join(undefined, Owner);
     while (below(4) > 0) await this.#join(this.#stores[0], pick([Writer, Admin, Admin, Owner]));
     await this.#meetAll();
-    const liarsStore = this.#hasLiar ? pick(this.#stores) : undefined;
+    const liar = this.#hasLiar ? pick(this.#stores).userId : undefined;
     for (let steps = 20 + below(40); steps > 0; steps--) {
       this.#time += below(3000);
       const store = pick(this.#stores);
       const step = pick([
         () => this.#decide(store),
         () => this.#decide(store),
-        () => (store === liarsStore ? this.#forge(store) : this.#decide(store)),
+        () => (store.userId === liar ? this.#forge(store) : this.#decide(store)),
         () => store.pullFrom(pick(this.#stores)),
+        () => this.#forget(store),
       ])();
       await step.catch((error) => assert.match(error.message, REFUSAL));
     }
@@ -71,15 +75,35 @@ class GroupHistory {
   async #join(host: SyncedStore | undefined, role: GroupMemberRole): Promise<void> {
     const identity = this.#people[this.#stores.length];
     if (!identity) return;
-    const skewMs = this.#random.below(4000);
-    const localUser = localGroupAccess(identity.userId, () => user.userContext);
-    const storeOptions = { now: () => this.#time + skewMs, localUser };
-    const user = await openPerson(identity, { storeOptions });
+    this.#skewsMs.push(this.#random.below(4000));
+    const user = await this.#signIn(identity);
     const group = host ? await joinGroup(host.dataContext, user, role) : await foundGroup(user);
     this.#groupId = group.dataContextId;
+    this.#stores.push(await this.#open(user));
+  }
+
+  async #signIn(identity: Identity): Promise<Person> {
+    const skewMs = this.#skewsMs[this.#people.indexOf(identity)]!;
+    const localUser = localGroupAccess(identity.userId, () => user.userContext);
+    const storeOptions = { now: () => this.#time + skewMs, localUser };
+    const user: Person = await openPerson(identity, { storeOptions });
+    return user;
+  }
+
+  #open(user: Person): Promise<SyncedStore> {
     const { publicKey } = user.keys;
     const rules = groupAccessRules(() => user.keys);
-    this.#stores.push(await SyncedStore.open({ user, groupId: this.#groupId, publicKey, rules }));
+    const deviceId = idFromKey(user.userId);
+    return SyncedStore.open({ user, deviceId, groupId: this.#groupId, publicKey, rules });
+  }
+
+  /** What a decision goes by must outlive the history that is deleted, and the program's memory. */
+  async #forget(store: SyncedStore): Promise<void> {
+    await deleteSupersededChanges(store.sync.store);
+    if (this.#random.below(3) > 0) return;
+    const place = this.#stores.indexOf(store);
+    await store.close();
+    this.#stores[place] = await this.#open(await this.#signIn(this.#people[place]!));
   }
 
   /** Something that the signed-in user may do, or not. */
