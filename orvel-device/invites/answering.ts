@@ -92,7 +92,15 @@ export async function acceptRow(
 
 export async function declineRow(context: InviteContext, row: Invite): Promise<Invite> {
   assertIsOffer(row);
-  return context.rows.resolve(row, 'declined', await declineOf(context, row));
+  const { type, groupId, counterpart } = row;
+  // Two Admins may have invited the user at one time. To decline the second would end the membership.
+  const hasJoined =
+    type === 'group' &&
+    groupId &&
+    counterpart &&
+    (await isStillMember(context, groupId, counterpart));
+  const answer = await (hasJoined ? acceptanceOf : declineOf)(context, row);
+  return context.rows.resolve(row, 'declined', answer);
 }
 
 export async function approveRequest(

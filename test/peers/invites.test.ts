@@ -222,10 +222,37 @@ for (const end of ['declined', 'revoked'] as const) {
 
     if (end === 'revoked') await invitesOn(ann).revokeInvite(result);
     else await invitesOn(bob).declineInvite(await rowOn(bob, { mode: 'direct' }));
-    await rowOn(ann, { inviteId: result.inviteId, status: end });
+    // A member has joined, whatever they say to another invite.
+    const status = end === 'declined' ? 'accepted' : end;
+    await rowOn(ann, { inviteId: result.inviteId, status });
     assert.equal(await ann.call('roleOf', groupId, bob.userId), Writer);
   });
 }
+
+test('whoever is invited by two Admins at a time accepts one invite, and stays when declining the other', async (t) => {
+  const [ann, admin, bob] = await startPeople(t, ['Ann', 'Admin', 'Bob']);
+  const groupId = await foundWithNotes(ann, 'Team');
+  await admit(ann, groupId, admin, Admin);
+  await admin.call('connect', ann.address);
+  await converged([ann, admin], 3, groupId);
+  for (const peer of [ann, admin]) {
+    await bob.call('connect', peer.address);
+    await befriend(peer, bob);
+  }
+  await admin.call('shiftClock', 3000); // so that the membership is the one that this Admin has signed
+  const invites = [ann, admin].map((peer) =>
+    invitesOn(peer).inviteContactToGroup({ groupId, userId: bob.userId, role: Writer }),
+  );
+  await Promise.all(invites);
+  const second = await rowOn(bob, { mode: 'direct', name: 'Admin' });
+  const { inviteId } = await rowOn(bob, { mode: 'direct', name: 'Ann' });
+  await invitesOn(bob).acceptInvite({ inviteId });
+  await eventually(async () => assert.equal(await bob.call('count', groupId), 3));
+
+  await invitesOn(bob).declineInvite(second);
+  await rowOn(admin, { mode: 'direct', name: 'Bob', status: 'accepted' });
+  assert.equal(await admin.call('roleOf', groupId, bob.userId), Writer);
+});
 
 test('an invite is announced on every device of the user, until it is answered', async (t) => {
   const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
