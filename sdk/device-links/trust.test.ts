@@ -156,6 +156,18 @@ test('whatever others write of a fellow member in a group, that member is let in
   assert.equal(await rate(me, deviceOf(member)), Unknown);
 });
 
+test('a false profile keeps nobody out whom neither the user nor a group vouches for', async () => {
+  const [me, bob] = [await openPerson(), newIdentity('Bob')];
+  const impostor = newIdentity('Bob', bob.userId);
+  await rate(me, deviceOf(impostor));
+  assert.equal(await rate(me, deviceOf(bob)), NewDevice);
+  assert.equal((await Users(me.personal).get(bob.userId))?.publicKey, impostor.keys.publicKey);
+
+  await Users(me.personal).delete(bob.userId);
+  await Users(await foundGroup(me)).save(impostor.user);
+  assert.equal(await rate(me, deviceOf(bob)), NewDevice);
+});
+
 test('one damaged group store does not shut out the members of another', async (t) => {
   const [me, member] = [await openPerson(), newIdentity()];
   const [damaged, healthy] = [await foundGroup(me), await foundGroup(me)];

@@ -89,8 +89,9 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   const inGroups = ownUser ? undefined : await findInGroups(meeting);
   const user = ownUser ?? inGroups?.user;
   if (user && !(await areKeysAccepted(user, meeting))) {
-    const isRival = !stored && user === ownUser && (await isRivalOfStranger(user, meeting));
-    return isRival ? TrustLevel.NewDevice : TrustLevel.Untrusted;
+    const isRecord = user === ownUser && !!user.signature;
+    const isRival = !stored && !isRecord && (await isRivalOfStranger(user, meeting));
+    return isRival ? lowerOf(TrustLevel.NewDevice, inGroups?.lowestLevel) : TrustLevel.Untrusted;
   }
 
   const device = touched(stored, meeting);
@@ -161,12 +162,11 @@ async function findInGroups({ remote, userContext }: Meeting) {
 }
 
 /**
- * Of two strangers under one user id, the first to greet us may be the false one. The other is let in
- * without a note, or no invite could ever pass between us.
+ * Of two strangers under one user id, the first that we heard of may be the false one. The other is let
+ * in without a note, or no invite could ever pass between us.
  */
 async function isRivalOfStranger(first: User, { remote, personal }: Meeting): Promise<boolean> {
-  const hasOnlyGreeted = !first.signature && first.publicKey !== remote.publicKey;
-  return hasOnlyGreeted && isOfStranger(personal, first);
+  return first.publicKey !== remote.publicKey && isOfStranger(personal, first);
 }
 
 async function areKeysAccepted(user: User, { remote, personal }: Meeting): Promise<boolean> {
