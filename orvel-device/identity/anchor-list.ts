@@ -56,6 +56,19 @@ export async function addServiceAnchor(account: Account, token?: string): Promis
   await setAnchors(account, anchors);
 }
 
+/**
+ * An account that comes back by its kept key alone has lost its anchors: it could not be rotated, and
+ * nobody would notice a thief's recovery. For a user who has just shown the mailbox too: unasked, a
+ * service could make itself an anchor.
+ */
+export async function restoreLostAnchors(account: Account): Promise<void> {
+  const { userId, anchors: onRecord = [] } = await readProfileOfKey(account);
+  if (onRecord.length > 0) return;
+  const view = await readRegistry(requireServiceAnchor().url, userId);
+  const anchors = normalizeAnchorList(view?.document.anchors ?? []);
+  if (anchors.some(isServiceAnchor)) await storeAnchors(account, anchors);
+}
+
 export async function storeAnchors(account: Account, anchors: AnchorRef[]): Promise<void> {
   // Read anew: the name may have changed while the anchors were asked.
   const profile = withoutAnchors(await readProfileOfKey(account));

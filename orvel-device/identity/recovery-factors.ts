@@ -23,7 +23,7 @@ import {
 } from '../../sdk/services/registry';
 import { errorMessage } from '../../sdk/util/errors';
 import { type Account, signedRequest } from './account';
-import { addServiceAnchor } from './anchor-list';
+import { addServiceAnchor, restoreLostAnchors } from './anchor-list';
 import { callRegistry, holdSession } from './service-anchor';
 
 export function getRecoveryEmail(account: Account): Promise<{ email?: string }> {
@@ -50,7 +50,10 @@ export async function startAnchorSession(asker: Account | string): Promise<void>
 
 export async function confirmAnchorSession(asker: Account | string, code: string) {
   const request = { ...sessionRequest(asker), code };
-  return holdSession(request.userId, await callRegistry(EMAIL_SESSION_FINISH_CALL, request));
+  const session = await callRegistry(EMAIL_SESSION_FINISH_CALL, request);
+  const held = holdSession(request.userId, session);
+  if (typeof asker !== 'string') await restoreLostAnchors(asker);
+  return held;
 }
 
 export function passkeyRegisterStart(account: Account, origin: string) {

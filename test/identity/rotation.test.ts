@@ -147,6 +147,20 @@ test('a laptop that missed two rotations loses nothing, even when it signs out b
   }
 });
 
+test('an account that has only its kept key and mailbox left can replace that key', async (t) => {
+  const world = await startWorld(t);
+  const ada = newUser();
+  const lost = await Host.start(t, world.env, ada);
+  await world.bindEmail(lost.identity, ada.userId);
+  await lost.program.stop('SIGKILL');
+
+  const host = await Host.start(t, world.env, ada);
+  await assert.rejects(host.identity.rotateKey(), /Add an https anchor or a recovery email/);
+  await world.openSession(host.identity, ada.userId);
+  const { committed } = await host.restartBy(() => host.identity.rotateKey());
+  assert.equal(committed, true);
+});
+
 test('with an https anchor, nothing changes until the user has placed each document', async (t) => {
   const world = await startWorld(t);
   const { site, service } = world;
