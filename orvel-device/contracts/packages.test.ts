@@ -4,6 +4,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { getPackagesContractDefinition } from '../../sdk/contracts/system/packages';
 import type { ContractNeed, PackagesContract } from '../../sdk/contracts/system/packages-shape';
 import type { ContractCallContext } from '../../sdk/contracts/types';
+import { Packages } from '../../sdk/data/packages/packages';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
 import { loadingIn, openLoadingPerson } from '../../test/support/loading';
@@ -137,6 +138,15 @@ test('a device that chooses an older version stays on it until it follows the gr
   }
   await tools.activatePackageVersion({ packageId });
   assert.equal(stateOf(stored), 'running 2.0.0');
+
+  for (const [before, after] of [
+    ['pinned', 'latest'],
+    ['patch', 'patch'],
+  ] as const) {
+    await Packages(store).signAndSave({ ...stored.row, versionFollowRange: before });
+    await tools.activatePackageVersion({ packageId, scope: 'group' });
+    assert.equal((await Packages(store).get(packageId))?.versionFollowRange, after);
+  }
 });
 
 test('no package can fetch, build, install, select or remove code', async (t) => {

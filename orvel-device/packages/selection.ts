@@ -45,7 +45,11 @@ export async function selectForGroup(
 
 /** Lifts a pin: the group takes new releases again, beginning with the newest. */
 export async function followReleases(dataContext: DataContext, row: Package): Promise<void> {
-  await Packages(dataContext).signAndSave({ ...row, versionFollowRange: 'latest' });
+  const { versionFollowRange: range = 'pinned' } = row;
+  // A group that takes only small updates goes on doing so.
+  if (range === 'pinned') {
+    await Packages(dataContext).signAndSave({ ...row, versionFollowRange: 'latest' });
+  }
   await followGroup(dataContext, row.packageId);
 }
 
