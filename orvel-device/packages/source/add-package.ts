@@ -81,7 +81,8 @@ export async function importExistingPackage(
   if (!packageId || !isid(packageId)) throw new Error(notAPackage(localPath));
   const name = options.displayName || info.name;
   return register(dataContext, deps, { packageId, name, localPath }, options, () => ({
-    name,
+    // Not the folder's, by which a co-author would rename the app for the whole group.
+    ...(options.displayName && { name }),
     ...(description && { description }),
     ...(remoteRepo && { remoteRepo }),
   }));

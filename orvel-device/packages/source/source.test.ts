@@ -154,6 +154,10 @@ test("an import stores no login, and reloading all takes only a package's own fo
     ['https://example.invalid/a@b/notes.git', 'Two lines', undefined],
   );
 
+  await Packages(store).signAndSave({ ...row!, name: 'Our notes' });
+  await importExistingPackage(store, deps, { location });
+  assert.equal((await Packages(store).get(packageId))?.name, 'Our notes');
+
   await storePackage(store, {}, { name: 'Notes' });
   writeBuild(location, packageId, '1.0.1');
   const outcomes = await installAllPackageBundles(store, deps);
