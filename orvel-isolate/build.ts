@@ -1,5 +1,5 @@
 import type { ContractVersion } from '../sdk/contracts/types';
-import { findContractEntry } from '../sdk/package-runtime/artifact/lookups';
+import { findImplementation } from '../sdk/package-runtime/artifact/lookups';
 import type {
   IsolatedObservableDeclaration,
   IsolatedPackageManifest,
@@ -49,21 +49,8 @@ export class PackageBuild {
     this.#activation.resolve();
   }
 
-  /** The provided contract whose code answers a version: itself, or one that also implements it. */
-  implementationOf({ contractId, version }: ContractVersion): IsolatedProvidedContract | undefined {
-    const { provides } = this.manifest;
-    return (
-      findContractEntry(provides, contractId, version) ??
-      provides.findLast(({ alsoImplements }) =>
-        alsoImplements.some(
-          ({ contractId: id, version: named }) =>
-            id === contractId &&
-            (typeof named === 'number'
-              ? named === version
-              : named.from <= version && version <= named.to),
-        ),
-      )
-    );
+  implementationOf(requested: ContractVersion): IsolatedProvidedContract | undefined {
+    return findImplementation(this.manifest.provides, requested);
   }
 
   /** Waits for the package's start first, and brings it about if need be. */

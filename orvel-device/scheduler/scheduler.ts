@@ -7,7 +7,7 @@ import {
   type ScheduleRequest,
 } from '../../sdk/contracts/system/scheduler';
 import { Packages } from '../../sdk/data/packages/packages';
-import { packageProvidesTool } from '../../sdk/package-runtime/artifact/lookups';
+import { findImplementation } from '../../sdk/package-runtime/artifact/lookups';
 import { coalesce } from '../../sdk/util/coalesce';
 import { errorMessage } from '../../sdk/util/errors';
 import { newid } from '../../sdk/util/ids';
@@ -137,7 +137,8 @@ class Scheduler {
     // A contract's definition leaves out the private tools, and reminders are mostly private.
     const { provides = [] } = loader.isolatedRuntime?.getManifest?.(packageId) ?? {};
     const isPublic = provided.tools.some(({ name }) => name === toolName);
-    if (!isPublic && !packageProvidesTool(provides, contractId, version, toolName)) {
+    const served = findImplementation(provides, { contractId, version });
+    if (!isPublic && !served?.tools.some(({ name }) => name === toolName)) {
       throw new Error(`Contract ${contractId} does not provide tool '${toolName}'`);
     }
   }

@@ -1,7 +1,9 @@
 // The system contracts of a real host, as they answer a client on its machine and other devices.
+
 import assert from 'node:assert/strict';
 import { dirname } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
+import { isolatedContractToDefinition } from '../../sdk/package-runtime/artifact/definition';
 import '../../sdk/index';
 import { CONTRACT_REQUEST_CHANNEL } from '../../sdk/contracts/channels';
 import * as system from '../../sdk/contracts/system';
@@ -42,13 +44,22 @@ const { userId } = host.user;
 
 // Only packages have schedules, so one of them has to ask the scheduler.
 const alarm = providedContract('Alarm', ['set', { name: 'ring', private: true }]);
+// As after an update: what asks for version 1 is served by version 2.
+alarm.alsoImplements = [
+  {
+    contractId: alarm.contractId,
+    version: 1,
+    definition: isolatedContractToDefinition({ ...alarm }, []),
+  },
+];
+alarm.version = 2;
 const alarmId = await host.program.call('install', 'Alarm', {
   provides: [alarm],
   consumes: [{ contractId: schedulerContractId, version: 1 }],
   network: { allowedHosts: ['api.example.org'] },
   providerSource: `let rings = 0;
-  registerContractTool('${alarm.contractId}', 1, 'ring', () => void rings++);
-  registerContractTool('${alarm.contractId}', 1, 'set', async ({ at }, ctx) => {
+  registerContractTool('${alarm.contractId}', 2, 'ring', () => void rings++);
+  registerContractTool('${alarm.contractId}', 2, 'set', async ({ at }, ctx) => {
     const ask = (tool, input) => ctx.callConsumedTool('${schedulerContractId}', 1, tool, input);
     if (at) await ask('schedule', { at, contractId: '${alarm.contractId}', version: 1, toolName: 'ring' });
     return { ...await ask('list', {}), rings };

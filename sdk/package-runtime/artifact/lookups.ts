@@ -21,6 +21,25 @@ export function findContractEntry<Entry extends ContractVersion>(
   return entries.find((entry) => entry.contractId === contractId && entry.version === version);
 }
 
+/** The provided contract whose code answers a version: itself, or one that also implements it. */
+export function findImplementation(
+  provides: readonly IsolatedProvidedContract[],
+  { contractId, version }: ContractVersion,
+): IsolatedProvidedContract | undefined {
+  return (
+    findContractEntry(provides, contractId, version) ??
+    provides.findLast(({ alsoImplements }) =>
+      alsoImplements.some(
+        ({ contractId: id, version: named }) =>
+          id === contractId &&
+          (typeof named === 'number'
+            ? named === version
+            : named.from <= version && version <= named.to),
+      ),
+    )
+  );
+}
+
 export function packageDeclaresConsume(
   consumes: readonly ContractVersion[],
   contractId: string,
