@@ -2,10 +2,12 @@ import { Emitter, type Event } from '../../events/events';
 import { SQLDataSource } from '../../orm/sql/sql-data-source';
 import { decodeOrKeep } from '../../orm/sql/values';
 import type { DataChangedEvent, ITableMetaData, SqlDatabase, SqlParams } from '../../orm/types';
+import { batchesOf } from '../../util/batches';
 import { HybridLogicalClock } from '../../util/hybrid-logical-clock';
 import { newid } from '../../util/ids';
 import { PeerDeviceConsts } from '../../util/peer-device-consts';
 import { toJSONString } from '../../util/serial-json';
+import { nextTurn } from '../../util/timers';
 import { getTimestamp } from '../../util/timestamp';
 import { type ChangeRecord, changeRecordSchema, changeTrackingMetaData } from './change-record';
 import {
@@ -27,6 +29,8 @@ const LATEST_TIMES = `SELECT
 
 // Lists travel as one JSON parameter: bound one by one, they would fail above 32,766 values.
 // They come back as one, too: the driver takes longer over a row than SQLite over a seek.
+/** Another device may name a million, which would hold up the host for seconds. */
+const IDS_AT_ONCE = 10_000;
 const WANTED_IDS = 'SELECT json_group_array(wanted.value) AS ids FROM json_each(?) AS wanted';
 const DELETE_BY_IDS =
   'DELETE FROM ChangeTrackingV2 WHERE changeId IN (SELECT value FROM json_each(?))';
@@ -208,9 +212,14 @@ export class ChangeTrackingTable extends SQLDataSource<ChangeRecord> {
   async #filterIds(ids: readonly string[], test: string, tableName?: string): Promise<string[]> {
     if (ids.length === 0) return [];
     await this.initTable();
-    const params = [JSON.stringify(ids), ...(tableName ? [tableName] : [])];
-    const found = await this.db.get<{ ids: string }>(`${WANTED_IDS} WHERE ${test}`, params);
-    return JSON.parse(found?.ids ?? '[]');
+    const found: string[] = [];
+    for (const batch of batchesOf(ids, IDS_AT_ONCE)) {
+      const params = [JSON.stringify(batch), ...(tableName ? [tableName] : [])];
+      const page = await this.db.get<{ ids: string }>(`${WANTED_IDS} WHERE ${test}`, params);
+      found.push(...JSON.parse(page?.ids ?? '[]'));
+      if (batch.length === IDS_AT_ONCE) await nextTurn();
+    }
+    return found;
   }
 
   async #exec(sql: string, params: SqlParams): Promise<void> {
