@@ -5,6 +5,7 @@ import { useTool } from '../../base/hooks/use-tool';
 import { isDesktop } from '../../base/window-size';
 import { openOnHost } from '../../clients/host-shell';
 import { Icon } from '../../components/icon';
+import { EmptyList } from '../../components/lists/empty-list';
 import { LazyList } from '../../components/lists/lazy-list';
 import { tablePages } from '../../components/lists/table-pages';
 import { tallFoot } from '../../components/lists/tall-foot';
@@ -116,6 +117,7 @@ function Rows({ searchText }: { searchText: string }) {
         </ul>
       )}
       {...tallFoot}
+      emptyList={<EmptyList isSearch={searchText.trim() !== ''} canCreate />}
     />
   );
 }
