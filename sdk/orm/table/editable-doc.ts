@@ -76,6 +76,8 @@ export function initDoc(
   let known = copyEach(currentRow());
   /** The same as it was on show: a screen may fill in defaults, and editors write in their own form. */
   let unedited = copyEach(known);
+  /** What the last save sent. It may be stored even if that save failed, as its answer can be lost. */
+  let lastEdits: Row = {};
   let isRestoring = false;
   let lastSave: Promise<unknown> = Promise.resolve();
   changeCount.subscribe((count) => {
@@ -115,6 +117,7 @@ export function initDoc(
     }
     doc.isNew = false;
     isRestoring = false;
+    lastEdits = {};
     known = copyEach(stored);
     unedited = copyEach(currentRow());
     for (const name of typedNames) unedited[name] = known[name];
@@ -136,17 +139,18 @@ export function initDoc(
     const isWhole = !present || (doc.isNew && Object.keys(edits).length === 0);
     const row = validate(isWhole ? sent : { ...present, ...edits });
     const options = isRestoring ? { restoreIfDeleted: true } : undefined;
+    lastEdits = edits;
     return takeStored(await write(row, edits, options), sent);
   }
 
   /** What has been told of is known, so the next save passes. */
   function refuseUnseenChanges(present: Row, edits: Row): void {
     const overtaken = Object.keys(edits).filter((name) => {
-      const seen = [undefined, known[name], unedited[name], edits[name]];
+      const seen = [undefined, known[name], unedited[name], edits[name], lastEdits[name]];
       return !seen.some((value) => deepEqual(value, present[name]));
     });
+    for (const name of Object.keys(edits)) known[name] = copyValue(present[name]);
     if (overtaken.length === 0) return;
-    for (const name of overtaken) known[name] = copyValue(present[name]);
     const names = joinNames(overtaken.map(camelCaseToSpaces));
     throw new Error(
       `${names} ${overtaken.length > 1 ? 'were' : 'was'} changed elsewhere meanwhile. Save again to replace that, or discard your changes to see it.`,

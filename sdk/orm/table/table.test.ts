@@ -6,6 +6,7 @@ import { newid } from '../../util/ids';
 import { SubscribableDataSource } from '../sources/subscribable-data-source';
 import { SQLDataSource } from '../sql/sql-data-source';
 import { FieldType } from '../types';
+import { initDoc } from './editable-doc';
 import { EventRegistry } from './event-registry';
 import { Table } from './table';
 
@@ -210,6 +211,24 @@ test('a save says once that others changed the edited field or deleted the row, 
     assert.equal((await table.get(noteId))?.title, doc.title);
   }
   assert.equal(doc.title, 'old and mine and mine');
+});
+
+test('a save whose answer was lost is not taken for the change of somebody else', async () => {
+  const { table } = notesTable();
+  let isLost = true;
+  const doc = initDoc(note('one'), table, async (row) => {
+    const stored = await table.save(row);
+    if (isLost) throw new Error('disconnected');
+    return stored;
+  });
+  for (const title of ['one two', 'one two three']) {
+    doc.title = title;
+    await assert.rejects(doc.save(), { message: 'disconnected' });
+  }
+  isLost = false;
+  doc.title = 'four';
+  await doc.save();
+  assert.deepEqual([(await table.get(doc.noteId))?.title, doc.hasChanges()], ['four', false]);
 });
 
 test("a field named like one of a document's members breaks neither", async () => {
