@@ -7,6 +7,7 @@ import { newid } from '../../sdk/util/ids';
 import { installTasks } from '../support/mention-sources';
 import { peerCommands } from '../support/peer-commands';
 import { newIdentity } from '../support/people';
+import { type SeededRandom, seededRandom, seedsToRun } from '../support/seeded-random';
 import {
   dialogs,
   expectEqual,
@@ -85,6 +86,8 @@ test('markdown is read and written back unchanged, or in its one written form', 
     [`[a] then ${MILK} and [site](https://a.org/x_y)`],
     ['# not a heading'],
     ['3. three\n4. four\n    - inner\n    - [x] ticked\n5. five'],
+    ['run `curl https://a.org/x_y -o z` or **`www.b.org`** ` ` ~~https://c.org/~d_e~~'],
+    ['9. a\n    - inner\n10. b\n    if x:\n        y\n    \n    z'],
     [
       'http://a.b.com/c_d and www.b.org/__init__.py (https://c.org/~e_f) **http://d.org/_g_** a_b@c.org',
     ],
@@ -117,6 +120,7 @@ test('what is pasted is shown the same when it is opened again', async () => {
     ],
     ['<p><b>Note:</b>this <i>(is)</i>it</p>', '**Note:**&#116;his *(is)*&#105;t'],
     ['<b>「重要」</b>です', '**「重要」**&#12391;す'],
+    ['<b>Done!</b>👍<s><b>a</b></s>b', '**Done!**&#128077;**~~a~~**&#98;'],
     [
       '<a href="https://a.org"><img alt="A map"></a><a href="https://b.org"><img></a>',
       '[A map](https://a.org)[https://b.org](https://b.org)',
@@ -129,6 +133,44 @@ test('what is pasted is shown the same when it is opened again', async () => {
     await edit({ text: markdown });
     await expectEqual(shown, pasted);
     await expectMarkdown(markdown);
+  }
+});
+
+const WORDS =
+  'word|two words|Note:|(is)|Done!|👍|a_b|2*3|שלום|日本語。|「重要」|です|“so”|€5|A&amp;B|https://a.org/x_y|c:\\dir|&lt;b&gt;';
+const PHRASES =
+  '$|$|$|$<br>$|<b>$</b>|<i>$</i>|<s>$</s>|<code>$</code>|<a href="https://a.org">$</a>|<b>$<i>$</i></b>|<i><b>$</b>$</i>';
+const BLOCKS =
+  '<p>#</p>|<h2>#</h2>|<blockquote><p>#</p><p>#</p></blockquote>|<ul><li>#</li>@</ul>|<ol><li>#</li>@@</ol>';
+const ITEMS =
+  '<li>#</li>|<li><p>#</p></li>|<li>#<ul><li>#</li></ul></li>|<li>#<pre>if x:\n    y\n\nz</pre></li>';
+
+function randomHtml({ below, pick }: SeededRandom): string {
+  const some = (choices: string) =>
+    Array.from({ length: 1 + below(3) }, () => pick(choices.split('|'))).join(pick(['', ' ']));
+  return some(BLOCKS)
+    .replaceAll('@', () => some(ITEMS))
+    .replaceAll('#', () => some(PHRASES))
+    .replaceAll('$', () => some(WORDS));
+}
+
+test('random pages that are pasted stay as they are, however often they are opened and saved', async () => {
+  const lines = async () => (await text.innerText()).split('\n').filter(Boolean);
+  for (const seed of seedsToRun(20)) {
+    const html = randomHtml(seededRandom(seed));
+    await edit();
+    await paste(html);
+    await expectEqual(async () => (await lines()).length > 0, true);
+    const [pasted, markdown] = [await lines(), await page.evaluate('probe.markdown()')];
+    await edit({ text: String(markdown) });
+    await expectEqual(
+      async () => ({
+        seed,
+        lines: await lines(),
+        markdown: await page.evaluate('probe.markdown()'),
+      }),
+      { seed, lines: pasted, markdown },
+    );
   }
 });
 
@@ -277,8 +319,8 @@ test('an agent types whole lines, and Shift+Tab leaves where nothing is indented
   await press('Shift+Tab');
   await expectFocus(find('textbox', 'Elsewhere'));
   await text.focus();
-  await press('Escape', 'Shift+Tab');
-  await expectFocus(find('textbox', 'Elsewhere'));
+  await press('Escape', 'Tab');
+  await expectFocus(find('textbox', 'Below'));
 });
 
 test('Alt with an arrow moves the selected blocks, and Meta with Shift selects to the edge', async () => {

@@ -31,6 +31,7 @@ export function Editor({ text = '', sends, top, ...props }: EditorSceneProps) {
     <>
       <input aria-label="Elsewhere" className="form-control mb-2" style={{ marginTop: top }} />
       <MarkdownEditorInline value={value} effects={effects} topRightControls={[pin]} {...props} />
+      <input aria-label="Below" className="form-control mt-2" />
     </>
   );
 }

@@ -42,16 +42,16 @@ export const LISTS: ElementTransformer = {
 export const LIST_ITEM_LINES: ElementTransformer = {
   type: 'element',
   dependencies: [ListNode, ListItemNode],
-  regExp: /^ {2,}(?=\S)/,
+  regExp: /^ {2,}/,
 
   replace(paragraph, content, [indentation = ''], isImport) {
     const item = isImport ? $lastItemOf(paragraph.getPreviousSibling()) : undefined;
-    if (!item) {
-      // The library has cut off the spaces, and leaves it so.
-      const [text] = content;
-      if (isImport && $isTextNode(text)) text.setTextContent(indentation + text.getTextContent());
-      return false;
-    }
+    // The library has cut off all the spaces, of which those beyond the item's own are text.
+    const [text] = content;
+    const ownSpaces = item ? $textColumnOf(item) : 0;
+    if (isImport && $isTextNode(text))
+      text.setTextContent(indentation.slice(ownSpaces) + text.getTextContent());
+    if (!item) return false;
     item.append($createLineBreakNode(), ...content);
     paragraph.remove();
     return true;
@@ -64,6 +64,22 @@ function $lastItemOf(list: LexicalNode | null): ListItemNode | undefined {
   const item = $isListNode(list) ? list.getLastChild() : null;
   if (!$isListItemNode(item)) return undefined;
   return $lastItemOf(item.getLastChild()) ?? item;
+}
+
+/** Where the text of a list's last item begins in its line of markdown. */
+function $textColumnOf(item: ListItemNode): number {
+  const list = item.getParent();
+  let marker = '- ';
+  if ($isListNode(list) && list.getListType() === 'number') {
+    const itemCount = list.getChildren().filter((child) => !$isNestedList(child)).length;
+    marker = `${list.getStart() + itemCount - 1}. `;
+  }
+  return INDENT.length * item.getIndent() + marker.length;
+}
+
+/** A list in a list is the only child of an item without a text. */
+function $isNestedList(item: LexicalNode): boolean {
+  return $isListItemNode(item) && item.getChildrenSize() === 1 && $isListNode(item.getFirstChild());
 }
 
 function $putInCheckList(item: ListItemNode, paragraph: ElementNode): void {

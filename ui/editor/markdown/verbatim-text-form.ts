@@ -9,12 +9,12 @@ const VERBATIM = new RegExp(`${WEB_ADDRESS.source}|${mentionRegex().source}`, 'g
 const FORMAT_MARK = /[*_`~]/g;
 /** The library takes these for escapes when it reads a text, but writes them as they are. */
 const ESCAPE_LOOKALIKE = /\\(?=[!-/:-@[-`{-~])|&(?=#(?:\d+|x[\da-f]+);)/gi;
+const ONLY_SPACES = /^ +$/;
 
-const MARKED_FORMATS = ['bold', 'italic', 'strikethrough'] as const;
-const PUNCTUATION_AT_START = /^[\p{P}\p{S}]/u;
-const PUNCTUATION_AT_END = /[\p{P}\p{S}]$/u;
-const LETTER_AT_START = /^[^\s\p{P}\p{S}]/u;
-const LETTER_AT_END = /[^\s\p{P}\p{S}]$/u;
+const MARKED_FORMATS = ['bold', 'italic', 'strikethrough', 'highlight'] as const;
+// The view counts all of Unicode's punctuation as such, and the editor's library only that of ASCII.
+const START = { punctuation: /^[\p{P}\p{S}]/u, letter: /^[^\s!-/:-@[-`{-~]/u };
+const END = { punctuation: /[\p{P}\p{S}]$/u, letter: /[^\s!-/:-@[-`{-~]$/u };
 
 /**
  * Keeps texts that the library's own forms would damage. An address is neither searched for format
@@ -28,7 +28,8 @@ export const VERBATIM_TEXT: TextMatchTransformer = {
   replace() {}, // to match is enough: no other form is tried inside a match
 
   export(node, _writeChildren, writeFormatted) {
-    if (!$isTextNode(node) || node.hasFormat('code')) return null;
+    if (!$isTextNode(node)) return null;
+    if (node.hasFormat('code')) return $codeToText(node, (code) => writeFormatted(node, code));
     const text = node.getTextContent();
     const verbatimParts = $isAutoLinkNode(node.getParent()) ? [text] : (text.match(VERBATIM) ?? []);
     const escaped = text.replace(ESCAPE_LOOKALIKE, '\\$&');
@@ -39,20 +40,67 @@ export const VERBATIM_TEXT: TextMatchTransformer = {
   },
 };
 
+/** An address in code is a node of its own, but two pieces of code side by side would be read as one. */
+function $codeToText(node: TextNode, write: (code: string) => string): string {
+  if ($isSameCode(node, $textAfter(node))) return ''; // the last node writes them all
+  let code = node.getTextContent();
+  let previous = $textBefore(node);
+  while ($isSameCode(node, previous)) {
+    code = previous.getTextContent() + code;
+    previous = $textBefore(previous);
+  }
+  // The library pads spaces by more of them, and does not take those off when it reads them.
+  return ONLY_SPACES.test(code) ? write(code).replace(` ${code} `, () => code) : write(code);
+}
+
+function $isSameCode(node: TextNode, neighbour: LexicalNode | null): neighbour is TextNode {
+  return (
+    $isTextNode(neighbour) &&
+    neighbour.hasFormat('code') &&
+    MARKED_FORMATS.every((format) => neighbour.hasFormat(format) === node.hasFormat(format))
+  );
+}
+
+function $textBefore(node: TextNode): LexicalNode | null {
+  const parent = node.getParent();
+  const previous =
+    node.getPreviousSibling() ?? ($isAutoLinkNode(parent) ? parent.getPreviousSibling() : null);
+  return $isAutoLinkNode(previous) ? previous.getLastChild() : previous;
+}
+
+function $textAfter(node: TextNode): LexicalNode | null {
+  const parent = node.getParent();
+  const next = node.getNextSibling() ?? ($isAutoLinkNode(parent) ? parent.getNextSibling() : null);
+  return $isAutoLinkNode(next) ? next.getFirstChild() : next;
+}
+
 /**
  * A format mark between a punctuation mark and a letter would be read as plain asterisks, as in
  * "**Note:**this". Written as a code, the letter counts as punctuation.
  */
 function keepMarksReadable(node: TextNode, text: string): string {
-  const [previous, next] = [node.getPreviousSibling(), node.getNextSibling()];
   let readable = text;
-  if (endsFormat(previous, node) && PUNCTUATION_AT_END.test(previous.getTextContent())) {
-    readable = readable.replace(LETTER_AT_START, letterToCode);
+  if (isBesideMark(node, START, node.getPreviousSibling(), END)) {
+    readable = readable.replace(START.letter, letterToCode);
   }
-  if (endsFormat(next, node) && PUNCTUATION_AT_START.test(next.getTextContent())) {
-    readable = readable.replace(LETTER_AT_END, letterToCode);
+  if (isBesideMark(node, END, node.getNextSibling(), START)) {
+    readable = readable.replace(END.letter, letterToCode);
   }
   return readable;
+}
+
+/** Whether the mark of a neighbour's format stands between the node's edge and punctuation. */
+function isBesideMark(
+  node: TextNode,
+  edge: typeof START,
+  neighbour: LexicalNode | null,
+  neighbourEdge: typeof START,
+): boolean {
+  if (!endsFormat(neighbour, node)) return false;
+  if (hasPunctuation(neighbour, neighbourEdge)) return true;
+  // Where the node begins a format too, the neighbour's letter is written as a code for its sake.
+  const isLetter = neighbourEdge.letter.test(neighbour.getTextContent());
+  return isLetter && endsFormat(node, neighbour) && hasPunctuation(node, edge);
 }
 
 function endsFormat(neighbour: LexicalNode | null, node: TextNode): neighbour is TextNode {
@@ -60,6 +108,17 @@ function endsFormat(neighbour: LexicalNode | null, node: TextNode): neighbour is
     $isTextNode(neighbour) &&
     MARKED_FORMATS.some((format) => neighbour.hasFormat(format) && !node.hasFormat(format))
   );
+}
+
+/** The inner mark of two formats counts as well. */
+function hasPunctuation(node: TextNode, { punctuation }: typeof START): boolean {
+  const markCount = [
+    node.hasFormat('bold') || node.hasFormat('italic'),
+    node.hasFormat('strikethrough'),
+    node.hasFormat('highlight'),
+    node.hasFormat('code'),
+  ].filter(Boolean).length;
+  return markCount > 1 || punctuation.test(node.getTextContent());
 }
 
 function letterToCode(letter: string): string {
