@@ -409,7 +409,7 @@ test('the view shows mentions as chips, and sends only web links to the host', a
 });
 
 test('the view breaks lines where the editor does, unless a text was wrapped for a file', async () => {
-  const content = 'one\ntwo\n- item\n  more\nafter\n> quote\nend\n```\n- x\ny\n```\nשלום';
+  const content = 'one\ntwo\n- item\n  more\nafter\n> quote\nend\n````\n```\n- x\ny\n````\nשלום';
   const blocks = () => page.locator('.markdown > *').allInnerTexts();
   await show('View', { content });
   await expectEqual(blocks, [
@@ -418,7 +418,7 @@ test('the view breaks lines where the editor does, unless a text was wrapped for
     'after',
     'quote',
     'end',
-    '- x\ny\n',
+    '```\n- x\ny\n',
     'שלום',
   ]);
   const last = page.locator('.markdown > p').last();

@@ -7,19 +7,25 @@ interface MarkdownNode {
   children?: MarkdownNode[];
 }
 
-const FENCE = /^ {0,3}(?:```|~~~)/;
+const FENCE = /^ {0,3}(`{3,}|~{3,})([^`]*)$/;
 const BLOCK_START = /^\s*(?:>|(?:[-*+]|\d{1,9}[.)])\s)/;
 const PLAIN_START = /^\S/;
 
 /** Puts an empty line below each list and quote, where the text goes on. */
 export function endBlocksWithTheirLines(markdown: string): string {
   const lines: string[] = [];
-  let isInFence = false;
+  let openFence = '';
   let isInBlock = false;
   for (const line of markdown.split('\n')) {
-    if (FENCE.test(line)) isInFence = !isInFence;
-    if (isInFence || BLOCK_START.test(line)) {
-      isInBlock = !isInFence;
+    const [, fence = '', info = ''] = FENCE.exec(line) ?? [];
+    if (openFence) {
+      // Code may hold shorter fences.
+      if (fence.startsWith(openFence) && !info.trim()) openFence = '';
+    } else if (fence) {
+      openFence = fence;
+      isInBlock = false;
+    } else if (BLOCK_START.test(line)) {
+      isInBlock = true;
     } else if (PLAIN_START.test(line) && isInBlock) {
       lines.push('');
       isInBlock = false;
