@@ -253,7 +253,7 @@ test('a search that answers late or fails does not spoil a newer one', async () 
   assert.equal(await app.button(/^Ada Lovelace Person$/).count(), 1);
 });
 
-test("a group's variable belongs to the group, and cannot be given a personal scope", async () => {
+test("a group's variable belongs to the group, and is offered no other scope", async () => {
   await enterNewGroup('Engine Room');
   await app.goTo('variables');
   await create('environment variable', 'fuel');
@@ -262,8 +262,8 @@ test("a group's variable belongs to the group, and cannot be given a personal sc
   await app.button('Copy Value').click();
   await eventually(async () => assert.equal(await app.host.call('clipboard'), 'coal'));
 
-  await app.page.getByText('Scope: Group').waitFor();
-  assert.equal(await app.button(/^Scope/).count(), 0);
+  await app.see('Scope: Group');
+  assert.equal(await app.button(/^Scope:/).count(), 0);
   assert.equal((await stored('fuel')).scope, 'group');
 });
 
