@@ -3,8 +3,8 @@ import { Packages } from '../../sdk/data/packages/packages';
 import type { PackageVersion } from '../../sdk/data/packages/versions';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
 import { packageScopedTableId } from '../../sdk/orm/schema/definition-rules';
+import { readManifest } from '../../sdk/packages/bundles';
 import { deepEqual } from '../../sdk/util/deep-equal';
-import { readManifest } from './contract-changes';
 
 /**
  * What the author of a build should know before its release. A row keeps no value for a field that

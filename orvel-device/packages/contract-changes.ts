@@ -6,12 +6,7 @@ import type { Package } from '../../sdk/data/packages/packages';
 import { isNewerVersion } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { isolatedContractToDefinition } from '../../sdk/package-runtime/artifact/definition';
-import type { IsolatedPackageManifest } from '../../sdk/package-runtime/artifact/types';
-import {
-  bundleToBuild,
-  readSelectedBundle,
-  type SelectedVersion,
-} from '../../sdk/packages/bundles';
+import { readManifest, type SelectedVersion } from '../../sdk/packages/bundles';
 
 /**
  * What the author should know of a release whose contracts differ from the stable release before
@@ -58,16 +53,4 @@ async function findEarlierRelease(
 async function readContracts(selected: SelectedVersion): Promise<ContractDefinition[] | undefined> {
   const { provides, tables } = (await readManifest(selected)) ?? {};
   return provides?.map((contract) => jsonForm(isolatedContractToDefinition(contract, tables)));
-}
-
-/** Nothing for a bundle that is no longer here, or that this build cannot read. */
-export async function readManifest(
-  selected: SelectedVersion,
-): Promise<IsolatedPackageManifest | undefined> {
-  try {
-    const bundle = await readSelectedBundle(selected);
-    return bundle && bundleToBuild(selected, bundle).artifact.manifest;
-  } catch {
-    return undefined;
-  }
 }

@@ -15,7 +15,7 @@ import {
 } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { assertFitsStoredTables } from '../../sdk/package-runtime/gateways/stored-tables';
-import { readManifest } from './contract-changes';
+import { readManifest } from '../../sdk/packages/bundles';
 import { selectOnceLoaded } from './select-once-loaded';
 
 /** Answers a warning when that leaves the group pinned. */

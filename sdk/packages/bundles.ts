@@ -12,7 +12,10 @@ import {
   looksLikeIsolatedPackageArtifact,
   readIsolatedPackageEnvelope,
 } from '../package-runtime/artifact/text';
-import type { IsolatedPackageArtifact } from '../package-runtime/artifact/types';
+import type {
+  IsolatedPackageArtifact,
+  IsolatedPackageManifest,
+} from '../package-runtime/artifact/types';
 import { assertIsolatedPackageArtifact } from '../package-runtime/artifact/validate';
 import { DEFERRED_PROVIDER_SOURCE } from '../package-runtime/artifact/vocabulary';
 import { errorMessage } from '../util/errors';
@@ -97,6 +100,18 @@ export function bundleToBuild(selected: SelectedVersion, bundle: SelectedBundle)
   const manifestText = manifestTextOf(artifact); // first, for validation normalises it in place
   assertIsolatedPackageArtifact(artifact, rules);
   return { ...build, artifact, ...(!build.isFromFolder && { manifestText }) };
+}
+
+/** Nothing for a bundle that is no longer here, or that this build cannot read. */
+export async function readManifest(
+  selected: SelectedVersion,
+): Promise<IsolatedPackageManifest | undefined> {
+  try {
+    const bundle = await readSelectedBundle(selected);
+    return bundle && bundleToBuild(selected, bundle).artifact.manifest;
+  } catch {
+    return undefined;
+  }
 }
 
 export function hasProviderCode({ providerSource }: IsolatedPackageArtifact): boolean {

@@ -11,7 +11,12 @@ import {
   readStoredPackageLocalPath,
   updatePackagePrefs,
 } from '../data/packages/preferences';
-import { doesTagMatch, isNewerVersion, isVersionInRange } from '../data/packages/version-rules';
+import {
+  byNewestFirst,
+  doesTagMatch,
+  isNewerVersion,
+  isVersionInRange,
+} from '../data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../data/packages/versions';
 import { PersistentVars } from '../data/settings/persistent-vars-table';
 import { UNASKED } from '../orm/unasked';
@@ -226,11 +231,6 @@ class Resolution {
   #updatePrefs(patch: PackagePrefs): Promise<void> {
     return updatePackagePrefs(this.#row.packageId, patch, this.#dataContext);
   }
-}
-
-function byNewestFirst(first: PackageVersion, second: PackageVersion): number {
-  if (isNewerVersion(first.version, second.version)) return 1;
-  return isNewerVersion(second.version, first.version) ? -1 : 0;
 }
 
 /**

@@ -3,17 +3,23 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import type { SyncRules } from '../../orvel-device/sync/types';
 import { getUserAccessLevel } from '../../sdk/data/authority/authority';
+import { setChunkStore } from '../../sdk/data/files/chunk-registry';
+import { MemoryChunkStore } from '../../sdk/data/files/memory-chunk-store';
 import { Groups } from '../../sdk/data/groups/groups';
+import { TableDefinitions } from '../../sdk/data/table-definitions';
 import type { Field, FieldType, Row } from '../../sdk/orm/types';
 import { createIsolatedPackageTableGateway } from '../../sdk/package-runtime/gateways/stored-tables';
+import { declarationToMetaData } from '../../sdk/package-runtime/gateways/table-declaration';
 import type {
   IsolatedPackageTableGateway,
   IsolatedTableDeclaration,
 } from '../../sdk/package-runtime/gateways/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
+import { getFullTableName } from '../../sdk/util/full-table-name';
 import { newid } from '../../sdk/util/ids';
 import { foundGroup, joinGroup, openPerson, type Person } from '../support/people';
 import { type SeededRandom, seededRandom, seedsToRun } from '../support/seeded-random';
+import { buildWithTable, storePackage, storeVersion } from '../support/stored-packages';
 import { converge, SyncedStore } from '../support/synced-stores';
 
 interface Device {
@@ -31,6 +37,7 @@ const FIXED: Field[] = [
 
 for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
 
+setChunkStore(new MemoryChunkStore());
 const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
 const group = await foundGroup(ann);
 await joinGroup(group, bob, GroupMemberRole.Writer);
@@ -103,6 +110,7 @@ async function playHistory(random: SeededRandom): Promise<void> {
   ];
   const authors = createIsolatedPackageTableGateway(ann.personal);
   await authors.register(releases[0]!);
+  await storePackage(stores[0]!.dataContext, buildWithTable(releases[0]!));
   const devices: Device[] = stores.map((store) => ({ store }));
   const recordIds = new Set<unknown>();
 
@@ -123,6 +131,15 @@ async function playHistory(random: SeededRandom): Promise<void> {
     recordIds.add((await tables.save(table, row)).id);
   }
 
+  /** What any Writer could do so that no release would ever overtake the table. */
+  async function plant({ store }: Device): Promise<void> {
+    const planted = { ...pick(releases), versionNumber: Number.MAX_SAFE_INTEGER };
+    const metaData = declarationToMetaData(planted);
+    const { tableId, versionNumber } = metaData;
+    const name = getFullTableName(metaData);
+    await TableDefinitions(store.dataContext).save({ tableId, name, metaData, versionNumber });
+  }
+
   const refusable = (work: Promise<void>, reason: RegExp) =>
     work.catch((error) => assert.match(error.message, reason));
   for (let step = 0; step < 30; step++) {
@@ -131,15 +148,18 @@ async function playHistory(random: SeededRandom): Promise<void> {
     await pick([
       async () => {
         const draft = authors.registerBatch([release], undefined, { isDraft: true });
-        await refusable(
-          draft.then(() => void releases.push(release)),
-          /key can't change|has rows/,
-        );
+        const publish = async () => {
+          await draft;
+          releases.push(release);
+          await storeVersion(stores[0]!.dataContext, table.packageId, buildWithTable(release));
+        };
+        await refusable(publish(), /key can't change|has rows/);
       },
       () => refusable(run(device, pick(releases)), /downgrade/),
       () => refusable(write(device), /downgrade/),
       () => refusable(write(device), /downgrade/),
       async () => void (await device.store.pullFrom(pick(devices).store)),
+      async () => below(8) === 0 && (await plant(device)),
     ])();
   }
 

@@ -9,6 +9,7 @@ import type {
   IsolatedToolDeclaration,
 } from '../../sdk/package-runtime/artifact/types';
 import { ISOLATED_PACKAGE_MAGIC } from '../../sdk/package-runtime/artifact/vocabulary';
+import type { IsolatedTableDeclaration } from '../../sdk/package-runtime/gateways/types';
 import { newid } from '../../sdk/util/ids';
 import { packageRow, packageVersionRow } from './package-rows';
 
@@ -80,6 +81,16 @@ export async function storeVersion(
       createdBy: dataContext.userContext.userId,
     }),
   );
+}
+
+/** A build whose only table is this one, and whose number follows the table's. */
+export function buildWithTable(declaration: IsolatedTableDeclaration): TestBuild {
+  const { packageId, tableName: name, versionNumber = 1, indexes, ...table } = declaration;
+  const fields = [...table.fields];
+  const tables = [
+    { ...table, name, versionNumber, fields, ...(indexes && { indexes: [...indexes] }) },
+  ];
+  return { packageId, version: `${versionNumber}.0.0`, tables };
 }
 
 /** Not validated, so that a test can store a broken one. */

@@ -14,6 +14,14 @@ export function isNewerVersion(current: string, candidate: string): boolean {
   return false;
 }
 
+export function byNewestFirst(
+  first: Pick<PackageVersion, 'version'>,
+  second: Pick<PackageVersion, 'version'>,
+): number {
+  if (isNewerVersion(first.version, second.version)) return 1;
+  return isNewerVersion(second.version, first.version) ? -1 : 0;
+}
+
 /** Says nothing about which of the two is newer. */
 export function isVersionInRange(
   base: string,

@@ -2,7 +2,10 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { captureConsole } from '../../../test/support/console';
 import { foundGroup, openPerson, withSecretsOf } from '../../../test/support/people';
+import { buildWithTable, storePackage } from '../../../test/support/stored-packages';
 import { signedByKey } from '../../crypto/signatures';
+import { setChunkStore } from '../../data/files/chunk-registry';
+import { MemoryChunkStore } from '../../data/files/memory-chunk-store';
 import { PersistentVars } from '../../data/settings/persistent-vars-table';
 import { TableDefinitions } from '../../data/table-definitions';
 import { getTableWriteCheck } from '../../data/write-check';
@@ -18,6 +21,7 @@ import {
   createMemoryIsolatedPackagePersistentVarGateway,
 } from './variable-gateways';
 
+setChunkStore(new MemoryChunkStore());
 const ann = await openPerson();
 const group = await foundGroup(ann);
 const fields: Field[] = [
@@ -37,6 +41,10 @@ function newTable(changes?: Partial<IsolatedTableDeclaration>): IsolatedTableDec
 
 function storedDefinition({ packageId, tableName }: IsolatedTableDeclaration) {
   return TableDefinitions(group).get(packageScopedTableId(packageId, tableName));
+}
+
+function release(table: IsolatedTableDeclaration) {
+  return storePackage(group, buildWithTable(table));
 }
 
 function storeGateway(t: TestContext) {
@@ -202,6 +210,7 @@ test('a draft raises the version for its own device, and for everybody once it i
   await released.save(notes, { title: 'b' });
   await draft.register(notes);
   assert.equal(await draft.call(notes, 'count', []), 2);
+  await release(next);
   await draft.register(next);
   assert.equal((await storedDefinition(notes))?.versionNumber, 2);
   await assert.rejects(released.save(notes, { title: 'c' }), /downgrade from version 2 to 1/);
@@ -246,8 +255,35 @@ test('each call holds its table against the definition that the store has now', 
   await gateway.save(notes, { title: 'for the other devices too' });
   assert.equal((await storedDefinition(notes))?.deleted, undefined);
 
+  await release({ ...notes, ...secondVersion });
   await storeGateway(t).register({ ...notes, ...secondVersion });
   await assert.rejects(gateway.get(notes, newid()), /downgrade from version 2 to 1/);
+});
+
+test('a table version that no release has stops no package, and hides none that one has', async (t) => {
+  const notes = newTable();
+  const next = { ...notes, ...secondVersion };
+  await release(notes);
+  const first = storeGateway(t);
+  await first.register(notes);
+  const { metaData, ...row } = (await storedDefinition(notes))!;
+  const versionNumber = Number.MAX_SAFE_INTEGER;
+  const planted = { ...row, versionNumber, metaData: { ...metaData, versionNumber } };
+  await TableDefinitions(group).save(planted);
+  for (const gateway of [first, storeGateway(t)]) {
+    await gateway.register(notes);
+    await gateway.save(notes, { title: 'a' });
+  }
+  await storeGateway(t).registerBatch([next], undefined, { isDraft: true });
+
+  await release(next);
+  const second = storeGateway(t);
+  await second.register(next);
+  const due = new Date(5);
+  assert.deepEqual((await second.save(next, { title: 'b', due })).due, due);
+  await assert.rejects(first.save(notes, { title: 'c' }), /downgrade/);
+  await assert.rejects(storeGateway(t).register(notes), /downgrade/);
+  assert.equal(await second.call(next, 'count', []), 3);
 });
 
 test('a definition that is not of its author stops no release, and a draft says what is wrong', async (t) => {

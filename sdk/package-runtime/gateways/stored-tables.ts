@@ -4,6 +4,7 @@ import { fieldsToSchema } from '../../orm/schema/field-schemas';
 import type { TableDefinitionRecord } from '../../orm/table/definitions';
 import type { Table } from '../../orm/table/table';
 import type { ITableMetaData } from '../../orm/types';
+import { isRaisedByRelease } from '../../packages/released-tables';
 import { deepEqual } from '../../util/deep-equal';
 import { getFullTableName } from '../../util/full-table-name';
 import { tableWriteCheckFor } from '../../write-checks/signed-tables';
@@ -82,7 +83,9 @@ class StoredTables implements TableKeeper {
     const tableId = { $in: tables.map((table) => table.tableId) };
     const storedRows = tables.length > 0 ? await this.#definitions.list({ tableId }) : [];
     const rowsById = new Map(storedRows.map((row) => [row.tableId, row]));
-    return tables.map((table) => reconcileWithRow(table, rowsById.get(table.tableId), isDraft));
+    return Promise.all(
+      tables.map((table) => this.#reconcileWithRow(table, rowsById.get(table.tableId), isDraft)),
+    );
   }
 
   /** Reads the definition each time: another device may have moved the table to a later version. */
@@ -92,16 +95,46 @@ class StoredTables implements TableKeeper {
   ): Promise<Table> {
     const storedRow = await this.#definitions.get(declared.tableId);
     if (!storedRow || !deepEqual(storedRow, this.#checkedRows.get(declared))) {
-      const table = reconcileWithRow(declared, storedRow, isDraft);
+      const table = await this.#reconcileWithRow(declared, storedRow, isDraft);
       if (table.needsSave) await this.#save(table);
       this.#putInEffect([table]);
-      if (storedRow && !table.needsSave) this.#checkedRows.set(declared, storedRow);
+      // No row tells of the release that may yet raise a table whose row has a planted version.
+      const isSettled =
+        storedRow && !table.needsSave && storedRow.versionNumber <= declared.versionNumber;
+      if (isSettled) this.#checkedRows.set(declared, storedRow);
     }
     return this.#dataContext.tableContainer.getTableByName(getFullTableName(declared));
   }
 
   get #definitions(): Table<TableDefinitionRecord> {
     return TableDefinitions(this.#dataContext);
+  }
+
+  async #reconcileWithRow(
+    declared: PackageTableMetaData,
+    storedRow: TableDefinitionRecord | undefined,
+    isDraft: boolean,
+  ): Promise<Reconciled> {
+    if (!storedRow) return { effective: declared, shared: declared, needsSave: true };
+    // To store ours instead would go on for ever between two devices that each hold to their own.
+    const { metaData, deleted } = storedRow;
+    const besideIt = { effective: declared, shared: metaData, storedRow, needsSave: !!deleted };
+    if (!isDraft && isPlanted(storedRow, declared)) return besideIt;
+    const known = storedRowToMetaData(storedRow, declared);
+    assertSameOrigin(known, declared);
+    if (known.versionNumber > declared.versionNumber && !(await this.#isRaised(declared))) {
+      return besideIt;
+    }
+    const effective = reconcileDefinitions(known, declared);
+    // Raised by a draft, a version would stop the released package on everybody's devices.
+    const shared = isDraft ? known : effective;
+    // While a table is marked as deleted, no other device takes what the package writes to it.
+    return { effective, shared, storedRow, needsSave: shared !== known || !!deleted };
+  }
+
+  /** In a group, the row does not prove it: any Writer can store the highest version there is. */
+  async #isRaised(declared: PackageTableMetaData): Promise<boolean> {
+    return !this.#dataContext.groupId || isRaisedByRelease(this.#dataContext, declared);
   }
 
   async #saveUnlessRefused(tables: readonly Reconciled[], onStaged?: () => unknown): Promise<void> {
@@ -138,25 +171,6 @@ class StoredTables implements TableKeeper {
     this.#dataContext.tableContainer.registerTableDefinitions(definitions, { overwrite: true });
     for (const { metaData } of definitions) tableWriteCheckFor(metaData);
   }
-}
-
-function reconcileWithRow(
-  declared: PackageTableMetaData,
-  storedRow: TableDefinitionRecord | undefined,
-  isDraft: boolean,
-): Reconciled {
-  if (!storedRow) return { effective: declared, shared: declared, needsSave: true };
-  if (!isDraft && isPlanted(storedRow, declared)) {
-    // To store ours instead would go on for ever between two devices that each hold to their own.
-    const { metaData: shared, deleted } = storedRow;
-    return { effective: declared, shared, storedRow, needsSave: !!deleted };
-  }
-  const known = storedRowToMetaData(storedRow, declared);
-  const effective = reconcileDefinitions(known, declared);
-  // Raised by a draft, a version would stop the released package on everybody's devices.
-  const shared = isDraft ? known : effective;
-  // While a table is marked as deleted, no other device takes what the package writes to it.
-  return { effective, shared, storedRow, needsSave: shared !== known || !!storedRow.deleted };
 }
 
 /**
