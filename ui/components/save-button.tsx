@@ -1,7 +1,6 @@
 import { Children, type ReactNode } from 'react';
 import type { DocMembers } from '../../sdk/orm/table/editable-doc';
 import type { Row } from '../../sdk/orm/types';
-import { sleep } from '../../sdk/util/timers';
 import { alertingFailure } from '../base/alerting-failure';
 import { classNames } from '../base/class-names';
 import { useObservable } from '../base/hooks/use-observable';
@@ -27,9 +26,6 @@ export interface SaveButtonProps<T extends Row> {
   /** Leaves out "Discard Changes" and the delete entry. */
   noBuiltInActions?: boolean;
 }
-
-/** Editors write the reloaded values back in their own form, which would count as new changes. */
-const EDITORS_SETTLE_MS = 100;
 
 /** Saves an edited record, with a menu that discards its changes or deletes it. */
 export function SaveButton<T extends Row>(props: SaveButtonProps<T>) {
@@ -111,8 +107,7 @@ async function discardChanges<T extends Row>(doc: DocMembers<T>): Promise<void> 
     const id = doc.primaryKey();
     const stored = id ? await doc.table.get(id) : undefined;
     if (stored || !doc.isNew) await doc.load();
-    await sleep(EDITORS_SETTLE_MS);
-    doc.q(0);
+    else doc.q(0);
   });
 }
 
