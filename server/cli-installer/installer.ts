@@ -83,14 +83,18 @@ export function uninstallCliCommand(): Pick<CliInstallResult, 'success' | 'messa
   }
 }
 
+/** What starts the application from a terminal. */
+export function getStartCommand(): string {
+  return getDesktop().app.isPackaged ? 'orvel-desktop' : 'npm start';
+}
+
 /** The tool runs from a copy, and could not tell by itself where the application is. */
 function writeConfig(): void {
   const path = inHome(CLI_CONFIG_PATH);
-  const { isPackaged, paths } = getDesktop().app;
   const config: CliConfig = {
     appPath: resolve(process.argv[1] ?? process.execPath),
-    resourcesPath: paths.resources,
-    startCommand: isPackaged ? 'orvel-desktop' : 'npm start',
+    resourcesPath: getDesktop().app.paths.resources,
+    startCommand: getStartCommand(),
   };
   // Whatever else somebody has put there stays.
   const text = `${JSON.stringify({ ...readConfig(path), ...config }, null, 2)}\n`;

@@ -1,14 +1,14 @@
+import { getStartCommand } from '../cli-installer/installer';
 import { credentialStore } from '../credentials/credential-store';
 import { KeychainError } from '../credentials/keychain';
 import { getDesktop } from '../desktop/current';
 
 /** On a server or in a container nobody can sign in by the window. Says how to go on without it. */
 export async function adviseHeadlessUser(): Promise<void> {
-  const { app, windows } = getDesktop();
-  if (!windows.isHeadless) return;
+  if (!getDesktop().windows.isHeadless) return;
   const found = await credentialStore.getUserId().catch((error) => error);
   if (typeof found === 'string') return;
-  const start = `ORVEL_HEADLESS=true ${app.isPackaged ? 'orvel-desktop' : 'npm start'}`;
+  const start = `ORVEL_HEADLESS=true ${getStartCommand()}`;
   // Advice on a new account would have the one behind the lock forgotten.
   const isLocked = found instanceof KeychainError && found.isLocked;
   console.log(isLocked ? adviceOnLock(start) : adviceOnNewAccount(start));
