@@ -45,6 +45,22 @@ test('the author hears of a release that changes a contract of the release befor
   );
 });
 
+test("a device that runs its author's next build stays on it when the group's version is promoted", async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const getSecretKey = () => person.keys.secretKey;
+  configurePackagesHost({ getSecretKey } as Partial<PackagesHost> as PackagesHost);
+  const { packageId, row, version: beta } = await storePackage(store, { versionTag: 'beta' });
+  const next = await storeVersion(store, packageId, { version: '1.1.0', versionTag: 'dev' });
+  await selectForDevice(store, row, next);
+  const { activated, activationNote } = await promoteVersion(store, beta, 'stable');
+  assert.deepEqual(
+    [activated, activationNote],
+    [false, 'Your personal store now runs v1.0.0 (stable).'],
+  );
+  const { activePackageVersionId } = await readPackagePrefs(packageId, store);
+  assert.equal(activePackageVersionId, next.packageVersionId);
+});
+
 test('a device goes from a dev version to its release, whichever device released it', async (t) => {
   const { person } = await openLoadingPerson(t);
   const { store, loader, runtime, stateOf } = loadingIn(await foundGroup(person));

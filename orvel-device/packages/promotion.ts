@@ -47,7 +47,8 @@ export async function promoteVersion(
   const promoted = await saveWithTag(dataContext, row, release, versionTag);
 
   const before = await readPackageVersion(dataContext, row.activePackageVersionId);
-  const replacesGroupsChoice = before?.packageVersionId === packageVersionId;
+  // One that keeps its id is selected already, and this device may have another choice of its own.
+  const replacesGroupsChoice = release !== version && before?.packageVersionId === packageVersionId;
   const isForGroup =
     activateForGroup ||
     replacesGroupsChoice ||
