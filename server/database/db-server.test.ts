@@ -1,5 +1,12 @@
 import assert from 'node:assert/strict';
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { newDbSecret } from '../../sdk/identity/credential-record';
@@ -92,6 +99,10 @@ test('a transaction that is flushed later leaves the next ones flushed at once',
   assert.equal(level(), atOnce);
   assert.throws(() => db.runInTransaction(() => assert.fail('stop'), { isFlushedLater: true }));
   assert.equal(level(), atOnce);
+  const log = `${storeFilePath(db.userId)}-wal`;
+  renameSync(log, `${log}-away`);
+  for (const _ of ['fails', 'is still owed']) assert.throws(() => db.flush(), { code: 'ENOENT' });
+  renameSync(`${log}-away`, log);
   db.flush();
   db.runInTransaction(add, { isFlushedLater: true });
   db.close();

@@ -130,8 +130,8 @@ export class DBServer implements TransactionalDatabase {
 
   flush(): void {
     if (!this.#owesFlush) return;
-    this.#owesFlush = false;
     flushLog(storeFilePath(this.userId, this.groupId));
+    this.#owesFlush = false; // only now: after a failure it is still owed
   }
 
   async whenWritable(): Promise<void> {
