@@ -71,17 +71,20 @@ export class ChunkOwners {
  */
 async function adoptEarlierChunks(db: ChunkConnection, sources: StoreSources): Promise<void> {
   for (const storeId of localStoreIds(sources)) {
-    const hashes: string[] = [];
-    try {
-      for await (const page of filePages(storeDatabase(sources, storeId))) {
-        for (const { chunkHashes = [] } of page) hashes.push(...chunkHashes);
-      }
-    } catch (error) {
-      console.error(`Could not read the files of store ${storeId}: ${errorMessage(error)}`);
-    }
-    claimIn(db, storeId, hashes, HERE);
+    for await (const hashes of listedChunks(sources, storeId)) claimIn(db, storeId, hashes, HERE);
   }
   noteChunkOwners(db);
+}
+
+/** In pages, up to the first that cannot be read. */
+async function* listedChunks(sources: StoreSources, storeId: string): AsyncGenerator<string[]> {
+  try {
+    for await (const page of filePages(storeDatabase(sources, storeId))) {
+      yield page.flatMap(({ chunkHashes = [] }) => chunkHashes);
+    }
+  } catch (error) {
+    console.error(`Could not read the files of store ${storeId}: ${errorMessage(error)}`);
+  }
 }
 
 function claimIn(

@@ -44,8 +44,11 @@ async function findNeededChunks({ sources, storage, disuse, signal }: FileContex
           const isUnused = state === 'waiting' || state === 'expired';
           const hashes = isUnused && isRuntimeBundleFile(file) ? unusedBundleHashes : neededHashes;
           for (const hash of file.chunkHashes ?? []) hashes.add(hash);
-          // Nobody knows whose they were: they count for every store that lists them by now.
-          if (isFirst) await storage.ofStore(storeId).claim(file.chunkHashes ?? []);
+        }
+        // Nobody knows whose they were: they count for every store that lists them by now.
+        if (isFirst) {
+          const hashes = page.flatMap(({ file }) => file.chunkHashes ?? []);
+          await storage.ofStore(storeId).claim(hashes);
         }
       }
       contexts++;
