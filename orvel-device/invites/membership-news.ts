@@ -2,13 +2,17 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/members';
-import { classifyInvite, describeInviteRow } from '../../sdk/data/invite-standing';
+import {
+  classifyInvite,
+  describeInviteRow,
+  nameOfCounterpart,
+} from '../../sdk/data/invite-standing';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { NOTIFICATION_TITLE_MAX } from '../../sdk/data/notifications/notifications';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { Allowance } from '../../sdk/util/allowance';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
-import { cutText } from '../../sdk/util/text';
+import { cutText, joinNames } from '../../sdk/util/text';
 import type { NotificationsService } from '../notifications/notifications-service';
 
 /** Whoever has a link to a group can ask to join it under any number of made-up names. */
@@ -68,14 +72,12 @@ export function announceMembershipNews(
     if (link?.token?.uses !== 1) return;
     const admitted = await invites.list({ parentInviteId, status: 'accepted' });
     if (admitted.length < 2) return;
-    const names = admitted.map(
-      ({ counterpart }) => counterpart?.displayName || counterpart?.userId,
-    );
+    const names = admitted.map(nameOfCounterpart).sort();
     await tell(
       `link-used-twice:${parentInviteId}`,
       `A link for one person let in ${names.length}`,
       {
-        body: `${names.sort().join(' and ')} joined ${groupName} by it, each through another of your devices. Remove whoever you did not mean to let in.`,
+        body: `${joinNames(names)} joined ${groupName} by it, each through another of your devices. Remove whoever you did not mean to let in.`,
         link: `identity/groups/${groupId}`,
       },
     );

@@ -24,12 +24,16 @@ export function actionsForInvite(row: Invite): InviteAction[] {
 }
 
 export function describeInviteRow(row: Invite): InviteTexts {
-  const name = row.counterpart?.displayName || row.counterpart?.userId || 'Someone';
+  const name = nameOfCounterpart(row);
   if (row.type === 'contact') return describeContactRow(row, name);
   if (row.type !== 'device') return describeGroupRow(row, name);
   const title =
     row.direction === 'in' ? `Device request from ${name}` : `Device invite for ${name}`;
   return { title, detail: 'Device admission actions are not available yet.' };
+}
+
+export function nameOfCounterpart({ counterpart }: Invite): string {
+  return counterpart?.displayName || counterpart?.userId || 'Someone';
 }
 
 function describeContactRow(row: Invite, name: string): InviteTexts {
