@@ -1,6 +1,6 @@
 import type { UserAddress } from '../sdk/services/addresses';
+import { Refusal } from '../sdk/util/errors';
 import type { ServiceDatabase } from './database';
-import { Refusal } from './refusal';
 
 /** The registered users, each with the key that their id is bound to. */
 export class Accounts {

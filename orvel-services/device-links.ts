@@ -10,8 +10,8 @@ import {
 import type { DeviceAddress, UserAddress } from '../sdk/services/addresses';
 import type { ServiceCall } from '../sdk/services/service-call';
 import { createServiceSocket } from '../sdk/services/service-socket';
+import { Refusal } from '../sdk/util/errors';
 import { rateLimit } from './rate-limit';
-import { Refusal } from './refusal';
 import type { Settings } from './settings';
 import { hangUp, type Sockets } from './sockets';
 

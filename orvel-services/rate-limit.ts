@@ -1,5 +1,5 @@
 import { RateLimiterMemory } from 'rate-limiter-flexible';
-import { Refusal } from './refusal';
+import { Refusal } from '../sdk/util/errors';
 
 /** Counts one use under a key, such as an address, and refuses when there have been too many. */
 export type RateLimit = (key: string, cost?: number) => Promise<void>;

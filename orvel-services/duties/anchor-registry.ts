@@ -6,9 +6,8 @@ import {
   PUBLISH_KEY_CALL,
   REGISTRY_PATH,
 } from '../../sdk/services/registry';
-import { errorMessage } from '../../sdk/util/errors';
+import { errorMessage, Refusal } from '../../sdk/util/errors';
 import { rateLimit } from '../rate-limit';
-import { Refusal } from '../refusal';
 import { servePasskeys } from '../registry/passkeys';
 import { recordToView, withContest, withKey } from '../registry/record';
 import { serveRecoveryEmail } from '../registry/recovery-email';

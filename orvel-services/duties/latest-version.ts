@@ -1,5 +1,5 @@
 import { LATEST_VERSION_CALL } from '../../sdk/services/calls';
-import { Refusal } from '../refusal';
+import { Refusal } from '../../sdk/util/errors';
 import type { Service } from '../service';
 
 export function serveLatestVersion({ links, settings }: Service): void {

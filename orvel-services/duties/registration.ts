@@ -10,9 +10,9 @@ import {
   REGISTRATION_NONCE_CALL,
   registrationStatement,
 } from '../../sdk/services/calls';
+import { Refusal } from '../../sdk/util/errors';
 import type { Caller } from '../device-links';
 import { rateLimit } from '../rate-limit';
-import { Refusal } from '../refusal';
 import type { Service } from '../service';
 
 const TOKEN_LIFETIME = '30d';

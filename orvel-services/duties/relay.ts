@@ -2,7 +2,7 @@ import type { Socket } from 'socket.io';
 import { newToken } from '../../sdk/crypto/keys';
 import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
 import { RELAY_NAMESPACE, RELAY_TICKET_CALL } from '../../sdk/services/calls';
-import { Refusal } from '../refusal';
+import { Refusal } from '../../sdk/util/errors';
 import type { Service } from '../service';
 import { hangUp } from '../sockets';
 import { Tally } from '../tally';

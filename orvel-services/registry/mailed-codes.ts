@@ -2,9 +2,8 @@ import { randomInt } from 'node:crypto';
 import { createTransport, type Transporter } from 'nodemailer';
 import { z } from 'zod';
 import { BoundedMap } from '../../sdk/util/bounded-map';
-import { errorMessage } from '../../sdk/util/errors';
+import { errorMessage, Refusal } from '../../sdk/util/errors';
 import { rateLimit } from '../rate-limit';
-import { Refusal } from '../refusal';
 import { type Environment, parseSettings } from '../settings';
 
 /** A code is good for one purpose, one user and the mailbox that it went to. */

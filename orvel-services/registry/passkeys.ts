@@ -21,9 +21,8 @@ import {
   PASSKEY_SESSION_START_CALL,
 } from '../../sdk/services/registry';
 import { BoundedMap } from '../../sdk/util/bounded-map';
-import { errorMessage } from '../../sdk/util/errors';
+import { errorMessage, Refusal } from '../../sdk/util/errors';
 import { rateLimit } from '../rate-limit';
-import { Refusal } from '../refusal';
 import type { Service } from '../service';
 import { listSetting, parseSettings } from '../settings';
 import type { Registry } from './registry';

@@ -9,7 +9,7 @@ import { type SignedKeyContest, verifyKeyContest } from '../../sdk/identity/key-
 import { lineageOf, verifySuccession } from '../../sdk/identity/key-succession';
 import { recoveryDelayMs } from '../../sdk/key-resolution/recovery-wait';
 import type { RegistryView } from '../../sdk/services/registry';
-import { Refusal } from '../refusal';
+import { Refusal } from '../../sdk/util/errors';
 
 export interface RegistryRecord {
   readonly userId: string;

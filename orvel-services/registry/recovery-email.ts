@@ -12,7 +12,7 @@ import {
   EMAIL_STATUS_CALL,
   EMAIL_UNBIND_CALL,
 } from '../../sdk/services/registry';
-import { Refusal } from '../refusal';
+import { Refusal } from '../../sdk/util/errors';
 import type { Service } from '../service';
 import { type CodeSubject, MailedCodes } from './mailed-codes';
 import { keyOnRecord } from './record';

@@ -4,9 +4,9 @@ import type { SignedObject } from '../../sdk/crypto/signatures';
 import type { AccountStatementCheck } from '../../sdk/identity/account-statements';
 import { type AnchorSession, NO_SESSION_MESSAGE } from '../../sdk/services/registry';
 import { BoundedMap } from '../../sdk/util/bounded-map';
+import { Refusal } from '../../sdk/util/errors';
 import type { Accounts } from '../accounts';
 import type { ServiceDatabase } from '../database';
-import { Refusal } from '../refusal';
 import { keyOnRecord, newRecord, type RegistryRecord } from './record';
 
 export interface SignedRequest {
