@@ -49,10 +49,10 @@ const signerSlot = rowSignerSlot<RowSigner<GroupMember>>(
 export const ENDS_OWN_ROLE =
   'A role counts only while whoever gave it keeps theirs, so this change would end your own. Ask the founder, or somebody else in charge, to make it.';
 
-export const TAKES_APPROVALS =
+const TAKES_APPROVALS =
   'Members or apps are in this group on your word, and would go with your role. Have another Admin remove you, or agree to that.';
 
-export const FOUNDER_STAYS =
+const FOUNDER_STAYS =
   "The founder's role cannot change, for all others in the group rest on it. To be rid of the group, the founder can remove it from their own list.";
 
 type MembershipChange = Pick<GroupMember, 'userId' | 'role'>;
