@@ -18,10 +18,8 @@ export interface ChunkLink {
 /** The stores that a verified device may read now. Asked for every chunk, since roles change. */
 export type ReadableStores = (peer: PeerIdentity) => Promise<readonly string[]>;
 
-/** Dials further devices of the wanted stores. A dial that succeeds has called `connect` by its end. */
-export type SharerDialler = (
-  isWanted: (storeId: string) => Promise<boolean>,
-) => Promise<Promise<void>[]>;
+/** Dials further devices of the store. A dial that succeeds has called `connect` by its end. */
+export type SharerDialler = (storeId: string) => Promise<Promise<void>[]>;
 
 /** Older devices name no store, and are served from any that they may read. */
 const requestSchema = z.object({ hash: z.string(), storeId: z.string().optional() });
@@ -109,7 +107,7 @@ export class ChunkExchange {
     const nearby = await this.#askInTurn(hash, storeId, asked);
     if (nearby || !this.#dialSharers) return nearby;
 
-    const dials = new Set(await this.#dialSharers(async (id) => id === storeId));
+    const dials = new Set(await this.#dialSharers(storeId));
     for (const dial of dials) void dial.then(() => dials.delete(dial));
     for (;;) {
       const isLastRound = dials.size === 0;

@@ -65,7 +65,7 @@ export class BlockExchange {
 
   /** Blocks are not passed on from device to device, and their holder may be no neighbour. */
   async dialMembers(groupId: string): Promise<void> {
-    const dials = await this.#dialSharers(async (storeId) => storeId === groupId);
+    const dials = await this.#dialSharers(groupId);
     void Promise.allSettled(dials); // whoever has answered by the next round is asked then
   }
 

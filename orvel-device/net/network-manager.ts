@@ -80,17 +80,14 @@ export class NetworkManager {
   }
 
   /**
-   * Dials the devices of these stores that we could do without so far, as far as slots are free.
+   * Dials the devices of a store that we could do without so far, as far as slots are free.
    * One that failed lately is left alone. Each dial ends within 15 seconds, and none fails.
    */
-  async dialSharers(isWanted: (storeId: string) => Promise<boolean>): Promise<Promise<void>[]> {
-    const devicesById = new Map<string, KnownDevice>();
-    for (const { storeId, devices } of await this.#connections.directory.listStores()) {
-      if (!(await isWanted(storeId))) continue;
-      for (const device of devices) devicesById.set(device.deviceId, device);
-    }
+  async dialSharers(storeId: string): Promise<Promise<void>[]> {
+    const stores = await this.#connections.directory.listStores();
+    const devices = stores.find((store) => store.storeId === storeId)?.devices ?? [];
     const inPhase = (phase: DeviceState['phase']) =>
-      [...devicesById.values()].filter(({ deviceId }) => this.#stateOf(deviceId).phase === phase);
+      devices.filter(({ deviceId }) => this.#stateOf(deviceId).phase === phase);
     const due = inPhase('due').slice(0, Math.max(0, this.#freeSlots()));
     return [...inPhase('dialling'), ...due].map((device) => this.#dialOnRequest(device));
   }
