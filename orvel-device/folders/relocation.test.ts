@@ -5,12 +5,10 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   readlinkSync,
   realpathSync,
-  rmSync,
   statSync,
   symlinkSync,
   utimesSync,
@@ -19,6 +17,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { scratchFolder } from '../../test/support/scratch';
 import { OpenFolder } from './open-folder';
 import { relocate } from './relocation';
 
@@ -26,12 +25,9 @@ const OTHER_DISK = '/dev/shm';
 const hasOtherDisk = existsSync(OTHER_DISK) && statSync(OTHER_DISK).dev !== statSync(tmpdir()).dev;
 
 async function openOn(t: TestContext, disk: string) {
-  const path = realpathSync(mkdtempSync(join(disk, 'orvel-')));
+  const path = realpathSync(scratchFolder(disk));
   const folder = await OpenFolder.openRoot(path);
-  t.after(async () => {
-    await folder.close();
-    rmSync(path, { recursive: true });
-  });
+  t.after(() => folder.close());
   return { folder, at: (relPath: string) => join(path, relPath) };
 }
 

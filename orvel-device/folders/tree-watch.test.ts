@@ -1,26 +1,11 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import {
-  linkSync,
-  mkdirSync,
-  mkdtempSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { linkSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { eventually } from '../../test/support/eventually';
+import { folderWith } from '../../test/support/folders';
 import { TreeWatch } from './tree-watch';
-
-function makeFolder(t: TestContext): string {
-  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvel-')));
-  t.after(() => rmSync(folder, { recursive: true }));
-  return folder;
-}
 
 async function watchTree(t: TestContext, root: string) {
   const heard: string[] = [];
@@ -34,7 +19,7 @@ async function watchTree(t: TestContext, root: string) {
 }
 
 test('a copied tree is heard of whole, and so is what happens in it later', async (t) => {
-  const [source, root] = [makeFolder(t), makeFolder(t)];
+  const [source, root] = [folderWith(), folderWith()];
   const expected: string[] = [];
   for (let number = 0; number < 200; number++) {
     const folder = `copy/${number % 7}/${number % 20}`;
@@ -58,11 +43,9 @@ test('a copied tree is heard of whole, and so is what happens in it later', asyn
 });
 
 test('folders that are moved, deleted and put in each other’s place are followed', async (t) => {
-  const root = makeFolder(t);
+  const root = folderWith({ 'old/in/a': '', 'swapped/kept': '' });
   const at = (path: string) => join(root, path);
-  for (const folder of ['old/in', 'swapped', '.orvel']) mkdirSync(at(folder), { recursive: true });
-  writeFileSync(at('old/in/a'), '');
-  writeFileSync(at('swapped/kept'), '');
+  mkdirSync(at('.orvel'));
   linkSync(at('old/in/a'), at('other name'));
   symlinkSync(at('old'), at('link'));
   const heard = await watchTree(t, root);
@@ -102,7 +85,7 @@ test('folders that are moved, deleted and put in each other’s place are follow
 });
 
 test('a host that was busy hears of more changes than the system keeps for it', async (t) => {
-  const [busy, quiet] = [makeFolder(t), makeFolder(t)];
+  const [busy, quiet] = [folderWith(), folderWith()];
   const heard = [await watchTree(t, busy), await watchTree(t, quiet)];
   const names = Array.from({ length: 10_000 }, (_, number) => `${number}`);
   for (const name of names) writeFileSync(join(busy, name), 'text'); // two events for each
@@ -113,9 +96,8 @@ test('a host that was busy hears of more changes than the system keeps for it', 
 });
 
 test('a granted folder is watched again once it is back', async (t) => {
-  const root = makeFolder(t);
+  const root = folderWith({ kept: '', old: '' });
   const taken = `${root}-taken`;
-  for (const name of ['kept', 'old']) writeFileSync(join(root, name), '');
   renameSync(root, taken);
   const heard = await watchTree(t, root);
   renameSync(taken, root);

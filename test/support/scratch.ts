@@ -8,8 +8,8 @@ process.once('exit', () => {
 });
 
 /** An empty folder that goes when this process ends. Its path is short enough to hold a socket. */
-export function scratchFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'orvel-'));
+export function scratchFolder(parent = tmpdir()): string {
+  const folder = mkdtempSync(join(parent, 'orvel-'));
   folders.push(folder);
   return folder;
 }
