@@ -51,16 +51,11 @@ test("the system's keychain does the same, and the next process finds them", asy
 
 test('without a keyring every operation fails, and nothing is kept elsewhere', () =>
   withSystemKeychain(NO_KEYRING, async (keychain) => {
-    await assert.rejects(
-      keychain.set('Orvel Key', 'secret'),
-      /keeps your keys in the system's keychain, and finds none/,
-    );
-    await assert.rejects(
-      keychain.get('Orvel Key'),
-      /keeps your keys in the system's keychain, and finds none/,
-    );
-    await assert.rejects(
-      keychain.delete('Orvel Key'),
-      /keeps your keys in the system's keychain, and finds none/,
-    );
+    for (const attempt of [
+      () => keychain.set('Orvel Key', 'secret'),
+      () => keychain.get('Orvel Key'),
+      () => keychain.delete('Orvel Key'),
+    ]) {
+      await assert.rejects(attempt, /keeps your keys in the system's keychain, and finds none/);
+    }
   }));
