@@ -1,9 +1,7 @@
 // The system contracts of a real host, as they answer a client on its machine and other devices.
-
 import assert from 'node:assert/strict';
 import { dirname } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
-import { isolatedContractToDefinition } from '../../sdk/package-runtime/artifact/definition';
 import '../../sdk/index';
 import { CONTRACT_REQUEST_CHANNEL } from '../../sdk/contracts/channels';
 import * as system from '../../sdk/contracts/system';
@@ -15,6 +13,7 @@ import type {
   ContractVersion,
   IContractTransport,
 } from '../../sdk/contracts/types';
+import { isolatedContractToDefinition } from '../../sdk/package-runtime/artifact/definition';
 import { logsContractId, schedulerContractId } from '../../sdk/system/ids';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { MAX_ID, newid } from '../../sdk/util/ids';
