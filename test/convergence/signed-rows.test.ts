@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { deleteSupersededChanges } from '../../orvel-device/store/compaction';
-import { groupAccessRules, localGroupAccess } from '../../orvel-device/sync/group-access';
+import { localGroupAccess } from '../../orvel-device/sync/group-access';
 import { addSignatureToObject } from '../../sdk/crypto/signatures';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
@@ -11,6 +11,7 @@ import { PackageVersions } from '../../sdk/data/packages/versions';
 import type { Row } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, idFromKey, newid } from '../../sdk/util/ids';
+import { openGroupStore } from '../support/group-store';
 import { packageRow, packageVersionRow } from '../support/package-rows';
 import {
   foundGroup,
@@ -22,7 +23,7 @@ import {
   signedMembership,
 } from '../support/people';
 import { type SeededRandom, seededRandom, seedsToRun } from '../support/seeded-random';
-import { forgeChange, SyncedStore } from '../support/synced-stores';
+import { forgeChange, type SyncedStore } from '../support/synced-stores';
 
 const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
 const RESTORING = { restoreIfDeleted: true };
@@ -91,10 +92,7 @@ class GroupHistory {
   }
 
   #open(user: Person): Promise<SyncedStore> {
-    const { publicKey } = user.keys;
-    const rules = groupAccessRules(() => user.keys);
-    const deviceId = idFromKey(user.userId);
-    return SyncedStore.open({ user, deviceId, groupId: this.#groupId, publicKey, rules });
+    return openGroupStore(user, this.#groupId, idFromKey(user.userId));
   }
 
   /** What a decision goes by must outlive the history that is deleted, and the program's memory. */

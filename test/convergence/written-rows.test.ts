@@ -1,7 +1,7 @@
 // What members write into a group, under the checks that judge it in real groups.
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
-import { groupAccessRules, localGroupAccess } from '../../orvel-device/sync/group-access';
+import { localGroupAccess } from '../../orvel-device/sync/group-access';
 import type { DataContext } from '../../sdk/context/data-context';
 import { Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers } from '../../sdk/data/groups/members';
@@ -16,6 +16,7 @@ import {
   idFromKey,
   newid,
 } from '../../sdk/util/ids';
+import { openGroupStore } from '../support/group-store';
 import { notesMetaData } from '../support/notes-table';
 import {
   foundGroup,
@@ -27,7 +28,7 @@ import {
 } from '../support/people';
 import { type SeededRandom, seededRandom, seedsToRun } from '../support/seeded-random';
 import { votesDefinition } from '../support/signed-table';
-import { converge, forgeChange, SyncedStore } from '../support/synced-stores';
+import { converge, forgeChange, type SyncedStore } from '../support/synced-stores';
 
 const { Reader, Writer } = GroupMemberRole;
 /** What the program refuses to its user, too. */
@@ -66,9 +67,7 @@ async function join(identity: Identity): Promise<Person> {
 }
 
 function openStore(user: Person): Promise<SyncedStore> {
-  const rules = groupAccessRules(() => user.keys);
-  const { publicKey } = user.keys;
-  return SyncedStore.open({ user, groupId: group.dataContextId, publicKey, rules });
+  return openGroupStore(user, group.dataContextId);
 }
 
 async function setRoleOfCat(role: GroupMemberRole): Promise<void> {

@@ -5,11 +5,11 @@ import { configurePackagesHost, type PackagesHost } from '../../orvel-device/pac
 import { buildPackageInstallerDeps } from '../../orvel-device/packages/installer-deps';
 import { PackageManager } from '../../orvel-device/packages/package-manager';
 import { installPackageFromBundles } from '../../orvel-device/packages/source/install-bundles';
-import { groupAccessRules } from '../../orvel-device/sync/group-access';
 import { Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
+import { openGroupStore } from '../support/group-store';
 import { openLoadingPerson } from '../support/loading';
 import { writeFiles } from '../support/package-folder';
 import { packageRow, packageVersionRow } from '../support/package-rows';
@@ -47,12 +47,7 @@ async function openCoAuthors(t: TestContext): Promise<SyncedStore[]> {
   const { person: ben } = await openLoadingPerson(t, {}, 'Ben');
   const group = await foundGroup(ann);
   await joinGroup(group, ben, GroupMemberRole.Admin);
-  const stores = [ann, ben].map((user) => {
-    const rules = groupAccessRules(() => user.keys);
-    const { publicKey } = user.keys;
-    return SyncedStore.open({ user, groupId: group.dataContextId, publicKey, rules });
-  });
-  return Promise.all(stores);
+  return Promise.all([ann, ben].map((user) => openGroupStore(user, group.dataContextId)));
 }
 
 /** Both build and release the package, each in their own time, and hear of each other now and then. */

@@ -9,10 +9,10 @@ import { createIsolatedPackageTableGateway } from '../../../sdk/package-runtime/
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { getFullTableName } from '../../../sdk/util/full-table-name';
 import { deterministicGroupMemberId } from '../../../sdk/util/ids';
-import { foundGroup, joinGroup, openPerson, type Person } from '../../../test/support/people';
+import { openGroupStore } from '../../../test/support/group-store';
+import { foundGroup, joinGroup, openPerson } from '../../../test/support/people';
 import { votesDefinition } from '../../../test/support/signed-table';
-import { converge, forgeChange, SyncedStore } from '../../../test/support/synced-stores';
-import { groupAccessRules } from '../group-access';
+import { converge, forgeChange } from '../../../test/support/synced-stores';
 
 for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
 
@@ -32,22 +32,12 @@ const declaration = {
   fields: votes.fields.filter(({ name }) => !/^sign/.test(name)),
 };
 
-function openGroup(user: Person, groupId: string): Promise<SyncedStore> {
-  const { keys } = user;
-  return SyncedStore.open({
-    user,
-    groupId,
-    publicKey: keys.publicKey,
-    rules: groupAccessRules(() => keys),
-  });
-}
-
 test('who stores a signed table as an unsigned one neither forges its rows nor stops its package', async () => {
   const [founder, liar] = [await openPerson('Founder'), await openPerson('Liar')];
   const group = await foundGroup(founder);
   await joinGroup(group, liar, GroupMemberRole.Writer);
-  const atFounder = await openGroup(founder, group.dataContextId);
-  const atLiar = await openGroup(liar, group.dataContextId);
+  const atFounder = await openGroupStore(founder, group.dataContextId);
+  const atLiar = await openGroupStore(liar, group.dataContextId);
   await converge(atFounder, atLiar);
 
   const { signedBy: _, signedKey: __, ...unsigned } = { ...votes, packageId, tableId };
@@ -91,8 +81,8 @@ test('of two votes that were signed at the same moment, everybody keeps the same
   const group = await foundGroup(founder);
   await joinGroup(group, member, GroupMemberRole.Writer);
   const stores = [
-    await openGroup(founder, group.dataContextId),
-    await openGroup(member, group.dataContextId),
+    await openGroupStore(founder, group.dataContextId),
+    await openGroupStore(member, group.dataContextId),
   ] as const;
   await converge(...stores);
   const voteId = signedRowId(votes.name, member.userId, ['lunch']);
@@ -121,8 +111,8 @@ test("a vote outlives its owner's role, also for those who join later", async ()
   const { dataContextId: groupId } = group;
   await joinGroup(group, member, GroupMemberRole.Writer);
   const [atFounder, atMember] = [
-    await openGroup(founder, groupId),
-    await openGroup(member, groupId),
+    await openGroupStore(founder, groupId),
+    await openGroupStore(member, groupId),
   ];
   await converge(atFounder, atMember);
   const metaData = { ...votes, packageId, tableId };
@@ -139,7 +129,7 @@ test("a vote outlives its owner's role, also for those who join later", async ()
     await lowerRole();
     const late = await openPerson('Late');
     await joinGroup(group, late, GroupMemberRole.Writer);
-    const atLate = await openGroup(late, groupId);
+    const atLate = await openGroupStore(late, groupId);
     await atLate.pullFrom(atFounder);
     assert.equal(await (await atLate.table(metaData)).count(), 1);
   }
