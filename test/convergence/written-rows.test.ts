@@ -26,7 +26,7 @@ import {
   openPerson,
   type Person,
 } from '../support/people';
-import { type SeededRandom, seededRandom, seedsToRun } from '../support/seeded-random';
+import { playSeeds, type SeededRandom, seededRandom } from '../support/seeded-random';
 import { votesDefinition } from '../support/signed-table';
 import { converge, forgeChange, type SyncedStore } from '../support/synced-stores';
 
@@ -176,10 +176,5 @@ async function rowsOf({ tableContainer }: DataContext, tableName: string) {
   return tableContainer.getTable(tableName).list();
 }
 
-test('everybody ends with the same rows, and nobody loses a vote', async () => {
-  for (const seed of seedsToRun(20)) {
-    await playHistory(seededRandom(Math.imul(seed, 0x9e3779b1))).catch((cause) => {
-      throw new Error(`Repeat it with: SEED=${seed} npm test -- written-rows`, { cause });
-    });
-  }
-});
+test('everybody ends with the same rows, and nobody loses a vote', () =>
+  playSeeds(20, 'written-rows', (seed) => playHistory(seededRandom(Math.imul(seed, 0x9e3779b1)))));

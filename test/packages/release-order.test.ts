@@ -15,7 +15,7 @@ import { writeFiles } from '../support/package-folder';
 import { packageRow, packageVersionRow } from '../support/package-rows';
 import { foundGroup, joinGroup, newIdentity } from '../support/people';
 import { enterScratchHome, scratchFolder } from '../support/scratch';
-import { seededRandom, seedsToRun } from '../support/seeded-random';
+import { playSeeds, seededRandom } from '../support/seeded-random';
 import { artifactText } from '../support/stored-packages';
 import { converge, SyncedStore } from '../support/synced-stores';
 
@@ -130,11 +130,7 @@ for (const [who, open] of [
     const stores = await open(t);
     const getSecretKey = () => newIdentity().keys.secretKey;
     configurePackagesHost({ getSecretKey } as Partial<PackagesHost> as PackagesHost);
-    for (const seed of seedsToRun(25)) {
-      await playHistory(seed, stores).catch((cause) => {
-        throw new Error(`Repeat it with: SEED=${seed} npm test -- release-order`, { cause });
-      });
-    }
+    await playSeeds(25, 'release-order', (seed) => playHistory(seed, stores));
     for (const store of stores) await store.close();
   });
 }

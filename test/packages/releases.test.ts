@@ -18,7 +18,7 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 import { getFullTableName } from '../../sdk/util/full-table-name';
 import { newid } from '../../sdk/util/ids';
 import { foundGroup, joinGroup, openPerson, type Person } from '../support/people';
-import { type SeededRandom, seededRandom, seedsToRun } from '../support/seeded-random';
+import { playSeeds, type SeededRandom, seededRandom } from '../support/seeded-random';
 import { buildWithTable, storePackage, storeVersion } from '../support/stored-packages';
 import { converge, SyncedStore } from '../support/synced-stores';
 
@@ -178,10 +178,5 @@ async function playHistory(random: SeededRandom): Promise<void> {
   assert.deepEqual(new Set(Object(first).map(({ id }: Row) => id)), recordIds);
 }
 
-test('whatever is released, and whoever runs it when, all have the same rows in the end', async () => {
-  for (const seed of seedsToRun(40)) {
-    await playHistory(seededRandom(seed)).catch((cause) => {
-      throw new Error(`Repeat it with: SEED=${seed} npm test -- packages/releases`, { cause });
-    });
-  }
-});
+test('whatever is released, and whoever runs it when, all have the same rows in the end', () =>
+  playSeeds(40, 'packages/releases', (seed) => playHistory(seededRandom(seed))));

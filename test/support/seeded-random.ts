@@ -10,6 +10,19 @@ export function seedsToRun(count: number): number[] {
   return Array.from({ length: count }, () => Math.floor(Math.random() * 2 ** 31));
 }
 
+/** Plays a history for each seed of a run. `words` are those by which `npm test` finds the file. */
+export async function playSeeds(
+  count: number,
+  words: string,
+  play: (seed: number) => Promise<void>,
+): Promise<void> {
+  for (const seed of seedsToRun(count)) {
+    await play(seed).catch((cause) => {
+      throw new Error(`Repeat it with: SEED=${seed} npm test -- ${words}`, { cause });
+    });
+  }
+}
+
 export function seededRandom(seed: number): SeededRandom {
   let state = seed;
   const below = (limit: number) => {
