@@ -20,6 +20,7 @@ import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
+import { openGroupStore } from '../../test/support/group-store';
 import { notesMetaData } from '../../test/support/notes-table';
 import { packageRow } from '../../test/support/package-rows';
 import {
@@ -38,18 +39,8 @@ import { converge, forgeChange, SyncedStore } from '../../test/support/synced-st
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 const VOTES = `Votes_${votesDefinition().packageId}`;
 
-/** With the real authority, write checks and signatures. */
-function openStore(person: Person, group: DataContext): Promise<SyncedStore> {
-  return SyncedStore.open({
-    user: person,
-    groupId: group.dataContextId,
-    publicKey: person.keys.publicKey,
-    rules: {
-      accessLevelOf: (context, peer) => getUserAccessLevel(context, peer.userId, peer.publicKey),
-      resign: (row) => addSignatureToObject(row, person.keys.secretKey),
-    },
-  });
-}
+const openStore = (person: Person, group: DataContext) =>
+  openGroupStore(person, group.dataContextId);
 
 async function groupOf(role: GroupMemberRole, now?: () => number) {
   const [ann, bob] = [await openPerson('Ann', { storeOptions: { now } }), await openPerson('Bob')];

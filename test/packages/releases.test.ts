@@ -1,8 +1,6 @@
 // Random releases of a package whose tables change, which the devices of a group run in any order.
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
-import type { SyncRules } from '../../orvel-device/sync/types';
-import { getUserAccessLevel } from '../../sdk/data/authority/authority';
 import { setChunkStore } from '../../sdk/data/files/chunk-registry';
 import { MemoryChunkStore } from '../../sdk/data/files/memory-chunk-store';
 import { Groups } from '../../sdk/data/groups/groups';
@@ -17,10 +15,11 @@ import type {
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { getFullTableName } from '../../sdk/util/full-table-name';
 import { newid } from '../../sdk/util/ids';
-import { foundGroup, joinGroup, openPerson, type Person } from '../support/people';
+import { openGroupStore } from '../support/group-store';
+import { foundGroup, joinGroup, openPerson } from '../support/people';
 import { playSeeds, type SeededRandom, seededRandom } from '../support/seeded-random';
 import { buildWithTable, storePackage, storeVersion } from '../support/stored-packages';
-import { converge, SyncedStore } from '../support/synced-stores';
+import { converge, type SyncedStore } from '../support/synced-stores';
 
 interface Device {
   readonly store: SyncedStore;
@@ -43,21 +42,11 @@ const group = await foundGroup(ann);
 await joinGroup(group, bob, GroupMemberRole.Writer);
 const bobsPhone = await openPerson(bob, { storeId: newid() });
 await Groups(bobsPhone.personal).save({ ...(await Groups(bob.personal).list())[0]! });
-const stores = await Promise.all([ann, bob, bobsPhone].map(openGroup));
+const stores = await Promise.all(
+  [ann, bob, bobsPhone].map((user) => openGroupStore(user, group.dataContextId)),
+);
 await stores[1]!.pullFrom(stores[0]!);
 await stores[2]!.pullFrom(stores[1]!);
-
-function openGroup(user: Person): Promise<SyncedStore> {
-  const accessLevelOf: SyncRules['accessLevelOf'] = (context, { userId, publicKey }) =>
-    getUserAccessLevel(context, userId, publicKey);
-  const { publicKey } = user.keys;
-  return SyncedStore.open({
-    user,
-    groupId: group.dataContextId,
-    publicKey,
-    rules: { accessLevelOf },
-  });
-}
 
 function randomValue(random: SeededRandom, type: FieldType): unknown {
   const { below, pick } = random;
