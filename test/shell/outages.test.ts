@@ -68,7 +68,7 @@ test('a start whose link is cut at any moment still ends in the shell that was l
       if (--messagesLeft === 0) for (const end of ends) void end.close();
     });
   });
-  for (const count of [2, 4, 8, 16, 32, 64]) {
+  for (const count of [2, 3, 4, 5, 6, 8, 16, 32, 64]) {
     messagesLeft = count;
     await app.reload();
     await app.field('early').waitFor();

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { hasShownWelcomeModal } from '../../sdk/data/settings/app-settings';
+import { repeatAfterOutage } from '../../sdk/events/outages';
 import { errorMessage } from '../../sdk/util/errors';
 import { colorMode } from '../base/color-mode';
 import { useObservable } from '../base/hooks/use-observable';
@@ -25,10 +26,14 @@ interface Trouble {
 /** The application's root. Whenever it renders nothing, the page's start-up logo shows. */
 export function RootLayoutHost() {
   useEffect(captureInvites, []);
-  const session = usePromise(() => orTrouble(async () => (await identityTools()).getSession()));
+  const session = usePromise(() => orTrouble(() => repeatAfterOutage(readSession)));
   if (!session) return null;
   if ('trouble' in session) return <StartTrouble text={session.trouble} />;
   return session.userId ? <SignedInRoot userId={session.userId} /> : <SetupUser />;
+}
+
+async function readSession() {
+  return (await identityTools()).getSession();
 }
 
 async function orTrouble<Result>(step: () => Promise<Result>): Promise<Result | Trouble> {
