@@ -93,6 +93,7 @@ export class LogFeed {
     let page: ConsoleLog[] | undefined;
     do {
       page = await this.#readPageAfter(page?.at(-1)).catch(() => []);
+      if (this.#isDisposed) return;
       this.#merge(page.toReversed());
     } while (page.length === PAGE_SIZE && page.at(-1)!.timestamp >= newest.timestamp);
   }
