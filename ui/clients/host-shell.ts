@@ -1,7 +1,7 @@
 import { hostContractConsumer } from '../../sdk/contracts/host-client/host-consumer';
 import { getHostShellContractDefinition } from '../../sdk/contracts/system/host-shell';
 import type { HostShellContract } from '../../sdk/contracts/system/host-shell-shape';
-import { errorMessage } from '../../sdk/util/errors';
+import { alertingFailure } from '../base/alerting-failure';
 
 const LINK_SCHEMES = ['http:', 'https:', 'mailto:'];
 
@@ -20,26 +20,22 @@ export async function hostShellTools() {
  * @example
  * <button onClick={() => openLink('https://example.org')}>Read more</button>
  */
-export async function openLink(url: string): Promise<void> {
-  if (LINK_SCHEMES.includes(schemeOf(url))) await openOnHost(url);
-  else reportFailure(url, new Error('only http, https, and mailto links can be opened'));
+export function openLink(url: string): Promise<void> {
+  return tellingFailure(url, async () => {
+    if (!LINK_SCHEMES.includes(schemeOf(url))) {
+      throw new Error('only http, https, and mailto links can be opened');
+    }
+    await (await hostShellTools()).open({ target: url });
+  });
 }
 
 /** Opens a link or a local path, so the target must never be another person's text. */
-export async function openOnHost(target: string): Promise<void> {
-  try {
-    await (await hostShellTools()).open({ target });
-  } catch (error) {
-    reportFailure(target, error);
-  }
+export function openOnHost(target: string): Promise<void> {
+  return tellingFailure(target, async () => (await hostShellTools()).open({ target }));
 }
 
-export async function openInEditorOnHost(path: string): Promise<void> {
-  try {
-    await (await hostShellTools()).openInEditor({ path });
-  } catch (error) {
-    reportFailure(path, error);
-  }
+export function openInEditorOnHost(path: string): Promise<void> {
+  return tellingFailure(path, async () => (await hostShellTools()).openInEditor({ path }));
 }
 
 /** In lower case and with its colon. Empty for a text that is no absolute URL. */
@@ -47,9 +43,7 @@ export function schemeOf(url: string): string {
   return URL.canParse(url) ? new URL(url).protocol : '';
 }
 
-function reportFailure(target: string, error: unknown): void {
-  const text = `Could not open ${target}`;
-  console.error(`${text}:`, error);
-  const reason = errorMessage(error);
-  window.alert?.(reason.startsWith(text) ? reason : `${text}: ${reason}`); // the host may have said it
+async function tellingFailure(target: string, open: () => Promise<unknown>): Promise<void> {
+  const heading = `Could not open ${target}`;
+  await alertingFailure(heading, open, `${heading}:`);
 }
