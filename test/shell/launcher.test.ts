@@ -10,6 +10,9 @@ const app = await startApp();
 after(() => app.stop());
 const { page } = app;
 
+/** Nobody drags faster than that, and a tile takes no other while it moves. */
+const TILES_GLIDE_MS = 300;
+
 const menu = page.getByRole('menu');
 const item = (name: string | RegExp) => menu.getByRole('menuitem', { name });
 const search = page.getByRole('searchbox', { name: 'Search apps' });
@@ -65,9 +68,13 @@ test('pins are chosen, dragged and moved by keyboard, and survive a reload', asy
   await expectTiles('Pinned apps', ['Notes', 'Identity', 'Sheets']);
   await reviewScreen(page, 'launcher-editing');
 
-  await app
-    .button('Notes')
-    .dragTo(app.button('Sheets'), { steps: 12, targetPosition: { x: 100, y: 40 } });
+  await app.button('Notes').hover();
+  await page.mouse.down();
+  for (const name of ['Identity', 'Sheets']) {
+    await app.button(name).hover({ position: { x: 100, y: 40 } });
+    await page.waitForTimeout(TILES_GLIDE_MS);
+  }
+  await page.mouse.up();
   await expectTiles('Pinned apps', ['Identity', 'Sheets', 'Notes']);
 
   await app.button('Notes').press('Enter');
