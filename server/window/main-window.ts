@@ -16,8 +16,10 @@ export async function createWindow(services: AppMenuServices): Promise<DesktopWi
   setupContextMenu();
   setupAppMenu(services);
   // The setting gets its moment to load while the browser starts, so that the bar doesn't jump.
-  const [window] = await Promise.all([openEmptyWindow(), getMenuVisibilityPreference()]);
-  if (!window) return undefined;
+  const menuVisibility = getMenuVisibilityPreference();
+  const window = await openEmptyWindow();
+  if (!window) return undefined; // at once, since the next launch may already be on its way
+  await menuVisibility;
   trustedWindows.add(window.id);
   applyPreferencesTo(window);
   watchWindow(window, () => window.load());
