@@ -6,7 +6,7 @@ import {
   type FilesContract,
   getFilesContractDefinition,
   saveWholeFile,
-} from '../sdk/contracts/system/files';
+} from '../sdk/contracts/system/file-contents';
 import { getLocalFoldersContractDefinition } from '../sdk/contracts/system/local-folders';
 import type { LocalFoldersContract } from '../sdk/contracts/system/local-folders-shape';
 import { hashBytes } from '../sdk/crypto/hashes';

@@ -7,7 +7,7 @@ import {
 } from '../sdk/data/packages/author-signing';
 import { waitForVariableWrites } from '../sdk/data/settings/pending-writes';
 import { rpcServerCalls } from '../sdk/events/rpc';
-import { setDefaultRequire } from '../sdk/packages/local-bundle';
+import { setDefaultRequire } from '../sdk/package-loading/local-bundle';
 import { registerOnceReached } from './cloud-client/registration';
 import { installSystemProviders } from './contracts/providers';
 import type { HostChunkStorage } from './files/host-chunk-storage';

@@ -1,4 +1,5 @@
 import type { ContractRegistration } from '../sdk/contracts/types';
+import { providedContracts } from '../sdk/package-loading/requirements';
 import { isolatedContractToDefinition } from '../sdk/package-runtime/artifact/definition';
 import { tableDeclarationsOf } from '../sdk/package-runtime/gateways/table-declaration';
 import type { RegisterOptions } from '../sdk/package-runtime/gateways/types';
@@ -6,7 +7,6 @@ import type {
   IsolatedInstallResult,
   IsolatedLifecycleOptions,
 } from '../sdk/package-runtime/runtime';
-import { providedContracts } from '../sdk/packages/requirements';
 import type { PackageBuild } from './build';
 import { tableGatewayOf } from './services';
 

@@ -43,7 +43,7 @@ const SDK_FLOORS = [
   ['context/'],
   ['device-links/', 'pairing/'],
   ['services/'],
-  ['package-runtime/', 'packages/'],
+  ['package-runtime/', 'package-loading/'],
   ['index.ts'],
 ];
 

@@ -6,7 +6,7 @@ import type {
   PackageSummary,
   PackagesTools,
 } from '../../sdk/contracts/system/packages-shape';
-import type { PackageVersionFields } from '../../sdk/packages/runtime-state';
+import type { PackageVersionFields } from '../../sdk/package-loading/runtime-state';
 import { packagesContractId } from '../../sdk/system/ids';
 import { isPersonalStoreName } from '../../shared/loopback-wire';
 import { addCommand, withSession } from '../command';

@@ -1,6 +1,6 @@
 import { gitContractId } from '../../packages/git/src/contract-id';
 import type { gitContract } from '../../packages/git/src/package';
-import type { FilesTools } from '../../sdk/contracts/system/files';
+import type { FilesTools } from '../../sdk/contracts/system/file-contents';
 import type { ShapeOf } from '../../sdk/define/declare/contract';
 import { lazyMembers } from '../../sdk/define/lazy-members';
 import { FILES_MAX_FILE_BYTES, readWholeFile, saveWholeFile } from '../../sdk/define/whole-file';

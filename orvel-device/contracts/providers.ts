@@ -1,8 +1,9 @@
 import { provideAppUpdatesRelay } from './app-updates';
 import { provideContractCatalog } from './contract-catalog';
+import { provideStorage } from './database-storage';
 import { provideDeviceOperations } from './device-operations';
+import { provideFiles } from './file-contents';
 import { provideFileStorage } from './file-storage';
-import { provideFiles } from './files';
 import { provideGroupMembers } from './group-members';
 import { provideHostShell } from './host-shell';
 import { provideHostTools } from './host-tools';
@@ -15,7 +16,6 @@ import { provideNetworkDiagnostics } from './network-diagnostics';
 import { provideNotifications } from './notifications';
 import { providePackages } from './packages';
 import { provideScheduler } from './scheduler';
-import { provideStorage } from './storage';
 import { provideSyncCheck } from './sync-check';
 import { provideToolCatalog } from './tool-catalog';
 

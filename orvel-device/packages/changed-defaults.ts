@@ -3,7 +3,7 @@ import { Packages } from '../../sdk/data/packages/packages';
 import type { PackageVersion } from '../../sdk/data/packages/versions';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
 import { packageScopedTableId } from '../../sdk/orm/schema/definition-rules';
-import { readManifest } from '../../sdk/packages/bundles';
+import { readManifest } from '../../sdk/package-loading/bundles';
 import { deepEqual } from '../../sdk/util/deep-equal';
 
 /**

@@ -5,8 +5,8 @@ import type { ContractDefinition } from '../../sdk/contracts/types';
 import type { Package } from '../../sdk/data/packages/packages';
 import { isNewerVersion } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { readManifest, type SelectedVersion } from '../../sdk/package-loading/bundles';
 import { isolatedContractToDefinition } from '../../sdk/package-runtime/artifact/definition';
-import { readManifest, type SelectedVersion } from '../../sdk/packages/bundles';
 
 /**
  * What the author should know of a release whose contracts differ from the stable release before

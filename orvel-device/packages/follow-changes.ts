@@ -12,11 +12,11 @@ import {
   updatePackagePrefs,
 } from '../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
-import { readPackageVersion } from '../../sdk/packages/package-load';
+import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import {
   readValidPackagePrefs,
   resolveDevicePackageVersion,
-} from '../../sdk/packages/version-resolver';
+} from '../../sdk/package-loading/version-resolver';
 import { errorMessage } from '../../sdk/util/errors';
 import { hasIdForm } from '../../sdk/util/ids';
 import { BUNDLE_FILE_NAMES } from './bundle-files';

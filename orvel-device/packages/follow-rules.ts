@@ -9,7 +9,7 @@ import {
 } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { UNASKED } from '../../sdk/orm/unasked';
-import { readPackageVersion } from '../../sdk/packages/package-load';
+import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { errorMessage } from '../../sdk/util/errors';
 import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
 import { selectOnceLoaded } from './select-once-loaded';

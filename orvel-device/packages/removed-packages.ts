@@ -1,8 +1,8 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
-import type { SelectedVersion } from '../../sdk/packages/bundles';
-import { readPackageVersion } from '../../sdk/packages/package-load';
+import type { SelectedVersion } from '../../sdk/package-loading/bundles';
+import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
 import { pastVersionsOf } from '../store/past-versions';
 import { findPackagesToAdd } from './descriptions';

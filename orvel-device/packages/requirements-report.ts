@@ -6,13 +6,12 @@ import type {
 } from '../../sdk/contracts/system/packages-shape';
 import type { ConsumedContract } from '../../sdk/contracts/types';
 import { Packages } from '../../sdk/data/packages/packages';
-import type { IsolatedProvidedContract } from '../../sdk/package-runtime/artifact/types';
 import {
   bundleToBuild,
   readSelectedBundle,
   type SelectedVersion,
-} from '../../sdk/packages/bundles';
-import { readPackageVersion } from '../../sdk/packages/package-load';
+} from '../../sdk/package-loading/bundles';
+import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import {
   type ContractRequirements,
   contractDefinitionOnDevice,
@@ -20,7 +19,8 @@ import {
   missingRequirements,
   packageRequirements,
   providesContract,
-} from '../../sdk/packages/requirements';
+} from '../../sdk/package-loading/requirements';
+import type { IsolatedProvidedContract } from '../../sdk/package-runtime/artifact/types';
 import { requirePackage } from './contexts';
 import { describePackageToAdd, findPackagesToAdd, readRequestedVersion } from './descriptions';
 

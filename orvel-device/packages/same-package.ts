@@ -8,7 +8,7 @@ import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
-import { readPackageVersion } from '../../sdk/packages/package-load';
+import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { otherDataContexts } from './contexts';
 
 /** Whether a package of this store may use a folder that the user has granted to it for that group. */

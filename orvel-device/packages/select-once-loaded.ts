@@ -2,7 +2,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { Package } from '../../sdk/data/packages/packages';
 import { readStoredPackageLocalPath } from '../../sdk/data/packages/preferences';
 import type { PackageVersion } from '../../sdk/data/packages/versions';
-import { resolveDevicePackageVersion } from '../../sdk/packages/version-resolver';
+import { resolveDevicePackageVersion } from '../../sdk/package-loading/version-resolver';
 
 /**
  * Selects a version, with `select`, once it has been seen to load here. Selected unseen, one that cannot

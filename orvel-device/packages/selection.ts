@@ -14,8 +14,8 @@ import {
   isVersionInRange,
 } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { readManifest } from '../../sdk/package-loading/bundles';
 import { assertFitsStoredTables } from '../../sdk/package-runtime/gateways/stored-tables';
-import { readManifest } from '../../sdk/packages/bundles';
 import { selectOnceLoaded } from './select-once-loaded';
 
 /** Answers a warning when that leaves the group pinned. */

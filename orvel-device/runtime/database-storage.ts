@@ -3,7 +3,7 @@ import type {
   DatabaseUsage,
   PurgeResult,
   VacuumedDatabase,
-} from '../../sdk/contracts/system/storage';
+} from '../../sdk/contracts/system/database-storage';
 import { Groups } from '../../sdk/data/groups/groups';
 import { errorMessage } from '../../sdk/util/errors';
 import { releaseFreeSpace } from '../store/compaction';

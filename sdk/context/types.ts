@@ -8,10 +8,10 @@ import type {
 import type { Package } from '../data/packages/packages';
 import type { PackageVersion } from '../data/packages/versions';
 import type { Subscribable } from '../events/observable';
+import type { LoadPackageOptions } from '../package-loading/package-load';
+import type { PackageInstance, UnloadOptions } from '../package-loading/running-packages';
+import type { PackageRuntimeState, PackageRuntimeStates } from '../package-loading/runtime-state';
 import type { IsolatedPackageRuntime } from '../package-runtime/runtime';
-import type { LoadPackageOptions } from '../packages/package-load';
-import type { PackageInstance, UnloadOptions } from '../packages/running-packages';
-import type { PackageRuntimeState, PackageRuntimeStates } from '../packages/runtime-state';
 import type { DataContext } from './data-context';
 
 export interface LoadPackagesOptions {

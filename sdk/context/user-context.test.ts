@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { NOTES, type Note, notesMetaData } from '../../test/support/notes-table';
 import { testUserContext } from '../../test/support/user-context';
-import { PackageLoader } from '../packages/package-loader';
+import { PackageLoader } from '../package-loading/package-loader';
 import { newid } from '../util/ids';
 import { nextTurn } from '../util/timers';
 import {

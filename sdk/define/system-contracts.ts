@@ -1,5 +1,5 @@
 import type { ContractCatalogContract } from '../contracts/system/contract-catalog';
-import type { FilesContract } from '../contracts/system/files';
+import type { FilesContract } from '../contracts/system/file-contents';
 import type { GroupMembersContract } from '../contracts/system/group-members';
 import type { HttpContract } from '../contracts/system/http';
 import type { IdentityContract } from '../contracts/system/identity-shape';

@@ -26,8 +26,8 @@ import {
   loadPackageSigningKey,
   PACKAGE_SIGNING_KEY_PREFIX,
 } from '../../sdk/data/packages/signing-key';
+import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { parseIsolatedPackageArtifact } from '../../sdk/package-runtime/artifact/text';
-import { readPackageVersion } from '../../sdk/packages/package-load';
 import { credentialStore } from '../credentials/credential-store';
 import { buildPackageInstallerDeps } from './installer-deps';
 

@@ -18,7 +18,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { Logger } from '../../sdk/logging/logger';
-import { readPackageVersion } from '../../sdk/packages/package-load';
+import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { orvelCorePublishPublicKey } from '../../sdk/system/core-package';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { environmentSetting } from '../../sdk/util/environment';

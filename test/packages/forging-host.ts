@@ -9,7 +9,7 @@ import { getUserContext } from '../../sdk/context/current';
 import { Files } from '../../sdk/data/files/files-table';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
-import { assertPackageVersionRunnable } from '../../sdk/packages/runnable';
+import { assertPackageVersionRunnable } from '../../sdk/package-loading/runnable';
 import { serveCommands } from '../support/commands';
 import { memberCommands } from '../support/member-commands';
 import { packageRow } from '../support/package-rows';

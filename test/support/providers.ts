@@ -3,7 +3,7 @@ import type { ToolCatalog, ToolMetadata } from '../../sdk/contracts/catalog/cata
 import { membersByName } from '../../sdk/contracts/consumer/consumer';
 import { registerContractResolver } from '../../sdk/contracts/provider/resolvers';
 import type { ContractRegistration } from '../../sdk/contracts/types';
-import { PackageLoader } from '../../sdk/packages/package-loader';
+import { PackageLoader } from '../../sdk/package-loading/package-loader';
 import { AccessLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 

@@ -1,4 +1,5 @@
 import type { ContractEndpointRequest } from '../../sdk/contracts/types';
+import { providedContracts } from '../../sdk/package-loading/requirements';
 import { isolatedContractToDefinition } from '../../sdk/package-runtime/artifact/definition';
 import type {
   IsolatedExecutionMode,
@@ -11,7 +12,6 @@ import type {
   IsolatedPackageRuntime,
   IsolatedPackageRuntimeOptions,
 } from '../../sdk/package-runtime/runtime';
-import { providedContracts } from '../../sdk/packages/requirements';
 import { Listeners } from '../../sdk/util/listeners';
 import { publishProvider } from './providers';
 

@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useSyncExternalStore } from 'react';
-import type { MissingContract } from '../../sdk/packages/requirements';
-import type { PackageRuntimeState } from '../../sdk/packages/runtime-state';
+import type { MissingContract } from '../../sdk/package-loading/requirements';
+import type { PackageRuntimeState } from '../../sdk/package-loading/runtime-state';
 import { useHostContract } from '../base/hooks/use-host-contract';
 import { useObservable } from '../base/hooks/use-observable';
 import { getPackagesConsumer } from './packages';

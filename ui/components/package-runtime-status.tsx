@@ -1,4 +1,4 @@
-import type { PackageRuntimeState } from '../../sdk/packages/runtime-state';
+import type { PackageRuntimeState } from '../../sdk/package-loading/runtime-state';
 import { packageStatusBadge, usePackageRuntimeStates } from '../clients/package-states';
 
 /** In one word, what a package of the active store is doing on this device. */

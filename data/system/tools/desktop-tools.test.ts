@@ -12,7 +12,7 @@ import { installFakeDesktop } from '../../../test/support/fake-desktop';
 import { scratchFolder } from '../../../test/support/scratch';
 import { toolsIn } from '../../../test/support/system-tools';
 import { openTestUser } from '../../../test/support/user-context';
-import '../../../sdk/packages/package-loader';
+import '../../../sdk/package-loading/package-loader';
 import { provideDesktopTools } from './desktop-tools';
 
 provideDesktopTools();

@@ -3,7 +3,7 @@ import { repinOrvelCoreIfRevoked } from '../../../sdk/data/packages/core-repin';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
 import { UNASKED } from '../../../sdk/orm/unasked';
-import { resolveDevicePackageVersion } from '../../../sdk/packages/version-resolver';
+import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
 import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
 import { hasSameBundles, saveBundles } from '../bundle-files';
 import { inPackageTurn, requirePackage } from '../contexts';

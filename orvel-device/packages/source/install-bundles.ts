@@ -11,8 +11,8 @@ import {
 } from '../../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
 import { UNASKED } from '../../../sdk/orm/unasked';
-import type { PackageInstance } from '../../../sdk/packages/running-packages';
-import { resolveDevicePackageVersion } from '../../../sdk/packages/version-resolver';
+import type { PackageInstance } from '../../../sdk/package-loading/running-packages';
+import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
 import type { AppNav } from '../../../sdk/system/app-nav';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { deepEqual } from '../../../sdk/util/deep-equal';

@@ -1,4 +1,4 @@
-import '../../packages/package-loader';
+import '../../package-loading/package-loader';
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { callOf, notesContract, toolOf } from '../../../test/support/contracts';

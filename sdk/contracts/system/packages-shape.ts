@@ -1,12 +1,12 @@
 import type { Package } from '../../data/packages/packages';
 import type { PackageVersion } from '../../data/packages/versions';
-import type { MissingContract } from '../../packages/requirements';
+import type { MissingContract } from '../../package-loading/requirements';
 import type {
   PackageRuntimeState,
   PackageRuntimeStates,
   PackageRuntimeStatus,
   PackageVersionFields,
-} from '../../packages/runtime-state';
+} from '../../package-loading/runtime-state';
 import type { AppNav } from '../../system/app-nav';
 
 /** The types of the Packages contract's members, for its consumers and its provider. */

@@ -4,7 +4,7 @@ import { fieldsToSchema } from '../../orm/schema/field-schemas';
 import type { TableDefinitionRecord } from '../../orm/table/definitions';
 import type { Table } from '../../orm/table/table';
 import type { ITableMetaData } from '../../orm/types';
-import { isRaisedByRelease } from '../../packages/released-tables';
+import { isRaisedByRelease } from '../../package-loading/released-tables';
 import { deepEqual } from '../../util/deep-equal';
 import { getFullTableName } from '../../util/full-table-name';
 import { tableWriteCheckFor } from '../../write-checks/signed-tables';

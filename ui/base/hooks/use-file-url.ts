@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { hostContract } from '../../../sdk/contracts/host-client/host-contract';
-import type { FilesContract } from '../../../sdk/contracts/system/files';
+import type { FilesContract } from '../../../sdk/contracts/system/file-contents';
 import { SystemFiles } from '../../../sdk/define/system-contracts';
 import { readWholeFile } from '../../../sdk/define/whole-file';
 import { repeatAfterOutage } from '../../../sdk/events/outages';

@@ -1,11 +1,11 @@
 import {
   type FilesContract,
   getFilesContractDefinition,
-} from '../../../sdk/contracts/system/files';
+} from '../../../sdk/contracts/system/file-contents';
 import { bytesToText } from '../../../sdk/crypto/utf8';
 import { FILES_MAX_FILE_BYTES, readWholeFile } from '../../../sdk/define/whole-file';
 import { repeatAfterOutage } from '../../../sdk/events/outages';
-import { assertPackageBundleIntegrity } from '../../../sdk/packages/runnable';
+import { assertPackageBundleIntegrity } from '../../../sdk/package-loading/runnable';
 import { consumerPerStore } from '../../clients/per-store';
 import type { RunnableVersion } from './runnable-version';
 

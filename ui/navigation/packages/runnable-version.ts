@@ -4,7 +4,7 @@ import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { packagePrefsVar, readPackagePrefs } from '../../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
 import type { Subscription } from '../../../sdk/events/events';
-import { assertPackageVersionRunnable } from '../../../sdk/packages/runnable';
+import { assertPackageVersionRunnable } from '../../../sdk/package-loading/runnable';
 import { errorMessage } from '../../../sdk/util/errors';
 
 export type NamedPackage = Pick<Package, 'packageId' | 'name'>;

@@ -1,8 +1,8 @@
 // What a tile and its menu tell about the package behind an app.
 import type { Package } from '../../../sdk/data/packages/packages';
 import type { PackageVersion } from '../../../sdk/data/packages/versions';
-import { missingContractsLabel } from '../../../sdk/packages/requirements';
-import type { PackageRuntimeState } from '../../../sdk/packages/runtime-state';
+import { missingContractsLabel } from '../../../sdk/package-loading/requirements';
+import type { PackageRuntimeState } from '../../../sdk/package-loading/runtime-state';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { readVersionStatus, watchVersions } from '../../clients/package-versions';
 

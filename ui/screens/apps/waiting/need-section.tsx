@@ -3,8 +3,8 @@ import type {
   InstalledProvider,
   PackageToAdd,
 } from '../../../../sdk/contracts/system/packages-shape';
-import { missingContractLabel } from '../../../../sdk/packages/requirements';
-import type { PackageRuntimeStatus } from '../../../../sdk/packages/runtime-state';
+import { missingContractLabel } from '../../../../sdk/package-loading/requirements';
+import type { PackageRuntimeStatus } from '../../../../sdk/package-loading/runtime-state';
 import { joinNames } from '../../../../sdk/util/text';
 import { abridged, SUMMARY_MAX_LENGTH } from '../../../base/abridged';
 import { useTool } from '../../../base/hooks/use-tool';

@@ -1,7 +1,10 @@
 // What stands in place of a package's views while a contract that it requires has no provider.
 import { useEffect, useState } from 'react';
 import type { ContractNeed } from '../../../../sdk/contracts/system/packages-shape';
-import { type MissingContract, missingContractsLabel } from '../../../../sdk/packages/requirements';
+import {
+  type MissingContract,
+  missingContractsLabel,
+} from '../../../../sdk/package-loading/requirements';
 import { errorMessage } from '../../../../sdk/util/errors';
 import { usePromise } from '../../../base/hooks/use-promise';
 import { usePackageRuntimeStates } from '../../../clients/package-states';

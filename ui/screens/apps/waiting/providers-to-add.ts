@@ -1,5 +1,5 @@
 import type { PackageToAdd } from '../../../../sdk/contracts/system/packages-shape';
-import { missingContractLabel } from '../../../../sdk/packages/requirements';
+import { missingContractLabel } from '../../../../sdk/package-loading/requirements';
 
 export interface AddPlan {
   /** Each after the packages that it needs, so the wanted one is last. */

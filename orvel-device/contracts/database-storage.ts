@@ -2,7 +2,7 @@ import { provideSystemContract } from '../../sdk/contracts/provider/system-provi
 import {
   getStorageContractDefinition,
   type StorageContract,
-} from '../../sdk/contracts/system/storage';
+} from '../../sdk/contracts/system/database-storage';
 import { AccessLevel } from '../../sdk/system/levels';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 

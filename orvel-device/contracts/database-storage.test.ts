@@ -4,7 +4,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import {
   getStorageContractDefinition,
   type StorageContract,
-} from '../../sdk/contracts/system/storage';
+} from '../../sdk/contracts/system/database-storage';
 import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';

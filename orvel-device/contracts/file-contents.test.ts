@@ -1,15 +1,15 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import type { DataContext } from '../../sdk/context/data-context';
-import { getFileStorageContractDefinition } from '../../sdk/contracts/system/file-storage';
-import type { FileStorageContract } from '../../sdk/contracts/system/file-storage-shape';
 import {
   FILES_MAX_CALL_BYTES,
   type FilesContract,
   getFilesContractDefinition,
   readWholeFile,
   saveWholeFile,
-} from '../../sdk/contracts/system/files';
+} from '../../sdk/contracts/system/file-contents';
+import { getFileStorageContractDefinition } from '../../sdk/contracts/system/file-storage';
+import type { FileStorageContract } from '../../sdk/contracts/system/file-storage-shape';
 import { getChunkStore } from '../../sdk/data/files/chunk-registry';
 import { Files } from '../../sdk/data/files/files-table';
 import { FILE_CHUNK_SIZE } from '../../sdk/data/files/limits';

@@ -1,6 +1,9 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { provideSystemContract } from '../../sdk/contracts/provider/system-provider';
-import { type FilesContract, getFilesContractDefinition } from '../../sdk/contracts/system/files';
+import {
+  type FilesContract,
+  getFilesContractDefinition,
+} from '../../sdk/contracts/system/file-contents';
 import { AccessLevel } from '../../sdk/system/levels';
 import { ContextFiles } from '../files/context-files';
 
