@@ -2,5 +2,5 @@ import { StatusAlert } from './status-alert';
 
 /** Shows nothing for an empty text. */
 export function ErrorAlert({ text }: { text: string }) {
-  return text ? <StatusAlert tone="danger">{text}</StatusAlert> : null;
+  return <StatusAlert tone="danger">{text}</StatusAlert>;
 }

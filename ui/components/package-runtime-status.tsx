@@ -1,5 +1,8 @@
 import type { PackageRuntimeState } from '../../sdk/package-loading/runtime-state';
 import { packageStatusBadge, usePackageRuntimeStates } from '../clients/package-states';
+import { Badge } from './badge';
+import { Muted } from './muted';
+import { StatusAlert } from './status-alert';
 
 /** In one word, what a package of the active store is doing on this device. */
 export function PackageRuntimeBadge({ packageId }: { packageId: string }) {
@@ -13,16 +16,16 @@ export function PackageRuntimeStatus({ packageId }: { packageId: string }) {
   const { status, running, waiting, reason, lastError, worker } = state;
   const tag = running?.versionTag ? ` (${running.versionTag})` : '';
   return (
-    <div className="d-flex flex-column gap-2 small">
-      <div className="d-flex align-items-center gap-2">
+    <div className="d-flex flex-column gap-2">
+      <div className="d-flex align-items-center gap-2 small">
         <StateBadge state={state} />
         {running?.version ? `Running v${running.version}${tag} on this device` : reason}
       </div>
       {status === 'waiting' && running && reason && (
-        <div className="text-body-secondary">
+        <Muted>
           {waiting?.version && `v${waiting.version}: `}
           {reason}. It starts by itself once one is running here.
-        </div>
+        </Muted>
       )}
       {status === 'failed' && lastError && (
         <Failure
@@ -41,16 +44,16 @@ function StateBadge({ state }: { state?: PackageRuntimeState }) {
   const badge = packageStatusBadge(state);
   if (!badge) return null;
   return (
-    <span className={`badge text-bg-${badge.color}`} title={state?.lastError?.message}>
+    <Badge tone={badge.color} title={state?.lastError?.message}>
       {badge.label}
-    </span>
+    </Badge>
   );
 }
 
 function Failure({ title, message }: { title: string; message: string }) {
   return (
-    <div className="alert alert-danger py-2 mb-0 text-break" role="alert">
+    <StatusAlert tone="danger" className="mb-0">
       <strong>{title}:</strong> <span className="font-monospace">{message}</span>
-    </div>
+    </StatusAlert>
   );
 }

@@ -1,28 +1,45 @@
-import type { ReactNode } from 'react';
+import type { ComponentProps } from 'react';
 import { Icon } from './icon';
 
 const ICONS_BY_TONE = {
   success: 'bi-check-circle-fill',
   info: 'bi-info-circle-fill',
+  secondary: 'bi-info-circle',
   warning: 'bi-exclamation-triangle-fill',
   danger: 'bi-exclamation-octagon-fill',
 };
 
-export interface StatusAlertProps {
+export interface StatusAlertProps extends ComponentProps<'div'> {
   tone: keyof typeof ICONS_BY_TONE;
-  className?: string;
-  children: ReactNode;
+  /** In place of the one that goes with the tone. */
+  icon?: string;
+  onClose?(): void;
 }
 
-/** A message in a colour, with the icon that says the same to those who can't tell colours apart. */
-export function StatusAlert({ tone, className = '', children }: StatusAlertProps) {
+/**
+ * A message in a colour, with an icon that says the same to those who can't tell colours apart.
+ * Shows nothing for an empty text.
+ */
+export function StatusAlert({
+  tone,
+  icon = ICONS_BY_TONE[tone],
+  className = '',
+  onClose,
+  children,
+  ...div
+}: StatusAlertProps) {
+  if (!children) return null;
   return (
     <div
       className={`alert alert-${tone} d-flex gap-2 py-2 small ${className}`}
       role={tone === 'danger' ? 'alert' : 'status'}
+      {...div}
     >
-      <Icon name={ICONS_BY_TONE[tone]} />
-      <span className="text-break">{children}</span>
+      <Icon name={icon} />
+      <div className="flex-grow-1 text-break">{children}</div>
+      {onClose && (
+        <button type="button" className="btn-close" aria-label="Close" onClick={onClose} />
+      )}
     </div>
   );
 }

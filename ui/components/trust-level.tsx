@@ -3,13 +3,13 @@ import { getUserContext } from '../../sdk/context/current';
 import type { DataContext } from '../../sdk/context/data-context';
 import { getUserTrustLevel, setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { TrustLevel } from '../../sdk/system/levels';
-import { classNames } from '../base/class-names';
+import { Badge, type Tone } from './badge';
 import { LoadingIndicator } from './loading-indicator';
 
 type Trustee = 'user' | 'device';
 
 interface StepLook {
-  color: string;
+  color: Tone;
   icon: string;
   text: string;
   pickerText?: string;
@@ -156,9 +156,9 @@ function StepBadge({
   isOutlined?: boolean;
 }) {
   return (
-    <span className={classNames(`badge text-bg-${step.color}`, isOutlined && 'orvel-outlined')}>
+    <Badge tone={step.color} className={isOutlined ? 'orvel-outlined' : undefined}>
       <i className={`bi ${step.icon} me-1`} aria-hidden />
       {text}
-    </span>
+    </Badge>
   );
 }

@@ -1,4 +1,6 @@
 import { useObservable } from '../../base/hooks/use-observable';
+import { ActionButton } from '../action-button';
+import { Muted } from '../muted';
 import {
   ANDROID_LOCAL_NETWORK_HELP,
   CHROME_LOCAL_NETWORK_HELP,
@@ -27,13 +29,7 @@ export function LocalNetworkHomeCards() {
         <p className="small">
           <Warning text={ANDROID_LOCAL_NETWORK_HELP} />
         </p>
-        <button
-          type="button"
-          className="btn btn-sm btn-primary"
-          onClick={() => setIsNoticeDismissed(true)}
-        >
-          OK
-        </button>
+        <ActionButton label="OK" look="btn-primary" onClick={() => setIsNoticeDismissed(true)} />
       </div>
     );
   }
@@ -54,16 +50,12 @@ export function LocalNetworkHomeCards() {
         This works even when the Orvel server cannot be reached. {PROMPT_NOTICE}
       </p>
       <div className="d-flex gap-2">
-        <button type="button" className="btn btn-sm btn-primary" onClick={connect}>
-          Connect
-        </button>
-        <button
-          type="button"
-          className="btn btn-sm orvel-apps-ghost"
+        <ActionButton label="Connect" look="btn-primary" onClick={connect} />
+        <ActionButton
+          label="Not now"
+          look="orvel-apps-ghost"
           onClick={() => setIsOfferDismissed(true)}
-        >
-          Not now
-        </button>
+        />
       </div>
     </div>
   );
@@ -85,7 +77,7 @@ function Access(state: LocalNetworkAccessState) {
   const { permission, desktop, cellular, connecting } = state;
   if (state.androidBlocked) return <Warning text={ANDROID_LOCAL_NETWORK_HELP} />;
   if (permission === 'denied') return <Warning text={CHROME_LOCAL_NETWORK_HELP} />;
-  if (permission === 'unsupported') return <Muted text="Not available in this browser" />;
+  if (permission === 'unsupported') return <Muted>Not available in this browser</Muted>;
   if (permission === 'granted') {
     return (
       <>
@@ -94,7 +86,7 @@ function Access(state: LocalNetworkAccessState) {
       </>
     );
   }
-  if (!desktop) return <Muted text="No desktop of yours offers a direct connection yet" />;
+  if (!desktop) return <Muted>No desktop of yours offers a direct connection yet</Muted>;
   return (
     <>
       <button
@@ -106,7 +98,7 @@ function Access(state: LocalNetworkAccessState) {
       >
         {connecting ? 'Connecting…' : `Connect to ${desktop.name}`}
       </button>
-      {cellular && <Muted text="Join your Wi-Fi first" />}
+      {cellular && <Muted>Join your Wi-Fi first</Muted>}
       <LastResult {...state} />
     </>
   );
@@ -130,8 +122,4 @@ function Warning({ text }: { text: string }) {
       {text}
     </span>
   );
-}
-
-function Muted({ text }: { text: string }) {
-  return <span className="text-body-secondary">{text}</span>;
 }

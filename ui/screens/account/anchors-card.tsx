@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { AnchorRef } from '../../../sdk/identity/anchors';
-import { AccountCard, ActionButton, Code, Muted, Outcome } from './card-parts';
+import { Muted } from '../../components/muted';
+import { AccountCard, CardButton, Code, Outcome } from './card-parts';
 import { type CardWork, useCardAction } from './use-card-action';
 import { useKeyInfo } from './use-key-info';
 
@@ -36,12 +37,12 @@ export function AnchorsCard() {
           className="d-flex align-items-center justify-content-between gap-2 small"
         >
           <Code>{anchor.url}</Code>
-          <ActionButton
+          <CardButton
             action={action}
             step="publish"
             work={publish((anchors) => anchors.filter((each) => each.url !== anchor.url))}
             label="Remove"
-            look="btn-sm btn-outline-danger"
+            look="btn-outline-danger"
           />
         </div>
       ))}
@@ -54,7 +55,7 @@ export function AnchorsCard() {
           value={typedUrl}
           onChange={(event) => setTypedUrl(event.target.value)}
         />
-        <ActionButton
+        <CardButton
           action={action}
           step="publish"
           work={publish((anchors) => [...anchors, { type: 'https', url: checkedAddress(url) }])}

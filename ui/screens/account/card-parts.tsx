@@ -1,6 +1,8 @@
 import { type ReactNode, useId } from 'react';
 import { NO_SERVICE_MESSAGE } from '../../../sdk/services/origin';
-import { Icon } from '../../components/icon';
+import { ActionButton } from '../../components/action-button';
+import { Muted } from '../../components/muted';
+import { StatusAlert } from '../../components/status-alert';
 import { Tooltip } from '../../mentions/tooltip';
 import type { CardAction, CardWork } from './use-card-action';
 
@@ -27,7 +29,7 @@ export function AccountCard({ title, help, className = '', children }: AccountCa
   );
 }
 
-export interface ActionButtonProps {
+export interface CardButtonProps {
   action: CardAction;
   step: string;
   work: CardWork;
@@ -40,40 +42,23 @@ export interface ActionButtonProps {
 }
 
 /** Disabled while any action of its card runs. */
-export function ActionButton(props: ActionButtonProps) {
-  const {
-    action,
-    step,
-    work,
-    label,
-    busyLabel,
-    icon,
-    look = 'btn-sm btn-outline-secondary',
-  } = props;
+export function CardButton(props: CardButtonProps) {
+  const { action, step, work, label, busyLabel, icon, look, isDisabled, isLast } = props;
   const isBusy = action.step === step && busyLabel !== undefined;
   return (
-    <button
-      type="button"
-      className={`btn text-nowrap ${look}`}
-      disabled={action.step !== undefined || props.isDisabled}
-      onClick={() => action.run(step, work, { isLast: props.isLast })}
-    >
-      {isBusy ? (
-        <span className="spinner-border spinner-border-sm me-2" aria-hidden />
-      ) : (
-        <Icon name={icon} className="me-2" />
-      )}
-      {isBusy ? busyLabel : label}
-    </button>
+    <ActionButton
+      label={isBusy ? busyLabel : label}
+      icon={icon}
+      look={look}
+      isBusy={isBusy}
+      disabled={action.step !== undefined || isDisabled}
+      onClick={() => action.run(step, work, { isLast })}
+    />
   );
 }
 
 export function Buttons({ children }: { children: ReactNode }) {
   return <div className="d-flex flex-wrap align-items-center gap-2">{children}</div>;
-}
-
-export function Muted({ children }: { children: ReactNode }) {
-  return <p className="small text-body-secondary text-break mb-0">{children}</p>;
 }
 
 /** For every card that can replace the signing key. */
@@ -91,47 +76,17 @@ export function Code({ children, className = '' }: { children: string; className
   return <span className={`font-monospace text-break ${className}`}>{children}</span>;
 }
 
-const ICONS_BY_TONE = {
-  danger: 'bi-exclamation-triangle-fill',
-  warning: 'bi-exclamation-triangle-fill',
-  success: 'bi-check-circle-fill',
-  secondary: 'bi-info-circle',
-};
-
-export interface NoticeProps {
-  tone: keyof typeof ICONS_BY_TONE;
-  onClose?(): void;
-  children: ReactNode;
-}
-
-/** Shows nothing for an empty text. */
-export function Notice({ tone, onClose, children }: NoticeProps) {
-  if (!children) return null;
-  return (
-    <div
-      className={`alert alert-${tone} d-flex gap-2 py-2 mb-0 small`}
-      role={tone === 'danger' ? 'alert' : 'status'}
-    >
-      <Icon name={ICONS_BY_TONE[tone]} />
-      <div className="flex-grow-1 text-break">{children}</div>
-      {onClose && (
-        <button type="button" className="btn-close" aria-label="Close" onClick={onClose} />
-      )}
-    </div>
-  );
-}
-
 export function Outcome({ action, onClose }: { action: CardAction; onClose?(): void }) {
   // To run without a cloud service is a choice, not a fault.
   const errorTone = action.error.includes(NO_SERVICE_MESSAGE) ? 'secondary' : 'danger';
   return (
     <>
-      <Notice tone="success" onClose={onClose}>
+      <StatusAlert tone="success" className="mb-0" onClose={onClose}>
         {action.success}
-      </Notice>
-      <Notice tone={errorTone} onClose={onClose}>
+      </StatusAlert>
+      <StatusAlert tone={errorTone} className="mb-0" onClose={onClose}>
         {action.error}
-      </Notice>
+      </StatusAlert>
     </>
   );
 }

@@ -1,13 +1,14 @@
 import type { ReactNode } from 'react';
 import type { KeyInfo } from '../../../sdk/contracts/system/identity-shape';
-import { Code, Muted } from './card-parts';
+import { Badge, QuietBadge, type Tone } from '../../components/badge';
+import { Muted } from '../../components/muted';
+import { Code } from './card-parts';
 
 type Registry = KeyInfo['registry'];
 
-const QUIET_BADGE = 'bg-body-secondary text-body border';
-const LOOKS_BY_STATUS = new Map([
-  ['active', 'text-bg-primary'],
-  ['revoked', 'text-bg-danger'],
+const TONES_BY_STATUS = new Map<string, Tone>([
+  ['active', 'primary'],
+  ['revoked', 'danger'],
 ]);
 
 /** The current key, the earlier ones, the anchors on record and the registry's view of them. */
@@ -17,22 +18,20 @@ export function KeyInfoView({ info }: { info: KeyInfo }) {
     <>
       <Line>
         <Code>{publicKey}</Code>
-        <span className="badge text-bg-success">current</span>
+        <Badge tone="success">current</Badge>
         <RegistryStatusBadge registry={registry} publicKey={publicKey} />
       </Line>
       {[...previousPublicKeys].reverse().map(({ publicKey, replacedAt, reason = 'rotation' }) => (
         <Line key={publicKey} className="text-body-secondary">
           <Code>{publicKey}</Code>
-          <span className="badge text-bg-secondary">
-            {reason === 'rotation' ? 'retired' : 'revoked'}
-          </span>
+          <Badge>{reason === 'rotation' ? 'retired' : 'revoked'}</Badge>
           <RegistryStatusBadge registry={registry} publicKey={publicKey} />
           {new Date(replacedAt).toLocaleDateString()}
         </Line>
       ))}
       {anchors?.onRecord.map(({ type, url }) => (
         <Line key={`${type} ${url}`}>
-          <span className={`badge ${QUIET_BADGE}`}>{type}</span>
+          <QuietBadge>{type}</QuietBadge>
           <Code>{url}</Code>
           <span className="text-warning-emphasis text-break">
             {anchors.views.find((view) => view.url === url)?.error}
@@ -57,8 +56,9 @@ function Line({ className = '', children }: { className?: string; children: Reac
 function RegistryStatusBadge({ registry, publicKey }: { registry: Registry; publicKey: string }) {
   const status = registry?.keys?.find((key) => key.publicKey === publicKey)?.status;
   if (!status) return null;
-  const look = LOOKS_BY_STATUS.get(status) ?? QUIET_BADGE;
-  return <span className={`badge ${look}`}>registry: {status}</span>;
+  const tone = TONES_BY_STATUS.get(status);
+  const StatusBadge = tone ? Badge : QuietBadge;
+  return <StatusBadge tone={tone}>registry: {status}</StatusBadge>;
 }
 
 function registryToText(registry: Registry): string {

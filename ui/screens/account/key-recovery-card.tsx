@@ -6,7 +6,7 @@ import {
 } from '../../../sdk/key-resolution/recovery-notices';
 import { useObservable } from '../../base/hooks/use-observable';
 import { usePromise } from '../../base/hooks/use-promise';
-import { AccountCard, ActionButton, Buttons, Code, Outcome } from './card-parts';
+import { AccountCard, Buttons, CardButton, Code, Outcome } from './card-parts';
 import { type CardAction, useCardAction } from './use-card-action';
 
 /** The recoveries that are waiting: one's own can be contested, a contact's accepted. */
@@ -38,16 +38,16 @@ function PendingRecovery({ notice, action }: { notice: RecoveryNotice; action: C
       <Code>{pendingKey}</Code>
       <Buttons>
         {own ? (
-          <ActionButton
+          <CardButton
             action={action}
             step={pendingKey}
             work={(tools) => tools.contestRecovery({ pendingKey })}
             label="Contest"
             busyLabel="Sending..."
-            look="btn-sm btn-warning"
+            look="btn-warning"
           />
         ) : (
-          <ActionButton
+          <CardButton
             action={action}
             step={pendingKey}
             work={(tools) => tools.acceptRecovery({ userId, pendingKey })}

@@ -1,5 +1,6 @@
 import type { AnchorDocument } from '../../../sdk/identity/anchor-document';
-import { ActionButton, Buttons, Muted } from './card-parts';
+import { Muted } from '../../components/muted';
+import { Buttons, CardButton } from './card-parts';
 import type { CardAction } from './use-card-action';
 
 export interface ManualPlacementProps {
@@ -22,13 +23,13 @@ export function ManualPlacement({ document, action }: ManualPlacementProps) {
         until every anchor lists the new key before it changes anything.
       </Muted>
       <Buttons>
-        <ActionButton
+        <CardButton
           action={action}
           step="publish"
           work={(tools) => tools.rotateKey({ publish: 'anchors', confirm: true })}
           label="I've published this"
           busyLabel="Waiting for the anchors..."
-          look="btn-sm btn-primary"
+          look="btn-primary"
           isLast
         />
       </Buttons>

@@ -1,4 +1,6 @@
-import { AccountCard, ActionButton, Buttons, Muted, Notice } from './card-parts';
+import { Muted } from '../../components/muted';
+import { StatusAlert } from '../../components/status-alert';
+import { AccountCard, Buttons, CardButton } from './card-parts';
 import { type CardWork, useCardAction } from './use-card-action';
 import { createPasskey, signWithPasskey } from './web-authentication';
 
@@ -27,14 +29,14 @@ export function PasskeyCard() {
         <p className="small mb-0">{obstacle}</p>
       ) : (
         <Buttons>
-          <ActionButton
+          <CardButton
             action={action}
             step="passkey"
             work={add}
             label="Add a passkey"
             busyLabel="Waiting..."
           />
-          <ActionButton action={action} step="passkey" work={openSession} label="Use passkey" />
+          <CardButton action={action} step="passkey" work={openSession} label="Use passkey" />
         </Buttons>
       )}
       {action.success && (
@@ -42,7 +44,9 @@ export function PasskeyCard() {
           {action.success}
         </p>
       )}
-      <Notice tone="danger">{action.error}</Notice>
+      <StatusAlert tone="danger" className="mb-0">
+        {action.error}
+      </StatusAlert>
     </AccountCard>
   );
 }

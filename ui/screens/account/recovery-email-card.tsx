@@ -3,7 +3,8 @@ import type { AnchorDocument } from '../../../sdk/identity/anchor-document';
 import { useHostContract } from '../../base/hooks/use-host-contract';
 import { usePromise } from '../../base/hooks/use-promise';
 import { identityContract } from '../../clients/identity';
-import { AccountCard, ActionButton, Buttons, Muted, Outcome, RotationNote } from './card-parts';
+import { Muted } from '../../components/muted';
+import { AccountCard, Buttons, CardButton, Outcome, RotationNote } from './card-parts';
 import { ManualPlacement } from './manual-placement';
 import { type CardWork, useCardAction } from './use-card-action';
 
@@ -93,14 +94,14 @@ export function RecoveryEmailCard() {
       />
       {boundEmail ? (
         <Buttons>
-          <ActionButton
+          <CardButton
             action={action}
             step="session"
             work={sendCode}
             label="Send rotation code"
             busyLabel="Sending..."
           />
-          <ActionButton
+          <CardButton
             action={action}
             step="confirm"
             work={openSession}
@@ -108,24 +109,18 @@ export function RecoveryEmailCard() {
             busyLabel="Checking..."
             isDisabled={!code}
           />
-          <ActionButton
+          <CardButton
             action={action}
             step="rotate"
             work={rotate}
             label="Rotate signing key"
             busyLabel="Rotating..."
           />
-          <ActionButton
-            action={action}
-            step="unbind"
-            work={unbind}
-            label="Remove"
-            look="btn-sm btn-link"
-          />
+          <CardButton action={action} step="unbind" work={unbind} label="Remove" look="btn-link" />
         </Buttons>
       ) : (
         <Buttons>
-          <ActionButton
+          <CardButton
             action={action}
             step="bind"
             work={bind}
@@ -133,7 +128,7 @@ export function RecoveryEmailCard() {
             busyLabel="Sending..."
             isDisabled={!email}
           />
-          <ActionButton
+          <CardButton
             action={action}
             step="verify"
             work={verify}

@@ -1,6 +1,7 @@
 import { useObservable } from '../../base/hooks/use-observable';
 import { Icon } from '../../components/icon';
-import { AccountCard, ActionButton, Buttons, Muted } from './card-parts';
+import { Muted } from '../../components/muted';
+import { AccountCard, Buttons, CardButton } from './card-parts';
 import { persistOrvelServicesRegistration, registrationStatusPvar } from './services-registration';
 import type { CardAction, CardWork } from './use-card-action';
 
@@ -51,19 +52,19 @@ export function RegistrationCard({ action }: { action: CardAction }) {
       )}
       <Buttons>
         {registeredAt ? (
-          <ActionButton
+          <CardButton
             {...button}
             label="Refresh Token"
             busyLabel="Refreshing..."
             icon="bi-arrow-clockwise"
           />
         ) : (
-          <ActionButton
+          <CardButton
             {...button}
             label="Register Account"
             busyLabel="Registering..."
             icon="bi-cloud-upload"
-            look="btn-sm btn-primary"
+            look="btn-primary"
           />
         )}
       </Buttons>

@@ -3,15 +3,8 @@ import type { AnchorDocument } from '../../../sdk/identity/anchor-document';
 import { identityRotatedAwayVar } from '../../../sdk/key-resolution/rotated-away';
 import { useObservable } from '../../base/hooks/use-observable';
 import { LoadingIndicator } from '../../components/loading-indicator';
-import {
-  AccountCard,
-  ActionButton,
-  Buttons,
-  Code,
-  Notice,
-  Outcome,
-  RotationNote,
-} from './card-parts';
+import { StatusAlert } from '../../components/status-alert';
+import { AccountCard, Buttons, CardButton, Code, Outcome, RotationNote } from './card-parts';
 import { KeyInfoView } from './key-info-view';
 import { ManualPlacement } from './manual-placement';
 import { type CardAction, type CardWork, useCardAction } from './use-card-action';
@@ -46,15 +39,15 @@ export function SigningKeyCard() {
       {rotatedAway && <RotatedAway newPublicKey={rotatedAway.newPublicKey} action={action} />}
       {info ? <KeyInfoView info={info} /> : <LoadingIndicator />}
       {info && !info.canRotate && (
-        <Notice tone="secondary">
+        <StatusAlert tone="secondary" className="mb-0">
           This host's identity is fixed at startup and cannot be rotated here.
-        </Notice>
+        </StatusAlert>
       )}
       {info?.canRotate && (
         <>
           <RotationNote />
           <Buttons>
-            <ActionButton
+            <CardButton
               action={action}
               step="prepare"
               work={prepare}
@@ -73,18 +66,18 @@ export function SigningKeyCard() {
 function RotatedAway({ newPublicKey, action }: { newPublicKey: string; action: CardAction }) {
   const signOut: CardWork = async (tools) => window.confirm(SIGN_OUT_QUESTION) && tools.signOut();
   return (
-    <Notice tone="warning">
+    <StatusAlert tone="warning" className="mb-0">
       <p className="mb-2">
         This device holds an old key. Pair it again. The anchors confirmed{' '}
         <Code>{newPublicKey}</Code>.
       </p>
-      <ActionButton
+      <CardButton
         action={action}
         step="sign-out"
         work={signOut}
         label="Sign out and pair again"
-        look="btn-sm btn-warning"
+        look="btn-warning"
       />
-    </Notice>
+    </StatusAlert>
   );
 }

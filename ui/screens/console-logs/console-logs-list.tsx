@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import { countOf } from '../../../sdk/util/text';
 import { colorMode } from '../../base/color-mode';
 import { useObservable } from '../../base/hooks/use-observable';
+import { ActionButton } from '../../components/action-button';
 import { useFollowNewest } from './follow-newest';
 import { LogFilters } from './log-filters';
 import { LogPanel } from './log-panel';
@@ -46,14 +47,12 @@ export function ConsoleLogsList() {
             {countOf(total, 'log')}
           </span>
         )}
-        <button
-          type="button"
-          className="btn btn-sm btn-outline-danger ms-auto"
+        <ActionButton
+          label="Clear All"
+          icon="bi-trash"
+          look="btn-outline-danger ms-auto"
           onClick={askToClear}
-        >
-          <i className="bi bi-trash me-2" aria-hidden />
-          Clear All
-        </button>
+        />
       </footer>
     </div>
   );

@@ -31,19 +31,19 @@ const COLORS_BY_PROCESS = new Map([
 export function LevelBadge({ level }: { level: string }) {
   const { colors, icon } = LOOKS_BY_LEVEL.get(level) ?? PLAIN_LEVEL;
   return (
-    <Badge colors={colors}>
+    <LogBadge colors={colors}>
       <i className={`bi ${icon} me-1`} aria-hidden />
       {level}
-    </Badge>
+    </LogBadge>
   );
 }
 
 export function ProcessBadge({ process, isOnCard }: { process: string; isOnCard?: boolean }) {
   const otherColors = isOnCard && process === 'phone' ? LIGHT_BLUE : GREY;
-  return <Badge colors={COLORS_BY_PROCESS.get(process) ?? otherColors}>{process}</Badge>;
+  return <LogBadge colors={COLORS_BY_PROCESS.get(process) ?? otherColors}>{process}</LogBadge>;
 }
 
-function Badge({ colors, children }: { colors: BadgeColors; children: ReactNode }) {
+function LogBadge({ colors, children }: { colors: BadgeColors; children: ReactNode }) {
   return (
     <span className="badge fw-medium" style={{ ...colors, fontSize: '0.6875rem' }}>
       {children}

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import type { ExplorerDeletedTable, ExplorerTable } from '../../../shared/data-explorer';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { SectionHeading } from '../../components/section-heading';
+import { StatusAlert } from '../../components/status-alert';
 import { DeleteTableDialog } from './delete-table-dialog';
 import { API_MISSING, getDataExplorerApi } from './explorer-api';
 import { ExplorerFrame } from './explorer-frame';
@@ -32,7 +33,7 @@ function StoreTables() {
   const [tableToDelete, setTableToDelete] = useState<string>();
   if (isLoading) return <LoadingIndicator />;
   if (!contextName && tables.length === 0) {
-    return <p className="alert alert-warning">Unable to load database information.</p>;
+    return <StatusAlert tone="warning">Unable to load database information.</StatusAlert>;
   }
 
   const registered = tables.filter(({ isRegistered }) => isRegistered);

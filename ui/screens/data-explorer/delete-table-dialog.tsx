@@ -4,6 +4,7 @@ import { useAction } from '../../base/hooks/use-action';
 import { BusyForm } from '../../components/busy-form';
 import { BusyLabel } from '../../components/busy-label';
 import { ModalLayer } from '../../components/modal-layer';
+import { StatusAlert } from '../../components/status-alert';
 import { API_MISSING, getDataExplorerApi } from './explorer-api';
 
 export interface DeleteTableDialogProps {
@@ -38,10 +39,10 @@ export function DeleteTableDialog({ tableName, onClose, onDeleted }: DeleteTable
             <h2 className="h5 mb-0">Delete Table</h2>
             <button type="button" className="btn-close" aria-label="Close" onClick={onClose} />
           </div>
-          <p className="alert alert-danger">
+          <StatusAlert tone="danger" className="fs-6">
             This will permanently delete all data for <b>{tableName}</b> on this device and all
             synced devices once synced.
-          </p>
+          </StatusAlert>
           <label className="form-label" htmlFor={id}>
             Type <b>{tableName}</b> to confirm:
           </label>

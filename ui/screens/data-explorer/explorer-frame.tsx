@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { classNames } from '../../base/class-names';
 import { useObservable } from '../../base/hooks/use-observable';
 import { isDesktop } from '../../base/window-size';
+import { StatusAlert } from '../../components/status-alert';
 
 const PATHS_BY_SCREEN = { Tables: 'data-explorer', Query: 'data-explorer/query' };
 
@@ -16,7 +17,9 @@ export interface ExplorerFrameProps {
 export function ExplorerFrame({ screen, name, children }: ExplorerFrameProps) {
   const [isWide] = useObservable(isDesktop);
   if (!isWide) {
-    return <p className="alert alert-info">{name} is only available in the desktop application.</p>;
+    return (
+      <StatusAlert tone="info">{name} is only available in the desktop application.</StatusAlert>
+    );
   }
   return (
     <>

@@ -1,8 +1,8 @@
 import type { DataExplorerApi } from '../../../shared/data-explorer';
 import { alertingFailure } from '../../base/alerting-failure';
 import { useAction } from '../../base/hooks/use-action';
+import { ActionButton } from '../../components/action-button';
 import { BusyLabel } from '../../components/busy-label';
-import { Icon } from '../../components/icon';
 import { RESET_CHANGE_TRACKING_QUESTION } from '../settings/maintenance';
 import { API_MISSING, getDataExplorerApi } from './explorer-api';
 
@@ -75,15 +75,13 @@ export function MaintenanceButtons({ reload }: { reload(): void }) {
           />
         </div>
       </div>
-      <button
-        type="button"
-        className="btn btn-sm orvel-apps-ghost"
+      <ActionButton
+        label="Refresh"
+        icon="bi-arrow-clockwise"
+        look="orvel-apps-ghost"
         disabled={isBusy}
         onClick={() => reload()}
-      >
-        <Icon name="bi-arrow-clockwise" className="me-2" />
-        Refresh
-      </button>
+      />
     </>
   );
 }

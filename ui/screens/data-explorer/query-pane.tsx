@@ -3,6 +3,7 @@ import type { ExplorerQueryResult } from '../../../shared/data-explorer';
 import { useLatest } from '../../base/hooks/use-latest';
 import { BusyLabel } from '../../components/busy-label';
 import { LoadingIndicator } from '../../components/loading-indicator';
+import { StatusAlert } from '../../components/status-alert';
 import { QueryResult } from './query-result';
 import { type QueryTab, saveQuery } from './query-tabs';
 
@@ -92,9 +93,9 @@ export function QueryPane(props: QueryPaneProps) {
         </div>
       </div>
       {error && (
-        <div className="alert alert-danger text-break" role="alert">
+        <StatusAlert tone="danger">
           <b>Error:</b> {error}
-        </div>
+        </StatusAlert>
       )}
       {isRunning && <LoadingIndicator />}
       {result && <QueryResult result={result} onClear={onClear} />}

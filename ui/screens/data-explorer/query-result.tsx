@@ -1,8 +1,12 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: a result's rows and columns have only their places
+
 import { countOf } from '../../../sdk/util/text';
 import type { ExplorerQueryResult } from '../../../shared/data-explorer';
+import { ActionButton } from '../../components/action-button';
+import { Badge } from '../../components/badge';
 import { useGrowingItems } from '../../components/lists/growing-list';
 import { SCROLLABLE } from '../../components/scrollable';
+import { StatusAlert } from '../../components/status-alert';
 import { cellText } from './cell-text';
 
 export interface QueryResultProps {
@@ -23,13 +27,13 @@ export function QueryResult({ result, onClear }: QueryResultProps) {
     <section className="card" aria-label={title}>
       <div className="card-header d-flex align-items-center gap-2">
         <h3 className="h6 mb-0">{title}</h3>
-        <span className="badge text-bg-secondary">{count}</span>
-        <button type="button" className="btn btn-sm orvel-apps-ghost ms-auto" onClick={onClear}>
-          Clear
-        </button>
+        <Badge>{count}</Badge>
+        <ActionButton label="Clear" look="orvel-apps-ghost ms-auto" onClick={onClear} />
       </div>
       {isWriteOperation ? (
-        <p className="alert alert-success m-3">Query executed successfully. {count}.</p>
+        <StatusAlert tone="success" className="m-3">
+          Query executed successfully. {count}.
+        </StatusAlert>
       ) : (
         <ResultTable {...result} />
       )}

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import type { ExplorerDeletedTable, ExplorerTable } from '../../../shared/data-explorer';
 import { ageText } from '../../base/age-text';
+import { Badge, QuietBadge } from '../../components/badge';
 import { Icon } from '../../components/icon';
 import { SCROLLABLE } from '../../components/scrollable';
 import { sizeClassName, sizeText } from './table-size';
@@ -27,7 +28,7 @@ const TABLE_ID: Column<{ tableName: string; tableId?: string }> = {
 };
 const TYPE: Column<ExplorerTable> = {
   title: 'Type',
-  cell: ({ type = 'table' }) => <span className="badge bg-body-secondary text-body">{type}</span>,
+  cell: ({ type = 'table' }) => <QuietBadge>{type}</QuietBadge>,
 };
 const ROW_COUNT: Column<ExplorerTable> = {
   title: 'Row Count',
@@ -59,7 +60,7 @@ export function RegisteredTables({ tables, onDelete }: TablesProps) {
   return (
     <TableCard
       title="Registered Tables"
-      badge={<span className="badge text-bg-success">Active</span>}
+      badge={<Badge tone="success">Active</Badge>}
       explanation="These tables are registered with the TableContainer and actively used by the application."
       emptyText="No registered tables found"
       rows={tables}
@@ -72,7 +73,7 @@ export function UnregisteredTables({ tables, onDelete }: TablesProps) {
   return (
     <TableCard
       title="Unregistered Tables"
-      badge={<span className="badge text-bg-secondary">Raw SQLite</span>}
+      badge={<Badge>Raw SQLite</Badge>}
       explanation="These tables exist in the SQLite database but are not registered with the TableContainer. They may be system tables, change tracking tables, or legacy tables."
       rows={tables}
       columns={[NAME, TYPE, ROW_COUNT, BYTES, DEFINITION, deleteColumn(onDelete)]}
@@ -84,7 +85,7 @@ export function DeletedTables({ tables }: { tables: ExplorerDeletedTable[] }) {
   return (
     <TableCard
       title="Deleted Tables"
-      badge={<span className="badge text-bg-danger">Deleted</span>}
+      badge={<Badge tone="danger">Deleted</Badge>}
       explanation="These tables have been deleted. Their definitions are retained so other devices know to stop syncing data for them."
       rows={tables}
       columns={[DELETED_NAME, TABLE_ID, DELETED_AT]}

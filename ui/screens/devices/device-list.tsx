@@ -1,8 +1,8 @@
 import type { ConnectionSummary } from '../../../sdk/contracts/system/network-shape';
 import type { DeviceRow as Device } from '../../../sdk/data/devices/devices';
 import { ageText } from '../../base/age-text';
+import { QuietBadge } from '../../components/badge';
 import { Icon } from '../../components/icon';
-import { QuietBadge } from '../../components/quiet-badge';
 import { IDENTITY_DEVICES_PATH, IDENTITY_PAIR_PATH } from '../../navigation/routes/identity-routes';
 import { PendingWorkLink } from '../invites/pending-work-link';
 
@@ -53,7 +53,6 @@ export function DeviceRow(entry: DeviceEntry) {
   const { device, connection, isThisDevice } = entry;
   const isOnline = isHere(entry);
   const lastSeen = lastSeenOf(entry);
-  const tone = isOnline ? 'success' : 'secondary';
   return (
     <a
       className="list-group-item list-group-item-action d-flex align-items-center gap-3"
@@ -65,19 +64,17 @@ export function DeviceRow(entry: DeviceEntry) {
           <span className="fw-semibold text-body text-truncate">
             {device.name || device.reportedName || 'Unnamed device'}
           </span>
-          {isThisDevice && (
-            <span className="badge bg-primary-subtle text-primary-emphasis">This device</span>
-          )}
+          {isThisDevice && <QuietBadge tone="primary">This device</QuietBadge>}
         </div>
         <div className="small text-body-secondary">
           {lastSeen ? `Seen ${ageText(lastSeen)}` : 'Never seen'}
         </div>
       </div>
       <div className="d-flex flex-column flex-sm-row align-items-end gap-1">
-        <span className={`badge bg-${tone}-subtle text-${tone}-emphasis`}>
+        <QuietBadge tone={isOnline ? 'success' : 'secondary'}>
           <Icon name={isOnline ? 'bi-wifi' : 'bi-wifi-off'} className="me-1" />
           {isOnline ? 'Online' : 'Offline'}
-        </span>
+        </QuietBadge>
         {connection?.pathType && (
           <QuietBadge className="text-capitalize">{connection.pathType}</QuietBadge>
         )}

@@ -2,8 +2,10 @@ import { useEffect, useMemo, useReducer } from 'react';
 import { subscribeHostContractTransport } from '../../../sdk/contracts/host-client/host-transport';
 import type { FileListing } from '../../../sdk/contracts/system/file-storage-shape';
 import { useObservable } from '../../base/hooks/use-observable';
+import { ActionButton } from '../../components/action-button';
 import { ErrorAlert } from '../../components/error-alert';
 import { LoadingIndicator } from '../../components/loading-indicator';
+import { StatusAlert } from '../../components/status-alert';
 import { DeviceStorageSection } from './device-storage-section';
 import { FilePages } from './file-pages';
 import { describeRetention, FILE_STATE_LABELS, formatBytes, formatCount } from './file-texts';
@@ -41,17 +43,15 @@ export function ContextFiles({ dataContextId, showDeviceStorage = false }: Conte
     <section aria-label="Files">
       <div className="d-flex align-items-center justify-content-between mb-3">
         <h2 className="h5 mb-0">Files</h2>
-        <button type="button" className="btn btn-sm btn-outline-secondary" onClick={refresh}>
-          Refresh
-        </button>
+        <ActionButton label="Refresh" onClick={refresh} />
       </div>
       <ErrorAlert text={view.error ?? ''} />
       {listing && <FilesSummary {...listing} defaultRetention={view.defaultRetention} />}
       {view.disabled && (
-        <p className="alert alert-secondary py-2 small">
+        <StatusAlert tone="secondary">
           This group is disabled, so its files are kept on this device. They can be listed once it's
           enabled.
-        </p>
+        </StatusAlert>
       )}
       {settingsError && <ErrorAlert text={`Couldn't read group settings: ${settingsError}`} />}
       {showDeviceStorage && <DeviceStorageSection status={view.status} error={view.statusError} />}

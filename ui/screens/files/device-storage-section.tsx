@@ -3,7 +3,7 @@ import type {
   FileStorageStatus,
 } from '../../../sdk/contracts/system/file-storage-shape';
 import { ErrorAlert } from '../../components/error-alert';
-import { describeCollectionRun, formatBytes, formatCount, formatTime } from './file-texts';
+import { describeCollectionRun, formatBytes, formatCount } from './file-texts';
 
 export interface DeviceStorageSectionProps {
   status?: FileStorageStatus;
@@ -36,11 +36,12 @@ function CollectionStatus({ state, lastRun, nextRunAt }: Partial<FileCollectorSt
       {state === 'running' && <div>Collection is running.</div>}
       <div>
         {lastRun
-          ? `Last collection: ${formatTime(lastRun.finishedAt)} — ${describeCollectionRun(lastRun)}`
+          ? `Last collection: ${new Date(lastRun.finishedAt).toLocaleString()} — ${describeCollectionRun(lastRun)}`
           : 'No collection has run this session.'}
       </div>
       <div>
-        Next collection: {nextRunAt === undefined ? 'not scheduled' : formatTime(nextRunAt)}
+        Next collection:{' '}
+        {nextRunAt === undefined ? 'not scheduled' : new Date(nextRunAt).toLocaleString()}
       </div>
     </div>
   );

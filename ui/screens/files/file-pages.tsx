@@ -1,5 +1,7 @@
 import type { ListedFile } from '../../../sdk/contracts/system/file-storage-shape';
 import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
+import { ActionButton } from '../../components/action-button';
+import { QuietBadge, type Tone } from '../../components/badge';
 import { describeFileState, formatBytes, formatCount } from './file-texts';
 import type { FilesView } from './files-load';
 
@@ -22,23 +24,17 @@ export function FilePages({ view: { listing, cursors, busy }, onMove }: FilePage
       </p>
       {(cursors.length > 0 || nextCursor) && (
         <nav className="d-flex align-items-center gap-3 mb-2" aria-label="File pages">
-          <button
-            type="button"
-            className="btn btn-sm btn-outline-secondary"
+          <ActionButton
+            label="Previous"
             disabled={busy || cursors.length === 0}
             onClick={() => onMove(cursors.slice(0, -1))}
-          >
-            Previous
-          </button>
+          />
           <span className="small">Page {(cursors.length + 1).toLocaleString()}</span>
-          <button
-            type="button"
-            className="btn btn-sm btn-outline-secondary"
+          <ActionButton
+            label="Next"
             disabled={busy || !nextCursor}
             onClick={() => nextCursor && onMove([...cursors, nextCursor])}
-          >
-            Next
-          </button>
+          />
         </nav>
       )}
       {files.length === 0 && <p>No files on this page. Use Previous or Refresh to see files.</p>}
@@ -75,10 +71,10 @@ function FileRow({ file }: { file: ListedFile }) {
 }
 
 function FileBadges({ file }: { file: ListedFile }) {
-  const badge = (tone: string, text: string) => (
-    <span className={`badge text-wrap text-start me-1 bg-${tone}-subtle text-${tone}-emphasis`}>
+  const badge = (tone: Tone, text: string) => (
+    <QuietBadge tone={tone} className="text-wrap text-start me-1">
       {text}
-    </span>
+    </QuietBadge>
   );
   if (file.runtimeBundle) {
     return badge('secondary', 'Package bundle: freed 7 days after no package version uses it');

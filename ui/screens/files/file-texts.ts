@@ -31,10 +31,6 @@ export function formatBytes(bytes: number): string {
   return `${amount} ${BYTE_UNITS[power]}`;
 }
 
-export function formatTime(timeMs: number): string {
-  return new Date(timeMs).toLocaleString();
-}
-
 export function describeRetention(retentionMs: number | 'never', isDefault?: boolean): string {
   if (retentionMs === 'never') return "Never: files here aren't freed";
   const suffix = isDefault && retentionMs === FILE_RETENTION_MS ? ' (the default)' : '';
@@ -52,7 +48,7 @@ export function describeFileState({
     case 'waiting':
       return expiresAt === undefined
         ? `Waiting on this device: ${retainedReason || "retention hasn't started yet"}`
-        : `Can be freed on this device from ${formatTime(expiresAt)}`;
+        : `Can be freed on this device from ${new Date(expiresAt).toLocaleString()}`;
     case 'unindexed':
       return FILE_STATE_LABELS.unindexed + (retainedReason ? `: ${retainedReason}` : '');
     default:

@@ -10,8 +10,8 @@ import { useAction } from '../../base/hooks/use-action';
 import { useLatest } from '../../base/hooks/use-latest';
 import { inviteTools } from '../../clients/invites';
 import { ErrorAlert } from '../../components/error-alert';
-import { Icon } from '../../components/icon';
 import { type Choice, SelectField } from '../../components/select-field';
+import { StatusAlert } from '../../components/status-alert';
 import { Typeahead } from '../../components/typeahead/typeahead';
 import { InviteShare } from '../invites/invite-share';
 import { PendingWorkLink } from '../invites/pending-work-link';
@@ -155,10 +155,9 @@ function ContactsForm({
         </button>
       </fieldset>
       {outcome && isCurrent && (
-        <div className="alert alert-success d-flex gap-2 py-2 small mb-0" role="status">
-          <Icon name="bi-check-circle-fill" />
+        <StatusAlert tone="success" className="mb-0">
           {outcome.text}
-        </div>
+        </StatusAlert>
       )}
       <ErrorAlert text={error} />
     </>

@@ -7,11 +7,11 @@ import { countOf } from '../../../sdk/util/text';
 import { useAction } from '../../base/hooks/use-action';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { createGroupWithPackages } from '../../clients/create-group';
+import { QuietBadge } from '../../components/badge';
 import { EmptyState } from '../../components/empty-state';
 import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
 import { LoadingIndicator } from '../../components/loading-indicator';
-import { QuietBadge } from '../../components/quiet-badge';
 import { SectionHeading } from '../../components/section-heading';
 import { mainContentPath } from '../../navigation/main-content-path';
 import {

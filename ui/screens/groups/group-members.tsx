@@ -10,6 +10,7 @@ import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
 import { GrowingList } from '../../components/lists/growing-list';
 import { LoadingIndicator } from '../../components/loading-indicator';
+import { StatusAlert } from '../../components/status-alert';
 import { IDENTITY_PEOPLE_PATH } from '../../navigation/routes/identity-routes';
 import { GroupInvitePanel } from './group-invite-panel';
 import { MemberRow } from './member-row';
@@ -78,10 +79,9 @@ export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
         />
       )}
       {!canEdit && isMember && (
-        <div className="alert alert-secondary d-flex gap-2 py-2 small">
-          <Icon name="bi-info-circle" />
+        <StatusAlert tone="secondary">
           You can view group members, but only admins and owners can manage membership.
-        </div>
+        </StatusAlert>
       )}
       {entries.length === 0 ? (
         <div className="border rounded text-center text-body-secondary px-3 py-4">

@@ -1,6 +1,6 @@
 import type { Group } from '../../../sdk/data/groups/groups';
 import { GroupIcon } from '../../components/group-icon';
-import { Icon } from '../../components/icon';
+import { StatusAlert } from '../../components/status-alert';
 
 export const REMOVED_TEXT =
   'This group is removed. Restore it from the Removed groups list on Groups.';
@@ -19,10 +19,9 @@ export function GroupName({ group }: { group: Group }) {
 
 export function RemovedNotice() {
   return (
-    <div className="alert alert-secondary d-flex gap-2 py-2 small">
-      <Icon name="bi-archive" />
+    <StatusAlert tone="secondary" icon="bi-archive">
       {REMOVED_TEXT}
-    </div>
+    </StatusAlert>
   );
 }
 

@@ -4,6 +4,7 @@ import { Groups } from '../../../sdk/data/groups/groups';
 import { restoreGroup } from '../../../sdk/data/groups/lifecycle';
 import { useAction } from '../../base/hooks/use-action';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
+import { ActionButton } from '../../components/action-button';
 import { ErrorAlert } from '../../components/error-alert';
 import { GroupName, GroupTile, sortedByName } from './group-parts';
 
@@ -40,14 +41,11 @@ export function RemovedGroups() {
                   {group.groupId}
                 </div>
               </div>
-              <button
-                type="button"
-                className="btn btn-sm btn-outline-secondary"
+              <ActionButton
+                label={isRestoring ? 'Restoring…' : 'Restore'}
                 disabled={isRestoring}
                 onClick={() => restore(group.groupId)}
-              >
-                {isRestoring ? 'Restoring…' : 'Restore'}
-              </button>
+              />
             </li>
           );
         })}

@@ -4,6 +4,7 @@ import type { Invite } from '../../../sdk/data/invites';
 import { Icon } from '../../components/icon';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { SectionHeading } from '../../components/section-heading';
+import { StatusAlert } from '../../components/status-alert';
 import {
   IDENTITY_ACCEPT_PATH,
   IDENTITY_ACTIVITY_PATH,
@@ -43,13 +44,12 @@ export function ActivityView({ filter = {} }: { filter?: IdentityLocation['activ
         </a>
       </SectionHeading>
       {(filter.type || filter.groupId) && (
-        <div className="alert alert-info d-flex gap-2 py-2 small">
-          <Icon name="bi-funnel" />
+        <StatusAlert tone="info" icon="bi-funnel">
           {filter.groupId ? 'Showing invites for this group.' : `Showing ${filter.type} invites.`}
-          <a className="alert-link ms-auto text-nowrap" href={`#${IDENTITY_ACTIVITY_PATH}`}>
+          <a className="alert-link float-end" href={`#${IDENTITY_ACTIVITY_PATH}`}>
             Show all
           </a>
-        </div>
+        </StatusAlert>
       )}
       <InviteLists key={view} view={view} filter={filter} />
     </>

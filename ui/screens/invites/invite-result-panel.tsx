@@ -1,7 +1,7 @@
 import type { InvitePreview, InviteResult } from '../../../sdk/contracts/system/invites-shape';
 import { type Invite, Invites } from '../../../sdk/data/invites';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
-import { Icon } from '../../components/icon';
+import { StatusAlert } from '../../components/status-alert';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { IDENTITY_GROUPS_PATH } from '../../navigation/routes/identity-routes';
 
@@ -13,29 +13,20 @@ export interface InviteResultPanelProps {
 
 type Standing = Pick<Invite, 'status' | 'deliveryState' | 'note'>;
 
-const ICONS = {
-  success: 'bi-check-circle-fill',
-  info: 'bi-info-circle-fill',
-  warning: 'bi-exclamation-triangle-fill',
-};
-
 /** What became of an accepted invite. It follows the invite's row, and so changes by itself. */
 export function InviteResultPanel({ preview, result, onDone }: InviteResultPanelProps) {
   const row = useInviteRow(result.inviteId);
   const standing: Standing = row ?? result;
   const groupId = row?.groupId ?? result.groupId;
-  const { look, message } = outcomeOf(preview, standing);
+  const { tone, message } = outcomeOf(preview, standing);
   return (
     <>
-      <div className={`alert alert-${look} d-flex gap-2`} role="status">
-        <Icon name={ICONS[look]} />
-        <div className="text-break">
-          <div>{message}</div>
-          {standing.deliveryState === 'queued' && (
-            <div className="small">Waiting for a route; Orvel will retry automatically.</div>
-          )}
-        </div>
-      </div>
+      <StatusAlert tone={tone} className="fs-6">
+        {message}
+        {standing.deliveryState === 'queued' && (
+          <div className="small">Waiting for a route; Orvel will retry automatically.</div>
+        )}
+      </StatusAlert>
       <div className="d-flex gap-2">
         {standing.status === 'accepted' && groupId && (
           <button
@@ -71,19 +62,19 @@ function useInviteRow(inviteId: string): Invite | undefined {
 function outcomeOf(
   { group }: InvitePreview,
   { status, note }: Standing,
-): { look: keyof typeof ICONS; message: string } {
+): { tone: 'success' | 'info' | 'warning'; message: string } {
   if (status === 'accepted') {
-    return { look: 'success', message: group ? `You joined ${group.name}.` : 'Contact added.' };
+    return { tone: 'success', message: group ? `You joined ${group.name}.` : 'Contact added.' };
   }
   // Nothing more will come by itself, so no promise must stay on show.
-  if (note) return { look: 'warning', message: note };
-  if (status === 'expired') return { look: 'warning', message: 'This invite has expired.' };
-  if (status !== 'pending') return { look: 'warning', message: `Your request was ${status}.` };
+  if (note) return { tone: 'warning', message: note };
+  if (status === 'expired') return { tone: 'warning', message: 'This invite has expired.' };
+  if (status !== 'pending') return { tone: 'warning', message: `Your request was ${status}.` };
 
-  if (!group) return { look: 'info', message: 'Request sent. They will see it and confirm.' };
+  if (!group) return { tone: 'info', message: 'Request sent. They will see it and confirm.' };
   const message =
     group.mode === 'open'
       ? `Finishing your automatic join to ${group.name}.`
       : 'Join request sent. You will be added once it is approved.';
-  return { look: 'info', message };
+  return { tone: 'info', message };
 }

@@ -7,9 +7,9 @@ import {
 import type { Invite, InviteStatus } from '../../../sdk/data/invites';
 import { useAction } from '../../base/hooks/use-action';
 import { inviteTools } from '../../clients/invites';
+import { QuietBadge } from '../../components/badge';
 import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
-import { QuietBadge } from '../../components/quiet-badge';
 
 const BUTTONS = {
   accept: { label: 'Accept', look: 'btn-primary', tool: 'acceptInvite' },

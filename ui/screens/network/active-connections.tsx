@@ -1,7 +1,10 @@
 import type { ConnectionSummary } from '../../../sdk/contracts/system/network-shape';
+import { ActionButton } from '../../components/action-button';
+import { Badge } from '../../components/badge';
 import type { Column } from '../../components/column-table';
-import { formatBytes, formatRate } from './formats';
-import { ActionButton, Badge, ErrorRateBadge, LatencyBadge, Muted, NamedId, Trust } from './parts';
+import { Muted } from '../../components/muted';
+import { formatRate, formatTraffic } from './formats';
+import { ErrorRateBadge, LatencyBadge, NamedId, Trust } from './parts';
 import { TableCard } from './table-card';
 
 export interface ActiveConnectionsProps {
@@ -37,7 +40,7 @@ const COLUMNS: Column<ConnectionSummary>[] = [
       <div className="small text-nowrap">
         ↑{formatRate(sendRateMBps)} / ↓{formatRate(receiveRateMBps)}
         <Muted>
-          {formatBytes(bytesSent)} / {formatBytes(bytesReceived)}
+          {formatTraffic(bytesSent)} / {formatTraffic(bytesReceived)}
         </Muted>
       </div>
     ),
@@ -58,7 +61,7 @@ export function ActiveConnections({ connections, onSelect, onDisconnect }: Activ
         <ActionButton
           label="Disconnect"
           icon="bi-x-lg"
-          tone="danger"
+          look="btn-outline-danger"
           isIconOnly
           onClick={() => onDisconnect(deviceId)}
         />

@@ -1,7 +1,8 @@
 import type { DisconnectedDevice } from '../../../sdk/contracts/system/network-shape';
+import { ActionButton } from '../../components/action-button';
 import type { Column } from '../../components/column-table';
 import { formatTime } from './formats';
-import { ActionButton, Id, NamedId, Trust } from './parts';
+import { Id, NamedId, Trust } from './parts';
 import { TableCard } from './table-card';
 
 export interface DisconnectedDevicesProps {
@@ -36,7 +37,7 @@ export function DisconnectedDevices(props: DisconnectedDevicesProps) {
         <ActionButton
           label="Forget this device"
           icon="bi-trash"
-          tone="danger"
+          look="btn-outline-danger"
           isIconOnly
           onClick={() => onForget(deviceId)}
         />

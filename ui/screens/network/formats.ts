@@ -4,7 +4,7 @@ const GB = 1024 * MB;
 
 export type HealthTone = 'success' | 'warning' | 'danger';
 
-export function formatBytes(bytes = 0): string {
+export function formatTraffic(bytes = 0): string {
   if (bytes < KB) return `${bytes} B`;
   if (bytes < MB) return `${(bytes / KB).toFixed(1)} KB`;
   if (bytes < GB) return `${(bytes / MB).toFixed(1)} MB`;

@@ -1,18 +1,12 @@
 import { Fragment } from 'react';
 import type { GroupSyncDevice, GroupSyncStatus } from '../../../sdk/contracts/system/network-shape';
 import { countOf } from '../../../sdk/util/text';
+import { ActionButton } from '../../components/action-button';
+import { Badge } from '../../components/badge';
 import type { Column } from '../../components/column-table';
+import { Muted } from '../../components/muted';
 import { formatTime } from './formats';
-import {
-  ActionButton,
-  Badge,
-  ErrorRateBadge,
-  Id,
-  IdList,
-  LatencyBadge,
-  Muted,
-  NamedId,
-} from './parts';
+import { ErrorRateBadge, Id, IdList, LatencyBadge, NamedId } from './parts';
 import { TableCard } from './table-card';
 
 export interface GroupSyncProps {

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useObservable } from '../../base/hooks/use-observable';
 import { getNetworkViewerPlatformApi, networkViewerSection } from '../../clients/network';
+import { ActionButton } from '../../components/action-button';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { LocalNetworkRow } from '../../components/local-network/local-network-cards';
 import { SectionHeading } from '../../components/section-heading';
@@ -18,7 +19,7 @@ import {
   forgetDevice,
   refreshNetwork,
 } from './network-actions';
-import { ActionButton, Card, Fact, Facts, Id } from './parts';
+import { Card, Fact, Facts, Id } from './parts';
 import { SyncRecoveryScreen } from './recovery/sync-recovery-screen';
 import { ConnectionTroubleshooter } from './troubleshooter/connection-troubleshooter';
 import { useIdSet } from './use-id-set';

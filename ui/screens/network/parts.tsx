@@ -3,12 +3,12 @@ import type { ReactNode } from 'react';
 import { TrustLevel } from '../../../sdk/system/levels';
 import { abridged } from '../../base/abridged';
 import { classNames } from '../../base/class-names';
-import { Icon } from '../../components/icon';
+import { ActionButton } from '../../components/action-button';
+import { Badge } from '../../components/badge';
+import { Muted } from '../../components/muted';
 import { SectionHeading, type SectionHeadingProps } from '../../components/section-heading';
 import { TrustLevelBadge } from '../../components/trust-level';
-import { errorRateTone, type HealthTone, latencyTone } from './formats';
-
-export type Tone = HealthTone | 'primary' | 'secondary' | 'info';
+import { errorRateTone, latencyTone } from './formats';
 
 export interface CardProps {
   title: string;
@@ -35,40 +35,6 @@ export function Card({ title, icon, note, actions, bodyClassName = '', children 
       </div>
       <div className={`card-body ${bodyClassName}`}>{children}</div>
     </section>
-  );
-}
-
-export interface ActionButtonProps {
-  /** With `isIconOnly`, the accessible name and the hover text. */
-  label: string;
-  icon?: string;
-  title?: string;
-  tone?: Tone;
-  isIconOnly?: boolean;
-  /** Its own action is running: it spins and is disabled. */
-  isBusy?: boolean;
-  disabled?: boolean;
-  onClick(): unknown;
-}
-
-export function ActionButton(props: ActionButtonProps) {
-  const { label, icon, title, tone = 'secondary', isIconOnly, isBusy, disabled, onClick } = props;
-  return (
-    <button
-      type="button"
-      className={`btn btn-sm btn-outline-${tone} d-inline-flex align-items-center justify-content-center gap-2 pe-auto`}
-      title={isIconOnly ? label : title}
-      aria-label={isIconOnly ? label : undefined}
-      disabled={disabled || isBusy}
-      onClick={() => onClick()}
-    >
-      {isBusy ? (
-        <span className="spinner-border spinner-border-sm" aria-hidden />
-      ) : (
-        <Icon name={icon} />
-      )}
-      {!isIconOnly && label}
-    </button>
   );
 }
 
@@ -132,14 +98,6 @@ export function NamedId({ name, id }: { name?: ReactNode; id: string }) {
       </Muted>
     </>
   );
-}
-
-export function Muted({ children }: { children: ReactNode }) {
-  return <div className="text-body-secondary">{children}</div>;
-}
-
-export function Badge({ tone = 'secondary', children }: { tone?: Tone; children: ReactNode }) {
-  return <span className={`badge text-bg-${tone}`}>{children}</span>;
 }
 
 export function Trust({ level = TrustLevel.Unknown }: { level?: TrustLevel }) {

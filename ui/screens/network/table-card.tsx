@@ -1,5 +1,6 @@
 import { ColumnTable, type ColumnTableProps } from '../../components/column-table';
-import { Card, Muted } from './parts';
+import { Muted } from '../../components/muted';
+import { Card } from './parts';
 
 export interface TableCardProps<Row> extends Omit<ColumnTableProps<Row>, 'label'> {
   title: string;

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { NetworkCheckResult } from '../../../shared/network-checks';
-import { errorRateTone, formatBytes, formatRate, latencyTone } from './formats';
+import { errorRateTone, formatRate, formatTraffic, latencyTone } from './formats';
 import { linePieces, withOpacity, zoneColor } from './graphs/samples';
 import { detailedError, shortError } from './recovery/entry-texts';
 import { headlineOf, reportOf, verdictOf } from './troubleshooter/check-report';
 
 test('numbers change their unit and their colour at the bounds', () => {
-  assert.deepEqual([undefined, 1023, 1536, 2 ** 20, 2 ** 30].map(formatBytes), [
+  assert.deepEqual([undefined, 1023, 1536, 2 ** 20, 2 ** 30].map(formatTraffic), [
     '0 B',
     '1023 B',
     '1.5 KB',

@@ -15,11 +15,11 @@ import {
   notificationHostControls,
   useNotifications,
 } from '../../clients/notifications';
+import { ActionButton } from '../../components/action-button';
 import { Checkbox } from '../../components/checkbox';
 import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
 import { type Choice, SelectField } from '../../components/select-field';
-import { SmallButton } from './small-button';
 import { useAppNames, useGroupNames } from './source-names';
 import {
   appIdsOf,
@@ -83,14 +83,10 @@ function ThisDevice({ controls }: { controls: NotificationHostControls }) {
           Notifications on this device: <strong>{LABELS_BY_HOST_STATE[state]}</strong>
         </span>
         {state === 'off' && enable && (
-          <SmallButton disabled={isBusy} onClick={() => run(enable)}>
-            Turn on
-          </SmallButton>
+          <ActionButton label="Turn on" disabled={isBusy} onClick={() => run(enable)} />
         )}
         {state === 'on' && disable && (
-          <SmallButton disabled={isBusy} onClick={() => run(disable)}>
-            Turn off
-          </SmallButton>
+          <ActionButton label="Turn off" disabled={isBusy} onClick={() => run(disable)} />
         )}
       </div>
       {(error || detail) && (
@@ -118,11 +114,12 @@ function DoNotDisturb({ settings, onChange }: SettingsProps) {
         </p>
       )}
       <div className="d-flex flex-wrap gap-2">
-        <SmallButton onClick={() => pause(Date.now() + 60 * MINUTE_MS)}>1 hour</SmallButton>
-        <SmallButton onClick={() => pause(nextMorning().getTime())}>
-          Until tomorrow morning
-        </SmallButton>
-        {isPaused && <SmallButton onClick={resume}>Resume</SmallButton>}
+        <ActionButton label="1 hour" onClick={() => pause(Date.now() + 60 * MINUTE_MS)} />
+        <ActionButton
+          label="Until tomorrow morning"
+          onClick={() => pause(nextMorning().getTime())}
+        />
+        {isPaused && <ActionButton label="Resume" onClick={resume} />}
       </div>
     </Section>
   );

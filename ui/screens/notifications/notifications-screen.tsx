@@ -2,12 +2,12 @@ import { useRef, useState } from 'react';
 import type { NotificationQuery } from '../../../sdk/contracts/system/notifications-shape';
 import { useObservable } from '../../base/hooks/use-observable';
 import { actOnNotifications, useNotifications } from '../../clients/notifications';
-import { Icon } from '../../components/icon';
+import { ActionButton } from '../../components/action-button';
+import { StatusAlert } from '../../components/status-alert';
 import { Tabs } from '../../components/tabs';
 import { justOpenedNotifications, withJustOpened } from './just-opened';
 import { NotificationItem } from './notification-item';
 import { NotificationSettingsView } from './notification-settings';
-import { SmallButton } from './small-button';
 import { useGroupNames } from './source-names';
 
 const PAGE_SIZE = 100;
@@ -34,14 +34,7 @@ function ListView({ activeOnly }: { activeOnly: boolean }) {
   const { notifications, error } = useNotifications({ activeOnly, limit: PAGE_SIZE, ...paging });
   const [justOpened] = useObservable(justOpenedNotifications);
   const groupNames = useGroupNames();
-  if (error) {
-    return (
-      <div className="alert alert-warning d-flex gap-2 py-2" role="alert">
-        <Icon name="bi-exclamation-triangle" />
-        {error}
-      </div>
-    );
-  }
+  if (error) return <StatusAlert tone="warning">{error}</StatusAlert>;
   if (!notifications) return <p className="text-body-secondary">Loading…</p>;
 
   const listed = withJustOpened(notifications, activeOnly ? justOpened : []);
@@ -57,12 +50,14 @@ function ListView({ activeOnly }: { activeOnly: boolean }) {
     <div ref={top}>
       {activeOnly && notifications.length > 0 && (
         <div className="d-flex justify-content-end gap-2 mb-2">
-          <SmallButton onClick={() => void actOnNotifications({ action: 'seen', all: true })}>
-            Mark all seen
-          </SmallButton>
-          <SmallButton onClick={() => void actOnNotifications({ action: 'dismiss', all: true })}>
-            Clear all
-          </SmallButton>
+          <ActionButton
+            label="Mark all seen"
+            onClick={() => void actOnNotifications({ action: 'seen', all: true })}
+          />
+          <ActionButton
+            label="Clear all"
+            onClick={() => void actOnNotifications({ action: 'dismiss', all: true })}
+          />
         </div>
       )}
       <div className="card overflow-hidden">
@@ -80,20 +75,17 @@ function ListView({ activeOnly }: { activeOnly: boolean }) {
         ))}
       </div>
       <div className="d-flex gap-2 mt-2">
-        {paging && (
-          <SmallButton onClick={() => turnTo(undefined)}>Newest notifications</SmallButton>
-        )}
+        {paging && <ActionButton label="Newest notifications" onClick={() => turnTo(undefined)} />}
         {lastOfFullPage && (
-          <SmallButton
+          <ActionButton
+            label="Older notifications"
             onClick={() =>
               turnTo({
                 before: lastOfFullPage.createdAt.getTime(),
                 beforeId: lastOfFullPage.notificationId,
               })
             }
-          >
-            Older notifications
-          </SmallButton>
+          />
         )}
       </div>
     </div>

@@ -7,12 +7,13 @@ import { useObservable } from '../../base/hooks/use-observable';
 import { useTool } from '../../base/hooks/use-tool';
 import { activatePackageVersion, watchVersions } from '../../clients/package-versions';
 import { packagesTools } from '../../clients/packages';
+import { ActionButton } from '../../components/action-button';
+import { QuietBadge } from '../../components/badge';
 import { Icon } from '../../components/icon';
 import { PackageRuntimeBadge } from '../../components/package-runtime-status';
 import { Tooltip } from '../../mentions/tooltip';
-import { ActionButton } from './action-button';
 import { isDevVersion, type RowStatus, readRowStatus } from './row-status';
-import { Badge, COLORS_BY_LEVEL, TagBadge } from './version-badges';
+import { TagBadge, TONES_BY_LEVEL } from './version-badges';
 
 const OWN_VERSION_TEXT = 'This device is using a different version than the group';
 
@@ -73,34 +74,34 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
         {status && <VersionPosition {...status} />}
         {updatePv && (
           <ActionButton
+            label="Update"
             icon="bi-arrow-up-circle"
+            look="orvel-apps-ghost"
             isBusy={switching.pending}
             onClick={() =>
               void switching.run('Failed to update', () =>
                 activatePackageVersion(packageId, updatePv),
               )
             }
-          >
-            Update
-          </ActionButton>
+          />
         )}
         {groupReleasePv && (
           <ActionButton
+            label="Use Release"
             icon="bi-box-seam"
+            look="orvel-apps-ghost"
             isBusy={switching.pending}
             onClick={() => switchDevice()}
-          >
-            Use Release
-          </ActionButton>
+          />
         )}
         {latestDevPv && (
           <ActionButton
+            label="Use Dev"
             icon="bi-code-slash"
+            look="orvel-apps-ghost"
             isBusy={switching.pending}
             onClick={() => switchDevice(latestDevPv.packageVersionId)}
-          >
-            Use Dev
-          </ActionButton>
+          />
         )}
       </span>
     </li>
@@ -113,11 +114,11 @@ function VersionPosition({ activePv, newerLevel, newestPv, groupReleasePv }: Row
       <span className="small text-body-secondary">v{activePv.version}</span>
       <TagBadge tag={activePv.versionTag} />
       {newerLevel && !isDevVersion(activePv) ? (
-        <Badge color={COLORS_BY_LEVEL[newerLevel]}>{`v${newestPv?.version} available`}</Badge>
+        <QuietBadge tone={TONES_BY_LEVEL[newerLevel]}>v{newestPv?.version} available</QuietBadge>
       ) : groupReleasePv ? (
-        <Badge color="secondary">{`release: v${groupReleasePv.version}`}</Badge>
+        <QuietBadge>release: v{groupReleasePv.version}</QuietBadge>
       ) : (
-        <Badge color="success">up to date</Badge>
+        <QuietBadge tone="success">up to date</QuietBadge>
       )}
     </>
   );

@@ -1,32 +1,25 @@
 import type { PackageVersion } from '../../../sdk/data/packages/versions';
 import type { UpdateLevel } from '../../clients/package-versions';
+import { QuietBadge, type Tone } from '../../components/badge';
 
-export const COLORS_BY_LEVEL: Record<UpdateLevel, string> = {
+export const TONES_BY_LEVEL: Record<UpdateLevel, Tone> = {
   major: 'danger',
   minor: 'warning',
   patch: 'info',
 };
 
-export function Badge({ color, children }: { color: string; children: string }) {
-  return (
-    <span className={`badge bg-${color}-subtle text-${color}-emphasis fw-semibold`}>
-      {children}
-    </span>
-  );
-}
-
-/** `otherColor` is for a tag that is none of the three channels. */
-export function TagBadge({ tag, otherColor = 'success' }: { tag?: string; otherColor?: string }) {
+/** `otherTone` is for a tag that is none of the three channels. */
+export function TagBadge({ tag, otherTone = 'success' }: { tag?: string; otherTone?: Tone }) {
   if (!tag) return null;
-  const color = tag === 'dev' ? 'danger' : tag.startsWith('beta') ? 'warning' : otherColor;
-  return <Badge color={tag === 'stable' ? 'success' : color}>{tag}</Badge>;
+  const tone = tag === 'dev' ? 'danger' : tag.startsWith('beta') ? 'warning' : otherTone;
+  return <QuietBadge tone={tag === 'stable' ? 'success' : tone}>{tag}</QuietBadge>;
 }
 
-export function VersionLabel({ pv, otherColor }: { pv: PackageVersion; otherColor?: string }) {
+export function VersionLabel({ pv, otherTone }: { pv: PackageVersion; otherTone?: Tone }) {
   return (
     <>
       <strong>v{pv.version}</strong>
-      <TagBadge tag={pv.versionTag} otherColor={otherColor} />
+      <TagBadge tag={pv.versionTag} otherTone={otherTone} />
       <span className="small font-monospace text-body-secondary">{shortHash(pv)}</span>
     </>
   );

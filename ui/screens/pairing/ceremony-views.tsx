@@ -2,7 +2,7 @@
 import type { ReactNode } from 'react';
 import { PAIRING_CODE_MISMATCH_MESSAGE } from '../../../sdk/pairing/signals';
 import type { PairingPhase, PairingState } from '../../../sdk/pairing/state';
-import { Icon } from '../../components/icon';
+import { StatusAlert, type StatusAlertProps } from '../../components/status-alert';
 
 export type ProgressTexts = Partial<Record<PairingPhase, string>>;
 
@@ -66,22 +66,12 @@ export function PairingResultView({ state, onExit }: { state: PairingState; onEx
   );
 }
 
-export function PairingAlert({
-  tone,
-  text,
-}: {
-  tone: 'success' | 'warning' | 'danger';
-  text?: string;
-}) {
-  if (!text) return null;
+/** Read out at once whatever its tone, for it takes the place of what the user was doing. */
+export function PairingAlert({ tone, text }: Pick<StatusAlertProps, 'tone'> & { text?: string }) {
   return (
-    <div
-      className={`alert alert-${tone} d-flex justify-content-center gap-2 mb-0 text-start`}
-      role="alert"
-    >
-      <Icon name={tone === 'success' ? 'bi-check-circle-fill' : 'bi-exclamation-triangle-fill'} />
-      <span className="text-break">{text}</span>
-    </div>
+    <StatusAlert tone={tone} className="fs-6 mb-0 text-start" role="alert">
+      {text}
+    </StatusAlert>
   );
 }
 

@@ -1,7 +1,7 @@
 import type { PersonEntry } from '../../../sdk/data/users/people';
 import { TrustLevel } from '../../../sdk/system/levels';
+import { QuietBadge } from '../../components/badge';
 import { Initials } from '../../components/initials';
-import { QuietBadge } from '../../components/quiet-badge';
 import { TrustLevelBadge } from '../../components/trust-level';
 import { IDENTITY_PEOPLE_PATH } from '../../navigation/routes/identity-routes';
 

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { countOf } from '../../../sdk/util/text';
 import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
+import { Badge } from '../../components/badge';
 import { EmptyState } from '../../components/empty-state';
 import { glyphOf, Icon } from '../../components/icon';
 import { useAppCatalog } from '../../navigation/apps/app-catalog';
@@ -90,7 +91,7 @@ function Section({ category, results }: SearchSection) {
   return (
     <section className="mb-4" aria-label={category}>
       <h3 className="h6">
-        {category} <span className="badge text-bg-secondary ms-1">{results.length}</span>
+        {category} <Badge className="ms-1">{results.length}</Badge>
       </h3>
       <div className="row row-cols-1 row-cols-md-2 row-cols-lg-3 g-2">
         {results.map(({ key, icon, name, caption, open }) => (

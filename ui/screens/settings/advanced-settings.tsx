@@ -2,6 +2,7 @@ import { useId } from 'react';
 import { reloadPackagesOnPageRefresh } from '../../../sdk/data/packages/preferences';
 import { packagesRootDir } from '../../../sdk/system/packages-root';
 import { useAction } from '../../base/hooks/use-action';
+import { ActionButton } from '../../components/action-button';
 import { Tooltip } from '../../mentions/tooltip';
 import { deleteLocalDatabase, resetChangeTracking, resetDeviceSyncInfo } from './maintenance';
 import { OldDataCleanup } from './old-data-cleanup';
@@ -26,20 +27,16 @@ export function AdvancedSettings() {
       />
       <SettingsSection>
         <div className="d-flex flex-wrap gap-2">
-          <button
-            type="button"
-            className="btn btn-sm orvel-apps-ghost"
+          <ActionButton
+            label="Reset All Device Sync Info"
+            look="orvel-apps-ghost"
             onClick={resetDeviceSyncInfo}
-          >
-            Reset All Device Sync Info
-          </button>
-          <button
-            type="button"
-            className="btn btn-sm btn-outline-danger"
+          />
+          <ActionButton
+            label="Delete Local Database"
+            look="btn-outline-danger"
             onClick={deleteLocalDatabase}
-          >
-            Delete Local Database
-          </button>
+          />
         </div>
       </SettingsSection>
       <OldDataCleanup />

@@ -3,6 +3,7 @@ import { rpcServerCalls } from '../../../sdk/events/rpc';
 import { alertingFailure } from '../../base/alerting-failure';
 import { useAction } from '../../base/hooks/use-action';
 import { usePromise } from '../../base/hooks/use-promise';
+import { ActionButton } from '../../components/action-button';
 import { SettingsSection } from './settings-section';
 
 /** Offers to delete the data folder of an earlier version, if there is one. */
@@ -38,14 +39,12 @@ export function OldDataCleanup() {
       <p className="text-break">
         Old location: <code className="text-body">{path}</code> ({sizeMB} MB)
       </p>
-      <button
-        type="button"
-        className="btn btn-sm btn-outline-danger"
+      <ActionButton
+        label={isBusy ? 'Deleting...' : 'Delete Old Data Directory'}
+        look="btn-outline-danger"
         disabled={isBusy}
         onClick={askAndDelete}
-      >
-        {isBusy ? 'Deleting...' : 'Delete Old Data Directory'}
-      </button>
+      />
     </SettingsSection>
   );
 }

@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react';
 import type { AppUpdateStatus } from '../../../sdk/contracts/system/app-updates';
 import type { ConnectionSummary, NetworkStatus } from '../../../sdk/contracts/system/network-shape';
 import { countOf } from '../../../sdk/util/text';
@@ -11,6 +10,8 @@ import {
 } from '../../clients/network';
 import type { NetworkStatusState } from '../../clients/network-status';
 import { Icon } from '../../components/icon';
+import { StatusAlert } from '../../components/status-alert';
+import { TermList } from '../../components/term-list';
 import { networkViewerApp } from '../../navigation/apps/system-apps';
 import { goToTabPath } from '../../navigation/navigate';
 import {
@@ -65,9 +66,9 @@ export function NetworkPopover({
           <Numbers {...status} />
           <FirstError errors={status.errors} />
           {attention.map((text) => (
-            <Notice key={text} color="warning" icon="bi-exclamation-triangle-fill">
+            <StatusAlert key={text} tone="warning" className="mt-2 mb-0">
               {text}
-            </Notice>
+            </StatusAlert>
           ))}
           <h2>Connected Devices</h2>
           <Connections key={status.connectionCount} />
@@ -109,52 +110,32 @@ function Numbers(status: NetworkStatus) {
   const { syncingContextCount, disconnectedContextCount, errorCount, lastSuccessfulSyncAt } =
     status;
   return (
-    <dl>
-      <Fact term="Connections">{status.connectionCount}</Fact>
-      <Fact term="Groups connected">{status.connectedContextCount}</Fact>
-      {syncingContextCount > 0 && <Fact term="Syncing contexts">{syncingContextCount}</Fact>}
-      {disconnectedContextCount > 0 && (
-        <Fact term="Groups offline">
+    <TermList
+      valuesByTerm={{
+        Connections: status.connectionCount,
+        'Groups connected': status.connectedContextCount,
+        'Syncing contexts': syncingContextCount > 0 && syncingContextCount,
+        'Groups offline': disconnectedContextCount > 0 && (
           <span className="text-warning-emphasis">{disconnectedContextCount}</span>
-        </Fact>
-      )}
-      {errorCount > 0 && <Fact term="Sync errors">{errorCount}</Fact>}
-      {lastSuccessfulSyncAt !== undefined && (
-        <Fact term="Last sync">
+        ),
+        'Sync errors': errorCount > 0 && errorCount,
+        'Last sync': lastSuccessfulSyncAt !== undefined && (
           <span title={new Date(lastSuccessfulSyncAt).toLocaleString()}>
             {formatRelativeSyncTime(lastSuccessfulSyncAt)}
           </span>
-        </Fact>
-      )}
-    </dl>
-  );
-}
-
-function Fact({ term, children }: { term: string; children: ReactNode }) {
-  return (
-    <>
-      <dt>{term}</dt>
-      <dd>{children}</dd>
-    </>
+        ),
+      }}
+    />
   );
 }
 
 function FirstError({ errors: [first, ...others] }: Pick<NetworkStatus, 'errors'>) {
   if (!first) return null;
   return (
-    <Notice color="danger" icon="bi-exclamation-octagon-fill">
+    <StatusAlert tone="danger" className="mt-2 mb-0">
       {first.message}
       {others.length > 0 && ` (+${others.length} more)`}
-    </Notice>
-  );
-}
-
-function Notice({ color, icon, children }: { color: string; icon: string; children: ReactNode }) {
-  return (
-    <div className={`alert alert-${color} d-flex gap-2 px-2 py-1 mt-2 mb-0 text-break`}>
-      <Icon name={icon} />
-      <span>{children}</span>
-    </div>
+    </StatusAlert>
   );
 }
 

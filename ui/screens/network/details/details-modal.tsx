@@ -1,8 +1,9 @@
 import { type ReactNode, useEffect, useRef } from 'react';
 import { LoadingIndicator } from '../../../components/loading-indicator';
 import { ModalLayer } from '../../../components/modal-layer';
+import { Muted } from '../../../components/muted';
 import { SCROLLABLE } from '../../../components/scrollable';
-import { Id, Muted } from '../parts';
+import { Id } from '../parts';
 
 export interface DetailsModalProps {
   title: string;

@@ -2,12 +2,14 @@ import type {
   DeviceDetails,
   RemoteNetworkInfo,
 } from '../../../../sdk/contracts/system/network-shape';
+import { ActionButton } from '../../../components/action-button';
+import { Badge } from '../../../components/badge';
 import { type Column, ColumnTable } from '../../../components/column-table';
 import { StatusAlert } from '../../../components/status-alert';
 import { RemoteAppUpdatePanel } from '../../app-updates/remote-app-update-panel';
-import { formatBytes, formatRate, formatTime } from '../formats';
+import { formatRate, formatTime, formatTraffic } from '../formats';
 import { diagnosticsTools, disconnectDevice } from '../network-actions';
-import { ActionButton, Badge, Card, Fact, Facts, Id, IdList, Trust } from '../parts';
+import { Card, Fact, Facts, Id, IdList, Trust } from '../parts';
 import { POLL_MS, usePolled } from '../use-polled';
 import { DetailsModal } from './details-modal';
 import { RemoteLogsPanel } from './remote-logs-panel';
@@ -44,7 +46,9 @@ function ModalOfOneDevice({ deviceId, onClose, onDisconnect }: DeviceDetailsModa
     <DetailsModal
       title={device?.userName || device?.userId || 'Device Details'}
       id={device?.userName && device.userId}
-      actions={device && <ActionButton label="Disconnect" tone="danger" onClick={disconnect} />}
+      actions={
+        device && <ActionButton label="Disconnect" look="btn-outline-danger" onClick={disconnect} />
+      }
       isLoading={isLoading}
       onClose={onClose}
     >
@@ -106,8 +110,8 @@ function Throughput({ sendRateMBps, receiveRateMBps, bytesSent, bytesReceived }:
       <Facts isDense>
         <Fact label="Send Rate:">↑ {formatRate(sendRateMBps)}</Fact>
         <Fact label="Receive Rate:">↓ {formatRate(receiveRateMBps)}</Fact>
-        <Fact label="Total Sent:">{formatBytes(bytesSent)}</Fact>
-        <Fact label="Total Received:">{formatBytes(bytesReceived)}</Fact>
+        <Fact label="Total Sent:">{formatTraffic(bytesSent)}</Fact>
+        <Fact label="Total Received:">{formatTraffic(bytesReceived)}</Fact>
       </Facts>
     </Card>
   );

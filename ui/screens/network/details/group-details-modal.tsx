@@ -5,10 +5,12 @@ import type {
   NetworkControlTools,
 } from '../../../../sdk/contracts/system/network-shape';
 import { errorMessage } from '../../../../sdk/util/errors';
+import { ActionButton } from '../../../components/action-button';
+import { Badge } from '../../../components/badge';
 import { type Column, ColumnTable } from '../../../components/column-table';
 import { StatusAlert } from '../../../components/status-alert';
 import { controlTools, diagnosticsTools } from '../network-actions';
-import { ActionButton, Badge, Card, Fact, Facts, Id, NamedId, Trust } from '../parts';
+import { Card, Fact, Facts, Id, NamedId, Trust } from '../parts';
 import { usePolled } from '../use-polled';
 import { DetailsModal } from './details-modal';
 
@@ -94,7 +96,7 @@ function Synchronization({ group, onSuccess }: { group: GroupDetails; onSuccess(
         <ActionButton
           label={syncNow.isRunning ? 'Sending sync notification...' : 'Sync now'}
           icon="bi-arrow-repeat"
-          tone="primary"
+          look="btn-outline-primary"
           isBusy={syncNow.isRunning}
           disabled={fullSync.isRunning}
           onClick={syncNow.run}

@@ -4,10 +4,13 @@ import type { ConsoleLog, LogLevel } from '../../../../sdk/logging/console-logs-
 import { errorMessage } from '../../../../sdk/util/errors';
 import { camelCaseToSpaces } from '../../../../sdk/util/text';
 import { abridged } from '../../../base/abridged';
+import { ActionButton } from '../../../components/action-button';
+import { Badge } from '../../../components/badge';
 import { ErrorAlert } from '../../../components/error-alert';
+import { Muted } from '../../../components/muted';
 import { formatTime } from '../formats';
 import { diagnosticsTools } from '../network-actions';
-import { ActionButton, Badge, Card, Id, Muted, Preview } from '../parts';
+import { Card, Id, Preview } from '../parts';
 
 const LEVELS: LogLevel[] = ['debug', 'info', 'log', 'warn', 'error'];
 const MINUTES_BY_RANGE = { '15 minutes': 15, '1 hour': 60, '6 hours': 360, 'All retained': 0 };
@@ -54,7 +57,7 @@ export function RemoteLogsPanel({ deviceId }: { deviceId: string }) {
           />
           <ActionButton
             label={isLoading ? 'Loading...' : loadLabel}
-            tone="primary"
+            look="btn-outline-primary"
             isBusy={isLoading}
             onClick={load}
           />

@@ -3,11 +3,13 @@ import type {
   MissingChange,
   SyncGapFinding,
 } from '../../../../sdk/contracts/system/sync-check-shape';
+import { ActionButton } from '../../../components/action-button';
 import { type Column, ColumnTable } from '../../../components/column-table';
 import { InfoPopover } from '../../../components/info-popover';
+import { Muted } from '../../../components/muted';
 import { StatusAlert } from '../../../components/status-alert';
 import { formatTime } from '../formats';
-import { ActionButton, Card, DisclosureButton, Id, Muted } from '../parts';
+import { Card, DisclosureButton, Id } from '../parts';
 import { type SyncGaps, useSyncGaps } from './use-sync-gaps';
 
 const CHANGE_COLUMNS: Column<MissingChange>[] = [
@@ -73,7 +75,7 @@ function Findings({ gaps, busyKey, run }: SyncGaps) {
           <FindingText {...gap} />
           <ActionButton
             label={busyKey === key ? 'Repairing…' : 'Repair'}
-            tone="primary"
+            look="btn-outline-primary"
             isBusy={busyKey === key}
             disabled={!!busyKey}
             onClick={() => run(key, (tools) => tools.repairSyncGaps({ dataContextId, deviceId }))}

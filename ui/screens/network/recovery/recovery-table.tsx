@@ -2,11 +2,13 @@ import type {
   SyncRecoveryListEntry as Entry,
   SyncRecoveryResolution,
 } from '../../../../sdk/contracts/system/network-shape';
+import { ActionButton } from '../../../components/action-button';
 import { type Column, ColumnTable } from '../../../components/column-table';
 import { InfoPopover } from '../../../components/info-popover';
 import { useGrowingItems } from '../../../components/lists/growing-list';
+import { Muted } from '../../../components/muted';
 import { formatTime } from '../formats';
-import { ActionButton, Card, DisclosureButton, Id, Muted, Preview } from '../parts';
+import { Card, DisclosureButton, Id, Preview } from '../parts';
 import { useIdSet } from '../use-id-set';
 import { detailedError, EXPLANATIONS_BY_ACTION, shortError, statusTextOf } from './entry-texts';
 
@@ -135,10 +137,10 @@ function Actions({ entry: { localRowExists }, isBusy, onAction }: ActionsProps) 
   });
   return (
     <div className="vstack gap-1 text-nowrap">
-      <ActionButton label="Retry" tone="primary" {...propsOf('retry')} />
+      <ActionButton label="Retry" look="btn-outline-primary" {...propsOf('retry')} />
       <ActionButton
         label="Keep this device's version"
-        tone="primary"
+        look="btn-outline-primary"
         title={
           localRowExists
             ? "Write this device's row as a snapshot every device will adopt"
@@ -147,7 +149,11 @@ function Actions({ entry: { localRowExists }, isBusy, onAction }: ActionsProps) 
         {...propsOf('keepLocal')}
         disabled={isBusy || !localRowExists}
       />
-      <ActionButton label="Delete everywhere" tone="danger" {...propsOf('deleteEverywhere')} />
+      <ActionButton
+        label="Delete everywhere"
+        look="btn-outline-danger"
+        {...propsOf('deleteEverywhere')}
+      />
       <ActionButton
         label="Ignore on this device"
         title="Removes the entry on this device only. Other devices keep theirs."

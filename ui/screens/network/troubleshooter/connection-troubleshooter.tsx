@@ -2,8 +2,11 @@ import { useEffect, useState } from 'react';
 import { copyToClipboard } from '../../../../sdk/util/copy-to-clipboard';
 import { NETWORK_CHECK_LAYERS, type NetworkCheckResult } from '../../../../shared/network-checks';
 import { getNetworkViewerPlatformApi } from '../../../clients/network';
+import { ActionButton } from '../../../components/action-button';
+import { Badge } from '../../../components/badge';
 import { Icon } from '../../../components/icon';
-import { ActionButton, Badge, Card, SubscreenHeading } from '../parts';
+import { StatusAlert } from '../../../components/status-alert';
+import { Card, SubscreenHeading } from '../parts';
 import { useIdSet } from '../use-id-set';
 import {
   type CheckStatus,
@@ -190,10 +193,9 @@ function CheckRow({
         <Icon name={isOpen ? 'bi-chevron-up' : 'bi-chevron-down'} />
       </button>
       {isOpen && (
-        <div className="alert alert-info d-flex gap-2 small py-2 ms-5 me-3 mb-2">
-          <Icon name="bi-lightbulb" />
-          <span className="text-break">{suggestion}</span>
-        </div>
+        <StatusAlert tone="info" icon="bi-lightbulb" className="ms-5 me-3 mb-2">
+          {suggestion}
+        </StatusAlert>
       )}
     </>
   );

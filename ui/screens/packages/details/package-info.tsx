@@ -10,10 +10,11 @@ import { usePromise } from '../../../base/hooks/use-promise';
 import { openInEditorOnHost, openOnHost } from '../../../clients/host-shell';
 import { readVersionStatus, watchVersions } from '../../../clients/package-versions';
 import { packagesTools } from '../../../clients/packages';
+import { QuietBadge } from '../../../components/badge';
 import { CopyButton } from '../../../components/copy-button';
 import { Input } from '../../../components/input';
 import { MarkdownWithMentions } from '../../../mentions/markdown-with-mentions';
-import { Badge, COLORS_BY_LEVEL, VersionLabel } from '../version-badges';
+import { TONES_BY_LEVEL, VersionLabel } from '../version-badges';
 import { FollowPolicy } from './follow-policy';
 import { InfoField } from './info-field';
 import { PackageNetworkPanel } from './package-network-panel';
@@ -154,9 +155,11 @@ function ActiveVersion({ pkg }: { pkg: Package }) {
     <div className="d-flex flex-wrap align-items-center gap-2">
       <VersionLabel pv={activePv} />
       {newerLevel ? (
-        <Badge color={COLORS_BY_LEVEL[newerLevel]}>{`Newer ${newerLevel} version available`}</Badge>
+        <QuietBadge tone={TONES_BY_LEVEL[newerLevel]}>
+          Newer {newerLevel} version available
+        </QuietBadge>
       ) : (
-        <Badge color="success">Up to date</Badge>
+        <QuietBadge tone="success">Up to date</QuietBadge>
       )}
     </div>
   );

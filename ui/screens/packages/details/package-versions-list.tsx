@@ -16,6 +16,7 @@ import { isGroupAdmin, watchVersions } from '../../../clients/package-versions';
 import { ErrorAlert } from '../../../components/error-alert';
 import { useGrowingItems } from '../../../components/lists/growing-list';
 import { LoadingIndicator } from '../../../components/loading-indicator';
+import { StatusAlert } from '../../../components/status-alert';
 import { VersionRow } from './version-row';
 
 /**
@@ -50,16 +51,8 @@ export function PackageVersionsList({ pkg }: { pkg: Package }) {
 
   return (
     <>
-      {warning && (
-        <div className="alert alert-warning py-2 small text-break" role="alert">
-          {warning}
-        </div>
-      )}
-      {note && (
-        <div className="alert alert-info py-2 small text-break" role="status">
-          {note}
-        </div>
-      )}
+      <StatusAlert tone="warning">{warning}</StatusAlert>
+      <StatusAlert tone="info">{note}</StatusAlert>
       {versions.length === 0 && <p>No versions found for this package.</p>}
       <p className="small text-body-secondary mb-2">{countOf(versions.length, 'version')}</p>
       <ul className="list-group" aria-label="Versions">

@@ -12,8 +12,9 @@ import { classNames } from '../../../base/class-names';
 import { useTool } from '../../../base/hooks/use-tool';
 import { activatePackageVersion, isGroupAdmin } from '../../../clients/package-versions';
 import { packagesTools } from '../../../clients/packages';
+import { ActionButton } from '../../../components/action-button';
+import { Badge } from '../../../components/badge';
 import { assertMayWrite } from '../../records/record-saving';
-import { ActionButton } from '../action-button';
 import { shortHash, VersionLabel } from '../version-badges';
 import { changePackage } from './change-package';
 
@@ -65,7 +66,7 @@ export function VersionRow({
         isActive && 'orvel-active-version',
       )}
     >
-      <VersionLabel pv={pv} otherColor="secondary" />
+      <VersionLabel pv={pv} otherTone="secondary" />
       <span className="small text-body-secondary">
         {ageText(new Date(pv.createdAt))}
         {creatorName && ` by ${creatorName}`}
@@ -76,28 +77,30 @@ export function VersionRow({
           <>
             <ActionButton
               key="pin"
+              label={isPinned ? 'Pinned' : 'Pin'}
               icon={isPinned ? 'bi-pin-fill' : 'bi-pin-angle'}
+              look="orvel-apps-ghost"
               title={isPinned ? 'Already pinned' : 'Pin to this version (disable auto-updates)'}
               disabled={isPinned}
               isBusy={pinning.pending}
               onClick={() => void pinning.run()}
-            >
-              {isPinned ? 'Pinned' : 'Pin'}
-            </ActionButton>
-            <span className="badge text-bg-primary">active</span>
+            />
+            <Badge tone="primary">active</Badge>
           </>
         ) : (
           <>
             <ActionButton
+              label="Activate"
               icon="bi-play"
+              look="orvel-apps-ghost"
               isBusy={activation.pending}
               onClick={() => void activation.run()}
-            >
-              Activate
-            </ActionButton>
+            />
             <ActionButton
+              label={`Delete v${pv.version}`}
               icon="bi-trash3"
-              aria-label={`Delete v${pv.version}`}
+              look="orvel-apps-ghost"
+              isIconOnly
               isBusy={deletion.pending}
               onClick={() => window.confirm(deleteQuestion) && void deletion.run()}
             />
@@ -125,13 +128,13 @@ function PromoteMenu({ pv, isAdmin, onPromote }: PromoteMenuProps) {
   return (
     <div className="dropdown">
       <ActionButton
+        label="Promote"
         icon="bi-arrow-up"
+        look="orvel-apps-ghost"
         title="Change version tag"
         data-bs-toggle="dropdown"
         aria-expanded="false"
-      >
-        Promote
-      </ActionButton>
+      />
       <div className="dropdown-menu dropdown-menu-end shadow">
         {targets.flatMap((target) => [item(target), isAdmin && item(target, true)])}
       </div>

@@ -1,0 +1,43 @@
+import type { ComponentProps } from 'react';
+import { Icon } from './icon';
+
+export interface ActionButtonProps
+  extends Omit<ComponentProps<'button'>, 'className' | 'children'> {
+  /** With `isIconOnly`, the accessible name and the hover text. */
+  label: string;
+  icon?: string;
+  /** The style classes of its colours, and of its place among others. */
+  look?: string;
+  isIconOnly?: boolean;
+  /** Its own action is running: it is disabled, and a spinner stands for its icon. */
+  isBusy?: boolean;
+}
+
+/** The small button of a row or a card. */
+export function ActionButton({
+  label,
+  icon,
+  look = 'btn-outline-secondary',
+  isIconOnly,
+  isBusy,
+  disabled,
+  ...button
+}: ActionButtonProps) {
+  return (
+    <button
+      type="button"
+      className={`btn btn-sm ${look} d-inline-flex align-items-center justify-content-center gap-2 pe-auto`}
+      title={isIconOnly ? label : undefined}
+      aria-label={isIconOnly ? label : undefined}
+      disabled={disabled || isBusy}
+      {...button}
+    >
+      {isBusy ? (
+        <span className="spinner-border spinner-border-sm" aria-hidden />
+      ) : (
+        <Icon name={icon} />
+      )}
+      {!isIconOnly && label}
+    </button>
+  );
+}
