@@ -1,36 +1,19 @@
 import { type ColorModePreference, colorModeLoaded, colorModePreference } from '../base/color-mode';
 import { useObservable } from '../base/hooks/use-observable';
-import { DropdownToggle } from './dropdown-toggle';
+import { ChoiceMenu } from './choice-menu';
 
-const DARK = { preference: 'dark', label: 'Dark', icon: 'bi-moon-stars' } as const;
-const CHOICES: readonly { preference: ColorModePreference; label: string; icon: string }[] = [
-  { preference: 'auto', label: 'Auto', icon: 'bi-circle-half' },
-  { preference: 'light', label: 'Light', icon: 'bi-sun' },
+const DARK = { id: 'dark', name: 'Dark', iconClassName: 'bi-moon-stars' } as const;
+const CHOICES = [
+  { id: 'auto', name: 'Auto', iconClassName: 'bi-circle-half' },
+  { id: 'light', name: 'Light', iconClassName: 'bi-sun' },
   DARK,
-];
+] as const;
 
 export function ColorModeDropdown() {
   const [stored] = useObservable(colorModePreference);
-  const current = CHOICES.find(({ preference }) => preference === stored) ?? DARK;
+  const { id, name } = CHOICES.find((choice) => choice.id === stored) ?? DARK;
   return (
-    <div className="dropdown">
-      <DropdownToggle offset="0,6">Color Mode: {current.label}</DropdownToggle>
-      <ul className="dropdown-menu shadow">
-        {CHOICES.map((choice) => (
-          <li key={choice.preference}>
-            <button
-              type="button"
-              className="dropdown-item d-flex gap-2"
-              onClick={() => void choose(choice.preference)}
-            >
-              <i className={`bi ${choice.icon} text-body-secondary`} aria-hidden />
-              {choice.label}
-              {choice === current && <span className="ms-auto">✓</span>}
-            </button>
-          </li>
-        ))}
-      </ul>
-    </div>
+    <ChoiceMenu text={`Color Mode: ${name}`} choices={CHOICES} chosenId={id} onChoose={choose} />
   );
 }
 

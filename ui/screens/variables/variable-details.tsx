@@ -11,7 +11,7 @@ import { camelCaseToSpaces } from '../../../sdk/util/text';
 import { checkPersistentVar } from '../../../sdk/write-checks/persistent-vars';
 import { useObservable } from '../../base/hooks/use-observable';
 import { Checkbox } from '../../components/checkbox';
-import { DropdownToggle } from '../../components/dropdown-toggle';
+import { ChoiceMenu } from '../../components/choice-menu';
 import { ScreenTabBody, Tabs } from '../../components/tabs';
 import { DescriptionField, NameField, RecordHeader } from '../records/record-fields';
 import { RecordLoader } from '../records/record-loader';
@@ -19,7 +19,10 @@ import { openDoc, RecordSaveButton } from '../records/record-saving';
 import { VariableValue } from './variable-value';
 
 const NAME_HINT = 'Variable name';
-const SCOPE_CHOICES = ['device', 'user'] as const;
+const SCOPE_CHOICES = [
+  { id: 'device', name: 'Device' },
+  { id: 'user', name: 'User' },
+] as const;
 
 export function VariableDetails({ persistentVarId }: { persistentVarId: string }) {
   return (
@@ -71,18 +74,11 @@ function ScopeChoice({ scope }: { scope: Observable<PersistentVarScope> }) {
   const [current, choose] = useObservable(scope);
   if (current === 'group') return <span>Scope: Group</span>;
   return (
-    <div className="dropdown">
-      <DropdownToggle>Scope: {camelCaseToSpaces(current)}</DropdownToggle>
-      <ul className="dropdown-menu shadow">
-        {SCOPE_CHOICES.map((choice) => (
-          <li key={choice}>
-            <button type="button" className="dropdown-item d-flex" onClick={() => choose(choice)}>
-              {camelCaseToSpaces(choice)}
-              {choice === current && <span className="ms-auto">✓</span>}
-            </button>
-          </li>
-        ))}
-      </ul>
-    </div>
+    <ChoiceMenu
+      text={`Scope: ${camelCaseToSpaces(current)}`}
+      choices={SCOPE_CHOICES}
+      chosenId={current}
+      onChoose={choose}
+    />
   );
 }
