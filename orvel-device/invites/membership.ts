@@ -4,6 +4,7 @@ import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import type { Invite } from '../../sdk/data/invites';
+import { isDeviceOfKnown } from '../../sdk/data/users/on-record';
 import { Users } from '../../sdk/data/users/users';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
@@ -134,11 +135,13 @@ export async function join(context: InviteContext, approval: GroupApproval): Pro
     approval,
     localDevice.keys,
   );
-  if (!(await network.connectionManager.directory.findDevice(deviceId))) {
+  const personal = userContext.userDataContext;
+  const met = await Devices(personal).get(deviceId);
+  if (met ? !(await isDeviceOfKnown(personal, met)) : deviceId !== localDevice.deviceId) {
     const now = new Date();
-    await Devices(userContext.userDataContext).save(
+    await Devices(personal).save(
       { deviceId, userId, firstSeen: now, lastSeen: now, trustLevel: TrustLevel.NewDevice },
-      { restoreIfDeleted: true, weakInsert: true, insertOnly: true },
+      { restoreIfDeleted: true, weakInsert: true },
     );
   }
   network.networkManager.connectToDevice(deviceId).catch((error) => {

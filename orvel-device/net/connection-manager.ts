@@ -234,16 +234,16 @@ export class ConnectionManager {
     const rival = this.getLink(link.deviceId);
     if (rival?.connection === link.connection) return;
     if (link.deviceId === this.localDevice.deviceId) return link.close('refused');
-    const isSameUser = rival?.device.userId === link.device.userId;
+    const isSameOwner = rival?.isOwnedAs(link.device) ?? false;
     // A device that lost power dials anew while its old link still looks fine from here.
-    if (rival?.isOpen && isSameUser && rival.isBetterThan(link) && (await rival.probe())) {
+    if (isSameOwner && rival?.isOpen && rival.isBetterThan(link) && (await rival.probe())) {
       return link.close('duplicate');
     }
 
     Object.assign(link, await this.#readSharing(link));
     // Anybody can claim another device's id, and be here first. Whoever shares a store has since
-    // been rated as its owner.
-    if (rival && !isSameUser && link.isStranger) return link.close('refused');
+    // been rated as its owner, and of two strangers neither may lock the other out.
+    if (rival && !isSameOwner && link.isStranger && !rival.isStranger) return link.close('refused');
     if (!link.isOpen || this.onDisposed()) return link.close('disposed');
     if (rival) void this.#drop(rival, 'duplicate');
     if (this.#linksByDeviceId.size >= this.MAX_CONNECTIONS) {

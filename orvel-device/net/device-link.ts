@@ -61,6 +61,11 @@ export class DeviceLink {
     return this.connection.localDeviceServerAddresses === undefined;
   }
 
+  /** Two devices can show the same id, since each listener tells its own to whoever asks. */
+  isOwnedAs({ userId, publicKey }: Pick<DeviceInfo, 'userId' | 'publicKey'>): boolean {
+    return this.device.userId === userId && this.device.publicKey === publicKey;
+  }
+
   hasPathAsGoodAs(path: TransportType): boolean {
     return PATHS.indexOf(this.path) <= PATHS.indexOf(path);
   }

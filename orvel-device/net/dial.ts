@@ -47,7 +47,8 @@ export async function dial(manager: ConnectionManager, options: DialOptions): Pr
       options.onIdentified?.(server);
       assertMeant(server, wanted, manager.localDevice.deviceId);
       const link = manager.getLink(server.deviceId);
-      if (!link?.isOpen || !link.hasPathAsGoodAs(opened.socket.transportType)) return;
+      if (!link?.isOpen || !link.isOwnedAs(server)) return;
+      if (!link.hasPathAsGoodAs(opened.socket.transportType)) return;
       existing = link;
       metrics.settle(attempt, 'abandoned');
       throw new Error('Already connected');

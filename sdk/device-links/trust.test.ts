@@ -96,6 +96,7 @@ test("another's id or key is untrusted, and changes no row", async (t) => {
   const me = await openPerson();
   const known = deviceOf(newIdentity());
   await rate(me, known);
+  await UserTrustLevels(me.personal).save({ userId: known.userId, trustLevel: Known });
   const rows = () => Promise.all([Devices(me.personal).list(), Users(me.personal).list()]);
   const before = await rows();
   const { publicKey, publicBoxKey } = newKeys();
@@ -125,7 +126,8 @@ test("a device is its own user's, or that of the member who has claimed it, whoe
   const seen = { firstSeen: new Date(), lastSeen: new Date(), trustLevel: NewDevice };
   const { deviceId, userId } = real;
   assert.equal(await rate(me, { ...deviceOf(newIdentity()), deviceId }), NewDevice);
-  assert.equal(await rate(me, real), Untrusted);
+  assert.equal(await rate(me, real), NewDevice);
+  assert.equal((await Devices(me.personal).get(deviceId))?.userId, userId);
   await Devices(group).save({ deviceId, userId, ...seen, ownerSignature: signature });
   assert.equal(await rate(me, real), NewDevice);
   assert.equal(await rate(me, { ...deviceOf(newIdentity()), deviceId }), Untrusted);

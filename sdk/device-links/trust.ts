@@ -10,7 +10,7 @@ import {
   isDeviceOwnerSigned,
   MAX_DEVICES_OF_A_USER,
 } from '../data/devices/devices';
-import { isOfStranger, profilesInGroups } from '../data/users/on-record';
+import { isDeviceOfKnown, isOfStranger, profilesInGroups } from '../data/users/on-record';
 import { UserTrustLevels } from '../data/users/trust-levels';
 import { cutDisplayName, type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
@@ -94,6 +94,11 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
     return isRival ? lowerOf(TrustLevel.NewDevice, inGroups?.lowestLevel) : TrustLevel.Untrusted;
   }
 
+  // Of two strangers under one device id, the first may be the false one, just as under a user id.
+  if (met && !stored && (await isOfStranger(personal, remote))) {
+    return lowerOf(TrustLevel.NewDevice, inGroups?.lowestLevel);
+  }
+
   const device = touched(stored, meeting);
   if (
     Math.min(userTrust?.trustLevel ?? TrustLevel.Unknown, device.trustLevel) >= TrustLevel.Trusted
@@ -119,7 +124,7 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
 /**
  * Every listener tells its device id to whoever asks. Noted under another user, that id would get
  * the calls meant for a fellow member's device, and the real device would be refused for good. So
- * what a member has signed in a group counts for more than which stranger came first.
+ * what a member has signed in a group counts for more than who came first, and a stranger for nothing.
  */
 async function isAnothersDevice(
   { remote, userContext, personal }: Meeting,
@@ -134,8 +139,10 @@ async function isAnothersDevice(
   // A damaged store has no say: it must not shut out the members of all the others.
   const found = userContext.groupIds().map((groupId) => ownerIn(groupId).catch(() => undefined));
   const owners = await Promise.all(found);
-  if (!owners.includes(remote.userId)) return met !== undefined || owners.some(Boolean);
+  const isClaimed = owners.includes(remote.userId);
+  if (!isClaimed && owners.some(Boolean)) return true;
   if (!met) return false;
+  if (!isClaimed) return isDeviceOfKnown(personal, met);
   return owners.includes(met.userId) || Boolean((await Users(personal).get(met.userId))?.signature);
 }
 

@@ -12,6 +12,7 @@ import { newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { startTestService } from '../support/cloud-service';
+import { dialByHand } from '../support/dial-by-hand';
 import { eventually } from '../support/eventually';
 import type { PeerSetup } from '../support/peer-commands';
 import {
@@ -344,6 +345,23 @@ test("whoever greets first under another's user id keeps them from no group and 
   }
   await converged([ann, bob, cat], 3, groupId);
   await bob.call('connect', cat.address);
+});
+
+test("whoever greets first under another's device id keeps that device from no contact", async (t) => {
+  const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
+  const squatters = [
+    await dialByHand(t, ann.address, newUser(), bob.deviceId),
+    await dialByHand(t, bob.address, newUser(), ann.deviceId),
+  ];
+  for (const { shakeHands } of squatters) await shakeHands();
+  const { url: token } = (await invitesOn(ann).createContactInvite()).invite;
+  await invitesOn(bob).acceptInvite({ token });
+  await bob.call('connect', ann.address);
+  await rowOn(ann, { mode: 'contact', name: 'Bob', status: 'accepted' });
+
+  await bob.call('disconnect', ann.deviceId);
+  await bob.call('connect', ann.address);
+  assert.equal((await ann.call('noted', bob.deviceId)).device?.userId, bob.userId);
 });
 
 test('someone known only through another group can be invited', async (t) => {

@@ -17,9 +17,10 @@ export async function dialByHand(
   t: Pick<TestContext, 'after'>,
   address: string,
   { userId, keys }: Pick<PeerSetup, 'userId' | 'keys'>,
+  deviceId = newid(),
 ) {
   const url = address.replace('http:', 'ws:');
-  const device = new Device(userId, newid(), keys, { userName: 'Mallory' });
+  const device = new Device(userId, deviceId, keys, { userName: 'Mallory' });
   const socket = await openWebSocket(url, 60_000);
   const connection = new Connection(socket, device);
   t.after(() => connection.closeLocal());

@@ -1,6 +1,7 @@
 import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
 import { getGroupAuthority, isGroupMember } from '../authority/authority';
+import type { DeviceRow } from '../devices/devices';
 import { GroupMembers, membershipFilter } from '../groups/members';
 import { isContact } from './contacts';
 import { keySucceeds } from './signing';
@@ -85,6 +86,19 @@ export async function isOfStranger(
   { userId, publicKey }: Pick<User, 'userId' | 'publicKey'>,
 ): Promise<boolean> {
   return (await findUserOnRecord(personal, userId))?.publicKey !== publicKey;
+}
+
+/**
+ * Whether the user knows whoever met this device under its id. Anybody can shake hands under the id of
+ * another's device, which every listener tells, and so a stranger's note holds no place.
+ */
+export async function isDeviceOfKnown(
+  personal: DataContext,
+  { userId }: Pick<DeviceRow, 'userId'>,
+): Promise<boolean> {
+  // A signed profile was once a fellow member's.
+  if ((await Users(personal).get(userId))?.signature) return true;
+  return (await findUserOnRecord(personal, userId)) !== undefined;
 }
 
 /** What to tell a user whose record contradicts `subject`, such as "This invite comes with". */
