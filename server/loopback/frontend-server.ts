@@ -36,6 +36,8 @@ export interface FrontendServer {
 
 const DEFAULT_PORT = 9337;
 const MAX_BYTES_WITHOUT_TOKEN = 64 * 1024;
+/** Each takes one of the files that this process may have open, and without those no store opens. */
+const MAX_SOCKETS_WITHOUT_TOKEN = 1000;
 /** A web page can try thousands of times a second, and each try would be a line of output. */
 const REFUSAL_WARNING_INTERVAL_MS = 10_000;
 
@@ -97,13 +99,21 @@ async function listen(httpServer: HttpServer): Promise<number> {
 
 /** Any local program or web page can connect, and the library parses a message whole, token or not. */
 function cutOffStrangers(httpServer: HttpServer, server: Server): void {
-  const admitted = new WeakSet<TcpSocket>();
-  server.on('connection', (socket) => admitted.add(socket.request.socket));
+  /** Oldest first. */
+  const strangers = new Set<TcpSocket>();
+  server.on('connection', (socket) => strangers.delete(socket.request.socket));
   httpServer.on('connection', (tcp) => {
+    strangers.add(tcp);
+    tcp.once('close', () => strangers.delete(tcp));
+    const [oldest] = strangers;
+    if (strangers.size > MAX_SOCKETS_WITHOUT_TOKEN && oldest) {
+      strangers.delete(oldest);
+      oldest.destroy();
+    }
     let bytes = 0;
     tcp.on('data', ({ length }) => {
       bytes += length;
-      if (bytes > MAX_BYTES_WITHOUT_TOKEN && !admitted.has(tcp)) tcp.destroy();
+      if (bytes > MAX_BYTES_WITHOUT_TOKEN && strangers.has(tcp)) tcp.destroy();
     });
   });
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { connect } from 'node:net';
 import { type TestContext, test } from 'node:test';
 import { io } from 'socket.io-client';
 import { WebSocket } from 'ws';
@@ -234,4 +235,18 @@ test('a connection without the token is cut before it has sent much', async (t) 
   await new Promise((resolve) => socket.once('close', resolve).once('message', resolve));
   assert.equal(socket.readyState, WebSocket.CLOSED);
   assert.doesNotMatch(host.output, /Unauthorized/);
+});
+
+test('connections without the token make way for others, and never for a client', async (t) => {
+  const host = await startHost(t);
+  const client = await startClient(t, host);
+  let cutCount = 0;
+  for (let count = 0; count < 1100; count++) {
+    const stranger = connect(host.port, '127.0.0.1').once('close', () => cutCount++);
+    t.after(() => stranger.destroy());
+    await once(stranger, 'connect');
+  }
+  await eventually(() => assert.ok(cutCount >= 100));
+  assert.equal((await client.call('state')).isConnected, true);
+  await startClient(t, host);
 });
