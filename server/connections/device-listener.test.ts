@@ -216,6 +216,19 @@ test("an own device's first call may be large, also when its session began by po
   }
 });
 
+test('a web page cannot ask the listener whose machine it runs on', async (t) => {
+  const host = await openDevice(t, 'Host');
+  for (const transport of ['websocket', 'polling']) {
+    const extraHeaders = { Origin: 'https://example.org' };
+    const page = io(host.address, { transports: [transport], extraHeaders, reconnection: false });
+    t.after(() => page.disconnect());
+    const isRefused = await new Promise((resolve) => {
+      page.once('connect_error', () => resolve(true)).once('connect', () => resolve(false));
+    });
+    assert.ok(isRefused);
+  }
+});
+
 test('a listener that we dial can send neither a huge message nor a compressed one', async (t) => {
   const httpServer = createHttpServer();
   const server = new Server(httpServer, { perMessageDeflate: true });
