@@ -11,7 +11,7 @@ import { getTrustLevelFn, type TrustFunction } from '../../sdk/device-links/trus
 import { createBinaryPeerSocket } from '../../sdk/device-links/wire/binary-peer-socket';
 import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
 import { ListenerGuard, type Visit } from './listener-guard';
-import { getServerPort } from './local-addresses';
+import { getServerPort, noteOtherListenerPort } from './local-addresses';
 
 export interface DeviceListenerOptions {
   port: number;
@@ -24,12 +24,24 @@ const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
 /** Both ends ping a device's link themselves. The library would take a slow line for a dead one. */
 const PING_TIMEOUT_MS = 5 * 60_000;
 
-/** Starts the listener for other devices once the runtime has booted. Fails when the port is taken. */
+/**
+ * Starts the listener for other devices once the runtime has booted. Where another account of this
+ * machine has the usual port, any other does: this device publishes its addresses.
+ */
 export async function setupWebsocketConnectionsServer(): Promise<void> {
   const manager = await connectionManagerPromise;
   const me = await getMe();
   if (manager.onDisposed()) return;
-  await listenForDevices(manager, { port: getServerPort(), getTrustLevel: getTrustLevelFn(me) });
+  const getTrustLevel = getTrustLevelFn(me);
+  try {
+    await listenForDevices(manager, { port: getServerPort(), getTrustLevel });
+  } catch (error) {
+    if (Object(error).code !== 'EADDRINUSE' || process.env.SOCKET_SERVER_PORT) throw error;
+    const server = await listenForDevices(manager, { port: 0, getTrustLevel });
+    const { port } = Object(server.address());
+    noteOtherListenerPort(port);
+    console.log(`Port ${getServerPort()} is taken, so other devices reach this one on ${port}`);
+  }
 }
 
 /** Accepts other devices for the manager, until it is disposed. */

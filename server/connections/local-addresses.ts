@@ -8,12 +8,23 @@ export type NetworkInterfaces = Record<
 >;
 
 const DEFAULT_PORT = 3333;
+let otherListenerPort: number | undefined;
 /** VPNs, tunnels, bridges, container networks and the system's own peer-to-peer links. */
 const VIRTUAL_INTERFACE =
   /^(utun|tun|tap|ppp|ipsec|vmnet|vboxnet|docker|br-|veth|bridge|awdl|llw|virbr|zt|tailscale|wg)/i;
 
+/** The usual port, where neighbours on the network look for each other. */
 export function getServerPort(): number {
   return Number(process.env.SOCKET_SERVER_PORT || DEFAULT_PORT);
+}
+
+/** Another account of this machine may have the usual port. Devices that know this one are told. */
+export function noteOtherListenerPort(port: number): void {
+  otherListenerPort = port;
+}
+
+export function getListenerPort(): number {
+  return otherListenerPort ?? getServerPort();
 }
 
 /** The first IPv4 address of any interface, a virtual one too. */
@@ -34,7 +45,7 @@ export function getAdvertisedHosts(interfaces?: NetworkInterfaces): string[] {
 }
 
 export function getAdvertisedPeerAddresses(interfaces?: NetworkInterfaces): string[] {
-  return getAdvertisedHosts(interfaces).map((host) => `http://${host}:${getServerPort()}`);
+  return getAdvertisedHosts(interfaces).map((host) => `http://${host}:${getListenerPort()}`);
 }
 
 export function isPrivateIPv4(address: string): boolean {
