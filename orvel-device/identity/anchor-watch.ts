@@ -1,5 +1,7 @@
 import { derivePublicBoxKey, hydrateKeys } from '../../sdk/crypto/keys';
 import type { StagedKey } from '../../sdk/identity/staged-key';
+import { anchorsToAsk } from '../../sdk/key-resolution/anchor-hooks';
+import { warnOfRecovery } from '../../sdk/key-resolution/recovery-notices';
 import { reviewAnnouncedRecoveries } from '../../sdk/key-resolution/review-recoveries';
 import {
   detectIdentityRotatedAway,
@@ -46,15 +48,19 @@ export function watchOwnAnchors(account: Account, getStagedKey?: StagedKeySource
   };
 }
 
-/** Raises the notice of a recovery, or of a rotation elsewhere, for a key that is news to us. */
+/**
+ * Raises the notice of a recovery, or of a rotation elsewhere, for a key that is news to us. An
+ * account that came back by its kept key alone has lost its anchors. Then the service is asked, whose
+ * word is enough to warn the user, and for nothing else.
+ */
 export async function checkOwnAnchors(
   account: Account,
   getStagedKey?: StagedKeySource,
 ): Promise<AnchorView[]> {
   const { userContext, keys } = account;
-  const { userId, anchors = [], keySuccession = [] } = await readOwnProfile(userContext);
-  if (anchors.length === 0) return [];
-  const views = await viewAnchors(anchors, userId);
+  const profile = await readOwnProfile(userContext);
+  const { userId, anchors = [], keySuccession = [] } = profile;
+  const views = await viewAnchors(anchorsToAsk(profile), userId);
   const documents = views.flatMap(({ document }) => document ?? []);
 
   const unknownKeys = new Set(documents.flatMap((each) => each.keys.map((key) => key.publicKey)));
@@ -69,8 +75,17 @@ export async function checkOwnAnchors(
     const publicBoxKey = derivePublicBoxKey(publicKey);
     if (!publicBoxKey) continue;
     const me = { userId, publicKey: keys.publicKey };
-    await detectIdentityRotatedAway(me, { userId, publicKey, publicBoxKey }, userContext);
+    const notice = await detectIdentityRotatedAway(
+      me,
+      { userId, publicKey, publicBoxKey },
+      userContext,
+    );
+    if (!notice && anchors.length === 0) {
+      const claim = { dataContext: userContext.userDataContext, userId, presentedKey: publicKey };
+      await warnOfRecovery(claim, keys.publicKey);
+    }
   }
+  if (anchors.length === 0) return views; // nor may the service make itself an anchor
 
   // Binding an email had to wait for the user to name the service at their https anchors.
   if (documents.some((document) => document.anchors.some(isServiceAnchor))) {

@@ -22,7 +22,7 @@ export async function getKeyInfo(
     publicKey,
     publicBoxKey,
     canRotate: custody !== undefined,
-    anchors: { onRecord, views },
+    anchors: { onRecord, views: onRecord.length > 0 ? views : [] },
     ...(registry && { registry }),
   };
 }

@@ -2,7 +2,7 @@ import type { UserContext } from '../context/user-context';
 import { deviceVar } from '../data/settings/persistent-var';
 import { updateVariable } from '../data/settings/update-variable';
 import { recoveryReadyAt } from './recovery-wait';
-import type { KeyClaim, KeyResolution } from './resolutions';
+import { findResolution, type KeyClaim, type KeyResolution } from './resolutions';
 
 /** Tells the person at this device that a user's key is about to be replaced without its consent. */
 export interface RecoveryNotice {
@@ -46,6 +46,12 @@ export async function writeRecoveryNotice(
   } catch (error) {
     console.error('Could not persist a recovery notice', error);
   }
+}
+
+/** For a claim that has been judged, and that nobody may settle whose word counts. */
+export async function warnOfRecovery(claim: KeyClaim, recordPublicKey: string): Promise<void> {
+  const resolution = await findResolution(claim, recordPublicKey);
+  if (resolution) await writeRecoveryNotice(claim, recordPublicKey, resolution);
 }
 
 /** The key has been adopted, and a notice that outstays that does no harm. */

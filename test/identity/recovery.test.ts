@@ -82,3 +82,27 @@ test("a thief's recovery is contested and never adopted; a lost key is recovered
   assert.equal(await keyAtFriend(), publicKey);
   assert.equal(await friend.call('role', groupId, userId, publicKey), GroupMemberRole.None);
 });
+
+test('an account that came back by its kept key alone hears of a takeover, and contests it', async (t) => {
+  const world = await startWorld(t);
+  const ada = newUser();
+  const [lost, thief] = await Promise.all([
+    Host.start(t, world.env, ada),
+    Host.start(t, world.env),
+  ]);
+  await world.bindEmail(lost.identity, ada.userId);
+  await lost.program.stop('SIGKILL');
+  await world.openSession(thief.identity, ada.userId);
+  const { publicKey: pendingKey } = await thief.identity.recoverKey({ userId: ada.userId });
+
+  const owner = await Host.start(t, world.env, ada);
+  const isContested = (expected: boolean) =>
+    eventually(async () => {
+      const [notice] = await owner.call('notices');
+      assert.deepEqual([notice?.pendingPublicKey, notice?.contested], [pendingKey, expected]);
+    });
+  await isContested(false);
+  await owner.identity.contestRecovery({ pendingKey });
+  await isContested(true);
+  assert.deepEqual((await owner.identity.getKeyInfo()).anchors, { onRecord: [], views: [] });
+});
