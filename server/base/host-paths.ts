@@ -1,6 +1,7 @@
-import { mkdirSync } from 'node:fs';
+import { chmodSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { errorMessage } from '../../sdk/util/errors';
 
 let appDir: string | undefined;
 
@@ -9,9 +10,20 @@ export function getOrvelAppDir(): string {
   if (appDir) return appDir;
   const path = join(homedir(), 'orvel', 'data');
   mkdirSync(path, { recursive: true });
+  closeToOthers(path);
   appDir = path;
   console.log('App Directory', path);
   return path;
+}
+
+/** Whoever can read a store can lock it too, and so keep its owner from saving anything. */
+function closeToOthers(folder: string): void {
+  try {
+    chmodSync(folder, 0o700);
+  } catch (error) {
+    // Some disks know no owners.
+    console.warn(`Other accounts of this machine may reach ${folder}:`, errorMessage(error));
+  }
 }
 
 export function getUserHomeDirectory(): string {
