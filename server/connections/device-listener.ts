@@ -59,8 +59,6 @@ export async function listenForDevices(
     maxHttpBufferSize: MAX_MESSAGE_BYTES,
     pingTimeout: PING_TIMEOUT_MS,
     serveClient: false,
-    // Only a browser names an origin. Any web page could otherwise read who uses this machine.
-    allowRequest: ({ headers }, decide) => decide(null, headers.origin === undefined),
   });
   const connectionsByDeviceId = new Map<string, Connection>();
   const guard = new ListenerGuard(httpServer, server, manager.transportSetups);

@@ -16,9 +16,9 @@ type Session = Socket['conn'];
 const LINGER_MS = 1000;
 
 /**
- * Bounds what goes on below Socket.IO's namespace, where no connection is watching: sessions that
- * never join it, TCP connections that never ask for a session, and messages that the library
- * gathers and parses whole before anyone else sees them.
+ * Refuses web pages, and bounds what goes on below Socket.IO's namespace, where no connection is
+ * watching: sessions that never join it, TCP connections that never ask for a session, and messages
+ * that the library gathers and parses whole before anyone else sees them.
  */
 export class ListenerGuard {
   readonly #setups: TransportSetups;
@@ -33,8 +33,10 @@ export class ListenerGuard {
     this.#setups = setups;
     httpServer.on('connection', (tcp) => this.#watch(tcp));
     engine.on('connection', (session: Session) => this.#begin(session));
-    // A session that began by polling goes on over other TCP connections.
-    engine.use((request: IncomingMessage, _: unknown, next: () => void) => {
+    engine.use((request: IncomingMessage, _: unknown, next: (refusal?: Error) => void) => {
+      // Only a browser names an origin. Any web page could otherwise read who uses this machine.
+      if (request.headers.origin !== undefined) return next(new Error('Web pages are refused'));
+      // A session that began by polling goes on over other TCP connections.
       const sessionId = new URLSearchParams(request.url?.split('?')[1]).get('sid');
       const visit = this.#visitsBySessionId.get(sessionId ?? '');
       if (visit) this.#attach(request.socket, visit);
