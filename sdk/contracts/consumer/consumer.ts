@@ -4,6 +4,7 @@ import {
   type ConsumerEvent,
   type ConsumerTable,
   type ConsumerTool,
+  type ContractConsumerMembers,
   type ContractConsumerOptions,
   createContractConsumerMembers,
 } from './members';
@@ -49,7 +50,14 @@ export function createContractConsumer<Shape extends ContractShape = UntypedCont
 ): ContractConsumer<Shape> {
   const { contractId, version } = definition;
   const members = createContractConsumerMembers(contractId, version, transport, options);
+  return membersToConsumer(definition, members);
+}
 
+export function membersToConsumer<Shape extends ContractShape>(
+  definition: ContractDefinition,
+  members: ContractConsumerMembers,
+): ContractConsumer<Shape> {
+  const { contractId, version } = definition;
   const firstLoads: Promise<void>[] = [];
   const observables = membersByName(definition.observables, ({ name, writable }) => {
     const { observable, loaded } = members.observable(name, writable, queueWrite);

@@ -1,19 +1,14 @@
 import {
   type ContractConsumer,
   type ContractShape,
-  createContractConsumer,
+  membersToConsumer,
   type UntypedContract,
 } from '../consumer/consumer';
-import { createContractConsumerMembers } from '../consumer/members';
+import { type ContractConsumerMembers, createContractConsumerMembers } from '../consumer/members';
 import { strictCallToAnotherDevice } from '../provider/dispatch-authority';
-import type { ContractDefinition, ContractVersion, IContractTransport } from '../types';
-import type { DataContextIdSupplier } from './host-contract-link';
-import {
-  getHostContractTransport,
-  HOST_TRANSPORT_TIMEOUT_MS,
-  subscribeHostContractTransport,
-  waitForHostContractTransport,
-} from './host-transport';
+import type { ContractDefinition, ContractVersion } from '../types';
+import { type DataContextIdSupplier, HostContractLink } from './host-contract-link';
+import { HOST_TRANSPORT_TIMEOUT_MS, waitForHostContractTransport } from './host-transport';
 
 export interface HostContractConsumer<Shape extends ContractShape = UntypedContract> {
   /** The consumer over the current transport. Ask again for each use: a reconnect replaces it. */
@@ -26,64 +21,29 @@ export interface HostContractConsumerOptions {
   dataContextId?: DataContextIdSupplier;
 }
 
-/** The consumer for one transport, from the start of its build to the next change. */
-interface Build<Shape extends ContractShape> {
-  transport: IContractTransport;
-  consumer?: ContractConsumer<Shape>;
-  loaded?: Promise<void>;
-}
-
-/** A consumer of the host's contract that is built anew whenever the transport changes. */
+/** A plain consumer of the host's contract for each connection. `hostContract` outlives them all. */
 export function hostContractConsumer<Shape extends ContractShape = UntypedContract>(
   definition: ContractDefinition,
-  { timeoutMs = HOST_TRANSPORT_TIMEOUT_MS, dataContextId }: HostContractConsumerOptions = {},
+  { timeoutMs, dataContextId = () => undefined }: HostContractConsumerOptions = {},
 ): HostContractConsumer<Shape> {
-  const disposal = new AbortController();
-  let current: Build<Shape> | undefined;
-  const stopWatching = subscribeHostContractTransport(
-    (transport) => {
-      if (current?.transport !== transport) discard();
-    },
-    { emitCurrent: false },
-  );
+  const link = new HostContractLink(definition, { timeoutMs, dataContextId });
+  const consumersByMembers = new WeakMap<ContractConsumerMembers, ContractConsumer<Shape>>();
 
   async function get(): Promise<ContractConsumer<Shape>> {
-    const { signal } = disposal;
     for (;;) {
-      const transport = await waitForHostContractTransport({ timeoutMs, signal });
-      signal.throwIfAborted();
-      if (transport !== getHostContractTransport()) continue;
-
-      current ??= { transport };
-      const build = current;
-      build.loaded ??= load(build);
-      await build.loaded;
-      if (build === current && build.consumer) return build.consumer;
+      const { members, signal } = await link.connectInTime();
+      if (signal.aborted) continue;
+      const consumer =
+        consumersByMembers.get(members) ?? membersToConsumer<Shape>(definition, members);
+      consumersByMembers.set(members, consumer);
+      await consumer.loadingPromise;
+      if (!signal.aborted) return consumer;
     }
-  }
-
-  async function load(build: Build<Shape>): Promise<void> {
-    try {
-      const options = { dataContextId: await dataContextId?.() };
-      if (build !== current) return;
-      build.consumer = createContractConsumer<Shape>(definition, build.transport, options);
-      await build.consumer.loadingPromise;
-    } catch (error) {
-      if (build === current) discard();
-      throw error;
-    }
-  }
-
-  function discard(): void {
-    current?.consumer?.dispose();
-    current = undefined;
   }
 
   function dispose(): void {
     const { contractId, version } = definition;
-    disposal.abort(new Error(`Host contract consumer ${contractId} v${version} is disposed`));
-    stopWatching();
-    discard();
+    link.dispose(new Error(`Host contract consumer ${contractId} v${version} is disposed`));
   }
 
   return { get, dispose };

@@ -99,9 +99,8 @@ export class HostContractLink {
     }
   }
 
-  dispose(): void {
+  dispose(reason = new Error(`Host contract ${this.#label()} is disposed`)): void {
     if (this.disposed.aborted) return;
-    const reason = new Error(`Host contract ${this.#label()} is disposed`);
     this.#disposal.abort(reason);
     this.#period.end.abort(reason);
     for (const durable of this.durables) durable.end();
