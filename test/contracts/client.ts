@@ -3,21 +3,20 @@ import '../../sdk/index';
 import { setDefaultClientUserContext } from '../../sdk/context/client-user-context';
 import { getUserContext } from '../../sdk/context/current';
 import { CONTRACT_REQUEST_CHANNEL } from '../../sdk/contracts/channels';
-import { hostContractConsumer } from '../../sdk/contracts/host-client/host-consumer';
 import { hostContract } from '../../sdk/contracts/host-client/host-contract';
 import { waitForHostContractTransport } from '../../sdk/contracts/host-client/host-transport';
-import { getIdentityContractDefinition } from '../../sdk/contracts/system/identity';
 import type { IdentityContract } from '../../sdk/contracts/system/identity-shape';
+import { identityContractId } from '../../sdk/system/ids';
 import { HostLink } from '../../shared/host-link';
 import { serveCommands } from '../support/commands';
 import { loaderOf } from '../support/providers';
 import { type Notebook, notebook } from './notebook';
 
 const NO_TIME_LIMIT = { timeoutMs: 600_000 };
-const identity = hostContractConsumer<IdentityContract>(
-  getIdentityContractDefinition(),
-  NO_TIME_LIMIT,
-);
+const identity = hostContract<IdentityContract>(identityContractId, 1, {
+  ...NO_TIME_LIMIT,
+  dataContextId: () => undefined,
+});
 const contract = hostContract<Notebook>(notebook.contractId, 1, NO_TIME_LIMIT);
 const heard: string[] = [];
 let link: HostLink;
@@ -27,11 +26,14 @@ export const commands = {
     link = new HostLink({ port, getToken: () => token });
   },
   isConnected: () => link.connected(),
-  getSession: async () => (await identity.get()).tools.getSession(),
-  signIn: async (userId: string, secretKey: string) =>
-    (await identity.get()).tools.signIn({ userId, secretKey }),
-  signOut: async () => (await identity.get()).tools.signOut(),
-  pairingState: async () => (await identity.get()).observables.state(),
+  getSession: () => identity.tools.getSession(),
+  signIn: (userId: string, secretKey: string) => identity.tools.signIn({ userId, secretKey }),
+  signOut: () => identity.tools.signOut(),
+  async pairingState() {
+    const { state } = identity.observables;
+    await state.loadingPromise;
+    return state();
+  },
   enter: (userId: string) => setDefaultClientUserContext(userId),
   async providerInOwnCatalog(contractId: string, groupId: string) {
     const loader = loaderOf((await getUserContext()).getDataContext(groupId));

@@ -9,7 +9,7 @@ import { setDefaultClientUserContext } from '../../sdk/context/client-user-conte
 import { getUserContext } from '../../sdk/context/current';
 import { colorModeLoaded } from '../../ui/base/color-mode';
 import '../../ui/base/host-link';
-import { identityTools } from '../../ui/clients/identity';
+import { identityContract } from '../../ui/clients/identity';
 import { mainContentPath } from '../../ui/navigation/main-content-path';
 import { activeTabs } from '../../ui/navigation/tabs/tab-state';
 import * as controlScenes from './control-scenes';
@@ -24,7 +24,7 @@ const started = start();
 let showCount = 0;
 
 async function start(): Promise<void> {
-  const { userId } = await (await identityTools()).getSession();
+  const { userId } = await identityContract.tools.getSession();
   setDefaultClientUserContext(userId!);
   await Promise.all([getUserContext(), activeTabs.loadingPromise, colorModeLoaded]);
   document.getElementById('appLoadingDiv')?.remove();

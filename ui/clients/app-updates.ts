@@ -1,13 +1,10 @@
-import { hostContractConsumer } from '../../sdk/contracts/host-client/host-consumer';
-import {
-  type AppUpdateStatus,
-  type AppUpdatesContract,
-  getAppUpdatesContractDefinition,
-} from '../../sdk/contracts/system/app-updates';
+import { hostContract } from '../../sdk/contracts/host-client/host-contract';
+import type { AppUpdateStatus, AppUpdatesContract } from '../../sdk/contracts/system/app-updates';
 import { isNewerVersion } from '../../sdk/data/packages/version-rules';
+import { appUpdatesContractId } from '../../sdk/system/ids';
 import { errorMessage } from '../../sdk/util/errors';
-import { useHostContract } from '../base/hooks/use-host-contract';
-import { useObservable } from '../base/hooks/use-observable';
+import { useHostValue } from '../base/hooks/use-host-value';
+import { NO_STORE } from './target-store';
 
 export type AppUpdatesErrorClass = 'unavailable' | 'denied' | 'unreachable' | 'failed';
 
@@ -22,14 +19,15 @@ const ERROR_CLASSES: [AppUpdatesErrorClass, RegExp][] = [
   ['unreachable', /not connected|not reachable|timed out|did not answer/i],
 ];
 
-export const appUpdatesContract = hostContractConsumer<AppUpdatesContract>(
-  getAppUpdatesContractDefinition(),
+export const appUpdatesContract = hostContract<AppUpdatesContract>(
+  appUpdatesContractId,
+  1,
+  NO_STORE,
 );
-export const getAppUpdatesConsumer = appUpdatesContract.get;
 
 /** Absent until the host has told it, and while the link is down. */
 export function useAppUpdateStatus(): AppUpdateStatus | undefined {
-  return useObservable(useHostContract(appUpdatesContract).consumer?.observables.status)[0];
+  return useHostValue(appUpdatesContract.observables.status);
 }
 
 export function hasAppUpdate(status?: AppUpdateStatus): boolean {

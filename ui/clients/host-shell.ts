@@ -1,18 +1,12 @@
-import { hostContractConsumer } from '../../sdk/contracts/host-client/host-consumer';
-import { getHostShellContractDefinition } from '../../sdk/contracts/system/host-shell';
+import { hostContract } from '../../sdk/contracts/host-client/host-contract';
 import type { HostShellContract } from '../../sdk/contracts/system/host-shell-shape';
+import { hostShellContractId } from '../../sdk/system/ids';
 import { alertingFailure } from '../base/alerting-failure';
+import { NO_STORE } from './target-store';
 
 const LINK_SCHEMES = ['http:', 'https:', 'mailto:'];
 
-export const hostShellContract = hostContractConsumer<HostShellContract>(
-  getHostShellContractDefinition(),
-);
-
-/** Ask at the moment of each action: tools that are kept die with their link. */
-export async function hostShellTools() {
-  return (await hostShellContract.get()).tools;
-}
+export const hostShellContract = hostContract<HostShellContract>(hostShellContractId, 1, NO_STORE);
 
 /**
  * Opens a web or mail link outside the window. It never fails: the user is told instead.
@@ -25,17 +19,17 @@ export function openLink(url: string): Promise<void> {
     if (!LINK_SCHEMES.includes(schemeOf(url))) {
       throw new Error('only http, https, and mailto links can be opened');
     }
-    await (await hostShellTools()).open({ target: url });
+    await hostShellContract.tools.open({ target: url });
   });
 }
 
 /** Opens a link or a local path, so the target must never be another person's text. */
 export function openOnHost(target: string): Promise<void> {
-  return tellingFailure(target, async () => (await hostShellTools()).open({ target }));
+  return tellingFailure(target, () => hostShellContract.tools.open({ target }));
 }
 
 export function openInEditorOnHost(path: string): Promise<void> {
-  return tellingFailure(path, async () => (await hostShellTools()).openInEditor({ path }));
+  return tellingFailure(path, () => hostShellContract.tools.openInEditor({ path }));
 }
 
 /** In lower case and with its colon. Empty for a text that is no absolute URL. */

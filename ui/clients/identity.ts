@@ -1,18 +1,6 @@
-import type { ContractConsumer } from '../../sdk/contracts/consumer/consumer';
-import { hostContractConsumer } from '../../sdk/contracts/host-client/host-consumer';
-import { getIdentityContractDefinition } from '../../sdk/contracts/system/identity';
-import type { IdentityContract, IdentityTools } from '../../sdk/contracts/system/identity-shape';
+import { hostContract } from '../../sdk/contracts/host-client/host-contract';
+import type { IdentityContract } from '../../sdk/contracts/system/identity-shape';
+import { identityContractId } from '../../sdk/system/ids';
+import { NO_STORE } from './target-store';
 
-/** Bound to no data context, so that it answers while nobody is signed in. */
-export const identityContract = hostContractConsumer<IdentityContract>(
-  getIdentityContractDefinition(),
-);
-
-export function getIdentityConsumer(): Promise<ContractConsumer<IdentityContract>> {
-  return identityContract.get();
-}
-
-/** Ask at the moment of each action: tools that are kept die with their link. */
-export async function identityTools(): Promise<IdentityTools> {
-  return (await getIdentityConsumer()).tools;
-}
+export const identityContract = hostContract<IdentityContract>(identityContractId, 1, NO_STORE);

@@ -9,7 +9,7 @@ import { invitesContractId } from '../../sdk/system/ids';
 import { newid } from '../../sdk/util/ids';
 import { callOf } from '../../test/support/contracts';
 import { openTestUser } from '../../test/support/user-context';
-import { inviteTools } from './invites';
+import { invitesContract } from './invites';
 
 /** Registers a new link, and answers the calls that reach its far end. */
 function connect(): unknown[] {
@@ -29,7 +29,7 @@ test('invite calls wait for sign-in, and go to the personal store over the curre
     args: [{ direction: 'in' }],
     dataContextId: userId,
   });
-  const list = async () => (await inviteTools()).listInvites({ direction: 'in' });
+  const list = () => invitesContract.tools.listInvites({ direction: 'in' });
 
   const firstCalls = connect();
   const early = list();
@@ -38,9 +38,7 @@ test('invite calls wait for sign-in, and go to the personal store over the curre
   setUserContext(userContext);
   await early;
 
-  const kept = await inviteTools();
   const secondCalls = connect();
-  await assert.rejects(kept.listInvites(), /is disposed/);
   await list();
   assert.deepEqual([firstCalls, secondCalls], [[expected], [expected]]);
 });

@@ -1,6 +1,5 @@
 import { getUserContext } from '../../sdk/context/current';
-import { hostContractConsumer } from '../../sdk/contracts/host-client/host-consumer';
-import { getMentionsContractDefinition } from '../../sdk/contracts/system/mentions';
+import { hostContract } from '../../sdk/contracts/host-client/host-contract';
 import type {
   MentionResolveInput,
   MentionResult,
@@ -8,21 +7,19 @@ import type {
   MentionsContract,
   ResolvedMention,
 } from '../../sdk/contracts/system/mentions-shape';
+import { mentionsContractId } from '../../sdk/system/ids';
+import { NO_STORE } from './target-store';
 
-export const mentionsContract = hostContractConsumer<MentionsContract>(
-  getMentionsContractDefinition(),
-);
+export const mentionsContract = hostContract<MentionsContract>(mentionsContractId, 1, NO_STORE);
 
 /** Best first. */
 export async function searchMentions(input: MentionSearchInput): Promise<MentionResult[]> {
-  const { tools } = await mentionsContract.get();
-  return (await tools.search(input)).results;
+  return (await mentionsContract.tools.search(input)).results;
 }
 
 /** One answer for each reference, in their order. */
 export async function resolveMentions(input: MentionResolveInput): Promise<ResolvedMention[]> {
-  const { tools } = await mentionsContract.get();
-  return (await tools.resolve(input)).results;
+  return (await mentionsContract.tools.resolve(input)).results;
 }
 
 /** The user's own id while no group is active. */

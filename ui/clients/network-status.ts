@@ -4,8 +4,7 @@ import {
   subscribeHostContractTransport,
 } from '../../sdk/contracts/host-client/host-transport';
 import type { NetworkStatus } from '../../sdk/contracts/system/network-shape';
-import { useHostContract } from '../base/hooks/use-host-contract';
-import { useObservable } from '../base/hooks/use-observable';
+import { useHostValue } from '../base/hooks/use-host-value';
 import { networkDiagnosticsContract, syncCheckContract } from './network';
 
 export interface NetworkStatusState {
@@ -19,14 +18,11 @@ export interface NetworkStatusState {
 export function useNetworkStatus(): NetworkStatusState {
   const transport = useSyncExternalStore(subscribeHostContractTransport, getHostContractTransport);
   const hasBeenLinked = useRef(false);
-  const { consumer, error } = useHostContract(networkDiagnosticsContract);
-  const [status] = useObservable(consumer?.observables.status);
-  const [syncCheck] = useObservable(
-    useHostContract(syncCheckContract).consumer?.observables.status,
-  );
+  const status = useHostValue(networkDiagnosticsContract.observables.status);
+  const syncCheck = useHostValue(syncCheckContract.observables.status);
 
   if (!transport) return { availability: hasBeenLinked.current ? 'unavailable' : 'loading' };
   hasBeenLinked.current = true;
-  if (!consumer) return { availability: error ? 'unavailable' : 'loading' };
+  if (!status) return { availability: 'loading' };
   return { availability: 'ready', status, missingChangeCount: syncCheck?.missingChangeCount };
 }

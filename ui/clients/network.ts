@@ -1,31 +1,29 @@
-import { hostContractConsumer } from '../../sdk/contracts/host-client/host-consumer';
-import {
-  getNetworkControlContractDefinition,
-  getNetworkDiagnosticsContractDefinition,
-} from '../../sdk/contracts/system/network';
+import { hostContract } from '../../sdk/contracts/host-client/host-contract';
 import type {
   NetworkControlContract,
   NetworkDiagnosticsContract,
 } from '../../sdk/contracts/system/network-shape';
-import { getSyncCheckContractDefinition } from '../../sdk/contracts/system/sync-check';
 import type { SyncCheckContract } from '../../sdk/contracts/system/sync-check-shape';
 import { observable } from '../../sdk/events/observable';
+import {
+  networkControlContractId,
+  networkDiagnosticsContractId,
+  syncCheckContractId,
+} from '../../sdk/system/ids';
 import type { NetworkCheckResult } from '../../shared/network-checks';
+import { NO_STORE } from './target-store';
 
-export const networkDiagnosticsContract = hostContractConsumer<NetworkDiagnosticsContract>(
-  getNetworkDiagnosticsContractDefinition(),
+export const networkDiagnosticsContract = hostContract<NetworkDiagnosticsContract>(
+  networkDiagnosticsContractId,
+  1,
+  NO_STORE,
 );
-export const networkControlContract = hostContractConsumer<NetworkControlContract>(
-  getNetworkControlContractDefinition(),
+export const networkControlContract = hostContract<NetworkControlContract>(
+  networkControlContractId,
+  1,
+  NO_STORE,
 );
-export const syncCheckContract = hostContractConsumer<SyncCheckContract>(
-  getSyncCheckContractDefinition(),
-);
-
-// Ask at the moment of each action: a consumer that is kept dies with its link.
-export const getNetworkDiagnosticsConsumer = networkDiagnosticsContract.get;
-export const getNetworkControlConsumer = networkControlContract.get;
-export const getSyncCheckConsumer = syncCheckContract.get;
+export const syncCheckContract = hostContract<SyncCheckContract>(syncCheckContractId, 1, NO_STORE);
 
 export type NetworkViewerSection = 'main' | 'sync-recovery';
 

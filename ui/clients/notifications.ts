@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
-import { hostContractConsumer } from '../../sdk/contracts/host-client/host-consumer';
-import { getNotificationsContractDefinition } from '../../sdk/contracts/system/notifications';
+import { hostContract } from '../../sdk/contracts/host-client/host-contract';
 import {
   EMPTY_NOTIFICATION_SUMMARY,
   type NotificationActionInput,
@@ -10,10 +9,11 @@ import {
 } from '../../sdk/contracts/system/notifications-shape';
 import type { NotificationRow } from '../../sdk/data/notifications/notifications';
 import { observable } from '../../sdk/events/observable';
+import { notificationsContractId } from '../../sdk/system/ids';
 import { errorMessage } from '../../sdk/util/errors';
 import { countOf } from '../../sdk/util/text';
-import { useHostContract } from '../base/hooks/use-host-contract';
-import { useObservable } from '../base/hooks/use-observable';
+import { useHostValue } from '../base/hooks/use-host-value';
+import { NO_STORE } from './target-store';
 
 export interface NotificationHostControls {
   state: 'unsupported' | 'blocked' | 'off' | 'on';
@@ -32,16 +32,17 @@ export interface NotificationsState {
 
 const DATE_FIELDS = ['createdAt', 'expiresAt', 'seenAt', 'handledAt', 'snoozedUntil'] as const;
 
-export const notificationsContract = hostContractConsumer<NotificationsContract>(
-  getNotificationsContractDefinition(),
+export const notificationsContract = hostContract<NotificationsContract>(
+  notificationsContractId,
+  1,
+  NO_STORE,
 );
 
 /** For another host of this interface, such as a browser, which must ask before it may notify. */
 export const notificationHostControls = observable<NotificationHostControls>();
 
 export function useNotificationSummary(): NotificationSummary {
-  const { consumer } = useHostContract(notificationsContract);
-  return useObservable(consumer?.observables.summary)[0] ?? EMPTY_NOTIFICATION_SUMMARY;
+  return useHostValue(notificationsContract.observables.summary) ?? EMPTY_NOTIFICATION_SUMMARY;
 }
 
 /** Listed again with every new summary, which the host publishes after each change. */
@@ -67,14 +68,14 @@ export function useNotifications(query: NotificationQuery, enabled = true): Noti
 }
 
 export async function listNotifications(query: NotificationQuery): Promise<NotificationRow[]> {
-  const { tools } = await notificationsContract.get();
-  return (await tools.listNotifications(query)).notifications.map(withDates);
+  const { notifications } = await notificationsContract.tools.listNotifications(query);
+  return notifications.map(withDates);
 }
 
 /** Never fails: what was not done simply stays in the lists. */
 export async function actOnNotifications(input: NotificationActionInput): Promise<void> {
   try {
-    await (await notificationsContract.get()).tools.actOnNotifications(input);
+    await notificationsContract.tools.actOnNotifications(input);
   } catch (error) {
     console.warn('[notifications] action failed', error);
   }

@@ -1,9 +1,9 @@
-import { useCallback, useMemo, useSyncExternalStore } from 'react';
+import { useMemo, useSyncExternalStore } from 'react';
 import type { MissingContract } from '../../sdk/package-loading/requirements';
 import type { PackageRuntimeState } from '../../sdk/package-loading/runtime-state';
-import { useHostContract } from '../base/hooks/use-host-contract';
-import { useObservable } from '../base/hooks/use-observable';
-import { getPackagesConsumer } from './packages';
+import { useHostValue } from '../base/hooks/use-host-value';
+import { usePromise } from '../base/hooks/use-promise';
+import { packagesContract } from './packages';
 
 export type PackageRuntimeStates = Record<string, PackageRuntimeState>;
 
@@ -21,35 +21,19 @@ export interface PackageStatusBadge {
   color: 'success' | 'warning' | 'danger' | 'secondary';
 }
 
-const NO_STATES = new Error('The runtime states of the packages could not be read');
-
-/** What each package of a store is doing on this device; the active store without an id. */
-export function usePackageRuntimeStatesResult(
-  dataContextId?: string,
-  enabled = true,
-): { states?: PackageRuntimeStates; error?: Error } {
-  const { source, error } = useStatesSource(dataContextId, enabled);
-  return { states: useObservable(source)[0], error };
-}
-
-export function usePackageRuntimeStates(dataContextId?: string): PackageRuntimeStates | undefined {
-  return usePackageRuntimeStatesResult(dataContextId).states;
+/** What each package of the active store is doing on this device. */
+export function usePackageRuntimeStates(): PackageRuntimeStates | undefined {
+  return useHostValue(packagesContract.observables.runtimeStates);
 }
 
 export function usePackageScreenGate(packageId?: string): PackageScreenGate {
-  const { source, error } = useStatesSource(undefined, Boolean(packageId));
-  const subscribe = useCallback(
-    (notify: () => void) => {
-      const subscription = source?.subscribe(notify);
-      return () => subscription?.dispose();
-    },
-    [source],
-  );
+  const { runtimeStates } = packagesContract.observables;
+  const hasRead = usePromise(() => runtimeStates.loadingPromise.then(() => true), false);
   // As text, so that a change of another package's state renders no screen of this one.
-  const gateText = useSyncExternalStore(subscribe, () => {
-    const states = source?.();
+  const gateText = useSyncExternalStore(subscribeToStates, () => {
+    const states = runtimeStates();
     // A host that cannot tell must not hold a screen back.
-    if (!packageId || !states) return JSON.stringify({ ready: !packageId || Boolean(error) });
+    if (!packageId || !states) return JSON.stringify({ ready: !packageId || hasRead });
     return JSON.stringify(stateToGate(states[packageId]));
   });
   return useMemo(() => JSON.parse(gateText), [gateText]);
@@ -85,16 +69,9 @@ export function packageStatusBadge(state?: PackageRuntimeState): PackageStatusBa
   }
 }
 
-function useStatesSource(dataContextId: string | undefined, enabled: boolean) {
-  const handle = useMemo(
-    () => ({ get: async () => (enabled ? getPackagesConsumer(dataContextId) : undefined) }),
-    [dataContextId, enabled],
-  );
-  const { consumer, error } = useHostContract(handle);
-  const source = consumer?.observables.runtimeStates;
-  // A consumer is handed out also when its first read failed, and no value will follow.
-  const hasFailed = source !== undefined && source() === undefined;
-  return { source, error: error ?? (hasFailed ? NO_STATES : undefined) };
+function subscribeToStates(notify: () => void): () => void {
+  const subscription = packagesContract.observables.runtimeStates.subscribe(notify);
+  return () => subscription.dispose();
 }
 
 function stateToGate(state?: PackageRuntimeState): PackageScreenGate {

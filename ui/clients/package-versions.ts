@@ -10,7 +10,7 @@ import {
 import { doesTagMatch } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { GroupMemberRole } from '../../sdk/system/levels';
-import { packagesTools } from './packages';
+import { packagesContract } from './packages';
 
 export type UpdateLevel = 'major' | 'minor' | 'patch';
 
@@ -90,8 +90,7 @@ export async function activatePackageVersion(
   const prefs = await readPackagePrefs(packageId);
   const isForGroup =
     versionTag !== 'dev' && !hasDeviceFollowOverride(prefs) && (await isGroupAdmin());
-  const tools = await packagesTools();
-  await tools.activatePackageVersion({
+  await packagesContract.tools.activatePackageVersion({
     packageId,
     packageVersionId,
     scope: isForGroup ? 'group' : 'device',

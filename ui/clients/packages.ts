@@ -1,21 +1,6 @@
-import { getDefaultDataContext } from '../../sdk/context/current';
-import type { ContractConsumer } from '../../sdk/contracts/consumer/consumer';
-import { getPackagesContractDefinition } from '../../sdk/contracts/system/packages';
-import type { PackagesContract, PackagesTools } from '../../sdk/contracts/system/packages-shape';
-import { consumerPerStore } from './per-store';
+import { hostContract } from '../../sdk/contracts/host-client/host-contract';
+import type { PackagesContract } from '../../sdk/contracts/system/packages-shape';
+import { packagesContractId } from '../../sdk/system/ids';
+import { ACTIVE_STORE } from './target-store';
 
-export const packagesContractFor = consumerPerStore<PackagesContract>(
-  getPackagesContractDefinition,
-);
-
-/** Of the given store, else of the active one. */
-export async function getPackagesConsumer(
-  dataContextId?: string,
-): Promise<ContractConsumer<PackagesContract>> {
-  return packagesContractFor(dataContextId ?? (await getDefaultDataContext()).dataContextId).get();
-}
-
-/** Ask at the moment of each action: tools that are kept die with their link. */
-export async function packagesTools(dataContextId?: string): Promise<PackagesTools> {
-  return (await getPackagesConsumer(dataContextId)).tools;
-}
+export const packagesContract = hostContract<PackagesContract>(packagesContractId, 1, ACTIVE_STORE);

@@ -1,8 +1,8 @@
 // The window's one resolver of mentions, and the watch on the host that keeps it and the picker's
 // triggers current. Nothing is asked of the host until a chip shows or an editor gets the focus.
-import { subscribeHostContractTransport } from '../../sdk/contracts/host-client/host-transport';
 import type { MentionRef } from '../../sdk/contracts/system/mentions-shape';
 import { observable } from '../../sdk/events/observable';
+import { onReconnect } from '../../sdk/events/outages';
 import { BUILT_IN_MENTION_TRIGGERS, mentionTriggersInUse } from '../../sdk/mentions/triggers';
 import { mentionsContract, resolveMentions } from '../clients/mentions';
 import { MentionResolver, type NearestPlace } from './mention-resolver';
@@ -14,9 +14,7 @@ export const mentionsRevision = resolver.revision;
 /** The characters that open the mention picker. */
 export const mentionTriggers = observable<readonly string[]>(BUILT_IN_MENTION_TRIGGERS);
 
-let isFollowingLinks = false;
-/** One object for each attempt to watch, so that a late one can tell that it was replaced. */
-let currentWatch: object | undefined;
+let isFollowing = false;
 
 export function cachedMentionPlace(ref: MentionRef, group = ''): NearestPlace | undefined {
   return resolver.cached(ref, group);
@@ -29,37 +27,13 @@ export function resolveMentionPlace(ref: MentionRef, group = ''): Promise<Neares
 
 /** Starts the watch, unless it runs already. */
 export function followMentionTriggers(): void {
-  if (!isFollowingLinks) {
-    isFollowingLinks = true;
-    subscribeHostContractTransport((link) => forgetWatch(Boolean(link)), { emitCurrent: false });
-  }
-  if (currentWatch) return;
-  const watch = {};
-  currentWatch = watch;
-  watchHost(watch).catch((error) => {
-    if (currentWatch === watch) currentWatch = undefined;
-    console.warn("[mentions] couldn't watch for changes", error);
-  });
-}
-
-function forgetWatch(hasNewLink: boolean): void {
-  currentWatch = undefined;
-  if (!hasNewLink) return;
-  resolver.invalidate();
-  followMentionTriggers();
-}
-
-/** Its subscriptions end with the link, which disposes the consumer. */
-async function watchHost(watch: object): Promise<void> {
-  const { changes, triggers } = (await mentionsContract.get()).observables;
-  if (currentWatch !== watch) return;
-  let seenChanges = changes();
-  changes.subscribe((count) => {
-    if (count === seenChanges) return;
-    seenChanges = count;
-    resolver.invalidate();
-  });
-  setTriggers(triggers());
+  if (isFollowing) return;
+  isFollowing = true;
+  const { changes, triggers } = mentionsContract.observables;
+  const invalidate = () => resolver.invalidate();
+  onReconnect(invalidate);
+  // Its first value tells of no change.
+  void changes.loadingPromise.then(() => changes.subscribe(invalidate));
   triggers.subscribe(setTriggers);
 }
 

@@ -6,7 +6,7 @@ import { colorMode } from '../base/color-mode';
 import { useObservable } from '../base/hooks/use-observable';
 import { usePromise } from '../base/hooks/use-promise';
 import { useRemoveStartUpLogo } from '../base/start-up-logo';
-import { identityTools } from '../clients/identity';
+import { identityContract } from '../clients/identity';
 import { ErrorBoundary } from '../components/error-boundary';
 import { captureInviteFromLocation, listenForOpenUrlInvites } from '../navigation/invite-capture';
 import { SetupUser } from '../screens/first-run/setup-user';
@@ -33,7 +33,7 @@ export function RootLayoutHost() {
 }
 
 async function readSession() {
-  return (await identityTools()).getSession();
+  return identityContract.tools.getSession();
 }
 
 async function orTrouble<Result>(step: () => Promise<Result>): Promise<Result | Trouble> {

@@ -6,7 +6,7 @@ import { inProcessTransportPair } from '../../../sdk/contracts/transports';
 import { observable, type Subscribable } from '../../../sdk/events/observable';
 import { captureErrors } from '../../../test/support/console';
 import { renderHook, settle } from '../../../test/support/dom';
-import { useHostContract } from './use-host-contract';
+import { useHostValue } from './use-host-value';
 import { useObservable, useObservableState } from './use-observable';
 import { useOnScreen } from './use-on-screen';
 import { usePromise } from './use-promise';
@@ -205,21 +205,19 @@ test('a failing callback of useTool is logged and does not turn the call into a 
   assert.deepEqual(errors(), ['useTool callback failed']);
 });
 
-test('useHostContract has no consumer while the link is down, and a new one when it is back', async () => {
+test('useHostValue shows what the host publishes, but nothing while the link is down', async () => {
   const connect = () => registerHostContractTransport(inProcessTransportPair()[0]);
-  const { call, answer, fail } = heldCalls<string>();
-  const disconnect = connect();
-  const hook = await renderHook(useHostContract<string>, { get: call });
-  await answer(0, 'first');
-  assert.equal(hook.current.consumer, 'first');
-  await settle(disconnect);
-  assert.equal(hook.current.consumer, undefined);
+  const source = Object.assign(observable('first'), { loadingPromise: Promise.resolve() });
+  const hook = await renderHook(useHostValue<string>, source);
+  assert.equal(hook.current, undefined);
+  let disconnect = () => {};
+  await settle(() => (disconnect = connect()));
+  assert.equal(hook.current, 'first');
+  await settle(() => disconnect());
+  assert.equal(hook.current, undefined);
   await settle(connect);
-  await fail(1, 'refused');
-  assert.equal(hook.current.error?.message, 'refused');
-  await settle(connect);
-  await answer(2, 'second');
-  assert.deepEqual(hook.current, { consumer: 'second' });
+  await settle(() => source('second'));
+  assert.equal(hook.current, 'second');
 });
 
 test('useOnScreen follows the newest report on the element it had at mount, until unmount', async (context) => {

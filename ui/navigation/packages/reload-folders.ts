@@ -1,6 +1,6 @@
 import { reloadPackagesOnPageRefresh } from '../../../sdk/data/packages/preferences';
 import { sleep } from '../../../sdk/util/timers';
-import { packagesTools } from '../../clients/packages';
+import { packagesContract } from '../../clients/packages';
 
 /** After this long the window starts anyway, while the host goes on. */
 const WAIT_MS = 30_000;
@@ -13,7 +13,7 @@ export async function reloadPackageFolders(): Promise<void> {
 
 async function reloadAndReport(): Promise<void> {
   try {
-    const tools = await packagesTools();
+    const { tools } = packagesContract;
     if (!(await tools.getCapabilities()).capabilities.fileSystem) return;
     const { skipped, results } = await tools.reloadAllPackages();
     if (skipped) console.warn(skipped);

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import type { AnchorDocument } from '../../../sdk/identity/anchor-document';
-import { useHostContract } from '../../base/hooks/use-host-contract';
-import { usePromise } from '../../base/hooks/use-promise';
+import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { identityContract } from '../../clients/identity';
 import { Muted } from '../../components/muted';
 import { AccountCard, Buttons, CardButton, Outcome, RotationNote } from './card-parts';
@@ -146,9 +145,8 @@ export function RecoveryEmailCard() {
 
 /** The service's answer, until this card changes it. A read that fails counts as none bound. */
 function useBoundEmail(): [string, (email: string) => void] {
-  const { consumer } = useHostContract(identityContract);
-  const read = async () => consumer?.tools.getRecoveryEmail().catch(() => undefined);
-  const fetched = usePromise(read, undefined, [consumer]);
+  const read = () => identityContract.tools.getRecoveryEmail();
+  const { value: fetched } = useLiveQuery({ read, watch: () => [] });
   const [override, setOverride] = useState<string>();
   return [override ?? fetched?.email ?? '', setOverride];
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { IdentityTools } from '../../../sdk/contracts/system/identity-shape';
 import { errorMessage } from '../../../sdk/util/errors';
-import { identityTools } from '../../clients/identity';
+import { identityContract } from '../../clients/identity';
 
 /** Answers the text that tells of its success, if there is one. */
 export type CardWork = (tools: IdentityTools) => Promise<unknown>;
@@ -25,7 +25,7 @@ export function useCardAction(describe: (failure: unknown) => string = errorMess
   async function run(step: string, work: CardWork, { isLast = false } = {}): Promise<void> {
     setState({ ...IDLE, step });
     try {
-      const outcome = await work(await identityTools());
+      const outcome = await work(identityContract.tools);
       if (!isLast) setState({ ...IDLE, success: typeof outcome === 'string' ? outcome : '' });
     } catch (failure) {
       setState({ ...IDLE, error: describe(failure) });

@@ -5,8 +5,8 @@ import {
 } from '../../../sdk/data/settings/app-settings';
 import { useAction } from '../../base/hooks/use-action';
 import {
+  appUpdatesContract,
   describeAppUpdateStatus,
-  getAppUpdatesConsumer,
   isAppRestarting,
   useAppUpdateStatus,
 } from '../../clients/app-updates';
@@ -76,9 +76,7 @@ function UpdateActions({ status }: { status: AppUpdateStatus }) {
           type="button"
           className="btn btn-sm orvel-apps-ghost text-nowrap"
           disabled={!status.supported || check.isBusy || isAppRestarting(status)}
-          onClick={() =>
-            check.run(async () => (await getAppUpdatesConsumer()).tools.checkForUpdates())
-          }
+          onClick={() => check.run(() => appUpdatesContract.tools.checkForUpdates())}
         >
           Check now
         </button>

@@ -2,8 +2,8 @@ import type { AppUpdateStatus } from '../../../sdk/contracts/system/app-updates'
 import { useAction } from '../../base/hooks/use-action';
 import {
   APP_UPDATE_ICON_CLASS,
+  appUpdatesContract,
   describeAppUpdateStatus,
-  getAppUpdatesConsumer,
   getAppUpdateVersion,
   hasAppUpdate,
   isAppRestarting,
@@ -30,7 +30,7 @@ function DevicePanel({ deviceId, deviceName }: RemoteAppUpdatePanelProps) {
   function request(status: AppUpdateStatus): void {
     if (!window.confirm(restartQuestion(status, deviceName || deviceId))) return;
     sending.run(async () => {
-      await (await getAppUpdatesConsumer()).tools.installUpdateAndRestartOnDevice({ deviceId });
+      await appUpdatesContract.tools.installUpdateAndRestartOnDevice({ deviceId });
       followRequest();
     });
   }

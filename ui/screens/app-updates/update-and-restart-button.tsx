@@ -2,8 +2,8 @@ import type { AppUpdateStatus } from '../../../sdk/contracts/system/app-updates'
 import { useAction } from '../../base/hooks/use-action';
 import {
   APP_UPDATE_ICON_CLASS,
+  appUpdatesContract,
   describeAppUpdateStatus,
-  getAppUpdatesConsumer,
   hasAppUpdate,
   isAppRestarting,
 } from '../../clients/app-updates';
@@ -27,9 +27,7 @@ export function UpdateAndRestartButton({
         type="button"
         className={className}
         disabled={isRestarting || !status.canRestart}
-        onClick={() =>
-          run(async () => (await getAppUpdatesConsumer()).tools.installUpdateAndRestart())
-        }
+        onClick={() => run(() => appUpdatesContract.tools.installUpdateAndRestart())}
       >
         <Icon name={APP_UPDATE_ICON_CLASS} className="me-2" />
         {isRestarting ? describeAppUpdateStatus(status) : restartLabel(status)}

@@ -1,7 +1,7 @@
 import { useEffect, useReducer, useState } from 'react';
 import type { AppUpdateStatus } from '../../../sdk/contracts/system/app-updates';
 import { errorMessage } from '../../../sdk/util/errors';
-import { classifyAppUpdatesError, getAppUpdatesConsumer } from '../../clients/app-updates';
+import { appUpdatesContract, classifyAppUpdatesError } from '../../clients/app-updates';
 
 export type RemoteUpdateView =
   | { state: 'loading' | 'hidden' }
@@ -55,7 +55,7 @@ export function useRemoteUpdateStatus(deviceId: string) {
 
 async function askDevice(deviceId: string): Promise<RemoteUpdateView> {
   try {
-    const status = await (await getAppUpdatesConsumer()).tools.getDeviceUpdateStatus({ deviceId });
+    const status = await appUpdatesContract.tools.getDeviceUpdateStatus({ deviceId });
     return status.canRestart ? { state: 'ready', status } : { state: 'hidden' };
   } catch (error) {
     const errorClass = classifyAppUpdatesError(error);

@@ -5,7 +5,7 @@ import { useObservable } from '../../base/hooks/use-observable';
 import { usePromise } from '../../base/hooks/use-promise';
 import { packageWaiting, usePackageRuntimeStates } from '../../clients/package-states';
 import { isGroupAdmin } from '../../clients/package-versions';
-import { packagesTools } from '../../clients/packages';
+import { packagesContract } from '../../clients/packages';
 import { LocalNetworkHomeCards } from '../../components/local-network/local-network-cards';
 import { allPackages } from '../../navigation/apps/all-packages';
 import { type AppCatalogEntry, useAppCatalog } from '../../navigation/apps/app-catalog';
@@ -93,7 +93,7 @@ export function AppsHome({ isMobile }: { isMobile: boolean }) {
   }
 
   async function remove({ packageId }: AppCatalogEntry): Promise<void> {
-    await (await packagesTools()).uninstallPackage({ packageId });
+    await packagesContract.tools.uninstallPackage({ packageId });
     setOverlay(undefined);
     void toAdd.refresh();
   }

@@ -4,7 +4,7 @@ import type { PackageToAdd } from '../../../sdk/contracts/system/packages-shape'
 import { resolveAppColor } from '../../../sdk/system/app-colors';
 import { errorMessage } from '../../../sdk/util/errors';
 import { groupBy } from '../../../sdk/util/group-by';
-import { packagesTools } from '../../clients/packages';
+import { packagesContract } from '../../clients/packages';
 import { DEFAULT_APP_ICON } from '../../navigation/apps/app-catalog';
 import type { AppLook } from './app-icon';
 
@@ -52,9 +52,11 @@ export async function addPackage({
   packageId,
   sourceDataContextId,
 }: PackageToAdd): Promise<string | undefined> {
-  const tools = await packagesTools();
-  const fromDataContextId = sourceDataContextId;
-  return (await tools.installPackage({ packageId, fromDataContextId })).warning;
+  const { warning } = await packagesContract.tools.installPackage({
+    packageId,
+    fromDataContextId: sourceDataContextId,
+  });
+  return warning;
 }
 
 /** A package with a single app goes by that app's name. */
@@ -84,7 +86,7 @@ export function groupBySource(packages: readonly PackageToAdd[]): SourceGroup[] 
 
 async function listPackagesToAdd() {
   try {
-    return await (await packagesTools()).listPackagesToAdd();
+    return await packagesContract.tools.listPackagesToAdd();
   } catch (error) {
     return { loadError: errorMessage(error) };
   }

@@ -6,7 +6,7 @@ import { DISPLAY_NAME_MAX_LENGTH } from '../../../sdk/data/users/users';
 import { TrustLevel } from '../../../sdk/system/levels';
 import { errorMessage } from '../../../sdk/util/errors';
 import { useTool } from '../../base/hooks/use-tool';
-import { getNetworkControlConsumer } from '../../clients/network';
+import { networkControlContract } from '../../clients/network';
 import { BusyForm } from '../../components/busy-form';
 import { ErrorAlert } from '../../components/error-alert';
 import { mainContentPath } from '../../navigation/main-content-path';
@@ -62,8 +62,7 @@ function questionFor({ name, deviceId }: Device): string {
 
 /** Leaves the page itself: the row's deletion may have taken the component away by now. */
 async function forget(deviceId: string): Promise<void> {
-  const { tools } = await getNetworkControlConsumer();
-  const { success, message } = await tools.deleteDevice({ deviceId });
+  const { success, message } = await networkControlContract.tools.deleteDevice({ deviceId });
   if (!success) throw new Error(message);
   mainContentPath(IDENTITY_DEVICES_PATH);
 }

@@ -4,7 +4,7 @@ import type { ConnectionSummary } from '../../../sdk/contracts/system/network-sh
 import { type DeviceRow as Device, Devices, thisDeviceId } from '../../../sdk/data/devices/devices';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { useObservable } from '../../base/hooks/use-observable';
-import { getNetworkDiagnosticsConsumer } from '../../clients/network';
+import { networkDiagnosticsContract } from '../../clients/network';
 import { BackLink } from '../../components/back-link';
 import { ErrorAlert } from '../../components/error-alert';
 import { LoadingIndicator } from '../../components/loading-indicator';
@@ -80,9 +80,7 @@ function useConnections(deviceCount: number | undefined): ConnectionSummary[] {
     let shownRun = 0;
     async function poll(): Promise<void> {
       const run = ++latestRun;
-      const answer = await getNetworkDiagnosticsConsumer()
-        .then(({ tools }) => tools.getConnections())
-        .catch(() => undefined);
+      const answer = await networkDiagnosticsContract.tools.getConnections().catch(() => undefined);
       if (run < shownRun) return;
       shownRun = run;
       setConnections(answer?.connections ?? []);

@@ -2,7 +2,7 @@ import { hydrateKeys, newKeys } from '../../../sdk/crypto/keys';
 import { openMessageWithPublicKey, signMessageWithSecretKey } from '../../../sdk/crypto/signatures';
 import { accountFromFuture } from '../../../sdk/identity/account-from-future';
 import { isid, newid } from '../../../sdk/util/ids';
-import { identityTools } from '../../clients/identity';
+import { identityContract } from '../../clients/identity';
 
 export interface Credentials {
   userId: string;
@@ -30,7 +30,7 @@ export async function signInWithKey({ userId, secretKey }: Credentials): Promise
 
 /** `orvel` may have signed somebody in while the first-run screen was open. */
 export async function isSomebodySignedIn(): Promise<boolean> {
-  return Boolean((await (await identityTools()).getSession()).userId);
+  return Boolean((await identityContract.tools.getSession()).userId);
 }
 
 /** Reloads the window, or fails with the message that the person should read. */
@@ -38,7 +38,7 @@ async function signIn(failurePrefix: string, getCredentials: () => Credentials):
   try {
     const credentials = getCredentials();
     // The new record would replace theirs, and with it perhaps the only copy of their key.
-    if (!(await isSomebodySignedIn())) await (await identityTools()).signIn(credentials);
+    if (!(await isSomebodySignedIn())) await identityContract.tools.signIn(credentials);
   } catch (failure) {
     throw new Error(failurePrefix + String(failure).replace(/\r\n|[\r\n]/g, ' '));
   }

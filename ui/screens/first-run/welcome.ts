@@ -8,7 +8,7 @@ import { cutDisplayName, getMe, Users } from '../../../sdk/data/users/users';
 import { NO_SERVICE_MESSAGE } from '../../../sdk/services/origin';
 import { TrustLevel } from '../../../sdk/system/levels';
 import { errorMessage } from '../../../sdk/util/errors';
-import { identityTools } from '../../clients/identity';
+import { identityContract } from '../../clients/identity';
 
 export interface Names {
   displayName: string;
@@ -31,7 +31,7 @@ export async function saveNames({ displayName, deviceName }: Names): Promise<voi
 /** Ends the welcome for good on this device, whether or not the cloud service answers. */
 export async function finishWelcome(): Promise<void> {
   try {
-    const { token } = await (await identityTools()).registerWithOrvelServices();
+    const { token } = await identityContract.tools.registerWithOrvelServices();
     await persistOrvelServicesRegistration(token);
   } catch (error) {
     const isWithoutService = errorMessage(error).includes(NO_SERVICE_MESSAGE); // a choice, no failure

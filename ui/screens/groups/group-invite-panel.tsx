@@ -8,7 +8,7 @@ import { GroupMemberRole } from '../../../sdk/system/levels';
 import { classNames } from '../../base/class-names';
 import { useAction } from '../../base/hooks/use-action';
 import { useLatest } from '../../base/hooks/use-latest';
-import { inviteTools } from '../../clients/invites';
+import { invitesContract } from '../../clients/invites';
 import { ErrorAlert } from '../../components/error-alert';
 import { type Choice, SelectField } from '../../components/select-field';
 import { StatusAlert } from '../../components/status-alert';
@@ -109,10 +109,13 @@ function ContactsForm({
 
   async function send(): Promise<void> {
     setOutcome(undefined);
-    const tools = await inviteTools();
     let queuedCount = 0;
     for (const { id: userId } of picks) {
-      const { result } = await tools.inviteContactToGroup({ groupId, userId, role });
+      const { result } = await invitesContract.tools.inviteContactToGroup({
+        groupId,
+        userId,
+        role,
+      });
       if (result.deliveryState === 'queued') queuedCount++;
     }
     setPicks([]);
@@ -208,8 +211,8 @@ function LinkForm({ groupId, myRole }: GroupInvitePanelProps) {
   const { isBusy, error, run } = useAction('Could not create the link.');
 
   async function create(): Promise<void> {
-    const tools = await inviteTools();
-    setInvite((await tools.createGroupInvite({ groupId, role, mode, expiresInMs })).invite);
+    const terms = { groupId, role, mode, expiresInMs };
+    setInvite((await invitesContract.tools.createGroupInvite(terms)).invite);
   }
 
   if (invite) {

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useId, useState } from 'react';
 import type { InvitePreview, InviteResult } from '../../../sdk/contracts/system/invites-shape';
 import { TrustLevel } from '../../../sdk/system/levels';
 import { useTool } from '../../base/hooks/use-tool';
-import { inviteTools } from '../../clients/invites';
+import { invitesContract } from '../../clients/invites';
 import { BusyForm } from '../../components/busy-form';
 import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
@@ -78,7 +78,7 @@ export function AcceptInvite({ initialToken, onDone }: AcceptInviteProps) {
 }
 
 async function previewToken(token: string): Promise<Previewed> {
-  return { token, ...(await (await inviteTools()).previewInvite({ token })) };
+  return { token, ...(await invitesContract.tools.previewInvite({ token })) };
 }
 
 interface TokenFormProps {
@@ -168,7 +168,7 @@ function Decision(props: DecisionProps) {
   const { token, preview, isChecking, trustLevel, onTrustLevel, onBack, onDone } = props;
   const { run, result, error, pending } = useTool(
     async (): Promise<InviteResult> =>
-      (await (await inviteTools()).acceptInvite({ token, trustLevel })).result,
+      (await invitesContract.tools.acceptInvite({ token, trustLevel })).result,
   );
   if (result) return <InviteResultPanel preview={preview} result={result} onDone={onDone} />;
 

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import type { IssuedInvite } from '../../../sdk/contracts/system/invites-shape';
 import { errorMessage } from '../../../sdk/util/errors';
 import { useAction } from '../../base/hooks/use-action';
-import { inviteTools } from '../../clients/invites';
+import { invitesContract } from '../../clients/invites';
 import { ErrorAlert } from '../../components/error-alert';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { Tooltip } from '../../mentions/tooltip';
@@ -43,7 +43,7 @@ export function ProfileInviteSection() {
   );
   const regeneration = useAction('Could not regenerate.');
   const regenerate = async () =>
-    setInvite((await (await inviteTools()).regenerateProfileInvite()).invite);
+    setInvite((await invitesContract.tools.regenerateProfileInvite()).invite);
   const help = <Tooltip markdownContent={PROFILE_HELP} />;
   return (
     <InviteCard
@@ -76,12 +76,10 @@ function useContactInvite({ profile }: { profile?: true }, fallbackError: string
   const [invite, setInvite] = useState<IssuedInvite>();
   const [error, setError] = useState('');
   useEffect(() => {
-    inviteTools()
-      .then((tools) => tools.createContactInvite(profile ? { profile } : {}))
-      .then(
-        (issued) => setInvite(issued.invite),
-        (failure) => setError(errorMessage(failure) || fallbackError),
-      );
+    invitesContract.tools.createContactInvite(profile ? { profile } : {}).then(
+      (issued) => setInvite(issued.invite),
+      (failure) => setError(errorMessage(failure) || fallbackError),
+    );
   }, [profile, fallbackError]);
   return { invite, error, setInvite };
 }

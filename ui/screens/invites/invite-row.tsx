@@ -6,7 +6,7 @@ import {
 } from '../../../sdk/data/invite-standing';
 import type { Invite, InviteStatus } from '../../../sdk/data/invites';
 import { useAction } from '../../base/hooks/use-action';
-import { inviteTools } from '../../clients/invites';
+import { invitesContract } from '../../clients/invites';
 import { QuietBadge } from '../../components/badge';
 import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
@@ -36,7 +36,7 @@ export function InviteRow({ row }: { row: Invite }) {
 
   function press(action: InviteAction): void {
     setPressed(action);
-    run(async () => (await inviteTools())[BUTTONS[action].tool]({ inviteId: row.inviteId }));
+    run(() => invitesContract.tools[BUTTONS[action].tool]({ inviteId: row.inviteId }));
   }
 
   return (

@@ -2,23 +2,14 @@
 import type {
   NetworkControlResult,
   NetworkControlTools,
-  NetworkDiagnosticsTools,
 } from '../../../sdk/contracts/system/network-shape';
-import { getNetworkControlConsumer, getNetworkDiagnosticsConsumer } from '../../clients/network';
+import { networkControlContract } from '../../clients/network';
 
 interface FailureTexts {
   /** For a call that fails. */
   failure: string;
   /** Goes before the host's message. With it, a failed call is alerted as well as logged. */
   refusal?: string;
-}
-
-export async function diagnosticsTools(): Promise<NetworkDiagnosticsTools> {
-  return (await getNetworkDiagnosticsConsumer()).tools;
-}
-
-export async function controlTools(): Promise<NetworkControlTools> {
-  return (await getNetworkControlConsumer()).tools;
 }
 
 export function refreshNetwork(): Promise<boolean> {
@@ -51,7 +42,7 @@ async function act(
   { failure, refusal = '' }: FailureTexts,
 ): Promise<boolean> {
   try {
-    const { success, message } = await call(await controlTools());
+    const { success, message } = await call(networkControlContract.tools);
     if (!success) alert(`${refusal}${message}`);
     return success;
   } catch (error) {

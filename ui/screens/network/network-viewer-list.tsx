@@ -1,6 +1,10 @@
 import { useState } from 'react';
 import { useObservable } from '../../base/hooks/use-observable';
-import { getNetworkViewerPlatformApi, networkViewerSection } from '../../clients/network';
+import {
+  getNetworkViewerPlatformApi,
+  networkDiagnosticsContract,
+  networkViewerSection,
+} from '../../clients/network';
 import { ActionButton } from '../../components/action-button';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { LocalNetworkRow } from '../../components/local-network/local-network-cards';
@@ -12,13 +16,7 @@ import { GroupDetailsModal } from './details/group-details-modal';
 import { DisconnectedDevices } from './disconnected-devices';
 import { OverviewGraphs } from './graphs/overview-graphs';
 import { GroupSync } from './group-sync';
-import {
-  connectToDevice,
-  diagnosticsTools,
-  disconnectDevice,
-  forgetDevice,
-  refreshNetwork,
-} from './network-actions';
+import { connectToDevice, disconnectDevice, forgetDevice, refreshNetwork } from './network-actions';
 import { Card, Fact, Facts, Id } from './parts';
 import { SyncRecoveryScreen } from './recovery/sync-recovery-screen';
 import { ConnectionTroubleshooter } from './troubleshooter/connection-troubleshooter';
@@ -134,7 +132,7 @@ export function NetworkViewerList() {
 }
 
 async function loadNetwork() {
-  const tools = await diagnosticsTools();
+  const { tools } = networkDiagnosticsContract;
   const [{ overview }, { connections }, { groups }, { devices }] = await Promise.all([
     tools.getOverview(),
     tools.getConnections(),

@@ -3,7 +3,7 @@ import type { PackageResult, PackagesTools } from '../../../sdk/contracts/system
 import { Packages } from '../../../sdk/data/packages/packages';
 import { errorMessage } from '../../../sdk/util/errors';
 import { isid } from '../../../sdk/util/ids';
-import { packagesTools } from '../../clients/packages';
+import { packagesContract } from '../../clients/packages';
 import { mainContentPath } from '../../navigation/main-content-path';
 
 /** One way for a package to come into the active store. */
@@ -38,7 +38,7 @@ export function textToAddition(text: string): Addition & { question: string } {
 /** Adds the package, shows its screen and answers its id. It never fails: the user is told instead. */
 export async function addAndShow({ call, failureText }: Addition): Promise<string | undefined> {
   try {
-    const { packageId, warning } = await call(await packagesTools());
+    const { packageId, warning } = await call(packagesContract.tools);
     if (!(await Packages().get(packageId))) return undefined;
     if (warning) window.alert(warning);
     mainContentPath(`packages/${packageId}`);

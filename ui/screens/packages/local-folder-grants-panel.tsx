@@ -1,15 +1,16 @@
 import { useEffect, useReducer, useState } from 'react';
-import { hostContractConsumer } from '../../../sdk/contracts/host-client/host-consumer';
-import { getLocalFoldersContractDefinition } from '../../../sdk/contracts/system/local-folders';
+import { hostContract } from '../../../sdk/contracts/host-client/host-contract';
 import type {
   ActiveFolderGrant,
   FolderGrantRequest,
   LocalFoldersContract,
 } from '../../../sdk/contracts/system/local-folders-shape';
+import { onReconnect } from '../../../sdk/events/outages';
+import { localFoldersContractId } from '../../../sdk/system/ids';
 import { errorMessage } from '../../../sdk/util/errors';
-import { useHostContract } from '../../base/hooks/use-host-contract';
 import { useObservable } from '../../base/hooks/use-observable';
 import { useTool } from '../../base/hooks/use-tool';
+import { NO_STORE } from '../../clients/target-store';
 import { ErrorAlert } from '../../components/error-alert';
 import { groups } from '../../navigation/globals';
 
@@ -25,9 +26,7 @@ interface GrantFormProps {
   onRequest(request: FolderGrantRequest): void;
 }
 
-const localFoldersConsumer = hostContractConsumer<LocalFoldersContract>(
-  getLocalFoldersContractDefinition(),
-);
+const { tools } = hostContract<LocalFoldersContract>(localFoldersContractId, 1, NO_STORE);
 
 const UNAVAILABLE = /No contract provider registered|not available locally/i;
 const PICKER_CLOSED = /cancelled/i;
@@ -35,7 +34,7 @@ const NOTE = 'small text-body-secondary';
 
 /** The folders of this device that one package may use; without a package, all that are granted. */
 export function LocalFolderGrantsPanel({ packageId }: { packageId?: string }) {
-  const { tools, grants, error = '', reload } = useGrants();
+  const { grants, error = '', reload } = useGrants();
   const action = useTool((work: () => Promise<unknown>) => work(), { onSuccess: reload });
   const actionError = action.error?.message ?? '';
   const isUnavailable = UNAVAILABLE.test(error);
@@ -49,7 +48,7 @@ export function LocalFolderGrantsPanel({ packageId }: { packageId?: string }) {
       ) : (
         <ErrorAlert text={error} />
       )}
-      {tools && !isUnavailable && (
+      {!isUnavailable && (
         <>
           {!grants && !error && <p className={NOTE}>Loading folder grants…</p>}
           {grants && (
@@ -79,7 +78,6 @@ export function LocalFolderGrantsPanel({ packageId }: { packageId?: string }) {
 }
 
 function useGrants() {
-  const { consumer, error: linkError } = useHostContract(localFoldersConsumer);
   const [reloadCount, reload] = useReducer((count: number) => count + 1, 0);
   const [{ grants, error }, setList] = useState<{ grants?: ActiveFolderGrant[]; error?: string }>(
     {},
@@ -88,21 +86,17 @@ function useGrants() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reload lists again
   useEffect(() => {
     let hasEnded = false;
-    consumer?.tools.listGrants().then(
+    tools.listGrants().then(
       (list) => hasEnded || setList(list),
       (failure) => hasEnded || setList(({ grants }) => ({ grants, error: errorMessage(failure) })),
     );
     return () => {
       hasEnded = true;
     };
-  }, [consumer, reloadCount]);
+  }, [reloadCount]);
+  useEffect(() => onReconnect(reload), []);
 
-  return {
-    tools: consumer?.tools,
-    grants,
-    error: error ?? linkError?.message,
-    reload: () => reload(),
-  };
+  return { grants, error, reload: () => reload() };
 }
 
 function GrantsTable({ grants, isBusy, onRevoke }: GrantsTableProps) {

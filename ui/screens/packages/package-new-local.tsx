@@ -3,7 +3,7 @@ import { packagesRootDir } from '../../../sdk/system/packages-root';
 import { camelCaseToHyphens } from '../../../sdk/util/text';
 import { useTool } from '../../base/hooks/use-tool';
 import { openInEditorOnHost } from '../../clients/host-shell';
-import { packagesTools } from '../../clients/packages';
+import { packagesContract } from '../../clients/packages';
 import { BackLink } from '../../components/back-link';
 import { BusyForm } from '../../components/busy-form';
 import { TextField } from '../../components/text-field';
@@ -53,7 +53,7 @@ async function create(name: string): Promise<void> {
     failureText: (message) => `Error creating package:\n\n${message}`,
   });
   if (!packageId) return;
-  const { localPath } = (await (await packagesTools()).getPackage({ packageId })).package;
+  const { localPath } = (await packagesContract.tools.getPackage({ packageId })).package;
   if (localPath) await openInEditorOnHost(localPath);
 }
 

@@ -6,7 +6,7 @@ import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { useObservable } from '../../base/hooks/use-observable';
 import { useTool } from '../../base/hooks/use-tool';
 import { activatePackageVersion, watchVersions } from '../../clients/package-versions';
-import { packagesTools } from '../../clients/packages';
+import { packagesContract } from '../../clients/packages';
 import { ActionButton } from '../../components/action-button';
 import { QuietBadge } from '../../components/badge';
 import { Icon } from '../../components/icon';
@@ -34,8 +34,8 @@ export function PackageRow({ pkg, onSwitched }: { pkg: Package; onSwitched(): vo
 
   /** Without a version, this device follows the group again. */
   function switchDevice(packageVersionId?: string): void {
-    void switching.run('Failed to switch', async () =>
-      (await packagesTools()).activatePackageVersion({
+    void switching.run('Failed to switch', () =>
+      packagesContract.tools.activatePackageVersion({
         packageId,
         packageVersionId,
         scope: 'device',

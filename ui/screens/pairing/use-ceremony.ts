@@ -1,9 +1,8 @@
 import { useEffect, useRef } from 'react';
 import type { IdentityTools } from '../../../sdk/contracts/system/identity-shape';
 import { isPairingOver, type PairingState } from '../../../sdk/pairing/state';
-import { useHostContract } from '../../base/hooks/use-host-contract';
-import { useObservable } from '../../base/hooks/use-observable';
-import { identityContract, identityTools } from '../../clients/identity';
+import { useHostValue } from '../../base/hooks/use-host-value';
+import { identityContract } from '../../clients/identity';
 
 export interface CeremonyControls {
   state: PairingState;
@@ -19,8 +18,7 @@ const IDLE: PairingState = { phase: 'idle' };
 
 /** "idle" while the link to the host is down. */
 export function useDevicePairingState(): PairingState {
-  const { consumer } = useHostContract(identityContract);
-  return useObservable(consumer?.observables.state)[0] ?? IDLE;
+  return useHostValue(identityContract.observables.state) ?? IDLE;
 }
 
 /** The published ceremony and what a screen can do to it. A screen that goes away cancels it. */
@@ -31,12 +29,12 @@ export function usePairingActions(onExit: () => void): CeremonyControls {
     state,
     hasOwnResult: isPairingOver(state.phase) && state.sessionId === guard.recorded.sessionId,
     async start(call) {
-      guard.recorded = await call(await identityTools());
+      guard.recorded = await call(identityContract.tools);
       if (!guard.isShown) await cancelQuietly(guard.recorded);
     },
     async decide(decision) {
       const { sessionId } = guard.recorded;
-      if (sessionId) await (await identityTools())[decision]({ sessionId });
+      if (sessionId) await identityContract.tools[decision]({ sessionId });
     },
     async cancel() {
       guard.recorded = { ...guard.recorded, phase: 'idle' }; // or leaving would cancel again
@@ -66,7 +64,5 @@ function usePairingSessionGuard(state: PairingState) {
 /** A ceremony that cannot be reached expires by itself. */
 async function cancelQuietly({ sessionId }: PairingState): Promise<void> {
   if (!sessionId) return;
-  await identityTools()
-    .then((tools) => tools.cancel({ sessionId }))
-    .catch(() => {});
+  await identityContract.tools.cancel({ sessionId }).catch(() => {});
 }

@@ -1,7 +1,7 @@
 // What the buttons of the advanced settings do. Each tells its outcome in an alert, and never fails.
 import { rpcServerCalls } from '../../../sdk/events/rpc';
 import { alertingFailure } from '../../base/alerting-failure';
-import { getNetworkControlConsumer } from '../../clients/network';
+import { networkControlContract } from '../../clients/network';
 import { isPlainBrowser } from './is-plain-browser';
 
 export const RESET_CHANGE_TRACKING_QUESTION =
@@ -14,8 +14,7 @@ export async function resetDeviceSyncInfo(): Promise<void> {
   await alertingFailure(
     'Failed to reset device sync info',
     async () => {
-      const { tools } = await getNetworkControlConsumer();
-      const { success, message } = await tools.resetDeviceSyncInfo();
+      const { success, message } = await networkControlContract.tools.resetDeviceSyncInfo();
       window.alert(
         success ? 'All device sync info has been reset.  Syncing in progress...' : message,
       );
@@ -42,8 +41,7 @@ export async function resetChangeTracking(): Promise<void> {
   await alertingFailure(
     'Failed to reset change tracking',
     async () => {
-      const { tools } = await getNetworkControlConsumer();
-      const { success, message } = await tools.resetChangeTracking();
+      const { success, message } = await networkControlContract.tools.resetChangeTracking();
       if (success) await rpcServerCalls.flushDatabases();
       window.alert(success ? 'Change tracking reset successfully.' : message);
     },

@@ -3,7 +3,7 @@ import { getUserContext } from '../../../sdk/context/current';
 import { DISPLAY_NAME_MAX_LENGTH, getMe, Users } from '../../../sdk/data/users/users';
 import { alertingFailure } from '../../base/alerting-failure';
 import { usePromise } from '../../base/hooks/use-promise';
-import { identityTools } from '../../clients/identity';
+import { identityContract } from '../../clients/identity';
 import { TextField } from '../../components/text-field';
 import { IDENTITY_ACCOUNT_PATH, IDENTITY_PAIR_PATH } from '../../navigation/routes/identity-routes';
 import { isPlainBrowser } from './is-plain-browser';
@@ -83,5 +83,5 @@ function Profile({ storedName }: { storedName: string }) {
 
 function logOut(): void {
   if (!window.confirm(LOGOUT_QUESTION)) return;
-  void alertingFailure('Failed to log out', async () => (await identityTools()).signOut());
+  void alertingFailure('Failed to log out', () => identityContract.tools.signOut());
 }

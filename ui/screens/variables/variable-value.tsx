@@ -2,7 +2,7 @@ import { type ChangeEvent, useEffect, useId, useState } from 'react';
 import type { PersistentVarRow } from '../../../sdk/data/settings/persistent-vars-table';
 import type { EditableDoc } from '../../../sdk/orm/table/editable-doc';
 import { useObservable } from '../../base/hooks/use-observable';
-import { hostShellTools } from '../../clients/host-shell';
+import { hostShellContract } from '../../clients/host-shell';
 import { Icon } from '../../components/icon';
 import { SCROLLABLE } from '../../components/scrollable';
 
@@ -93,7 +93,7 @@ function CopyValueButton({ doc }: VariableProps) {
   async function copy(): Promise<void> {
     try {
       const variable = { persistentVarId: doc.persistentVarId, groupId: doc.table.groupId };
-      setOutcome(await (await hostShellTools()).copyVariableToClipboard(variable));
+      setOutcome(await hostShellContract.tools.copyVariableToClipboard(variable));
     } catch (error) {
       console.error('Failed to copy variable value', error);
       setOutcome({ copied: false });

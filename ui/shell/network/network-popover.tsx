@@ -4,8 +4,8 @@ import { countOf } from '../../../sdk/util/text';
 import { classNames } from '../../base/class-names';
 import { usePromise } from '../../base/hooks/use-promise';
 import {
-  getNetworkDiagnosticsConsumer,
   type NetworkViewerSection,
+  networkDiagnosticsContract,
   networkViewerSection,
 } from '../../clients/network';
 import type { NetworkStatusState } from '../../clients/network-status';
@@ -167,7 +167,7 @@ function Connections() {
 /** The connections, or the text that stands in their place. */
 async function listConnections(): Promise<ConnectionSummary[] | string> {
   try {
-    const { connections } = await (await getNetworkDiagnosticsConsumer()).tools.getConnections();
+    const { connections } = await networkDiagnosticsContract.tools.getConnections();
     return connections.length > 0 ? connections : 'No connected devices';
   } catch {
     return "Couldn't load devices";

@@ -8,7 +8,7 @@ import type { PackageRuntimeStatus } from '../../../../sdk/package-loading/runti
 import { joinNames } from '../../../../sdk/util/text';
 import { abridged, SUMMARY_MAX_LENGTH } from '../../../base/abridged';
 import { useTool } from '../../../base/hooks/use-tool';
-import { packagesTools } from '../../../clients/packages';
+import { packagesContract } from '../../../clients/packages';
 import { Icon } from '../../../components/icon';
 import { navigateTo } from '../../../navigation/navigate';
 import { AddAction, OfferRow } from '../offer-row';
@@ -70,7 +70,7 @@ function InstalledRow({ provider, ...context }: { provider: InstalledProvider } 
   const { packageId, name, status, reason, cycle, missing = [] } = provider;
   const { appName, groupLabel, canAdd, onAttempt } = context;
   const look = useAppDisplay(packageId, name);
-  const turnOn = useTool(async () => (await packagesTools()).installPackage({ packageId }), {
+  const turnOn = useTool(() => packagesContract.tools.installPackage({ packageId }), {
     onSuccess: onAttempt,
     onError: onAttempt,
   });

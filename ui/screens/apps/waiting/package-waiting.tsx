@@ -9,7 +9,7 @@ import { errorMessage } from '../../../../sdk/util/errors';
 import { usePromise } from '../../../base/hooks/use-promise';
 import { usePackageRuntimeStates } from '../../../clients/package-states';
 import { isGroupAdmin } from '../../../clients/package-versions';
-import { packagesTools } from '../../../clients/packages';
+import { packagesContract } from '../../../clients/packages';
 import { ErrorAlert } from '../../../components/error-alert';
 import { Icon } from '../../../components/icon';
 import { LoadingIndicator } from '../../../components/loading-indicator';
@@ -105,13 +105,10 @@ function useNeeds(packageId: string) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: any package's state can change the report
   useEffect(() => {
     let hasEnded = false;
-    packagesTools()
-      .then((tools) => tools.getPackageRequirements({ packageId }))
-      .then(
-        ({ requirements }) => hasEnded || setReport({ needs: requirements.missing }),
-        (failure) =>
-          hasEnded || setReport(({ needs }) => ({ needs, error: errorMessage(failure) })),
-      );
+    packagesContract.tools.getPackageRequirements({ packageId }).then(
+      ({ requirements }) => hasEnded || setReport({ needs: requirements.missing }),
+      (failure) => hasEnded || setReport(({ needs }) => ({ needs, error: errorMessage(failure) })),
+    );
     return () => {
       hasEnded = true;
     };

@@ -2,13 +2,14 @@ import type {
   DeviceDetails,
   RemoteNetworkInfo,
 } from '../../../../sdk/contracts/system/network-shape';
+import { networkDiagnosticsContract } from '../../../clients/network';
 import { ActionButton } from '../../../components/action-button';
 import { Badge } from '../../../components/badge';
 import { type Column, ColumnTable } from '../../../components/column-table';
 import { StatusAlert } from '../../../components/status-alert';
 import { RemoteAppUpdatePanel } from '../../app-updates/remote-app-update-panel';
 import { formatRate, formatTime, formatTraffic } from '../formats';
-import { diagnosticsTools, disconnectDevice } from '../network-actions';
+import { disconnectDevice } from '../network-actions';
 import { Card, Fact, Facts, Id, IdList, Trust } from '../parts';
 import { POLL_MS, usePolled } from '../use-polled';
 import { DetailsModal } from './details-modal';
@@ -31,7 +32,7 @@ function ModalOfOneDevice({ deviceId, onClose, onDisconnect }: DeviceDetailsModa
     isLoading,
     isMissing,
   } = usePolled(
-    async () => (await (await diagnosticsTools()).getDeviceDetails({ deviceId })).device,
+    async () => (await networkDiagnosticsContract.tools.getDeviceDetails({ deviceId })).device,
     'Error loading device details:',
     POLL_MS,
   );

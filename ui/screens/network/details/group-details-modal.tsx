@@ -5,11 +5,11 @@ import type {
   NetworkControlTools,
 } from '../../../../sdk/contracts/system/network-shape';
 import { errorMessage } from '../../../../sdk/util/errors';
+import { networkControlContract, networkDiagnosticsContract } from '../../../clients/network';
 import { ActionButton } from '../../../components/action-button';
 import { Badge } from '../../../components/badge';
 import { type Column, ColumnTable } from '../../../components/column-table';
 import { StatusAlert } from '../../../components/status-alert';
-import { controlTools, diagnosticsTools } from '../network-actions';
 import { Card, Fact, Facts, Id, NamedId, Trust } from '../parts';
 import { usePolled } from '../use-polled';
 import { DetailsModal } from './details-modal';
@@ -34,7 +34,7 @@ export function GroupDetailsModal({ groupId, onClose }: GroupDetailsModalProps) 
     isMissing,
     reload,
   } = usePolled(
-    async () => (await (await diagnosticsTools()).getGroupDetails({ groupId })).group,
+    async () => (await networkDiagnosticsContract.tools.getGroupDetails({ groupId })).group,
     'Error loading group details:',
   );
   return (
@@ -132,9 +132,10 @@ function useSyncAction(
 
   async function run(): Promise<void> {
     setState({ isRunning: true });
-    const result = await controlTools()
-      .then(call)
-      .catch((error) => ({ success: false, message: errorMessage(error) }));
+    const result = await call(networkControlContract.tools).catch((error) => ({
+      success: false,
+      message: errorMessage(error),
+    }));
     setState({ result });
     if (result.success) onSuccess();
   }

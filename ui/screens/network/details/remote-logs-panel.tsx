@@ -4,12 +4,12 @@ import type { ConsoleLog, LogLevel } from '../../../../sdk/logging/console-logs-
 import { errorMessage } from '../../../../sdk/util/errors';
 import { camelCaseToSpaces } from '../../../../sdk/util/text';
 import { abridged } from '../../../base/abridged';
+import { networkDiagnosticsContract } from '../../../clients/network';
 import { ActionButton } from '../../../components/action-button';
 import { Badge } from '../../../components/badge';
 import { ErrorAlert } from '../../../components/error-alert';
 import { Muted } from '../../../components/muted';
 import { formatTime } from '../formats';
-import { diagnosticsTools } from '../network-actions';
 import { Card, Id, Preview } from '../parts';
 
 const LEVELS: LogLevel[] = ['debug', 'info', 'log', 'warn', 'error'];
@@ -29,8 +29,8 @@ export function RemoteLogsPanel({ deviceId }: { deviceId: string }) {
     setIsLoading(true);
     setError('');
     try {
-      const tools = await diagnosticsTools();
-      setResult(await tools.queryRemoteLogs({ deviceId, query: filtersToQuery(filters) }));
+      const query = filtersToQuery(filters);
+      setResult(await networkDiagnosticsContract.tools.queryRemoteLogs({ deviceId, query }));
     } catch (failure) {
       setError(errorMessage(failure));
     }

@@ -1,4 +1,4 @@
-import { diagnosticsTools } from '../network-actions';
+import { networkDiagnosticsContract } from '../../../clients/network';
 import { DEFAULT_GRAPH_COLOR as BLUE, type ColorZone } from './samples';
 import { UsageGraph } from './usage-graph';
 
@@ -46,7 +46,7 @@ export function OverviewGraphs({ maxConnections }: { maxConnections?: number }) 
 }
 
 function samplerOf(field: 'totalConnections' | 'cpuPercent' | 'memPercent') {
-  return async () => (await (await diagnosticsTools()).getOverview()).overview[field];
+  return async () => (await networkDiagnosticsContract.tools.getOverview()).overview[field];
 }
 
 function loadZones(calmColor: string): ColorZone[] {

@@ -2,13 +2,11 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { SyncRecoveryListEntry } from '../../../../sdk/contracts/system/network-shape';
 import { errorMessage } from '../../../../sdk/util/errors';
 import { groupBy } from '../../../../sdk/util/group-by';
-import { useHostContract } from '../../../base/hooks/use-host-contract';
-import { networkDiagnosticsContract } from '../../../clients/network';
+import { networkControlContract, networkDiagnosticsContract } from '../../../clients/network';
 import { ActionButton } from '../../../components/action-button';
 import { ErrorAlert } from '../../../components/error-alert';
 import { LoadingIndicator } from '../../../components/loading-indicator';
 import { StatusAlert } from '../../../components/status-alert';
-import { controlTools, diagnosticsTools } from '../network-actions';
 import { SubscreenHeading } from '../parts';
 import { useIdSet } from '../use-id-set';
 import { MissingChangesCard } from './missing-changes-card';
@@ -28,7 +26,7 @@ export function SyncRecoveryScreen({ onBack }: { onBack(): void }) {
     busy.toggle(busyKeyOf(entry), true);
     setActionError('');
     try {
-      const tools = await controlTools();
+      const { tools } = networkControlContract;
       const address = { dataContextId, tableName, recordId, syncRecoveryId };
       const { success, message } = await (action === 'retry'
         ? tools.retrySyncRecovery(address)
@@ -83,13 +81,12 @@ export function SyncRecoveryScreen({ onBack }: { onBack(): void }) {
 function useRecoveryEntries() {
   const [entries, setEntries] = useState<SyncRecoveryListEntry[]>();
   const [loadError, setLoadError] = useState('');
-  const { consumer } = useHostContract(networkDiagnosticsContract);
   const latestRun = useRef(0);
 
   const load = useCallback(async () => {
     const run = ++latestRun.current;
     try {
-      const answer = await (await diagnosticsTools()).getSyncRecoveryEntries();
+      const answer = await networkDiagnosticsContract.tools.getSyncRecoveryEntries();
       if (run !== latestRun.current) return;
       setEntries(answer.entries);
       setLoadError('');
@@ -98,12 +95,13 @@ function useRecoveryEntries() {
     }
   }, []);
 
-  // Also with each new link, which may have missed a notification.
   useEffect(() => {
     void load();
-    const subscription = consumer?.observables.status.subscribe(() => void load());
-    return () => subscription?.dispose();
-  }, [consumer, load]);
+    // Read anew on each new link, it also tells of what changed while there was none.
+    const { status } = networkDiagnosticsContract.observables;
+    const subscription = status.subscribe(() => void load());
+    return () => subscription.dispose();
+  }, [load]);
 
   return { entries, loadError, load };
 }

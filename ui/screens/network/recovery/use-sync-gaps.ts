@@ -5,8 +5,7 @@ import type {
   SyncGapFinding,
 } from '../../../../sdk/contracts/system/sync-check-shape';
 import { errorMessage } from '../../../../sdk/util/errors';
-import { useHostContract } from '../../../base/hooks/use-host-contract';
-import { getSyncCheckConsumer, syncCheckContract } from '../../../clients/network';
+import { syncCheckContract } from '../../../clients/network';
 
 export interface SyncGaps {
   /** The findings, or why there are none to show. */
@@ -25,13 +24,12 @@ export function useSyncGaps(): SyncGaps {
   const [gaps, setGaps] = useState<SyncGaps['gaps']>('loading');
   const [result, setResult] = useState<SyncGaps['result']>();
   const [busyKey, setBusyKey] = useState<string>();
-  const { consumer } = useHostContract(syncCheckContract);
   const latestRun = useRef(0);
 
   const load = useCallback(async () => {
     const run = ++latestRun.current;
     try {
-      const answer = await (await getSyncCheckConsumer()).tools.getSyncGaps();
+      const answer = await syncCheckContract.tools.getSyncGaps();
       if (run === latestRun.current) setGaps(answer.gaps);
     } catch (failure) {
       if (run !== latestRun.current) return;
@@ -55,15 +53,15 @@ export function useSyncGaps(): SyncGaps {
   }, [load]);
 
   useEffect(() => {
-    const subscription = consumer?.observables.status.subscribe(() => void load());
-    return () => subscription?.dispose();
-  }, [consumer, load]);
+    const subscription = syncCheckContract.observables.status.subscribe(() => void load());
+    return () => subscription.dispose();
+  }, [load]);
 
   const run: SyncGaps['run'] = async (key, operation) => {
     setBusyKey(key);
     setResult(undefined);
     try {
-      const { message } = await operation((await getSyncCheckConsumer()).tools);
+      const { message } = await operation(syncCheckContract.tools);
       setResult({ isSuccess: true, text: message });
     } catch (failure) {
       setResult({ isSuccess: false, text: errorMessage(failure) });

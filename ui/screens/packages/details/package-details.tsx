@@ -1,7 +1,7 @@
 import { type Package, Packages } from '../../../../sdk/data/packages/packages';
 import { alertingFailure } from '../../../base/alerting-failure';
 import { useLiveQuery } from '../../../base/hooks/use-live-query';
-import { packagesTools } from '../../../clients/packages';
+import { packagesContract } from '../../../clients/packages';
 import { BackLink } from '../../../components/back-link';
 import { ErrorAlert } from '../../../components/error-alert';
 import { Icon } from '../../../components/icon';
@@ -65,7 +65,7 @@ function PackagePage({ pkg }: { pkg: Package }) {
             ...(pkg.remoteRepo ? [] : [{ label: 'Make Remote ', onClick: () => makeRemote(pkg) }]),
           ]}
           deleteLabel="Uninstall"
-          onDelete={async () => (await packagesTools()).uninstallPackage({ packageId })}
+          onDelete={() => packagesContract.tools.uninstallPackage({ packageId })}
         />
       </div>
       <PackageRuntimeStatus packageId={packageId} />
@@ -96,7 +96,7 @@ function notListed(things: string) {
 /** Ends with a new page, so that nothing of the old bundles is left. */
 function reloadPackage(packageId: string): Promise<boolean> {
   return alertingFailure('Reload failed', async () => {
-    const { warning } = await (await packagesTools()).reloadPackage({ packageId });
+    const { warning } = await packagesContract.tools.reloadPackage({ packageId });
     if (warning) window.alert(warning);
     window.location.reload();
   });
@@ -104,11 +104,11 @@ function reloadPackage(packageId: string): Promise<boolean> {
 
 async function makeRemote({ packageId, name }: Package): Promise<void> {
   if (!window.confirm(`Create a remote repository from this local one: ${name}`)) return;
-  const isLinked = await alertingFailure('Error linking remote repo', async () =>
-    (await packagesTools()).linkRemoteRepo({ packageId }),
+  const isLinked = await alertingFailure('Error linking remote repo', () =>
+    packagesContract.tools.linkRemoteRepo({ packageId }),
   );
   if (!isLinked) return;
-  await alertingFailure('Linked the remote repo, but reloading failed', async () =>
-    (await packagesTools()).reloadPackage({ packageId }),
+  await alertingFailure('Linked the remote repo, but reloading failed', () =>
+    packagesContract.tools.reloadPackage({ packageId }),
   );
 }

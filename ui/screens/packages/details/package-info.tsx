@@ -9,7 +9,7 @@ import { useObservable } from '../../../base/hooks/use-observable';
 import { usePromise } from '../../../base/hooks/use-promise';
 import { openInEditorOnHost, openOnHost } from '../../../clients/host-shell';
 import { readVersionStatus, watchVersions } from '../../../clients/package-versions';
-import { packagesTools } from '../../../clients/packages';
+import { packagesContract } from '../../../clients/packages';
 import { QuietBadge } from '../../../components/badge';
 import { CopyButton } from '../../../components/copy-button';
 import { Input } from '../../../components/input';
@@ -113,7 +113,7 @@ function LocalPath({ pkg }: { pkg: Package }) {
 
 async function findLocalPath(packageId: string): Promise<string | undefined> {
   try {
-    return (await (await packagesTools()).getPackage({ packageId })).package.localPath;
+    return (await packagesContract.tools.getPackage({ packageId })).package.localPath;
   } catch {
     return undefined; // the guess stands
   }

@@ -1,19 +1,17 @@
-import type { UserContext } from '../../../../sdk/context/user-context';
-import {
-  getHttpContractDefinition,
-  type HttpContract,
-} from '../../../../sdk/contracts/system/http';
+import { hostContract } from '../../../../sdk/contracts/host-client/host-contract';
+import type { HttpContract } from '../../../../sdk/contracts/system/http';
+import { httpContractId } from '../../../../sdk/system/ids';
 import { useLiveQuery } from '../../../base/hooks/use-live-query';
 import { usePackageRuntimeStates } from '../../../clients/package-states';
-import { consumerPerStore } from '../../../clients/per-store';
+import { ACTIVE_STORE } from '../../../clients/target-store';
 
-const httpContractFor = consumerPerStore<HttpContract>(getHttpContractDefinition);
+const httpContract = hostContract<HttpContract>(httpContractId, 1, ACTIVE_STORE);
 
 /** The hosts that the running version may reach. Shows nothing when the host cannot tell. */
 export function PackageNetworkPanel({ packageId }: { packageId: string }) {
   const runningId = usePackageRuntimeStates()?.[packageId]?.running?.packageVersionId;
   const { value: policy } = useLiveQuery(
-    { read: (userContext) => readPolicy(userContext, packageId), watch: () => [] },
+    { read: () => httpContract.tools.describePolicy({ packageId }), watch: () => [] },
     [packageId, runningId],
   );
   if (!policy) return null;
@@ -48,9 +46,4 @@ export function PackageNetworkPanel({ packageId }: { packageId: string }) {
       )}
     </div>
   );
-}
-
-async function readPolicy(userContext: UserContext, packageId: string) {
-  const { tools } = await httpContractFor(userContext.defaultDataContext().dataContextId).get();
-  return tools.describePolicy({ packageId });
 }

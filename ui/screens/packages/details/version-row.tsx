@@ -11,7 +11,7 @@ import { alertingFailure } from '../../../base/alerting-failure';
 import { classNames } from '../../../base/class-names';
 import { useTool } from '../../../base/hooks/use-tool';
 import { activatePackageVersion, isGroupAdmin } from '../../../clients/package-versions';
-import { packagesTools } from '../../../clients/packages';
+import { packagesContract } from '../../../clients/packages';
 import { ActionButton } from '../../../components/action-button';
 import { Badge } from '../../../components/badge';
 import { assertMayWrite } from '../../records/record-saving';
@@ -50,8 +50,7 @@ export function VersionRow({
   const deleteQuestion = `Delete version v${pv.version} (${shortHash(pv)})?`;
 
   async function promote(versionTag: string, activateForGroup?: boolean): Promise<void> {
-    const tools = await packagesTools();
-    const result = await tools.promotePackageVersion({
+    const result = await packagesContract.tools.promotePackageVersion({
       packageVersionId,
       versionTag,
       activateForGroup,

@@ -1,0 +1,11 @@
+// The store that a contract's calls are for.
+import { getDefaultDataContext } from '../../sdk/context/current';
+import type { HostContractOptions } from '../../sdk/contracts/host-client/host-contract-link';
+
+/** For what belongs to the device as a whole. Such calls are answered while nobody is signed in, too. */
+export const NO_STORE: HostContractOptions = { dataContextId: () => undefined };
+
+/** The one that this page shows: another one always means a new page. */
+export const ACTIVE_STORE: HostContractOptions = {
+  dataContextId: async () => (await getDefaultDataContext()).dataContextId,
+};
