@@ -19,8 +19,11 @@ const WINDOW_MODULES: Readonly<Record<string, string>> = {
   '@orvel-app/orvel-sdk/ui': 'module.exports = window.OrvelUI',
   'react/jsx-runtime': `
     const { createElement, Fragment } = window.React;
-    const jsx = (type, props, key) => createElement(type, key === undefined ? props : { ...props, key });
-    module.exports = { Fragment, jsx, jsxs: jsx }`,
+    const jsx = (type, props, key, ...children) =>
+      createElement(type, key === undefined ? props : { ...props, key }, ...children);
+    // Handed over one by one: React asks the items of a list for keys.
+    const jsxs = (type, props, key) => jsx(type, props, key, ...props.children);
+    module.exports = { Fragment, jsx, jsxs }`,
 };
 
 const windowModules: Plugin = {
