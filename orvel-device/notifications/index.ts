@@ -1,2 +1,0 @@
-export type { NotificationMailbox } from './courier';
-export * from './notifications-service';

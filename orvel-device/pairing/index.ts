@@ -1,3 +1,0 @@
-export * from './controller';
-export type * from './types';
-export * from './web-socket';

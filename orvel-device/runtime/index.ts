@@ -1,2 +1,0 @@
-export * from './device-runtime';
-export * from './types';

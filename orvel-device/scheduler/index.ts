@@ -1,1 +1,0 @@
-export { disposeScheduler, startScheduler } from './scheduler';

@@ -1,2 +1,0 @@
-export * from './data-source-factory';
-export * from './secrets';

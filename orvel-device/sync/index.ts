@@ -1,3 +1,0 @@
-export * from './store-sync';
-export * from './sync-engine';
-export * from './types';
