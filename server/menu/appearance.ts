@@ -1,3 +1,4 @@
+import { colorModePreference } from '../../sdk/data/settings/app-settings';
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
 import { withTimeout } from '../../sdk/util/timers';
 import { storeOnceLoaded } from '../base/store-once-loaded';
@@ -7,7 +8,6 @@ import type { DesktopWindow } from '../desktop/types';
 // Settings load only once somebody is signed in, and the window must not wait for that.
 const PREFERENCE_WAIT_MS = 500;
 
-const colorModePreference = deviceVar<string>('colorModePreference', { defaultValue: 'dark' });
 const menuBarVisibilityPreference = deviceVar('menuBarVisibilityPreference', {
   defaultValue: true,
 });

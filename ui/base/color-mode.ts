@@ -1,19 +1,20 @@
+import {
+  type ColorModePreference,
+  colorModePreference,
+} from '../../sdk/data/settings/app-settings';
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
 
 export type ColorMode = 'light' | 'dark';
-export type ColorModePreference = ColorMode | 'auto';
 
 const DARK_BACKGROUND = '#212529';
-
-/** What screens write to change the appearance, once `colorModeLoaded` has settled. */
-export const colorModePreference = deviceVar<ColorModePreference>('colorModePreference', {
-  defaultValue: 'dark',
-});
 
 /** The appearance that is applied. Only this module writes it. */
 export const colorMode = deviceVar<ColorMode>('colorMode', { defaultValue: 'dark' });
 
-/** Waits for both variables, since a value that is set before its load is replaced by it. */
+/**
+ * Screens write `colorModePreference`, and only after this: a value that is set before its load is
+ * replaced by it.
+ */
 export const colorModeLoaded: Promise<void> = Promise.all([
   colorModePreference.loadingPromise,
   colorMode.loadingPromise,

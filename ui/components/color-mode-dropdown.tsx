@@ -1,4 +1,8 @@
-import { type ColorModePreference, colorModeLoaded, colorModePreference } from '../base/color-mode';
+import {
+  type ColorModePreference,
+  colorModePreference,
+} from '../../sdk/data/settings/app-settings';
+import { colorModeLoaded } from '../base/color-mode';
 import { useObservable } from '../base/hooks/use-observable';
 import { ChoiceMenu } from './choice-menu';
 

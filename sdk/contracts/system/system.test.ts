@@ -11,13 +11,16 @@ test('a new store knows all 23 system contracts, and has a resolved row for each
   t.after(user.close);
   const store = user.userContext.userDataContext;
   const entries = await listToolCatalogEntries(store, { limit: 500 });
-  assert.equal(listSystemContracts().length, 23);
-  assert.equal(entries.filter(({ catalogState }) => catalogState === 'resolved').length, 157);
-  for (const { getDefinition } of listSystemContracts()) {
-    const { contractId, version } = getDefinition();
+  const resolved = entries.filter(({ catalogState }) => catalogState === 'resolved');
+  const definitions = listSystemContracts().map(({ getDefinition }) => getDefinition());
+  assert.equal(definitions.length, 23);
+  for (const definition of definitions) {
+    const { contractId, version, tools } = definition;
+    assert.deepEqual(loaderOf(store).contractRegistry.resolve(contractId, version), definition);
+    const rows = resolved.filter(({ target }) => target?.contractId === contractId);
     assert.deepEqual(
-      loaderOf(store).contractRegistry.resolve(contractId, version),
-      getDefinition(),
+      rows.map(({ target }) => target?.toolName).sort(),
+      tools.map(({ name }) => name).sort(),
     );
   }
 });

@@ -20,6 +20,12 @@ export const allowRemoteAppUpdateRestart = deviceVar('allowRemoteAppUpdateRestar
   defaultValue: true,
 });
 
+/** What the user picks; any client may have stored any value. Who shows the window applies it. */
+export type ColorModePreference = 'auto' | 'light' | 'dark';
+export const colorModePreference = deviceVar<ColorModePreference>('colorModePreference', {
+  defaultValue: 'dark',
+});
+
 /** The window stopped answering, and has not answered since. */
 export const isWindowHung = deviceVar('isWindowHung', { defaultValue: false });
 
