@@ -26,7 +26,7 @@ export function sourceFolders() {
 
 /** As `sourceFiles`, narrowed to the paths that contain one of the command line's arguments. */
 export function chosenFiles(pattern) {
-  const wanted = process.argv.slice(2);
+  const wanted = process.argv.slice(2).filter((word) => !word.startsWith('--'));
   const files = sourceFiles(pattern).filter(
     (file) => wanted.length === 0 || wanted.some((text) => file.includes(text)),
   );

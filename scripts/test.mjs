@@ -1,5 +1,5 @@
 // Runs every *.test.ts(x) with Node's test runner, one process per file.
-// Arguments pick the test files whose path contains one of them.
+// Words pick the test files whose path contains one of them. Options are the runner's.
 import { spawnSync } from 'node:child_process';
 import { resolve } from 'node:path';
 import { bundlePrograms, makeRunFolder } from './bundle.mjs';
@@ -22,6 +22,7 @@ const { status } = spawnSync(
     '--test',
     '--test-reporter=spec',
     `--test-timeout=${HANG_TIMEOUT_MS}`,
+    ...process.argv.slice(2).filter((option) => option.startsWith('--')),
     ...bundles,
   ],
   { stdio: 'inherit' },

@@ -13,7 +13,7 @@ import type {
   ExplorerQueryResult,
 } from '../../shared/data-explorer';
 import { BRIDGE_CHANNELS } from '../../shared/desktop-bridge';
-import { readTypedQuery } from '../database/typed-query';
+import { readBoundedQuery } from '../database/bounded-query';
 import { handleTrustedRequest } from '../window/registry';
 import { listTables } from './table-sizes';
 
@@ -50,7 +50,7 @@ async function handleExecuteQuery(
   try {
     const sql = parseInput(z.string(), query, 'Invalid query');
     const database = databaseOfStore(await getDefaultDataContext());
-    if (await database.isReadOnlyQuery?.(sql)) return await readTypedQuery(database, sql);
+    if (await database.isReadOnlyQuery?.(sql)) return await readBoundedQuery(database, sql);
     if (isWriteEnabled !== true) throw new Error(WRITES_ARE_OFF);
     const { changes } = await (database.execBounded?.(sql) ?? database.exec(sql));
     return { columns: [], rows: [], rowCount: 0, isWriteOperation: true, changesCount: changes };

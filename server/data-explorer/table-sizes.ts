@@ -3,7 +3,7 @@ import { databaseOfStore } from '../../sdk/data/store-database';
 import { quoteIdentifier, quoteText } from '../../sdk/orm/sql/quoting';
 import type { SqlDatabase } from '../../sdk/orm/types';
 import type { ExplorerTable } from '../../shared/data-explorer';
-import { readTypedQuery } from '../database/typed-query';
+import { readBoundedQuery } from '../database/bounded-query';
 
 type NumbersByName = Map<string, number>;
 
@@ -108,6 +108,6 @@ async function estimateSizes(
 
 /** Read apart from the host, since both counting and measuring visit every page. */
 async function readNumbers(database: SqlDatabase, sql: string): Promise<NumbersByName> {
-  const { rows } = await readTypedQuery(database, sql);
+  const { rows } = await readBoundedQuery(database, sql);
   return new Map(rows.map(([name, number]) => [String(name), Number(number)]));
 }

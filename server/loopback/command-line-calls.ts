@@ -20,7 +20,7 @@ import {
 import { assertReadOnlyQuery } from '../../sdk/orm/sql/database';
 import { DB_ACCESS_IS_OFF } from '../../shared/cli-files';
 import { isPersonalStoreName } from '../../shared/loopback-wire';
-import { readTypedQuery } from '../database/typed-query';
+import { readBoundedQuery } from '../database/bounded-query';
 import { isDbAccessEnabled } from './db-access';
 
 const dbQueryArguments = z.object({ query: z.string(), dataContextId: z.string().nullish() });
@@ -56,7 +56,7 @@ async function dbQuery(query: unknown, dataContextId?: unknown): Promise<DbQuery
   const dataContext = chooseDataContext(await getUserContext(), nameToStoreId(asked.dataContextId));
   const database = databaseOfStore(dataContext);
   await assertReadOnlyQuery(database, asked.query);
-  return readTypedQuery(database, asked.query);
+  return readBoundedQuery(database, asked.query);
 }
 
 function nameToStoreId(name: string | null | undefined): string | undefined {

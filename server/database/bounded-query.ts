@@ -6,7 +6,7 @@ const MAX_RESULT_SIZE = 64 * 1024 * 1024;
 const SIZE_OF_ANY_VALUE = 32;
 
 /** The whole result of a statement that only reads. One without rows has no columns either. */
-export async function readTypedQuery(database: SqlDatabase, sql: string): Promise<DbQueryResult> {
+export async function readBoundedQuery(database: SqlDatabase, sql: string): Promise<DbQueryResult> {
   if (!database.readWhile) throw new Error("This database can't bound a query");
   const rows: unknown[][] = [];
   let size = 0;
