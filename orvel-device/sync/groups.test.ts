@@ -316,6 +316,17 @@ test('strangers who sign one row by the hundred fill no store, and hide nothing 
   }
 });
 
+test('whoever removes an Admin weighs the group anew once, not for each of those who stay', async (t) => {
+  const { bob, a, b, group } = await groupOf(Admin);
+  for (let left = 40; left > 0; left--) await addMember(b.dataContext, newIdentity(), Reader);
+  await converge(a, b);
+  const settling = t.mock.method(a.sync, 'settle');
+  await addMember(group, bob, None);
+  await eventually(() => assert.ok(settling.mock.callCount() > 0));
+  assert.ok(settling.mock.callCount() < 10);
+  assert.equal(await GroupMembers(group).count({ role: Reader }), 40);
+});
+
 test('every call is checked against the role that the caller has now', async () => {
   const { bob, a, b, group } = await groupOf(Writer);
   const peer = a.asPeerOf(b);

@@ -5,6 +5,7 @@ import { AccessLevel } from '../../sdk/system/levels';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { Refusal } from '../../sdk/util/errors';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import { nextTurn } from '../../sdk/util/timers';
 import type { Change } from '../store/change';
 import type { CommitSummary } from '../store/commit';
 import { compactDatabase, deleteOldHistory, releaseFreeSpace } from '../store/compaction';
@@ -309,10 +310,13 @@ export class StoreSync {
   #settleSoon(): void {
     if (!this.#retries.isDue || this.#pullCount > 0 || this.#isSettleQueued) return;
     this.#isSettleQueued = true;
-    this.settle().catch((error) => {
-      if (!this.#isDisposed)
-        console.error(`Error retrying held changes of ${this.storeId}:`, error);
-    });
+    // Once for all that is written in this turn, such as the rows that are signed again for a removal.
+    nextTurn()
+      .then(() => this.settle())
+      .catch((error) => {
+        if (!this.#isDisposed)
+          console.error(`Error retrying held changes of ${this.storeId}:`, error);
+      });
   }
 
   /** Devices connect only when their clocks agree, so a peer is the proof that ours is right. */

@@ -84,3 +84,15 @@ test('whoever leaves is gone, and those whom they had removed stay out', () => {
   });
   assert.equal(outcomeOf(...ADMINS, ...lines, [7, 'fay', 'ann', Writer]).ann, Writer);
 });
+
+test('an Admin who makes up thousands of others, who remove each other, holds nobody up', () => {
+  const count = 50_000; // to go through all of them for each would take longer than any test may
+  const ann = { signingKey: 'fay', key: 'ann', role: Admin, signedAt: 1 };
+  const madeUp = Array.from({ length: count }, (_, index) => [
+    { signingKey: 'ann', key: `${index}`, role: Admin, signedAt: 2 + index },
+    { signingKey: `${index + 1}`, key: `${index}`, role: None, signedAt: 2 + count },
+  ]);
+  const leaders = leadersOf('fay', [[ann], ...madeUp]);
+  const rolesOfLast = [3, 2, 1].map((place) => leaders.get(`${count - place}`) ?? None);
+  assert.deepEqual(rolesOfLast, [Admin, None, Admin]);
+});

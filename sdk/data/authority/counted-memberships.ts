@@ -1,6 +1,7 @@
 import { GroupMemberRole } from '../../system/levels';
 import { deepEqual } from '../../util/deep-equal';
 import { groupBy } from '../../util/group-by';
+import { PriorityQueue } from '../../util/priority-queue';
 
 /** One signed version of a membership: the role that somebody has given a member. */
 export interface MembershipVersion {
@@ -17,6 +18,12 @@ type Membership = readonly MembershipVersion[];
 
 /** By key, the role on which somebody has a say in the memberships of others. */
 export type Roles = ReadonlyMap<string, GroupMemberRole>;
+
+/** Somebody who has been heard, and how many were heard before them. */
+interface Heard {
+  readonly key: string;
+  readonly place: number;
+}
 
 /** A member from Admin upwards. */
 interface Leader {
@@ -37,23 +44,11 @@ const { Admin, Founder, None } = GroupMemberRole;
  * other, the one who has led for longest stays.
  */
 export function leadersOf(founderKey = '', memberships: readonly Membership[]): Roles {
-  const hearing = new Hearing(memberships);
-  hearing.hear(founderKey, Founder);
-  /** These are not unmade again, or two who each rest on the other's removal would never settle. */
-  const settledKeys = new Set([founderKey]);
-  for (;;) {
-    const { heard } = hearing;
-    const roles = hearing.roles();
-    const roleOf = (key: string) => roles.get(key) ?? None;
-    const unmade = [...heard].find(([key, role]) => roleOf(key) < role && !settledKeys.has(key));
-    const inTurn = unmade ? [unmade[0]] : hearing.unheard();
-    if (inTurn.length === 0) return new Map([...roles, ...heard]);
-    for (const key of inTurn) {
-      if (roleOf(key) > (heard.get(key) ?? roleOf(key))) settledKeys.add(key);
-      // Most have nothing new to say about who leads. After the others, the turns may be others.
-      if (hearing.hear(key, roleOf(key))) break;
-    }
+  const hearing = new Hearing(founderKey, memberships);
+  for (let key = hearing.next(); key !== undefined; key = hearing.next()) {
+    hearing.hear(key, hearing.roleOf(key));
   }
+  return hearing.outcome();
 }
 
 /**
@@ -94,47 +89,96 @@ export function countedVersions<Version extends MembershipVersion>(
 /** Who leads, going by those who have been heard so far. */
 class Hearing {
   /** The role on which each was heard. */
-  readonly heard = new Map<string, GroupMemberRole>();
+  readonly #heard = new Map<string, GroupMemberRole>();
+  /** These are not unmade again, or two who each rest on the other's removal would never settle. */
+  readonly #settledKeys = new Set<string>();
   readonly #membershipsBySigner = new Map<string, Set<Membership>>();
-  readonly #leaders = new Map<Membership, Leader>();
+  readonly #leaderByMembership = new Map<Membership, Leader>();
+  /** Two members can show the same key. */
+  readonly #leadersByKey = new Map<string, Set<Leader>>();
+  /** Whoever may have a word to say, or may have lost it: that shows when their turn comes. */
+  readonly #unheard = new PriorityQueue(compareTurns);
+  readonly #unmade = new PriorityQueue<Heard>((a, b) => a.place - b.place);
+  readonly #placesByKey = new Map<string, number>();
 
-  constructor(memberships: readonly Membership[]) {
+  constructor(founderKey: string, memberships: readonly Membership[]) {
     for (const membership of memberships) {
       for (const { signingKey } of membership) {
         const signed = this.#membershipsBySigner.get(signingKey) ?? new Set();
         this.#membershipsBySigner.set(signingKey, signed.add(membership));
       }
     }
-  }
-
-  /** Answers whether that changes who leads. */
-  hear(key: string, role: GroupMemberRole): boolean {
-    this.heard.set(key, role);
-    let hasChanged = false;
-    for (const membership of this.#membershipsBySigner.get(key) ?? []) {
-      const before = this.#leaders.get(membership);
-      const leader = leaderIn(countedVersions(membership, this.heard));
-      if (leader) this.#leaders.set(membership, leader);
-      else this.#leaders.delete(membership);
-      hasChanged ||= !deepEqual(leader, before);
-    }
-    return hasChanged;
+    this.#settledKeys.add(founderKey);
+    this.hear(founderKey, Founder);
   }
 
   /** Where two members show the same key, the higher role counts. */
-  roles(): Map<string, GroupMemberRole> {
-    const ascending = [...this.#leaders.values()].sort((a, b) => a.role - b.role);
-    return new Map(ascending.map(({ key, role }) => [key, role]));
+  roleOf(key: string): GroupMemberRole {
+    let highest: GroupMemberRole = None;
+    for (const { role } of this.#leadersByKey.get(key) ?? []) if (role > highest) highest = role;
+    return highest;
   }
 
-  /** In their turn. Whoever has signed for no leader need not be heard. */
-  unheard(): string[] {
-    return [...this.#leaders.values()]
-      .filter(({ key, role }) => role > (this.heard.get(key) ?? None))
-      .filter(({ key }) => this.#membershipsBySigner.has(key))
-      .sort((a, b) => b.role - a.role || a.since - b.since || (a.key < b.key ? -1 : 1))
-      .map(({ key }) => key);
+  hear(key: string, role: GroupMemberRole): void {
+    const before = this.#heard.get(key);
+    if (before !== undefined && role > before) this.#settledKeys.add(key);
+    this.#heard.set(key, role);
+    if (before === undefined) this.#placesByKey.set(key, this.#placesByKey.size);
+    const alteredKeys = new Set<string>();
+    for (const membership of this.#membershipsBySigner.get(key) ?? []) {
+      const former = this.#judge(membership);
+      if (former) alteredKeys.add(former.key);
+    }
+    for (const altered of alteredKeys) {
+      const place = this.#placesByKey.get(altered);
+      if (place !== undefined && this.#isUnmade(altered)) this.#unmade.add({ key: altered, place });
+    }
   }
+
+  /** Whoever has lost the role on which they were heard comes first, and then the others in turn. */
+  next(): string | undefined {
+    for (let entry = this.#unmade.take(); entry; entry = this.#unmade.take()) {
+      if (this.#isUnmade(entry.key)) return entry.key;
+    }
+    for (let leader = this.#unheard.take(); leader; leader = this.#unheard.take()) {
+      const isInForce = this.#leadersByKey.get(leader.key)?.has(leader);
+      if (isInForce && leader.role > (this.#heard.get(leader.key) ?? None)) return leader.key;
+    }
+    return undefined;
+  }
+
+  outcome(): Roles {
+    const roles = [...this.#leadersByKey.keys()].map((key) => [key, this.roleOf(key)] as const);
+    return new Map([...roles.filter(([, role]) => role > None), ...this.#heard]);
+  }
+
+  /** Answers the leader that it made before, if that has changed. */
+  #judge(membership: Membership): Leader | undefined {
+    const before = this.#leaderByMembership.get(membership);
+    const leader = leaderIn(countedVersions(membership, this.#heard));
+    if (deepEqual(leader, before)) return undefined;
+    if (before) {
+      this.#leaderByMembership.delete(membership);
+      this.#leadersByKey.get(before.key)?.delete(before);
+    }
+    if (leader) {
+      this.#leaderByMembership.set(membership, leader);
+      const leaders = this.#leadersByKey.get(leader.key) ?? new Set();
+      this.#leadersByKey.set(leader.key, leaders.add(leader));
+      // Whoever has signed for no leader need not be heard.
+      if (this.#membershipsBySigner.has(leader.key)) this.#unheard.add(leader);
+    }
+    return before;
+  }
+
+  #isUnmade(key: string): boolean {
+    return this.roleOf(key) < (this.#heard.get(key) ?? None) && !this.#settledKeys.has(key);
+  }
+}
+
+/** The highest role first, then whoever has led for longest. */
+function compareTurns(a: Leader, b: Leader): number {
+  return b.role - a.role || a.since - b.since || (a.key < b.key ? -1 : 1);
 }
 
 /** Somebody's own farewell does not end what they had decided before it. */
