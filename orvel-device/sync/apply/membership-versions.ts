@@ -1,6 +1,7 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import { type GroupMember, groupMembersTableName } from '../../../sdk/data/groups/members';
 import { GroupMemberRole } from '../../../sdk/system/levels';
+import { groupBy } from '../../../sdk/util/group-by';
 import { deterministicGroupMemberId } from '../../../sdk/util/ids';
 import { pausingEvery } from '../../../sdk/util/timers';
 import { foldIfPossible, voiceOf } from '../../store/active-set';
@@ -35,6 +36,8 @@ export class MembershipVersions {
   readonly userIdsOfAdmins = new Set<string>();
   /** By every key for which a role has ever counted here, whose it was. */
   readonly userIdsByKey = new Map<string, string>();
+  /** Rises with every record that is read. */
+  revision = 0;
   readonly #store: TrackedStore;
   readonly #byRecordId = new Map<string, readonly SignedVersion[]>();
   readonly #unreadIds: Set<string>;
@@ -77,12 +80,14 @@ export class MembershipVersions {
   }
 
   #replace(recordId: string, versions: readonly SignedVersion[]): void {
-    const before = this.ofRecord(recordId);
+    const before = new Set(this.ofRecord(recordId));
     this.#byRecordId.set(recordId, versions);
-    for (const { userId } of [...before, ...versions]) {
-      const others = (this.byUserId.get(userId) ?? []).filter((other) => !before.includes(other));
-      const own = versions.filter((version) => version.userId === userId);
-      const all = [...new Set([...others, ...own])];
+    this.revision++;
+    const versionsByUserId = groupBy(versions, ({ userId }) => userId);
+    const formerUserIds = [...before].map(({ userId }) => userId);
+    for (const userId of new Set([...formerUserIds, ...versionsByUserId.keys()])) {
+      const others = (this.byUserId.get(userId) ?? []).filter((other) => !before.has(other));
+      const all = [...others, ...(versionsByUserId.get(userId) ?? [])];
       this.byUserId.set(userId, all);
       if (all.some(({ role }) => role >= GroupMemberRole.Admin)) this.userIdsOfAdmins.add(userId);
       else this.userIdsOfAdmins.delete(userId);

@@ -46,6 +46,14 @@ export async function leadersOfGroup(context: SyncContext): Promise<GroupLeader[
 
 type KnownVersion = SignedVersion & MembershipVersion;
 
+/** Both by key. */
+interface Leadership {
+  readonly leaders: Roles;
+  readonly possibleLeaders: Roles;
+}
+
+const latestLeaderships = new WeakMap<GroupAuthority, Leadership & { revision: number }>();
+
 /**
  * What a group's memberships come to, with the changes that are just being judged: those of its
  * leaders, and of whoever these changes are about.
@@ -64,27 +72,38 @@ export class Memberships {
   ): Promise<Memberships> {
     const authority = await getGroupAuthority(dataContext.userContext, dataContext.dataContextId);
     const known = await MembershipVersions.of(store);
-    const judged = verdicts.flatMap(({ record }) => known.ofRecord(record.recordId));
+    const arrived: SignedVersion[] = [];
     const pause = pausingEvery(VERSIONS_IN_A_TURN);
     for (const change of verdicts.flatMap(({ arrivals }) => arrivals)) {
       if (change.tableName !== groupMembersTableName) break;
       await pause();
-      judged.push(...signedVersionsIn([change], store.groupId));
+      arrived.push(...signedVersionsIn([change], store.groupId));
     }
-    const judgedByUserId = groupBy(judged, ({ userId }) => userId);
+    const judged = verdicts.flatMap(({ record }) => known.ofRecord(record.recordId));
+    const judgedByUserId = groupBy([...judged, ...arrived], ({ userId }) => userId);
     const userIds = new Set([...known.userIdsOfAdmins, ...judgedByUserId.keys()]);
-    const versions = [...userIds].map((userId) => [
-      ...new Set([...(known.byUserId.get(userId) ?? []), ...(judgedByUserId.get(userId) ?? [])]),
-    ]);
-    return new Memberships(authority, versions);
+    const memberships = [...userIds].map((userId) => {
+      const versions = [
+        ...(known.byUserId.get(userId) ?? []),
+        ...(judgedByUserId.get(userId) ?? []),
+      ];
+      return membershipAmong([...new Set(versions)], authority);
+    });
+    const leadership =
+      arrived.length > 0
+        ? leadershipOf(authority, memberships)
+        : knownLeadership(authority, known.revision, memberships);
+    return new Memberships(authority, memberships, leadership);
   }
 
-  private constructor(authority: GroupAuthority, members: readonly (readonly SignedVersion[])[]) {
-    const memberships = members.map((versions) => membershipAmong(versions, authority));
-    const founderKey = authority.keys.get(authority.founderUserId ?? '');
+  private constructor(
+    authority: GroupAuthority,
+    memberships: readonly (readonly KnownVersion[])[],
+    { leaders, possibleLeaders }: Leadership,
+  ) {
     this.authority = authority;
-    this.leaders = leadersOf(founderKey, memberships);
-    this.#possibleLeaders = possibleLeadersOf(founderKey, memberships);
+    this.leaders = leaders;
+    this.#possibleLeaders = possibleLeaders;
     for (const version of memberships.flat()) this.#versionsById.set(version.changeId, version);
     const counted = memberships.flatMap((versions) => countedVersions(versions, this.leaders));
     this.#countedIds = new Set(counted.map(({ changeId }) => changeId));
@@ -110,6 +129,30 @@ export class Memberships {
     const needed = Math.max(Admin, version?.role ?? None);
     return (this.#possibleLeaders.get(signingKey ?? '') ?? None) >= needed;
   }
+}
+
+function leadershipOf(
+  { founderUserId = '', keys }: GroupAuthority,
+  memberships: readonly (readonly KnownVersion[])[],
+): Leadership {
+  const founderKey = keys.get(founderUserId);
+  return {
+    leaders: leadersOf(founderKey, memberships),
+    possibleLeaders: possibleLeadersOf(founderKey, memberships),
+  };
+}
+
+/** The same for as long as no membership is written, which is asked for each table and page. */
+function knownLeadership(
+  authority: GroupAuthority,
+  revision: number,
+  memberships: readonly (readonly KnownVersion[])[],
+): Leadership {
+  const latest = latestLeaderships.get(authority);
+  if (latest?.revision === revision) return latest;
+  const leadership = { revision, ...leadershipOf(authority, memberships) };
+  latestLeaderships.set(authority, leadership);
+  return leadership;
 }
 
 /** One member's versions, earliest first, and of each voice only the latest, as in the store. */
