@@ -11,6 +11,9 @@ import { filePages } from './row-pages';
 /** In place of a source: this device fetched the chunk for the store, or wrote it there. */
 const HERE = '';
 
+/** In place of a source, and with no hash: the store's earlier chunks could not be looked up yet. */
+const UNREAD = 'unread';
+
 /**
  * Remembers for which stores this device has each chunk. That a store lists one says nothing: whoever
  * knows the hash of another store's chunk can save a file row with it.
@@ -18,7 +21,8 @@ const HERE = '';
 export class ChunkOwners {
   readonly #database: ChunkDatabase;
   #sources: StoreSources | undefined;
-  #adoption: Promise<void> | undefined;
+  /** Once for each time the database is opened. */
+  #adoption: { db: ChunkConnection; end: Promise<void> } | undefined;
 
   constructor(database: ChunkDatabase) {
     this.#database = database;
@@ -55,35 +59,58 @@ export class ChunkOwners {
 
   async #open(): Promise<ChunkConnection> {
     const db = await this.#database.open();
-    if (this.#sources && !hasChunkOwners(db)) {
-      this.#adoption ??= adoptEarlierChunks(db, this.#sources).finally(() => {
-        this.#adoption = undefined; // after a failure, such as a full disk, the next use tries again
+    if (this.#sources && this.#adoption?.db !== db) {
+      const end = adoptEarlierChunks(db, this.#sources).catch((error) => {
+        this.#adoption = undefined; // such as a full disk: the next use tries again
+        throw error;
       });
-      await this.#adoption;
+      this.#adoption = { db, end };
     }
+    await this.#adoption?.end;
     return db;
   }
 }
 
 /**
  * Earlier chunks count for every store that lists them by now, this once: any later listing may be by
- * somebody who fishes for them. A store that cannot be read must not shut off the files of the others.
+ * somebody who fishes for them. A store that cannot be read must not shut off the files of the others,
+ * nor lose its own: nobody can list anything in it meanwhile, and it is read at a later start.
  */
 async function adoptEarlierChunks(db: ChunkConnection, sources: StoreSources): Promise<void> {
+  const isFirst = !hasChunkOwners(db);
+  const unread = db.all<{ storeId: string }>(
+    "SELECT storeId FROM ChunkOwners WHERE hash = '' AND sourceId = ?",
+    [UNREAD],
+  );
   for (const storeId of localStoreIds(sources)) {
-    for await (const hashes of listedChunks(sources, storeId)) claimIn(db, storeId, hashes, HERE);
+    if (!isFirst && !unread.some((store) => store.storeId === storeId)) continue;
+    let isRead = true;
+    for await (const hashes of listedChunks(sources, storeId)) {
+      if (hashes) claimIn(db, storeId, hashes, HERE);
+      else isRead = false;
+    }
+    if (!isRead) claimIn(db, storeId, [''], UNREAD);
+    else
+      db.run("DELETE FROM ChunkOwners WHERE hash = '' AND storeId = ? AND sourceId = ?", [
+        storeId,
+        UNREAD,
+      ]);
   }
-  noteChunkOwners(db);
+  if (isFirst) noteChunkOwners(db);
 }
 
-/** In pages, up to the first that cannot be read. */
-async function* listedChunks(sources: StoreSources, storeId: string): AsyncGenerator<string[]> {
+/** In pages. The first that cannot be read is the last, and undefined. */
+async function* listedChunks(
+  sources: StoreSources,
+  storeId: string,
+): AsyncGenerator<string[] | undefined> {
   try {
     for await (const page of filePages(storeDatabase(sources, storeId))) {
       yield page.flatMap(({ chunkHashes = [] }) => chunkHashes);
     }
   } catch (error) {
     console.error(`Could not read the files of store ${storeId}: ${errorMessage(error)}`);
+    yield undefined;
   }
 }
 

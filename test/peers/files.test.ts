@@ -165,7 +165,7 @@ test("listing the hash of another store's chunk brings nobody its bytes, nor a w
 });
 
 test('a chunk from before its stores were noted is shared with those that list it by then', async (t) => {
-  const { file, ofAlice, ofBob } = await shareFile(t, Uint8Array.of(1));
+  const { alice, group, file, ofAlice, ofBob } = await shareFile(t, Uint8Array.of(1));
   const older = await ofAlice.storage.database.open();
   older.run('DROP TABLE ChunkOwners', []);
   older.run('DROP TRIGGER OwnedChunkDeleted', []);
@@ -177,7 +177,13 @@ test('a chunk from before its stores were noted is shared with those that list i
   const full = t.mock.method(reopened, 'run', () => assert.fail('disk is full'));
   await assert.rejects(link.answer(request), /disk is full/);
   full.mock.restore();
-  assert.ok(await link.answer(request));
+  const disk = t.mock.method(alice.databaseOf(group.dataContextId), 'all', () =>
+    Promise.reject(new Error('disk I/O error')),
+  );
+  assert.equal(await link.answer(request), undefined);
+  disk.mock.restore();
+  ofAlice.storage.close();
+  assert.ok(await link.answer(request), 'a store that could not be read is read at the next start');
 });
 
 test('wrong bytes, failures and silence are passed over, and strangers are never asked', async (t) => {
