@@ -95,7 +95,9 @@ test('no row, however deep or odd, fails a pull, a read, or the adding of its co
     const [store, next] = [await SyncedStore.open(), await SyncedStore.open()];
     const odd = oddValues.map((value) => noteChange(newid(), `"extra":${value}`));
     await store.receive([first, ...odd]);
-    await store.receive([upgraded, noteChange(one)]);
+    const value = { deviceId: two, ownerSignature: 'x', userId: { toString: 1 } };
+    const device = forgeChange({ tableName: 'Devices', recordId: two, value });
+    await store.receive([upgraded, device, noteChange(one)]);
     await next.pullFrom(store);
     for (const device of [store, next]) {
       assert.ok((await notesOf(device).list()).some(({ noteId }) => noteId === one));

@@ -3,7 +3,13 @@ import { Packages } from '../data/packages/packages';
 import { byNewestFirst } from '../data/packages/version-rules';
 import { PackageVersions } from '../data/packages/versions';
 import type { ITableMetaData } from '../orm/types';
-import { readManifest } from './bundles';
+import { BoundedMap } from '../util/bounded-map';
+import { readManifest, type SelectedVersion } from './bundles';
+
+type VersionsByTableName = ReadonlyMap<string, number>;
+
+/** By the hash of a bundle. While a made-up version of a table stands, each call on that table asks. */
+const releasedTables = new BoundedMap<string, VersionsByTableName>(200);
 
 /**
  * Whether a release has taken a package's table beyond this version of it. The newest one that has the
@@ -19,10 +25,21 @@ export async function isRaisedByRelease(
   const versions = await PackageVersions(dataContext).list({ packageId }, { sortBy });
   const releases = versions.filter(({ versionTag }) => versionTag !== 'dev').sort(byNewestFirst);
   for (const version of releases) {
-    const manifest = await readManifest({ dataContext, row, version });
-    if (!manifest) return true; // it may have, and its files are still on their way
-    const released = manifest.tables?.find((table) => table.name === name);
-    if (released) return (released.versionNumber ?? 1) > versionNumber;
+    const tables = await readTables({ dataContext, row, version });
+    if (!tables) return true; // it may have, and its files are still on their way
+    const released = tables.get(name);
+    if (released !== undefined) return released > versionNumber;
   }
   return false;
+}
+
+async function readTables(selected: SelectedVersion): Promise<VersionsByTableName | undefined> {
+  const { packageBundleFileHash: hash } = selected.version;
+  const known = releasedTables.get(hash);
+  if (known) return known;
+  const manifest = await readManifest(selected);
+  if (!manifest) return undefined;
+  const tables = new Map(manifest.tables?.map((table) => [table.name, table.versionNumber ?? 1]));
+  if (hash) releasedTables.set(hash, tables);
+  return tables;
 }

@@ -95,8 +95,8 @@ export async function dropExcessDevices(
     const { active, stored } = rows.readRecord(recordId);
     if (stored) continue;
     const row = rowOf(activeOf([...active, ...changes]));
-    if (!row.ownerSignature) continue;
-    const userId = String(row.userId);
+    const { ownerSignature, userId } = row;
+    if (!ownerSignature || typeof userId !== 'string') continue; // the table's check refuses the latter
     const count = countsByUserId.get(userId) ?? (await countDevicesOf(dataContext, userId));
     countsByUserId.set(userId, count + 1);
     if (count >= MAX_DEVICES_OF_A_USER) records.delete(recordId);

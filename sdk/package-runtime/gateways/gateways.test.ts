@@ -5,6 +5,7 @@ import { foundGroup, openPerson, withSecretsOf } from '../../../test/support/peo
 import { buildWithTable, storePackage } from '../../../test/support/stored-packages';
 import { signedByKey } from '../../crypto/signatures';
 import { setChunkStore } from '../../data/files/chunk-registry';
+import { Files } from '../../data/files/files-table';
 import { MemoryChunkStore } from '../../data/files/memory-chunk-store';
 import { PersistentVars } from '../../data/settings/persistent-vars-table';
 import { TableDefinitions } from '../../data/table-definitions';
@@ -274,6 +275,9 @@ test('a table version that no release has stops no package, and hides none that 
     await gateway.register(notes);
     await gateway.save(notes, { title: 'a' });
   }
+  const reads = t.mock.method(Files(group), 'getFileContents').mock;
+  await first.save(notes, { title: 'without reading the bundle once more' });
+  assert.equal(reads.callCount(), 0);
   await storeGateway(t).registerBatch([next], undefined, { isDraft: true });
 
   await release(next);
@@ -283,7 +287,7 @@ test('a table version that no release has stops no package, and hides none that 
   assert.deepEqual((await second.save(next, { title: 'b', due })).due, due);
   await assert.rejects(first.save(notes, { title: 'c' }), /downgrade/);
   await assert.rejects(storeGateway(t).register(notes), /downgrade/);
-  assert.equal(await second.call(next, 'count', []), 3);
+  assert.equal(await second.call(next, 'count', []), 4);
 });
 
 test('a definition that is not of its author stops no release, and a draft says what is wrong', async (t) => {
