@@ -1,17 +1,21 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { newKeys } from '../../sdk/crypto/keys';
+import { addSignatureToObject } from '../../sdk/crypto/signatures';
 import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
 import { Packages } from '../../sdk/data/packages/packages';
 import { readPackagePrefs } from '../../sdk/data/packages/preferences';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import { createIsolatedPackageTableGateway } from '../../sdk/package-runtime/gateways/stored-tables';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { fieldOf } from '../../test/support/contracts';
 import { eventually } from '../../test/support/eventually';
+import { openGroupStore } from '../../test/support/group-store';
 import { loadingIn, openLoadingPerson } from '../../test/support/loading';
-import { foundGroup } from '../../test/support/people';
+import { addMember, foundGroup, newIdentity } from '../../test/support/people';
 import { providedContract, storePackage, storeVersion } from '../../test/support/stored-packages';
+import { forgeChange } from '../../test/support/synced-stores';
 import { followPackageChanges } from './follow-changes';
 import { activateBestEligibleVersion } from './follow-rules';
 import { configurePackagesHost, type PackagesHost } from './host';
@@ -77,6 +81,42 @@ test('a device goes from a dev version to its release, whichever device released
     assert.equal(steps.at(-1), 'promote stable');
   });
   assert.deepEqual([stateOf(row), steps.length], ['running 1.0.0', 2]); // the build ran on
+});
+
+test("a Writer's delete of the release that a group runs takes the app from nobody", async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const group = await foundGroup(person);
+  const writer = newIdentity();
+  await addMember(group, writer, GroupMemberRole.Writer);
+  const { row, version } = await storePackage(group);
+  const unused = await storeVersion(group, row.packageId, { version: '0.9.0' });
+  const { packageVersionId: recordId, versionTag } = version;
+  const synced = await openGroupStore(person, group.dataContextId);
+  followPackageChanges(person.userContext);
+  const versions = PackageVersions(group);
+  const isBack = async () => {
+    const stored = await versions.get(recordId);
+    assert.deepEqual([stored?.versionTag, stored?.version], [versionTag, version.version]);
+  };
+
+  // Dated ahead, so that nobody's next version would count, and with a row of their own in its place.
+  const signedAt = Date.now() + 300_000;
+  const place = { tableName: versions.tableName, recordId };
+  const planted = { ...version, versionTag: 'dev', version: '9.0.0', signedAt: signedAt + 1 };
+  const value = addSignatureToObject(planted, writer.keys.secretKey);
+  const sender = { userId: writer.userId, publicKey: writer.keys.publicKey };
+  const changes = [
+    forgeChange({ ...place, op: 'delete' }, signedAt),
+    forgeChange({ ...place, value }, signedAt + 1),
+  ];
+  const heard = new Promise((resolve) => versions.dataChanged.subscribe(resolve));
+  await synced.receive(changes, sender);
+  await heard;
+  await eventually(isBack);
+
+  for (const id of [unused.packageVersionId, recordId]) await versions.delete(id);
+  await eventually(isBack);
+  assert.equal(await versions.get(unused.packageVersionId), undefined);
 });
 
 test('a version whose tables the store has left behind is not selected', async (t) => {

@@ -3,9 +3,12 @@ import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import type { SelectedVersion } from '../../sdk/package-loading/bundles';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
-import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { isAdminSigned, isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
 import { pastVersionsOf } from '../store/past-versions';
+import { hasRole } from './contexts';
 import { findPackagesToAdd } from './descriptions';
+import { readApprovedPackage } from './follow-rules';
 
 /** What the user's other stores offer, and what was removed from this one and none of them has. */
 export async function findOfferedPackages(dataContext: DataContext): Promise<SelectedVersion[]> {
@@ -39,6 +42,28 @@ export async function restoreRemovedPackage(
   const row = await readRemoved(dataContext, packageId);
   if (!row) throw new Error(`Package ${packageId} not found`);
   return Packages(dataContext).signAndSave(row, { restoreIfDeleted: true });
+}
+
+/**
+ * Puts back the release that a group runs, on the devices of its Admins. A delete bears no signature, so any
+ * Writer can send one; and two Admins can delete and select a version at the same time.
+ */
+export async function restoreSelectedRelease(
+  dataContext: DataContext,
+  packageId: string,
+): Promise<void> {
+  const selectedId = (await readApprovedPackage(dataContext, packageId))?.activePackageVersionId;
+  if (!dataContext.groupId || !selectedId) return;
+  const versions = PackageVersions(dataContext);
+  const stored = await versions.get(selectedId);
+  // No release has the id of a dev version, so only somebody in its way has stored one there.
+  if (stored && stored.versionTag !== 'dev') return;
+  if (!(await hasRole(dataContext, GroupMemberRole.Admin))) return;
+  for (const version of await pastVersionsOf(versions, selectedId)) {
+    if (version.versionTag === 'dev' || !(await isAdminSigned(version, dataContext))) continue;
+    await versions.signAndSave(version, { restoreIfDeleted: true });
+    return;
+  }
 }
 
 /** Not simply the last version: any Writer can add and rename packages, or forge a row. */

@@ -5,17 +5,18 @@ import { textToValue } from './change';
 import { HELD } from './change-log';
 import { TrackedDataSource } from './tracked-data-source';
 
-/** Every Writer can add to them without end. */
+/** Every Writer can add to them without end. What others have signed last is still active then. */
 const MAX_VERSIONS = 100;
 
 const WHOLE_ROWS = `SELECT value FROM ChangeTrackingV2
   WHERE tableName = ? AND recordId = ? AND op = 'set' AND path = '/'
     AND coalesce(supersededAt, 0) <> ${HELD}
-  ORDER BY createdAt DESC LIMIT ${MAX_VERSIONS}`;
+  ORDER BY supersededAt IS NULL DESC, createdAt DESC LIMIT ${MAX_VERSIONS}`;
 
 /**
- * The versions that this store has taken of a record, the newest first, also after its delete. The
- * history of removed packages stays for it. For a table whose rows are always written whole.
+ * The versions that this store has taken of a record, also after its delete. First come the latest of
+ * each signer, and of these as of the others the newest. The history of removed packages stays for it.
+ * For a table whose rows are always written whole.
  */
 export async function pastVersionsOf<T extends Row>(
   { tableName, dataSource }: Table<T>,

@@ -41,6 +41,14 @@ export async function isPackageRowAdminSigned(
 ): Promise<boolean> {
   if (!dataContext.groupId) return true;
   if (row.packageId === orvelCorePackageId) return isCorePublisherKey(row.publishPublicKey);
+  return isAdminSigned(row, dataContext);
+}
+
+/** Whether somebody who is an Admin now has signed the row for this very group. */
+export async function isAdminSigned(
+  row: Pick<Package, 'signature' | 'signedContextId'>,
+  dataContext: DataContext,
+): Promise<boolean> {
   if (row.signedContextId !== dataContext.groupId) return false;
   const signer = groupSigner(await authorityOf(dataContext), row);
   return signer !== undefined && signer.signerRole >= GroupMemberRole.Admin;
