@@ -54,10 +54,7 @@ interface Leadership {
 
 const latestLeaderships = new WeakMap<GroupAuthority, Leadership & { revision: number }>();
 
-/**
- * What a group's memberships come to, with the changes that are just being judged: those of its
- * leaders, and of whoever these changes are about.
- */
+/** Who leads a group, and what the changes that are just being judged come to under them. */
 export class Memberships {
   readonly authority: GroupAuthority;
   /** By key. */
@@ -81,19 +78,22 @@ export class Memberships {
     }
     const judged = verdicts.flatMap(({ record }) => known.ofRecord(record.recordId));
     const judgedByUserId = groupBy([...judged, ...arrived], ({ userId }) => userId);
-    const userIds = new Set([...known.userIdsOfAdmins, ...judgedByUserId.keys()]);
-    const memberships = [...userIds].map((userId) => {
+    const membershipOf = (userId: string) => {
       const versions = [
         ...(known.byUserId.get(userId) ?? []),
         ...(judgedByUserId.get(userId) ?? []),
       ];
       return membershipAmong([...new Set(versions)], authority);
-    });
+    };
+    const computeLeadership = () => {
+      const userIds = new Set([...known.userIdsOfAdmins, ...judgedByUserId.keys()]);
+      return leadershipOf(authority, [...userIds].map(membershipOf));
+    };
     const leadership =
       arrived.length > 0
-        ? leadershipOf(authority, memberships)
-        : knownLeadership(authority, known.revision, memberships);
-    return new Memberships(authority, memberships, leadership);
+        ? computeLeadership()
+        : knownLeadership(authority, known.revision, computeLeadership);
+    return new Memberships(authority, [...judgedByUserId.keys()].map(membershipOf), leadership);
   }
 
   private constructor(
@@ -142,15 +142,15 @@ function leadershipOf(
   };
 }
 
-/** The same for as long as no membership is written, which is asked for each table and page. */
+/** The same for as long as no membership is written, and asked for by each table and page. */
 function knownLeadership(
   authority: GroupAuthority,
   revision: number,
-  memberships: readonly (readonly KnownVersion[])[],
+  compute: () => Leadership,
 ): Leadership {
   const latest = latestLeaderships.get(authority);
   if (latest?.revision === revision) return latest;
-  const leadership = { revision, ...leadershipOf(authority, memberships) };
+  const leadership = { revision, ...compute() };
   latestLeaderships.set(authority, leadership);
   return leadership;
 }
