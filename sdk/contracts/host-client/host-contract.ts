@@ -1,4 +1,10 @@
-import { type ContractRef, contractRef, isContractRef } from '../../define/contract-ref';
+import {
+  type ContractRef,
+  type ContractRefMembers,
+  contractRef,
+  isContractRef,
+  type TypedRefMembers,
+} from '../../define/contract-ref';
 import { lazyMembers } from '../../define/lazy-members';
 import { type PackageTableMethods, packageTableMethods } from '../../define/package-table-methods';
 import { snapshotUnlessMissing } from '../../define/snapshot-package-value';
@@ -38,6 +44,15 @@ export interface HostContract<Shape extends ContractShape = UntypedContract>
   dispose(): void;
 }
 
+/** The shape that a typed reference, such as `SystemFiles`, brings along, or that its caller names. */
+type ShapeOfMembers<Members> = ContractRefMembers extends Members
+  ? UntypedContract
+  : Members extends TypedRefMembers<infer Shape>
+    ? Shape
+    : Members extends ContractShape
+      ? Members
+      : UntypedContract;
+
 const sharedHandlesByKey = new Map<string, HostContract<ContractShape>>();
 
 /**
@@ -49,10 +64,10 @@ export function hostContract<Shape extends ContractShape = UntypedContract>(
   version: number,
   options?: HostContractOptions,
 ): HostContract<Shape>;
-export function hostContract<Shape extends ContractShape = UntypedContract>(
-  reference: ContractRef<unknown>,
+export function hostContract<Members>(
+  reference: ContractRef<Members>,
   options?: HostContractOptions,
-): HostContract<Shape>;
+): HostContract<ShapeOfMembers<Members>>;
 export function hostContract(
   first: string | ContractRef<unknown>,
   second?: number | HostContractOptions,

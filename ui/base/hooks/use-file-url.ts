@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { hostContract } from '../../../sdk/contracts/host-client/host-contract';
-import type { FilesContract } from '../../../sdk/contracts/system/file-contents';
 import { SystemFiles } from '../../../sdk/define/system-contracts';
 import { readWholeFile } from '../../../sdk/define/whole-file';
 import { repeatAfterOutage } from '../../../sdk/events/outages';
@@ -45,7 +44,7 @@ export function useFileUrl(fileId?: string): FileUrlState {
 }
 
 async function readBlob(fileId: string): Promise<Blob> {
-  const { tools } = hostContract<FilesContract>(SystemFiles);
+  const { tools } = hostContract(SystemFiles);
   const { bytes, mimeType } = await readWholeFile(tools.read, fileId);
   return new Blob([new Uint8Array(bytes)], { type: mimeType });
 }
