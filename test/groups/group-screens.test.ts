@@ -162,7 +162,7 @@ test('a Writer and a Reader manage nothing, and the host refuses their save', as
   await bob.untilListed(['Choir | No description yet | 2 members | Reader']);
 });
 
-test('an Admin offers no role above their own, and cannot take one', async () => {
+test('an Admin can give no role above their own, and cannot lower that', async () => {
   await setBobsRole('Admin');
   await openGroup(bob, 'Members');
   const offered = find(bob, 'combobox', 'Role').getByRole('option');
@@ -170,7 +170,8 @@ test('an Admin offers no role above their own, and cannot take one', async () =>
     assert.deepEqual(await offered.allTextContents(), ['Reader', 'Writer', 'Admin']),
   );
   const ownRole = memberRow(bob, 'Bob Baker').getByRole('combobox');
-  const refusal = await dialogOf(bob, () => ownRole.selectOption('Owner'));
+  assert.ok(await ownRole.getByRole('option', { name: 'Owner' }).isDisabled());
+  const refusal = await dialogOf(bob, () => ownRole.selectOption('Writer'));
   assert.match(refusal, /would end your own/);
   assert.equal(await ownRole.inputValue(), String(GroupMemberRole.Admin));
 });

@@ -94,6 +94,7 @@ export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
               key={entry.member.groupMemberId}
               {...entry}
               store={store}
+              myRole={userRole}
               canEdit={canEdit}
             />
           )}

@@ -16,6 +16,8 @@ import { hasOtherKey, type MemberEntry } from './roster';
 
 export interface MemberRowProps extends MemberEntry {
   store: DataContext;
+  /** The signed-in user's, which is the highest that they can give. */
+  myRole: GroupMemberRole;
   canEdit: boolean;
 }
 
@@ -28,7 +30,7 @@ const LABELS_BY_SOURCE: Partial<Record<UserSource, string>> = {
   otherDataContexts: 'Other Groups',
 };
 
-export function MemberRow({ member, user, isInvited, store, canEdit }: MemberRowProps) {
+export function MemberRow({ member, user, isInvited, store, myRole, canEdit }: MemberRowProps) {
   const { userId, role } = member;
   const name = user?.name || userId;
   const isOneself = userId === store.userContext.userId;
@@ -58,7 +60,7 @@ export function MemberRow({ member, user, isInvited, store, canEdit }: MemberRow
           View
         </a>
         {canEdit && role !== GroupMemberRole.Founder ? (
-          <MemberControls member={member} user={user} store={store} />
+          <MemberControls member={member} user={user} store={store} myRole={myRole} />
         ) : (
           <QuietBadge>{getRoleLabel(role)}</QuietBadge>
         )}
@@ -67,7 +69,7 @@ export function MemberRow({ member, user, isInvited, store, canEdit }: MemberRow
   );
 }
 
-function MemberControls({ member, user, store }: MemberEntry & { store: DataContext }) {
+function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'canEdit'>) {
   const { groupMemberId, role } = member;
   const members = GroupMembers(store);
   const name = user?.name || member.userId;
@@ -126,7 +128,7 @@ function MemberControls({ member, user, store }: MemberEntry & { store: DataCont
         onChange={({ target }) => void changeRole(ROLE_CHOICES[target.selectedIndex]!)}
       >
         {ROLE_CHOICES.map((choice) => (
-          <option key={choice} value={choice}>
+          <option key={choice} value={choice} disabled={choice > myRole}>
             {getRoleLabel(choice)}
           </option>
         ))}
