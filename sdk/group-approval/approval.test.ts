@@ -31,7 +31,7 @@ import { buildGroupApproval } from './build-approval';
 import { importGroupApproval } from './import-approval';
 import { bumpInviteEpoch, currentInviteEpoch } from './invite-epoch';
 
-const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
+const { None, Reader, Writer, Admin, Owner, Founder } = GroupMemberRole;
 
 async function approve(by: Person, groupId: string, joiner: Identity, role: GroupMemberRole) {
   const { userId, publicKey, publicBoxKey } = joiner.user;
@@ -115,6 +115,18 @@ test('a removed member is admitted again, and the group comes back to their list
     assert.equal(await getUserRole(groupId, bob.userId, userContext), Writer);
   }
   assert.deepEqual(bob.userContext.groupIds(), [groupId]);
+});
+
+test("an Admin lets the founder back in after the loss of the founder's only device", async () => {
+  const { ann, bob, cat, groupId } = await newGroup();
+  await take(bob, await approve(ann, groupId, bob, Admin));
+  const annsNewDevice = await openPerson(ann);
+  await take(annsNewDevice, await approve(bob, groupId, ann, Founder));
+  assert.equal(await getUserRole(groupId, ann.userId, annsNewDevice.userContext), Founder);
+  assert.equal(await secretOf(annsNewDevice, groupId), await secretOf(bob, groupId));
+
+  const impostor = { ...cat, user: { ...cat.user, userId: ann.userId } };
+  await assert.rejects(approve(bob, groupId, impostor, Founder), /higher than your own/);
 });
 
 test('a joiner takes the real group row from an approver who once put the group aside', async () => {

@@ -3,6 +3,7 @@ import type { UserContext } from '../context/user-context';
 import { boxDataWithKeys } from '../crypto/boxes';
 import type { KeySet, PublicKeys } from '../crypto/keys';
 import { getGroupAuthority, getUserRole } from '../data/authority/authority';
+import { roleInGroupAuthority } from '../data/authority/queries';
 import { Devices } from '../data/devices/devices';
 import type { Group } from '../data/groups/groups';
 import { type GroupMember, GroupMembers, membershipFilter } from '../data/groups/members';
@@ -44,7 +45,8 @@ export async function buildGroupApproval(
   if (!ownMembership || ownRole < GroupMemberRole.Admin) {
     throw new Error('Only Admin or higher members can approve group joins');
   }
-  if (role > ownRole) throw new Error('Cannot grant a role higher than your own');
+  const held = role > ownRole ? await heldMembership(groupContext, joiner, role) : undefined;
+  if (role > ownRole && !held) throw new Error('Cannot grant a role higher than your own');
   const groupSecretKey = await readGroupSecretKey(userContext, groupId, secretKey);
   // Whatever can still fail comes before the grant, which could not be taken back unseen.
   const boxedSecret = boxDataWithKeys(groupSecretKey, joiner.publicBoxKey, secretKey);
@@ -64,7 +66,7 @@ export async function buildGroupApproval(
   if (inGroup && !sameUserIdentity(inGroup, profile) && !isKnown) {
     await writeResolvedUserKey(groupContext, profile);
   }
-  const membership = await grant(groupContext, joiner.userId, joiner.publicKey, role);
+  const membership = held ?? (await grant(groupContext, joiner.userId, joiner.publicKey, role));
 
   const approver = { userId, publicKey, publicBoxKey };
   const deviceName = (await Devices(userDataContext).get(approverDeviceId))?.name;
@@ -92,6 +94,21 @@ async function ensureOwnMembership(
   const stored = await GroupMembers(groupContext).findOne(membershipFilter({ groupId, userId }));
   if (stored || userId !== founderUserId) return stored;
   return grant(groupContext, userId, publicKey, GroupMemberRole.Founder);
+}
+
+/**
+ * The membership of somebody above the approver who has the role already, such as the founder after the
+ * loss of their only device. It was signed by others and stays as it is.
+ */
+async function heldMembership(
+  groupContext: DataContext,
+  { userId, publicKey }: GroupApprovalRequest['joiner'],
+  role: GroupMemberRole,
+): Promise<GroupMember | undefined> {
+  const { userContext, dataContextId: groupId } = groupContext;
+  const authority = await getGroupAuthority(userContext, groupId);
+  if (roleInGroupAuthority(authority, userId, publicKey) !== role) return undefined;
+  return GroupMembers(groupContext).findOne(membershipFilter({ groupId, userId }));
 }
 
 /** Anyone can ask to join under a member's id; the grant would put their key in that member's place. */
