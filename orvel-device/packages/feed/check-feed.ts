@@ -68,9 +68,11 @@ async function fetchRelease(
   tag: string,
   http: PackageHttpClient,
 ): Promise<RemoteCheckResult | undefined> {
-  const pointer = pointerSchema.parse(await http.fetchJson(`${updateUrl}/${pointerFileName(tag)}`));
+  // People copy a folder's address with its slash, and a file server may know no file behind two.
+  const folder = updateUrl.replace(/\/+$/, '');
+  const pointer = pointerSchema.parse(await http.fetchJson(`${folder}/${pointerFileName(tag)}`));
   if (!pointer.packageVersionId || !pointer.path) return undefined;
-  const tarball = await http.fetchBinary(`${updateUrl}/${pointer.path}`);
+  const tarball = await http.fetchBinary(`${folder}/${pointer.path}`);
   const hash = hashBytes(tarball);
   if (pointer.sha256 && pointer.sha256 !== hash) {
     throw new Error(

@@ -86,7 +86,7 @@ test('a release that is not what its pointer and its signature say is refused, a
 
 test("the first release pins its publisher's key, and no other key or package is served from then on", async (t) => {
   const { store, stateOf } = await openLoadingPerson(t);
-  const { packageId, row } = await storePackage(store, {}, { updateUrl: feed.url });
+  const { packageId, row } = await storePackage(store, {}, { updateUrl: `${feed.url}/` });
   const install = () => checkAndInstallPackageRemoteVersion(store, row, 'stable', http);
   const keys = newKeys();
   await publish(packageId, '2.0.0', keys);
@@ -94,6 +94,7 @@ test("the first release pins its publisher's key, and no other key or package is
   assert.equal(stateOf(row), 'running 2.0.0');
   assert.equal((await Packages(store).get(packageId))?.publishPublicKey, keys.publicKey);
 
+  assert.equal(feed.requestedPaths.at(-2), '/latest-stable.json');
   const requestCount = feed.requestedPaths.length;
   assert.equal(await install(), undefined);
   assert.equal(feed.requestedPaths.length, requestCount);
