@@ -163,8 +163,8 @@ test('a Writer and a Reader manage nothing, and the host refuses their save', as
 });
 
 test('an Admin can give no role above their own, and cannot lower that', async () => {
-  await setBobsRole('Admin');
   await openGroup(bob, 'Members');
+  await setBobsRole('Admin'); // his open screen follows
   const offered = find(bob, 'combobox', 'Role').getByRole('option');
   await eventually(async () =>
     assert.deepEqual(await offered.allTextContents(), ['Reader', 'Writer', 'Admin']),

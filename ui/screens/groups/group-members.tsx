@@ -26,7 +26,10 @@ export interface GroupMembersUIProps {
 export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
   const store = useMemo(() => userContext.getDataContext(groupId), [userContext, groupId]);
   const standing = useLiveQuery(
-    { read: ({ userId }) => GroupMembers(store).roleOf(userId), watch: () => [] },
+    {
+      read: ({ userId }) => GroupMembers(store).roleOf(userId),
+      watch: (_, reload) => [GroupMembers(store).dataChanged.subscribe(reload)],
+    },
     [store],
   );
   const roster = useLiveQuery(

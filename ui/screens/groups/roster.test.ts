@@ -4,7 +4,13 @@ import { GroupMembers } from '../../../sdk/data/groups/members';
 import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
-import { foundGroup, newIdentity, openPerson } from '../../../test/support/people';
+import {
+  addMember,
+  foundGroup,
+  joinGroup,
+  newIdentity,
+  openPerson,
+} from '../../../test/support/people';
 import { readRoster } from './roster';
 
 test("a member's profile comes from another group only under the key that has the role", async () => {
@@ -27,4 +33,25 @@ test("a member's profile comes from another group only under the key that has th
   await Users(trap).delete(userId);
   await Users(shared).save(member.user);
   assert.deepEqual(await nameAndRole(), ['Bob', GroupMemberRole.Writer]);
+});
+
+test('a member is listed without the role that ended when whoever gave it left', async () => {
+  const [me, admin, friend] = [await openPerson(), await openPerson(), newIdentity('Cat')];
+  const group = await foundGroup(me);
+  const adminsCopy = await joinGroup(group, admin, GroupMemberRole.Admin);
+  const grant = await addMember(adminsCopy, friend, GroupMemberRole.Writer);
+  await Users(group).save({ ...friend.user });
+  await GroupMembers(group).save(grant);
+  const listedRole = async () => {
+    const { entries } = await readRoster(group);
+    return entries.find(({ member }) => member.userId === friend.userId)?.member.role;
+  };
+  assert.equal(await listedRole(), GroupMemberRole.Writer);
+
+  const own = (await GroupMembers(adminsCopy).findOne({ userId: admin.userId }))!;
+  const leave = { ...own, role: GroupMemberRole.None, deleted: true };
+  await GroupMembers(group).save(
+    await GroupMembers(adminsCopy).signAndSave(leave, { endsApprovals: true }),
+  );
+  assert.equal(await listedRole(), GroupMemberRole.None);
 });

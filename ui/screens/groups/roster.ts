@@ -32,14 +32,21 @@ export function hasOtherKey({ member, user }: MemberEntry): boolean {
 /** A group's members with their profiles and trust. It reads whole tables, not person by person. */
 export async function readRoster(store: DataContext): Promise<Roster> {
   const { dataContextId, userContext } = store;
-  const [rows, profiles, trustLevelOf, founder, awaitedIds] = await Promise.all([
+  const [rows, countedRoles, profiles, trustLevelOf, founder, awaitedIds] = await Promise.all([
     GroupMembers(store).list({ deleted: { $ne: true } }),
+    GroupMembers(store).countedRoles(),
     Users(store).list(),
     readTrustLevels(store),
     readFounder(store),
     awaitedUserIds(userContext.userDataContext, dataContextId),
   ]);
-  const members = await withFounder(store, rows, founder?.userId);
+  const rolesByUserId = new Map(countedRoles);
+  // A row says what somebody gave, which has ended if they have left since.
+  const standing = rows.map((row) => ({
+    ...row,
+    role: rolesByUserId.get(row.userId) ?? GroupMemberRole.None,
+  }));
+  const members = await withFounder(store, standing, founder?.userId);
   const usersById = new Map<string, UserLookupResult>(
     profiles.map((user) => [
       user.userId,
