@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
-import { mock, test } from 'node:test';
+import { mock, type TestContext, test } from 'node:test';
 import { DeviceSyncInfos } from '../../sdk/data/changes/device-sync-infos';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { Users } from '../../sdk/data/users/users';
 import type { Table } from '../../sdk/orm/table/table';
-import type { Field } from '../../sdk/orm/types';
+import type { Field, ITableMetaData } from '../../sdk/orm/types';
 import { idFromKey, newid } from '../../sdk/util/ids';
 import { NOTES, notesMetaData } from '../../test/support/notes-table';
 import { newIdentity } from '../../test/support/people';
@@ -121,7 +121,39 @@ test('columns that an upgrade adds are filled from the changes, even after a kil
   await old.store.sync.resetChangeTracking();
   await ahead.store.pullFrom(old.store);
   const killed = await old.store.restart();
-  const { db } = killed.sync.store;
+  await breakOffUpgrade(t, killed, newer);
+  const notes = await (await killed.restart()).table(newer);
+  for (const table of [notes, ahead.notes]) {
+    assert.deepEqual(await table.list({}, { sortBy: ['title'] }), [
+      { noteId: one, title: 'b', colour: 'red', size: 3 },
+      { noteId: two, title: 'c', size: 0 },
+    ]);
+  }
+});
+
+test('an upgrade of a built-in table also fills the columns of the one before it, which a kill broke off', async (t) => {
+  const [first, second, third] = [[], ['colour'], ['colour', 'shape']].map((names) =>
+    notesMetaData(
+      { packageId: undefined },
+      names.map((name) => ({ name, type: 'string', optional: true })),
+    ),
+  );
+  const [old, ahead] = [await openNotes({}, first), await openNotes({}, second)];
+  await ahead.notes.save({ noteId: one, title: 'a', colour: 'red' });
+  await old.store.pullFrom(ahead.store);
+  const killed = await old.store.restart();
+  await breakOffUpgrade(t, killed, second!);
+  const notes = await (await killed.restart()).table(third!);
+  assert.deepEqual(await notes.list(), [{ noteId: one, title: 'a', colour: 'red' }]);
+});
+
+/** As a kill does once the new columns are there, and before they have their values. */
+async function breakOffUpgrade(
+  t: TestContext,
+  store: SyncedStore,
+  newer: ITableMetaData,
+): Promise<void> {
+  const { db } = store.sync.store;
   const runInTransaction = db.runInTransaction.bind(db);
   t.mock.method(
     db,
@@ -132,15 +164,8 @@ test('columns that an upgrade adds are filled from the changes, even after a kil
       return runInTransaction(work, options);
     },
   );
-  await assert.rejects((await killed.table(newer)).list(), /killed/);
-  const notes = await (await killed.restart()).table(newer);
-  for (const table of [notes, ahead.notes]) {
-    assert.deepEqual(await table.list({}, { sortBy: ['title'] }), [
-      { noteId: one, title: 'b', colour: 'red', size: 3 },
-      { noteId: two, title: 'c', size: 0 },
-    ]);
-  }
-});
+  await assert.rejects((await store.table(newer)).list(), /killed/);
+}
 
 test('rows that lack a field which an upgrade makes required still reach new devices', async () => {
   const old = await openNotes();

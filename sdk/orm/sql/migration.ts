@@ -23,11 +23,14 @@ interface StoredColumn {
   name: string;
   isRequired: number;
   isKey: number;
+  /** An upgrade added it and was broken off before it had its values. */
+  isUnfilled: number;
 }
 
 // Without case, as SQLite itself finds tables.
 const STORED_COLUMNS = `SELECT t.name AS tableName, t.sql AS tableSql, c.name AS name,
-    c."notnull" AS isRequired, c.pk AS isKey
+    c."notnull" AS isRequired, c.pk AS isKey,
+    c.name IN (SELECT name FROM pragma_index_info(?)) AS isUnfilled
   FROM sqlite_master AS t, pragma_table_info(t.name) AS c
   WHERE t.type = 'table' AND t.name = ? COLLATE NOCASE`;
 
@@ -43,9 +46,10 @@ export async function migrateTable(
   const { db, tableName } = table;
   await db.exec(statements.create);
   // No wait between look and rebuild: another source of this table may be migrating it too.
+  const params = [statements.unfilledMark, tableName];
   const stored = isTransactional(db)
-    ? db.allSync<StoredColumn>(STORED_COLUMNS, [tableName])
-    : await db.all<StoredColumn>(STORED_COLUMNS, [tableName]);
+    ? db.allSync<StoredColumn>(STORED_COLUMNS, params)
+    : await db.all<StoredColumn>(STORED_COLUMNS, params);
   const isOutdated = !isCurrent(stored, tableName, statements);
   if (isOutdated) await rebuildTable(table, statements, stored);
   if (table.fillColumns) await fillMarkedColumns(table, statements);
@@ -68,11 +72,11 @@ async function rebuildTable(
   const selection = fields.map((field) =>
     columnSource(field, added.includes(field.name), defaults),
   );
-  const wasOptional = (name: string) =>
-    stored.some((column) => column.name === name && !column.isRequired);
-  const isFilled = ({ name, optional }: Field) =>
-    added.includes(name) || (!optional && wasOptional(name));
-  const toFill = fields.filter((field) => hasOtherVersions(table.metaData) || isFilled(field));
+  const lacksValues = ({ name, optional }: Field) => {
+    const column = stored.find((each) => each.name === name);
+    return !column || column.isUnfilled || (!optional && !column.isRequired);
+  };
+  const toFill = fields.filter((field) => hasOtherVersions(table.metaData) || lacksValues(field));
   const rebuild = [
     ...statements.rebuild(selection, Date.now()),
     ...(table.fillColumns && toFill.length > 0 ? statements.markUnfilled(toFill) : []),
