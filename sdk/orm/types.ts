@@ -154,7 +154,7 @@ export interface TransactionOptions {
 export interface SqlDatabase {
   get<Result = Row>(sql: string, params?: SqlParams): Promise<Result | undefined>;
   all<Result = Row>(sql: string, params?: SqlParams): Promise<Result[]>;
-  exec(sql: string, params?: SqlParams): Promise<{ changes: number }>;
+  exec(sql: string, params?: SqlParams, options?: TransactionOptions): Promise<{ changes: number }>;
   getSync?<Result = Row>(sql: string, params?: SqlParams): Result | undefined;
   allSync?<Result = Row>(sql: string, params?: SqlParams): Result[];
   execSync?(sql: string, params?: SqlParams): { changes: number };

@@ -95,7 +95,7 @@ test('a transaction that is flushed later leaves the next ones flushed at once',
   const add = () => db.execSync("INSERT INTO Notes VALUES ('late')");
   const level = () => db.getSync('SELECT synchronous FROM pragma_synchronous')?.synchronous;
   const atOnce = level();
-  db.runInTransaction(add, { isFlushedLater: true });
+  await db.exec("INSERT INTO Notes VALUES ('late')", [], { isFlushedLater: true });
   assert.equal(level(), atOnce);
   assert.throws(() => db.runInTransaction(() => assert.fail('stop'), { isFlushedLater: true }));
   assert.equal(level(), atOnce);

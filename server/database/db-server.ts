@@ -83,8 +83,15 @@ export class DBServer implements TransactionalDatabase {
     return readApart({ path, key: await this.#getDbSecret(), sql, timeoutMs }, take);
   }
 
-  async exec(sql: string, params: SqlParams = []): Promise<{ changes: number }> {
+  async exec(
+    sql: string,
+    params: SqlParams = [],
+    options: TransactionOptions = {},
+  ): Promise<{ changes: number }> {
     await this.whenWritable();
+    if (options.isFlushedLater) {
+      return this.runInTransaction(() => this.execSync(sql, params), options);
+    }
     this.#writeCount++;
     const { writer, log } = this.#opened(NOT_OPEN);
     log.noteWrite();

@@ -54,6 +54,8 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
   fillColumns?: (names: string[]) => void | Promise<void>;
   /** Its definition is another device's word, and not from code. */
   isFallback = false;
+  /** Whether a power cut may take the latest inserts, so that none waits for the disk. */
+  isFlushedLater = false;
   readonly #statements: TableStatements;
   readonly #validate: RowValidator;
   #build: Promise<boolean> | undefined;
@@ -193,7 +195,8 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
 
   async insert(record: T): Promise<T> {
     await this.initTable();
-    await this.db.exec(this.#statements.insert, this.#insertValues(record));
+    const { isFlushedLater } = this;
+    await this.db.exec(this.#statements.insert, this.#insertValues(record), { isFlushedLater });
     return record;
   }
 
