@@ -10,6 +10,9 @@ import { recheckUnsignedEra } from './unsigned-era';
 
 const RECORDS_AT_ONCE = 200;
 
+const ANY_UNSETTLED = `SELECT 1 FROM ChangeTrackingV2 WHERE supersededAt = ${HELD}
+  UNION ALL SELECT 1 FROM SyncRecoveryQueue LIMIT 1`;
+
 /** What is to be tried again in one table. */
 interface Due {
   /** "checked": the held changes, if the table has a write check. "all": those and the queue. */
@@ -74,11 +77,13 @@ export class Retries {
   #markUnsettledTables(): void {
     const { dataContext, store } = this.#context;
     const { tableDefinitions } = dataContext.tableContainer;
+    // At a start each package is a change of definitions, and mostly nothing waits in any table.
+    const isAnyUnsettled = store.db.getSync(ANY_UNSETTLED) !== undefined;
     for (const tableName of store.log.tableNames()) {
       const isSettled =
         !isRanked(tableName, store.groupId !== undefined) &&
         !tableDefinitions.get(tableName)?.metaData.signedBy &&
-        !this.#isUnsettled(tableName);
+        !(isAnyUnsettled && this.#isUnsettled(tableName));
       if (isSettled) continue;
       const due = this.#dueOf(tableName);
       if (due.scope !== 'all') due.scope = this.#scopeOfAll;

@@ -9,7 +9,7 @@ import {
 } from '../../system/tool-catalog-ids';
 import { errorMessage } from '../../util/errors';
 import { KeyedQueue } from '../../util/keyed-queue';
-import { nextTurn } from '../../util/timers';
+import { sleep } from '../../util/timers';
 import { contractKey, keyOfContract } from '../contract-key';
 import { carriedDefinition, namedVersions } from '../registry/also-implements';
 import type { ContractRegistry } from '../registry/registry';
@@ -32,6 +32,9 @@ import {
   reconcileChanged,
   refresh,
 } from './writes';
+
+/** Looking through the stored rows must not hold up the packages, which start at the same time. */
+const PAUSE_BETWEEN_PAGES_MS = 100;
 
 type Registrations = readonly ContractRegistration[];
 
@@ -88,10 +91,10 @@ export class ToolCatalog {
     return this.#enqueue(async () => {
       // Descriptions follow the commit: a publication that fails before it leaves the old ones.
       this.#validate(providerPackageId, registrations);
-      await materialize(this.#rows, this.#desiredRows(registrations));
+      const stored = await materialize(this.#rows, this.#desiredRows(registrations));
       await commit();
       this.#validate(providerPackageId, registrations);
-      await materialize(this.#rows, this.#desiredRows(registrations), providerPackageId);
+      await materialize(this.#rows, this.#desiredRows(registrations), providerPackageId, stored);
       for (const entry of metadata) await this.#describe(entry);
       return this.guardActivation(new Map([[providerPackageId, registrations]]), activate);
     });
@@ -191,7 +194,8 @@ export class ToolCatalog {
 
   /** Rows may have come just before the last exit, or in a version with other rules. Nothing waits for it. */
   async #reconcileStored(): Promise<void> {
-    for (let after: string | undefined = ''; after !== undefined; await nextTurn()) {
+    for (let after: string | undefined = ''; after !== undefined; ) {
+      await sleep(PAUSE_BETWEEN_PAGES_MS);
       after = await this.#enqueue(async () => {
         const page = await this.#rows.pageAfter(after ?? '');
         const current = page.filter(({ toolId }) => !this.#changedIds.has(toolId));

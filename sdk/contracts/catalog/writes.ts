@@ -31,27 +31,29 @@ const ROWS_PER_TURN = 100;
 type RowsById = ReadonlyMap<string, Tool>;
 
 /**
- * Makes the desired rows stand. With a package id, also the descriptions of that package's rows.
- * `known` are the stored rows, where the caller has just read them.
+ * Makes the desired rows stand, and answers them by id. With a package id, also the descriptions of
+ * that package's rows. `known` are the stored rows, where the caller has just read them.
  */
 export async function materialize(
   rows: CatalogRows,
   desired: readonly Tool[],
   describingPackageId?: string,
   known?: RowsById,
-): Promise<void> {
+): Promise<RowsById> {
   const storedById = new Map(known ?? (await readReconciled(rows, desired, isUnjudged)));
   for (const wanted of desired) assertCanStand(storedById.get(wanted.toolId), wanted);
-  if (isRemoteClient()) return;
+  if (isRemoteClient()) return storedById;
 
   const missing = desired.filter(({ toolId }) => !storedById.has(toolId));
   for (const row of await rows.insert(missing)) storedById.set(row.toolId, row);
   for (const wanted of desired) {
     const row = await settleIdentity(rows, wanted, storedById.get(wanted.toolId));
+    storedById.set(row.toolId, row);
     if (describingPackageId && (row.packageId ?? describingPackageId) === describingPackageId) {
       await refresh(rows, wanted, row, toolCatalogContractDescriptiveFields);
     }
   }
+  return storedById;
 }
 
 /** The stored rows of the wanted tools, once those that `needsJudging` picks have been reconciled. */

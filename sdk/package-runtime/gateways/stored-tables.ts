@@ -119,9 +119,16 @@ class StoredTables implements TableKeeper {
     // To store ours instead would go on for ever between two devices that each hold to their own.
     const { metaData, deleted } = storedRow;
     const besideIt = { effective: declared, shared: metaData, storedRow, needsSave: !!deleted };
-    if (!isDraft && isPlanted(storedRow, declared)) return besideIt;
-    const known = storedRowToMetaData(storedRow, declared);
-    assertSameOrigin(known, declared);
+    let known: PackageTableMetaData;
+    try {
+      known = storedRowToMetaData(storedRow, declared);
+      assertSameOrigin(known, declared);
+    } catch (error) {
+      // Any Writer can store a definition for a package that has yet to come, which must not keep it
+      // from running. With a draft, it is the author who may have changed what may not change.
+      if (isDraft) throw error;
+      return besideIt;
+    }
     if (known.versionNumber > declared.versionNumber && !(await this.#isRaised(declared))) {
       return besideIt;
     }
@@ -170,19 +177,6 @@ class StoredTables implements TableKeeper {
     }));
     this.#dataContext.tableContainer.registerTableDefinitions(definitions, { overwrite: true });
     for (const { metaData } of definitions) tableWriteCheckFor(metaData);
-  }
-}
-
-/**
- * Any Writer can store a definition for a package that has yet to come, which must not keep it from
- * running. With a draft, it is the author who may have changed what may not change.
- */
-function isPlanted(storedRow: TableDefinitionRecord, declared: PackageTableMetaData): boolean {
-  try {
-    assertSameOrigin(storedRowToMetaData(storedRow, declared), declared);
-    return false;
-  } catch {
-    return true;
   }
 }
 
