@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 
 const [major, minor] = process.versions.node.split('.').map(Number);
 if (major < 20 || (major === 20 && minor < 19)) {
@@ -102,8 +102,12 @@ function installDependencies() {
     CCACHE_BASEDIR: process.cwd(),
     CCACHE_NOHASHDIR: '1',
   };
+  // Most installations of Node.js bring its headers, which would be downloaded otherwise.
+  const node = dirname(dirname(process.execPath));
+  const hasHeaders = existsSync(join(node, 'include/node/node.h'));
   run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund'], {
     JOBS: 'max',
+    ...(hasHeaders ? { npm_config_nodedir: node } : {}),
     ...(hasCommand('ccache') ? cached : {}),
   });
   writeFileSync(STAMP_FILE, stamp);
