@@ -62,12 +62,18 @@ export function SetupUser() {
       >
         {view === 'choice' && <Choices onChoose={setView} />}
         {view === 'newAccount' && (
-          <Step
-            {...step}
-            label="Create Account"
-            busyLabel="Creating Account..."
-            onSubmit={() => attempt(createAccount)}
-          />
+          <>
+            <p className="small text-center mb-0">
+              Nobody can replace them. Once you are in, keep a copy of both: choose{' '}
+              <b>Copy Secret Key</b> and <b>Copy User ID</b> in the menu.
+            </p>
+            <Step
+              {...step}
+              label="Create Account"
+              busyLabel="Creating Account..."
+              onSubmit={() => attempt(createAccount)}
+            />
+          </>
         )}
         {view === 'keySignIn' && (
           <Step
