@@ -87,6 +87,7 @@ test('the account is registered, and an email is bound', async () => {
   await recovery.fill('Code from the email', world.mail.codeFor(email));
   await recovery.press('Verify');
   await recovery.see(`Recovery email saved: ${email}`);
+  await card(ada, 'Anchors').see(world.env.ORVEL_SERVICES_URL);
 });
 
 test("an https anchor joins the service's, and the rotation waits for its document", async () => {

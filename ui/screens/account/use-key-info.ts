@@ -1,13 +1,16 @@
 import type { KeyInfo } from '../../../sdk/contracts/system/identity-shape';
+import { Users } from '../../../sdk/data/users/users';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { identityContract } from '../../clients/identity';
 
-/** Read when the card is shown, and again when a lost link to the host is back. */
+/** Read again when the user's own row changes: a recovery email adds an anchor to it. */
 export function useKeyInfo(): KeyInfo | undefined {
-  const read = () =>
-    identityContract.tools.getKeyInfo().catch((error) => {
-      console.warn('Could not read the key information:', error);
-      return undefined;
-    });
-  return useLiveQuery({ read, watch: () => [] }).value;
+  return useLiveQuery({
+    read: () => identityContract.tools.getKeyInfo(),
+    watch: ({ userDataContext, userId }, reload) => [
+      Users(userDataContext).dataChanged.subscribe(
+        ({ dataObject }) => dataObject.userId === userId && reload(),
+      ),
+    ],
+  }).value;
 }
