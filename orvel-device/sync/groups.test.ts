@@ -17,8 +17,10 @@ import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { signUserObject } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
 import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
+import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
 import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
+import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
 import { notesMetaData } from '../../test/support/notes-table';
@@ -30,6 +32,7 @@ import {
   newIdentity,
   openPerson,
   type Person,
+  rotated,
   signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
@@ -282,6 +285,27 @@ test('no news brings back the group or the contact that its user has removed els
   for (const { personal } of [ann, laptop]) {
     assert.equal((await Groups(personal).get(groupId))?.disabled, true);
     assert.equal(await Users(personal).get(bob.userId), undefined);
+  }
+});
+
+test('a device that gets the new key after a long absence leaves the anchors set meanwhile', async (t) => {
+  t.after(() => setAnchorFetcher(undefined));
+  const first = anchored(newIdentity('Ann'), anchorAt('ann'));
+  const desk = await openPerson(first);
+  const laptop = await openPerson(first, { storeId: newid() });
+  const stores = await Promise.all(
+    [desk, laptop].map((device) => SyncedStore.open({ user: device, groupId: null })),
+  );
+  await converge(...stores);
+
+  const next = anchored(rotated(first), anchorAt('ann'), anchorAt('home'));
+  await Users(desk.personal).save({ ...next.user });
+  setAnchorFetcher(async () => listing(next));
+  await laptop.userContext.syncUserAndGroupObjects(first.userId, next.keys);
+  assert.equal((await Users(laptop.personal).get(first.userId))?.publicKey, next.keys.publicKey);
+  await converge(...stores);
+  for (const { personal } of [desk, laptop]) {
+    assert.deepEqual((await Users(personal).get(first.userId))?.anchors, next.user.anchors);
   }
 });
 

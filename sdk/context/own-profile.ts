@@ -4,6 +4,7 @@ import { cutDisplayName, type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { clearRotatedAwayNotice, detectIdentityRotatedAway } from '../key-resolution/rotated-away';
 import { fetchSuccessionTo } from '../key-resolution/succession';
+import { UNASKED } from '../orm/unasked';
 import { deepEqual } from '../util/deep-equal';
 import type { DataContext } from './data-context';
 import type { UserContext } from './user-context';
@@ -34,7 +35,9 @@ export async function signOwnProfile(
   const signed = signUserObject({ ...fields, name, publicKey, publicBoxKey }, secretKey);
   verifyUserSignature(signed);
   // Signing again gives the same row; saving it would send a change everywhere at each start.
-  if (!deepEqual(signed, stored)) await Users(dataContext).save(signed, { weakInsert: true });
+  if (deepEqual(signed, stored)) return;
+  // After a long absence this is an old profile under a new key. The anchors set since must stay.
+  await Users(dataContext).save(signed, { ...UNASKED, weakInsert: true });
 }
 
 export async function copyOwnProfileTo(groupContext: DataContext): Promise<void> {
