@@ -176,7 +176,9 @@ test('chunks are downloaded a little ahead, and a missing one fails only its own
   assert.deepEqual(await stream.read(5), chunks[0]!.subarray(0, 5));
   await nextTurn();
   assert.deepEqual(asked, [0, 1]);
-  await assert.rejects(stream.read(), { message: new RegExp(`^Chunk ${hashes[1]} not found`) });
+  await assert.rejects(stream.read(), {
+    message: new RegExp(`^No connected device .*${hashes[1]}`),
+  });
   missing = -1;
   assert.deepEqual(await stream.read(FILE_CHUNK_SIZE - 5), chunks[0]!.subarray(5));
   assert.deepEqual(await stream.read(), chunks[1]);

@@ -145,7 +145,10 @@ export class FileReadStream {
   async #load(hash: string): Promise<Uint8Array> {
     const chunk = await this.#readChunk(hash);
     if (!chunk) {
-      throw new UnusableChunkError(`Chunk ${hash} not found in storage or on other devices`);
+      const { name } = this.#file;
+      throw new UnusableChunkError(
+        `No connected device has all of "${name}" (missing chunk ${hash}). Connect one that has opened it`,
+      );
     }
     const actual = this.#skipVerification ? hash : await hashBytesAside(chunk);
     if (actual === hash) return chunk;
