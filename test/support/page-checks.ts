@@ -19,6 +19,9 @@ export interface ReviewOptions extends AccessibilityOptions {
 
 const HEIGHT = 780;
 
+/** A change of width may build the button anew that such a layer hangs on, and so close it. */
+const LAYERS = '[role=dialog]:visible, [role=menu]:visible, [role=listbox]:visible';
+
 /** Its name says in a sentence what its digits show, and so does not repeat them. */
 const NETWORK_BUTTON_NAME =
   /^label-content-name-mismatch: <button[^>]*(orvel-network-button|title="Network )/;
@@ -34,11 +37,14 @@ export async function reviewScreen(
 ): Promise<void> {
   const { widths = [390, 1280], showTheme = chooseTheme } = options;
   const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+  const layerCount = await page.locator(LAYERS).count();
   for (const theme of ['light', 'dark'] as const) {
     await showTheme(page, theme);
     for (const width of widths) {
       await page.setViewportSize({ width, height: HEIGHT });
       await settle(page);
+      const shownCount = await page.locator(LAYERS).count();
+      assert.equal(shownCount, layerCount, `Open menus and cards of "${name}" at ${width} pixels`);
       await page.screenshot({ path: `.screenshots/${name}-${theme}-${width}.png` });
       const fits = await page.evaluate(() => document.documentElement.scrollWidth <= innerWidth);
       assert.ok(fits, `"${name}" is wider than a window of ${width} pixels`);

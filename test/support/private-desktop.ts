@@ -6,6 +6,11 @@ import { promisify } from 'node:util';
 import { eventually } from './eventually';
 import { homeEnvironment, scratchFolder } from './scratch';
 
+const signalsByChild = new Map<ChildProcess, NodeJS.Signals>();
+process.prependOnceListener('exit', () => {
+  for (const [child, signal] of signalsByChild) child.kill(signal);
+});
+
 /** A real message bus with nobody on it yet. It ends with this process, as does all started on it. */
 export async function startPrivateBus() {
   const home = scratchFolder();
@@ -79,7 +84,7 @@ export async function endWithUs(
   child: ChildProcess,
   signal: NodeJS.Signals = 'SIGKILL',
 ): Promise<void> {
-  process.prependOnceListener('exit', () => child.kill(signal));
+  signalsByChild.set(child, signal);
   await once(child, 'spawn');
   child.unref();
 }
