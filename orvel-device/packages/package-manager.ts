@@ -43,6 +43,7 @@ import {
 import {
   installAllPackageBundles,
   installPackageFromBundles,
+  joinWarnings,
   loadAndCapture,
 } from './source/install-bundles';
 import { findPackageFolder } from './source/package-folder';
@@ -359,8 +360,4 @@ function checkedPath(path: string): string {
 
 function devCopyWarning({ version, packageVersionId }: PackageVersion): string {
   return `v${version} is a dev version, which no other device runs. To release it, run: orvel packages promote ${packageVersionId} beta`;
-}
-
-function joinWarnings(...warnings: Warning[]): Warning {
-  return [...new Set(warnings.filter(Boolean))].join('\n') || undefined;
 }

@@ -75,11 +75,15 @@ export async function installPackageFromBundles(
   const installed = await inPackageTurn(dataContext, packageId, () =>
     installBuild(dataContext, deps, packageId, { ...options, localPath: folder }),
   );
-  const warnings = [
+  const warning = joinWarnings(
     await readSdkWarning(deps, folder),
     await changedDefaultsWarning(dataContext, installed.packageVersion),
-  ];
-  return { ...installed, warning: warnings.filter(Boolean).join('\n') || undefined };
+  );
+  return { ...installed, warning };
+}
+
+export function joinWarnings(...warnings: (string | undefined)[]): string | undefined {
+  return [...new Set(warnings.filter(Boolean))].join('\n') || undefined;
 }
 
 /** Installs the build of every enabled package that has a folder. One failure stops no other. */
