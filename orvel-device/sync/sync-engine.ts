@@ -17,7 +17,7 @@ import type { SyncEngineOptions, SyncLink, SyncPeer, SyncRules } from './types';
 const { NOTIFY_CHANGE_DELAY, RESYNC_INTERVAL } = PeerDeviceConsts;
 
 /** The least time between two notices of a store. Typing reaches the other device key by key. */
-export const NOTICE_INTERVAL_MS = 10;
+const NOTICE_INTERVAL_MS = 10;
 
 export const DEFAULT_SYNC_RULES: SyncRules = {
   accessLevelOf: async () => AccessLevel.Writer,

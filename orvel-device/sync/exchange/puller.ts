@@ -5,8 +5,9 @@ import { nextTurn } from '../../../sdk/util/timers';
 import type { Change } from '../../store/change';
 import { DEVICES_TABLE } from '../../store/table-kinds';
 import { isEarly } from '../apply/admission';
-import { type ApplyOptions, applyChanges } from '../apply/apply-changes';
+import { type ApplyOptions, applyChanges, type Sender } from '../apply/apply-changes';
 import { accessLevelOf, type SyncContext } from '../context';
+import { type Bookmark, ReaderBookmark, storedBookmark } from './bookmark';
 import { type OfferedChange, sizeOf } from './offered-change';
 import { type ListAnswer, MAX_ANSWER_BYTES, MAX_PAGE_SIZE } from './protocol';
 import type { RemoteStore } from './remote-store';
@@ -33,59 +34,34 @@ export interface PullOptions {
   brought?: PageAhead;
 }
 
-interface ReaderPlace {
-  after: number;
-  epoch: number;
-  /** Since when changes before `after` were passed by that may yet come to count. */
-  deferredAt?: number;
-}
-
-/** The position in the other device's log that a page is read from, and the role of that device. */
-interface Place {
-  readonly remote: RemoteStore;
-  readonly after: number;
-  readonly isWriter: boolean;
-  readonly epoch: number;
-  /** The one that `after` came from. Once it is replaced, the page must not move its successor. */
-  readonly readerPlace?: ReaderPlace;
-}
-
 /** Reads one store of one other device, from where it left off. One pull at a time. */
 export class Puller {
   readonly #context: SyncContext;
-  /**
-   * Of a device that may only read. Never stored: once its user is a Writer, reading starts at the
-   * stored checkpoint and finds what was passed by.
-   */
-  #readerPlace: ReaderPlace = { after: 0, epoch: 0 };
+  #readerBookmark: ReaderBookmark;
   #reconsiderCount = 0;
   #wasMostlyKnown = false;
 
   constructor(context: SyncContext) {
     this.#context = context;
+    this.#readerBookmark = new ReaderBookmark(context.store.checkpoints);
   }
 
   /** A new member or definition may make changes count that were passed by. */
   reconsider(): void {
     this.#reconsiderCount++;
-    if (this.#readerPlace.deferredAt !== undefined) this.#readerPlace = { after: 0, epoch: 0 };
+    if (this.#readerBookmark.deferredAt !== undefined) this.#restartReader();
   }
 
   /** Until the last page, or a change from the future. Answers whether it came to the end. */
   async pull(remote: RemoteStore, { onProgress, brought }: PullOptions = {}): Promise<boolean> {
     const { log, now } = this.#context.store;
-    if (now() - (this.#readerPlace.deferredAt ?? now()) > DEFERRED_RETRY_MS) this.reconsider();
+    if (now() - (this.#readerBookmark.deferredAt ?? now()) > DEFERRED_RETRY_MS) this.reconsider();
     let ahead = brought;
     for (;;) {
-      const place = await this.#place(remote);
-      if (!place) return false;
-      // The first page is small, for a quick first sign of life. After it, fewer commits are cheaper.
-      const limit = ahead ? CATCH_UP_PAGE_SIZE : PeerDeviceConsts.CHANGES_PAGE_SIZE;
-      const page = await (ahead?.after === place.after
-        ? ahead.page
-        : this.#list(remote, place.after, limit));
-      const { through } = page;
-      if (through === place.after) return true;
+      const bookmark = await this.#bookmarkFor(remote);
+      if (!bookmark) return false;
+      const page = await this.#read(remote, bookmark.position, ahead);
+      if (page.through === bookmark.position) return true;
       onProgress?.();
 
       const offered = remote.parse(page.changes ?? []);
@@ -93,38 +69,53 @@ export class Puller {
       const missingAsOf = log.appendCount;
       const missingIds = await log.table.filterToMissingChangeIds(ids);
       this.#wasMostlyKnown = missingIds.length * 2 < ids.length;
-      // After the last page the place is looked at once more: writing it may move that back.
-      ahead = page.isLast
-        ? { after: through, page: { through } }
-        : await this.#askAhead(remote, through);
+      ahead = await this.#askAhead(remote, page);
 
+      const { through } = page;
       const isWhole = page.ids
-        ? await this.#fetchAndApply(missingIds, place, through)
-        : await this.#apply(withIds(offered, missingIds), place, { through, missingAsOf });
+        ? await this.#fetchAndApply(remote, bookmark, missingIds, through)
+        : await this.#apply(remote, bookmark, withIds(offered, missingIds), {
+            through,
+            missingAsOf,
+          });
       if (!isWhole) return false;
     }
   }
 
-  /** So that the other device and the network work while we write. */
-  async #askAhead(remote: RemoteStore, after: number): Promise<PageAhead> {
-    const page = this.#list(remote, after, CATCH_UP_PAGE_SIZE);
-    page.catch(() => {});
-    await nextTurn(); // or the socket would send the request only after this page is written
-    return { after, page };
-  }
-
-  /** The role is asked for every page, since the page before may have changed it. */
-  async #place(remote: RemoteStore): Promise<Place | undefined> {
-    const level = await accessLevelOf(this.#context, remote.peer);
+  /** None for a stranger. Asked for every page, since the page before may have changed the role. */
+  async #bookmarkFor({ peer }: RemoteStore): Promise<Bookmark | undefined> {
+    const level = await accessLevelOf(this.#context, peer);
     if (level < AccessLevel.Reader) return undefined;
     const { checkpoints } = this.#context.store;
-    const { epoch } = checkpoints;
-    if (level >= AccessLevel.Writer) {
-      return { remote, after: checkpoints.get(remote.peer.deviceId), isWriter: true, epoch };
-    }
-    const readerPlace = this.#readerPlace;
-    const after = readerPlace.epoch === epoch ? readerPlace.after : 0;
-    return { remote, after, isWriter: false, epoch, readerPlace };
+    if (level >= AccessLevel.Writer) return storedBookmark(checkpoints, peer.deviceId);
+    if (this.#readerBookmark.epoch !== checkpoints.epoch) this.#restartReader();
+    return this.#readerBookmark;
+  }
+
+  /** A page that is still under way then moves the old one, which nobody reads any more. */
+  #restartReader(): void {
+    this.#readerBookmark = new ReaderBookmark(this.#context.store.checkpoints);
+  }
+
+  #read(
+    remote: RemoteStore,
+    position: number,
+    ahead?: PageAhead,
+  ): ListAnswer | Promise<ListAnswer> {
+    if (ahead?.after === position) return ahead.page;
+    // The first page is small, for a quick first sign of life. After it, fewer commits are cheaper.
+    const limit = ahead ? CATCH_UP_PAGE_SIZE : PeerDeviceConsts.CHANGES_PAGE_SIZE;
+    return this.#list(remote, position, limit);
+  }
+
+  /** So that the other device and the network work while we write. */
+  async #askAhead(remote: RemoteStore, { through, isLast }: ListAnswer): Promise<PageAhead> {
+    // An empty page, for the end. It counts only if writing the last one has not moved us back.
+    if (isLast) return { after: through, page: { through } };
+    const page = this.#list(remote, through, CATCH_UP_PAGE_SIZE);
+    page.catch(() => {});
+    await nextTurn(); // or the socket would send the request only after this page is written
+    return { after: through, page };
   }
 
   #list(remote: RemoteStore, after: number, limit: number): Promise<ListAnswer> {
@@ -133,57 +124,68 @@ export class Puller {
   }
 
   /** One answer's worth at a time, so that a page of long values is never in memory at once. */
-  async #fetchAndApply(ids: string[], place: Place, through: number): Promise<boolean> {
+  async #fetchAndApply(
+    remote: RemoteStore,
+    bookmark: Bookmark,
+    ids: string[],
+    through: number,
+  ): Promise<boolean> {
     let previous: OfferedChange[] | undefined;
-    for await (const offered of place.remote.get(ids)) {
-      if (previous && !(await this.#apply(previous, place))) return false;
+    for await (const offered of remote.get(ids)) {
+      if (previous && !(await this.#apply(remote, bookmark, previous))) return false;
       previous = offered;
     }
-    return this.#apply(previous ?? [], place, { through });
+    return this.#apply(remote, bookmark, previous ?? [], { through });
   }
 
   /** Answers false when it stopped before a change from the future, which the next pull meets again. */
   async #apply(
+    remote: RemoteStore,
+    bookmark: Bookmark,
     offered: OfferedChange[],
-    place: Place,
     { through, missingAsOf }: { through?: number; missingAsOf?: number } = {},
   ): Promise<boolean> {
     const { store } = this.#context;
-    const { remote, isWriter, epoch, readerPlace } = place;
-    const { deviceId } = remote.peer;
     const firstEarly = offered.findIndex((change) => isEarly(change, store.now()));
-    const timely = firstEarly < 0 ? offered : offered.slice(0, firstEarly);
-    const position = firstEarly < 0 ? through : undefined;
+    const isWhole = firstEarly < 0;
+    const timely = isWhole ? offered : offered.slice(0, firstEarly);
     const changes = await remote.complete(timely);
-    const apply = (batch: readonly Change[], options?: ApplyOptions) =>
-      this.#context.exclusively(() =>
-        applyChanges(this.#context, batch, { deviceId, isWriter }, options),
-      );
-
-    if (!readerPlace) {
-      const saveCheckpoint = () => {
-        if (position === undefined || store.checkpoints.epoch !== epoch) return;
-        store.checkpoints.set(deviceId, position);
-      };
-      // The look for missing ids went by the ids that the device claimed.
-      const areIdsTrue = changes.every(({ changeId }, at) => changeId === timely[at]?.changeId);
-      await apply(changes, {
-        finish: saveCheckpoint,
-        missingAsOf: areIdsTrue ? missingAsOf : undefined,
-      });
-      return firstEarly < 0;
+    const finish = () => {
+      if (isWhole && through !== undefined) bookmark.moveTo(through);
+    };
+    if (bookmark instanceof ReaderBookmark) {
+      await this.#applyFromReader(remote, bookmark, changes, finish);
+      return isWhole;
     }
+    // The look for missing ids went by the ids that the device claimed.
+    const areIdsTrue = changes.every(({ changeId }, at) => changeId === timely[at]?.changeId);
+    const options = { finish, missingAsOf: areIdsTrue ? missingAsOf : undefined };
+    await this.#commit(changes, { deviceId: remote.peer.deviceId, isWriter: true }, options);
+    return isWhole;
+  }
 
+  async #applyFromReader(
+    remote: RemoteStore,
+    bookmark: ReaderBookmark,
+    changes: readonly Change[],
+    finish: () => void,
+  ): Promise<void> {
+    const sender = { deviceId: remote.peer.deviceId, isWriter: false };
     const reconsiderCount = this.#reconsiderCount;
     let hasDeferred = false;
     for await (const batch of withRestOfDevices(remote, changes)) {
-      if (await apply(batch)) hasDeferred = true;
+      if (await this.#commit(batch, sender)) hasDeferred = true;
     }
-    if (hasDeferred) readerPlace.deferredAt ??= store.now();
-    if (position !== undefined) Object.assign(readerPlace, { after: position, epoch });
+    finish();
+    if (!hasDeferred) return;
+    bookmark.deferredAt ??= this.#context.store.now();
     // The grant that a refused change lacked may have been on this very page.
-    if (hasDeferred && reconsiderCount !== this.#reconsiderCount) this.reconsider();
-    return firstEarly < 0;
+    if (reconsiderCount !== this.#reconsiderCount) this.reconsider();
+  }
+
+  /** Answers whether a change was passed by that may yet come to count. */
+  #commit(changes: readonly Change[], sender: Sender, options?: ApplyOptions): Promise<boolean> {
+    return this.#context.exclusively(() => applyChanges(this.#context, changes, sender, options));
   }
 }
 

@@ -1,0 +1,39 @@
+import type { Checkpoints } from '../../store/checkpoints';
+
+/** How far the log of another device has been read. */
+export interface Bookmark {
+  readonly position: number;
+  /** Once all before the new position is here. Without effect if reading has to begin anew since. */
+  moveTo(position: number): void;
+}
+
+/** For a Writer's device: its stored checkpoint. Move it in the transaction of what it covers. */
+export function storedBookmark(checkpoints: Checkpoints, deviceId: string): Bookmark {
+  const { epoch } = checkpoints;
+  return {
+    position: checkpoints.get(deviceId),
+    moveTo(position) {
+      if (checkpoints.epoch === epoch) checkpoints.set(deviceId, position);
+    },
+  };
+}
+
+/**
+ * For a device that may only read. It is never stored: once its user is a Writer, reading starts at
+ * the stored checkpoint and finds what was passed by. To begin anew, take another one.
+ */
+export class ReaderBookmark implements Bookmark {
+  /** That of the checkpoints for which it was made. */
+  readonly epoch: number;
+  position = 0;
+  /** Since when changes before it were passed by that may yet come to count. */
+  deferredAt: number | undefined;
+
+  constructor({ epoch }: Checkpoints) {
+    this.epoch = epoch;
+  }
+
+  moveTo(position: number): void {
+    this.position = position;
+  }
+}
