@@ -70,6 +70,23 @@ async function moveCaret(...keys: string[]): Promise<void> {
   }
 }
 
+/** What React leaves for a free moment has to wait meanwhile, as it does on a busy machine. */
+async function whileWindowIsBusy(act: () => Promise<void>): Promise<void> {
+  await page.evaluate(`{
+    const { postMessage } = MessagePort.prototype;
+    const held = [];
+    MessagePort.prototype.postMessage = function (...message) {
+      held.push(() => this.postMessage(...message));
+    };
+    window.calmDown = () => {
+      MessagePort.prototype.postMessage = postMessage;
+      for (const send of held) send();
+    };
+  }`);
+  await act();
+  await page.evaluate('calmDown()');
+}
+
 function paste(html: string): Promise<void> {
   return text.evaluate((element, html) => {
     const clipboardData = new DataTransfer();
@@ -228,6 +245,36 @@ test('the picker inserts real records by keyboard and by mouse, and the owner ge
   await edit({ text: markdown });
   await expectTexts(find('link'), '@Ada Lovelace', 'Buy [oat] milk');
   await expectMarkdown(markdown);
+});
+
+test('Enter inserts the highlighted record, also when keys come faster than the picker and its results', async () => {
+  const titles = ['Plant', 'Plant beans', 'Plant berries', 'Plant beetroot'];
+  const plants = titles.map((title) => ({ taskId: newid(), title }));
+  await tasks.bulkSave(plants);
+  const [all, narrowed] = [titles, titles.slice(1)].map((some) =>
+    some.map((title) => `${title}To-do`),
+  );
+  const BERRIES = `[Plant berries](orvel://task/${plants[2]!.taskId}) `;
+
+  await edit();
+  await type('#plant');
+  await expectTexts(options, ...all!);
+  await whileWindowIsBusy(async () => {
+    await type(' b');
+    await press('ArrowDown', 'ArrowDown', 'Enter');
+  });
+  await expectMarkdown(BERRIES);
+
+  await edit();
+  await type('#plant');
+  await expectTexts(options, ...all!);
+  await whileWindowIsBusy(async () => {
+    await type(' b');
+    await press('ArrowDown', 'ArrowDown');
+  });
+  await expectTexts(options, ...narrowed!);
+  await press('Enter');
+  await expectMarkdown(BERRIES);
 });
 
 test('a picker without results leaves the keys alone, and one low in the window opens upwards', async () => {

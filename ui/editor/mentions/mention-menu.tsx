@@ -1,5 +1,6 @@
+import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
 import { MenuOption } from '@lexical/react/LexicalTypeaheadMenuPlugin';
-import { useEffect, useReducer } from 'react';
+import { useEffect, useLayoutEffect, useReducer, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import type { MentionResult } from '../../../sdk/contracts/system/mentions-shape';
 import { classNames } from '../../base/class-names';
@@ -27,6 +28,7 @@ export function MentionMenu(props: MentionMenuProps) {
   const { top, left } = usePosition(anchor);
   const overhangPx = Math.max(0, left + PANEL_WIDTH_PX + WINDOW_MARGIN_PX - window.innerWidth);
   const highlighted = options[selectedIndex ?? -1];
+  useSteadyHighlight(props);
 
   // The editor moves its anchor by the size of the first child. This one has none, and leaves the
   // choice of a side to us.
@@ -63,6 +65,27 @@ export class MentionOption extends MenuOption {
     this.result = result;
     this.showPackage = showPackage;
   }
+}
+
+/**
+ * The menu highlights a place in the list. When other results arrive, this moves the highlight along
+ * with the record that somebody has gone to, or else back to the best result.
+ */
+function useSteadyHighlight({ options, selectedIndex, setHighlightedIndex }: MentionMenuProps) {
+  const [editor] = useLexicalComposerContext();
+  const chosenKey = useRef<string>(undefined);
+
+  useLayoutEffect(() => {
+    const index = options.findIndex(({ key }) => key === chosenKey.current);
+    setHighlightedIndex(Math.max(index, 0));
+  }, [options, setHighlightedIndex]);
+
+  useLayoutEffect(() => {
+    chosenKey.current = selectedIndex ? options[selectedIndex]?.key : undefined;
+    // Screen readers go by this, which the menu sets for the arrow keys alone.
+    const itemId = `typeahead-item-${selectedIndex}`;
+    editor.getRootElement()?.setAttribute('aria-activedescendant', itemId);
+  }, [editor, options, selectedIndex]);
 }
 
 /** The editor moves its anchor, after a scroll or a resize, without rendering the menu again. */

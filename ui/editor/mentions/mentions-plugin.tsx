@@ -4,6 +4,8 @@ import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext
 import {
   LexicalTypeaheadMenuPlugin,
   type MenuRenderFn,
+  type MenuTextMatch,
+  type TriggerFn,
 } from '@lexical/react/LexicalTypeaheadMenuPlugin';
 import {
   $findMatchingParent,
@@ -47,6 +49,7 @@ export function MentionsPlugin({ mentionsOpen, groupId }: MentionsPluginProps) {
   const [lastAutoPicked, setLastAutoPicked] = useState<string | null>(null);
   const [isMenuOpen, setIsMenuOpen] = useState(false);
   const search = useSearch(query, groupId);
+  const $findQuery = useQueryAtCaret();
   useTriggersOnFocus();
 
   const { options, isAutoPick } = useMemo(() => {
@@ -83,7 +86,7 @@ export function MentionsPlugin({ mentionsOpen, groupId }: MentionsPluginProps) {
   return (
     <LexicalTypeaheadMenuPlugin
       options={options}
-      triggerFn={$findQueryAtCaret}
+      triggerFn={$findQuery}
       onQueryChange={changeQuery}
       onSelectOption={$insertMention}
       onOpen={() => setIsMenuOpen(true)}
@@ -135,7 +138,22 @@ function useTriggersOnFocus(): void {
   }, [editor]);
 }
 
-function $findQueryAtCaret(textBeforeCaret: string) {
+/**
+ * The menu takes up a new match only once the window has time. It is therefore given the same object
+ * each time: by an outdated one, Enter would replace only a part of what has been typed since.
+ */
+function useQueryAtCaret(): TriggerFn {
+  const [match] = useState({} as MenuTextMatch);
+  return useCallback(
+    (textBeforeCaret) => {
+      const found = $findQueryAtCaret(textBeforeCaret);
+      return found && Object.assign(match, found);
+    },
+    [match],
+  );
+}
+
+function $findQueryAtCaret(textBeforeCaret: string): MenuTextMatch | null {
   return $isInCodeOrLink() ? null : findMentionQuery(textBeforeCaret, mentionTriggers());
 }
 
