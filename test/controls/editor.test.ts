@@ -137,6 +137,8 @@ test('what is pasted is shown the same when it is opened again', async () => {
     ],
     ['<p><b>Note:</b>this <i>(is)</i>it</p>', '**Note:**&#116;his *(is)*&#105;t'],
     ['<b>「重要」</b>です', '**「重要」**&#12391;す'],
+    ['<b>www.a.org/b👍<i>!</i></b>', '**www.a.org/b&#128077;*!***'],
+    ['<s>👍</s>a <i>!</i><s>b</s>c', '~~👍~~&#97; *!*~~&#98;~~&#99;'],
     ['<b>Done!</b>👍<s><b>a</b></s>b', '**Done!**&#128077;**~~a~~**&#98;'],
     [
       '<a href="https://a.org"><img alt="A map"></a><a href="https://b.org"><img></a>',

@@ -1,8 +1,11 @@
 // The web and e-mail addresses that the editor turns into links.
 
-/** Two tildes end it: in markdown they strike it out. */
+/**
+ * Two tildes end it: in markdown they strike it out. So does a character that is written as a code,
+ * such as "&#128077;".
+ */
 export const WEB_ADDRESS =
-  /(?:https?:\/\/(?:www\.)?|www\.)[-a-zA-Z0-9@:%._+~#=]{1,256}\.[a-zA-Z0-9()]{1,6}\b(?:[-a-zA-Z0-9()@:%_+.#?&/=]|~(?!~))*(?<![-.+():%])/;
+  /(?:https?:\/\/(?:www\.)?|www\.)[-a-zA-Z0-9@:%._+~#=]{1,256}\.[a-zA-Z0-9()]{1,6}\b(?:[-a-zA-Z0-9()@:%_+.#?/=]|&(?!#\d+;)|~(?!~))*(?<![-.+():%])/;
 
 const WORD_CHARACTER = String.raw`[^<>()[\]\\.,;:\s@"]`;
 // Tried only where a word begins: from each of its letters, a long word would take quadratic time.

@@ -14,7 +14,9 @@ const ONLY_SPACES = /^ +$/;
 const MARKED_FORMATS = ['bold', 'italic', 'strikethrough', 'highlight'] as const;
 // The view counts all of Unicode's punctuation as such, and the editor's library only that of ASCII.
 const START = { punctuation: /^[\p{P}\p{S}]/u, letter: /^[^\s!-/:-@[-`{-~]/u };
-const END = { punctuation: /[\p{P}\p{S}]$/u, letter: /[^\s!-/:-@[-`{-~]$/u };
+// Chromium finds no emoji at the end of a text by `[\p{P}\p{S}]$`.
+const END = { punctuation: /(?:\p{P}|\p{S})$/u, letter: /[^\s!-/:-@[-`{-~]$/u };
+const ONE_LETTER = /^[^\s!-/:-@[-`{-~]$/u;
 
 /**
  * Keeps texts that the library's own forms would damage. An address is neither searched for format
@@ -98,6 +100,11 @@ function isBesideMark(
 ): boolean {
   if (!endsFormat(neighbour, node)) return false;
   if (hasPunctuation(neighbour, neighbourEdge)) return true;
+  if (ONE_LETTER.test(neighbour.getTextContent())) {
+    // It is a code itself where it stands beside a mark on its far side.
+    const beyond = edge === START ? neighbour.getPreviousSibling() : neighbour.getNextSibling();
+    if (isBesideMark(neighbour, edge, beyond, neighbourEdge)) return true;
+  }
   // Where the node begins a format too, the neighbour's letter is written as a code for its sake.
   const isLetter = neighbourEdge.letter.test(neighbour.getTextContent());
   return isLetter && endsFormat(node, neighbour) && hasPunctuation(node, edge);
