@@ -10,9 +10,6 @@ const app = await startApp();
 after(() => app.stop());
 const { page } = app;
 
-/** Nobody drags faster than that, and a tile takes no other while it moves. */
-const TILES_GLIDE_MS = 300;
-
 const menu = page.getByRole('menu');
 const item = (name: string | RegExp) => menu.getByRole('menuitem', { name });
 const search = page.getByRole('searchbox', { name: 'Search apps' });
@@ -28,8 +25,18 @@ async function install(name: string, build: TestBuild): Promise<string> {
 }
 
 function expectTiles(section: string, names: string[]): Promise<void> {
-  const labels = page.getByRole('list', { name: section }).locator('.orvel-app-label');
-  return eventually(async () => assert.deepEqual(await labels.allTextContents(), names));
+  return eventually(async () => assert.deepEqual(await tilesOf(section), names));
+}
+
+const tilesOf = (section: string) =>
+  page.getByRole('list', { name: section }).locator('.orvel-app-label').allTextContents();
+
+/** A tile that still glides to its place takes no other, so the mouse moves until one is taken. */
+function dragOver(name: string, pinned: string[]): Promise<void> {
+  return eventually(async () => {
+    await app.button(name).hover({ position: { x: 100, y: 40 } });
+    assert.deepEqual(await tilesOf('Pinned apps'), pinned);
+  });
 }
 
 function expectFocus(name: string): Promise<void> {
@@ -70,10 +77,8 @@ test('pins are chosen, dragged and moved by keyboard, and survive a reload', asy
 
   await app.button('Notes').hover();
   await page.mouse.down();
-  for (const name of ['Identity', 'Sheets']) {
-    await app.button(name).hover({ position: { x: 100, y: 40 } });
-    await page.waitForTimeout(TILES_GLIDE_MS);
-  }
+  await dragOver('Identity', ['Identity', 'Notes', 'Sheets']);
+  await dragOver('Sheets', ['Identity', 'Sheets', 'Notes']);
   await page.mouse.up();
   await expectTiles('Pinned apps', ['Identity', 'Sheets', 'Notes']);
 
