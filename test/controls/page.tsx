@@ -1,4 +1,5 @@
 // A page that shows one control at a time, linked to a host as the window is. It is not shipped.
+import { waitForHostContractTransport } from '../../sdk/contracts/host-client/host-transport';
 import * as OrvelSDK from '../../sdk/index';
 import '../../ui/styles/window.css';
 import 'bootstrap';
@@ -24,6 +25,7 @@ const started = start();
 let showCount = 0;
 
 async function start(): Promise<void> {
+  await waitForHostContractTransport(); // a call would give up before a busy machine has the link
   const { userId } = await identityContract.tools.getSession();
   setDefaultClientUserContext(userId!);
   await Promise.all([getUserContext(), activeTabs.loadingPromise, colorModeLoaded]);
