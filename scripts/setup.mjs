@@ -73,8 +73,10 @@ function provide({ required, helpful }) {
     console.log(`Installing these system packages, which takes some minutes: ${wanted}`);
     const env = { DEBIAN_FRONTEND: 'noninteractive' };
     const options = ['-y', '-qq', '--no-install-recommends'];
-    run('apt-get', ['update', '-qq'], env);
-    run('apt-get', ['install', ...options, ...wanted.split(' ')], env);
+    // Offline this fails, and what is only helpful must not keep Orvel from starting.
+    if (attempt('apt-get', ['update', '-qq'], env)) {
+      attempt('apt-get', ['install', ...options, ...wanted.split(' ')], env);
+    }
   }
   const missing = missingPackages(required).join(' ');
   if (missing) {
@@ -114,12 +116,18 @@ function installDependencies() {
 }
 
 function run(command, args, env) {
+  if (!attempt(command, args, env)) {
+    fail(`Set-up stopped: "${command} ${args.join(' ')}" failed.`);
+  }
+}
+
+function attempt(command, args, env) {
   const { status } = spawnSync(command, args, {
     stdio: 'inherit',
     env: { ...process.env, ...env },
     shell: process.platform === 'win32', // npm is a batch file there
   });
-  if (status !== 0) fail(`Set-up stopped: "${command} ${args.join(' ')}" failed.`);
+  return status === 0;
 }
 
 function fail(sentence) {
