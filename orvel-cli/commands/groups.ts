@@ -21,9 +21,9 @@ export function addGroupsCommands(program: Command): void {
   addCommand(groups, 'list', description, 'orvel groups list').action(withSession(list));
   addCommand(
     groups,
-    'invite <group-id> [user-id]',
+    'invite <groupId> [userId]',
     "print an invite link; with a contact's user id, invite that contact",
-    'orvel groups invite <group-id> --role writer',
+    'orvel groups invite <groupId> --role writer',
   )
     .addOption(
       new Option('--role <role>', 'the role granted on joining')

@@ -49,10 +49,10 @@ export function addPackagesCommands(program: Command): void {
   ).action(withSession(promote));
   add(
     'activate <packageId> [packageVersionId]',
-    'run a version on this device; without one, follow the group again',
+    'run a version on this device; without a version, follow the group again',
     'activate <packageId> <packageVersionId> --group',
   )
-    .option('--group', 'select it for the whole group; without one, take updates again')
+    .option('--group', 'for the whole group; without a version, let it take updates again')
     .action(withSession(activate));
   add(
     'install <packageId>',
