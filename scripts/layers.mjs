@@ -56,7 +56,7 @@ const DEVICE_FLOORS = [
   ['pairing/', 'invites/', 'packages/', 'scheduler/', 'diagnostics/'],
   ['runtime/'],
   ['contracts/'],
-  ['boot.ts', 'index.ts'],
+  ['boot.ts'],
 ];
 
 const SERVER_FLOORS = [
