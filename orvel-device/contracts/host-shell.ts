@@ -32,6 +32,8 @@ export interface HostShellHooks {
   /** Given web and mail links only. */
   openUrl(url: string): Promise<void>;
   openPath(path: string): Promise<void>;
+  /** The real path of a folder or document. Refuses what the system could run. */
+  resolveDocument(path: string): Promise<string>;
   openInEditor(path: string): Promise<'code' | 'os'>;
   copyVariableToClipboard(
     dataContext: DataContext,
@@ -88,17 +90,23 @@ export function provideHostShell(): void {
       },
       open: {
         accessLevel: Owner,
-        async run(input) {
+        async run(input, { callerPackageId }) {
           const target = classifyHostOpenTarget(input.target);
           if (target.kind === 'browser') await shell().openUrl(target.url);
+          else if (callerPackageId) await openDocument(target.path);
           else await shell().openPath(target.path);
           return { opened: target.kind };
         },
       },
       openInEditor: {
         accessLevel: Owner,
-        async run({ path }) {
+        async run({ path }, { callerPackageId }) {
           if (!path.trim()) throw new Error('openInEditor requires a path');
+          if (callerPackageId) {
+            // An editor may run the tasks that it finds in a folder.
+            await openDocument(path);
+            return { editor: 'os' };
+          }
           return { editor: await shell().openInEditor(path) };
         },
       },
@@ -120,6 +128,10 @@ function shell(): HostShellHooks {
   if (!hooks)
     throw new Error('System Host Shell is not available locally: this host has no window');
   return hooks;
+}
+
+async function openDocument(path: string): Promise<void> {
+  await shell().openPath(await shell().resolveDocument(path));
 }
 
 /** The link to the caller encodes it again. */

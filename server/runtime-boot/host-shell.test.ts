@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -13,6 +13,7 @@ import { deterministicPvarId, newid } from '../../sdk/util/ids';
 import { nextTurn } from '../../sdk/util/timers';
 import { eventually } from '../../test/support/eventually';
 import { installFakeDesktop } from '../../test/support/fake-desktop';
+import { folderWith } from '../../test/support/folders';
 import { foundGroup } from '../../test/support/people';
 import { bootDevice } from '../../test/support/running-device';
 import { scratchFolder } from '../../test/support/scratch';
@@ -25,8 +26,8 @@ import { configureDesktopHostShell } from './host-shell';
 const device = await bootDevice();
 after(device.close);
 
-const shellIn = (context: DataContext) =>
-  consumerIn<HostShellContract>(context, getHostShellContractDefinition()).tools;
+const shellIn = (context: DataContext, callerPackageId?: string) =>
+  consumerIn<HostShellContract>(context, getHostShellContractDefinition(), callerPackageId).tools;
 const shell = shellIn(device.personal);
 
 test('a host says whether it has a shell', async () => {
@@ -85,6 +86,36 @@ test('links go to the browser and paths to the system, whose failure is passed o
   );
   desktop.openPathFailure = 'it does not exist';
   await assert.rejects(shell.open({ target: '~/x' }), /Could not open ~\/x: it does not exist/);
+});
+
+test('a package opens folders and documents, but nothing that the system could run', async () => {
+  const folder = folderWith({ 'Report.PDF': '', 'v1.2/a': '', 'Game.app/a': '' });
+  const programs = ['a.desktop', 'a.sh', 'a.exe', 'a.pdf.command', 'a.js', 'a.html.', 'a'];
+  for (const name of programs) writeFileSync(join(folder, name), '', { mode: 0o755 });
+  symlinkSync(join(folder, 'a.desktop'), join(folder, 'shown.txt'));
+  const fromPackage = shellIn(device.personal, newid());
+
+  const desktop = installFakeDesktop();
+  const documents = [folder, join(folder, 'Report.PDF'), join(folder, 'v1.2')];
+  for (const path of documents) {
+    assert.deepEqual(await fromPackage.open({ target: path }), { opened: 'path' });
+    assert.deepEqual(await fromPackage.openInEditor({ path }), { editor: 'os' });
+  }
+  assert.deepEqual(
+    desktop.openedPaths,
+    documents.flatMap((path) => [path, path]),
+  );
+
+  const macintosh = installFakeDesktop('darwin');
+  for (const path of [...programs, 'shown.txt', 'Game.app'].map((name) => join(folder, name))) {
+    const refusal = /Packages can open folders and documents only, not /;
+    await assert.rejects(fromPackage.open({ target: path }), refusal);
+    await assert.rejects(fromPackage.openInEditor({ path }), refusal);
+  }
+  await assert.rejects(fromPackage.open({ target: join(folder, 'none.txt') }), /it does not exist/);
+  assert.deepEqual(macintosh.openedPaths, []);
+  await shell.open({ target: join(folder, 'a.sh') });
+  assert.deepEqual(macintosh.openedPaths, [join(folder, 'a.sh')]);
 });
 
 test('a folder goes to the editor as one argument, and to the system where that fails', async (t) => {

@@ -1,6 +1,7 @@
 import { configureHostShell, type HostShellHooks } from '../../orvel-device/contracts/host-shell';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { getDesktop } from '../desktop/current';
+import { resolveDocument } from '../desktop/documents';
 import { openFolderInEditor } from '../desktop/open-in-editor';
 import { openWithOS } from '../desktop/open-with-os';
 import { quitApp } from '../lifecycle/exit-path';
@@ -25,6 +26,7 @@ export function configureDesktopHostShell(deps: { decryptDataForGroup: Decrypt }
     restart: () => quitApp({ relaunch: true }),
     openUrl: (url) => getDesktop().shell.openUrl(url),
     openPath: openWithOS,
+    resolveDocument,
     openInEditor: openFolderInEditor,
     copyVariableToClipboard: createClipboardCopy(deps.decryptDataForGroup),
   });

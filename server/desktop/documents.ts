@@ -1,0 +1,27 @@
+import { realpath, stat } from 'node:fs/promises';
+import { extname } from 'node:path';
+import { resolvePath } from '../base/host-paths';
+import { getDesktop } from './current';
+
+/** What applications only show. The system goes by the name too when it chooses what opens a file. */
+const DOCUMENT_EXTENSIONS = new Set(
+  `txt md log csv tsv json yaml yml xml html htm pdf epub rtf doc docx xls xlsx ppt pptx odt ods odp
+  png jpg jpeg gif webp bmp tif tiff heic svg mp3 m4a wav ogg flac opus mp4 m4v mov mkv webm avi
+  ics vcf eml`.split(/\s+/),
+);
+
+/**
+ * The real path of a folder or document. Whatever else the system opens it may run, such as a script
+ * or a starter, and so would start a program for code that may not start any.
+ */
+export async function resolveDocument(path: string): Promise<string> {
+  const realPath = await realpath(resolvePath(path)).catch(() => undefined);
+  if (!realPath) throw new Error(`Could not open ${path}: it does not exist`);
+  const extension = extname(realPath).slice(1).toLowerCase();
+  // On macOS, applications are folders with an extension.
+  const isOpenable = (await stat(realPath)).isDirectory()
+    ? !extension || getDesktop().app.platform !== 'darwin'
+    : DOCUMENT_EXTENSIONS.has(extension);
+  if (!isOpenable) throw new Error(`Packages can open folders and documents only, not ${path}`);
+  return realPath;
+}
