@@ -68,6 +68,11 @@ test('a release that is not what its pointer and its signature say is refused, a
     [gzipSync(payloadOnly), /Invalid orvel tarball: missing package.bundle.js/],
     [gzipSync(payloadOnly.subarray(0, 513)), /a member is cut off/],
     [gzipSync(''), /Invalid orvel tarball: missing pv-payload.json/],
+    [await withPayload({ padding: '{}'.repeat(200_000) }), /pv-payload.json is too long/],
+    [
+      await withPayload({ appNavs: [1, 2] as never }),
+      /json: appNavs.0: Expected object[^\n]*\n +at/,
+    ],
     [Buffer.concat(Array(129).fill(gzipSync(Buffer.alloc(2 ** 20, 1)))), /ERR_BUFFER_TOO_LARGE/],
   ];
   for (const [bytes, refusal, changes] of cases) {

@@ -15,6 +15,8 @@ export interface OrvelTarball extends PackageBundles {
 const PAYLOAD_FILE_NAME = 'pv-payload.json';
 /** A few kilobytes of gzip can stand for gigabytes. */
 const MAX_UNPACKED_BYTES = 128 * 1024 * 1024;
+/** Parsed, a hundred megabytes of nothing but "{}" would hold up the host for minutes. */
+const MAX_PAYLOAD_LENGTH = 64 * 1024;
 
 const payloadSchema = packageVersionSchema
   .pick({
@@ -58,8 +60,15 @@ export async function unpackOrvelTarball(bytes: Uint8Array): Promise<OrvelTarbal
     required(PAYLOAD_FILE_NAME),
     required(BUNDLE_FILE_NAMES.package),
   ];
+  if (payloadText.length > MAX_PAYLOAD_LENGTH)
+    throw new Error(`Invalid orvel tarball: ${PAYLOAD_FILE_NAME} is too long`);
+  const { data: payload, error } = payloadSchema.safeParse(JSON.parse(payloadText));
+  if (!payload) {
+    const [{ path = [], message = '' } = {}] = error?.issues ?? []; // all of them could fill the log
+    throw new Error(`Invalid orvel tarball: ${PAYLOAD_FILE_NAME}: ${path.join('.')}: ${message}`);
+  }
   return {
-    payload: payloadSchema.parse(JSON.parse(payloadText)),
+    payload,
     packageBundle,
     routesBundle: members.get(BUNDLE_FILE_NAMES.routes),
     uiBundle: members.get(BUNDLE_FILE_NAMES.ui),
