@@ -267,6 +267,22 @@ test('made-up keys push each other out, but no key that the anchors have listed'
   assert.ok(kept.some(({ presentedKey }) => presentedKey === recovered.keys.publicKey));
 });
 
+test('whose anchors list one new key after another fills neither the store nor the notices', async () => {
+  const { bob, recovered, personal, present, notices } = await knowingBob();
+  setAnchorFetcher(async () => listing(recovered));
+  assert.equal(await present(recovered), 'recovery-pending');
+  await applyKeyContest(personal, contestOf(bob, recovered));
+  for (let count = 0; count < 70; count++) {
+    const another = newIdentity('Bob', bob.userId);
+    setAnchorFetcher(async () => listing(another));
+    assert.equal(await present(another), 'recovery-pending');
+  }
+  assert.equal(await KeyResolutions(personal).count(), 65);
+  assert.equal(notices().length, 65);
+  assert.equal(await present(recovered), 'recovery-pending');
+  assert.ok(notices().some(({ contested }) => contested));
+});
+
 test('a delay that is no usable number leaves the three days', () => {
   const delays = ['', 'soon', '-1', 'Infinity', '0'].map((setting) => {
     process.env.ORVEL_RECOVERY_DELAY_MS = setting;

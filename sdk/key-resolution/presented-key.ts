@@ -9,7 +9,7 @@ import { removeRecoveryNotice, writeRecoveryNotice } from './recovery-notices';
 import { cancelRecoveryTimer, isRecoveryDue, startRecoveryTimer } from './recovery-wait';
 import {
   findResolution,
-  forgetOldestUnlisted,
+  forgetOldest,
   inTurn,
   isFresh,
   type KeyClaim,
@@ -85,7 +85,7 @@ async function resolveAnew(
   const isNewlyContested =
     verdict.state === 'confirmed-recovery' &&
     isContested(claim, record.publicKey, await fetchContests(userId));
-  if (!known) await forgetOldestUnlisted(claim);
+  if (!known) await makeRoom(claim, record);
   const now = new Date().toISOString();
   return KeyResolutions(dataContext).save({
     resolutionId: known?.resolutionId ?? newid(),
@@ -98,6 +98,14 @@ async function resolveAnew(
     ...verdict,
     contested: known?.contested || isNewlyContested,
   });
+}
+
+async function makeRoom(claim: KeyClaim, record: User): Promise<void> {
+  for (const { presentedKey } of await forgetOldest(claim, record.publicKey)) {
+    const forgotten = { ...claim, presentedKey };
+    cancelRecoveryTimer(forgotten);
+    await removeRecoveryNotice(forgotten);
+  }
 }
 
 /** Anchors that do not answer leave the waiting time running; one that dissents ends it. */

@@ -50,7 +50,7 @@ export interface KeyClaim {
   presentedKey: string;
 }
 
-const MAX_UNLISTED_KEYS_PER_USER = 64;
+const MAX_KEYS_OF_A_KIND = 64;
 
 const turns = new KeyedQueue();
 
@@ -70,21 +70,30 @@ export function findResolution(
 }
 
 /**
- * Makes room for another key. Anybody can present made-up ones without end, under the id of anyone
- * we know; what an anchor has listed once, or the true key has objected to, is kept.
+ * Makes room for another key. Anybody can present made-up ones without end, under the id of anyone we
+ * know, and those who run their own anchor can list or contest each of theirs. So none pushes out a key
+ * that took more to get here. Of the own account all listed keys are kept: whoever has taken its anchors
+ * could hide the one to contest. Answers the forgotten keys of which the user may have been told.
  */
-export async function forgetOldestUnlisted({ dataContext, userId }: KeyClaim): Promise<void> {
+export async function forgetOldest(
+  { dataContext, userId }: KeyClaim,
+  recordPublicKey: string,
+): Promise<KeyResolution[]> {
   const table = KeyResolutions(dataContext);
-  const unlisted = await table.list(
-    {
-      userId: escapeFilterText(userId),
-      listedSince: { $exists: false },
-      contested: false,
-    },
-    { sortBy: ['lastCheckedAt'] },
-  );
-  const excess = unlisted.length + 1 - MAX_UNLISTED_KEYS_PER_USER;
-  for (const resolution of unlisted.slice(0, Math.max(0, excess))) await table.delete(resolution);
+  const recordKey = escapeFilterText(recordPublicKey);
+  const unlisted = { contested: false, listedSince: { $exists: false } };
+  const listed = { contested: false, listedSince: { $exists: true }, recordKey };
+  const contested = { contested: true, recordKey };
+  const isOwn = userId === dataContext.userContext.userId;
+  const forgotten: KeyResolution[] = [];
+  for (const kind of isOwn ? [unlisted] : [unlisted, listed, contested]) {
+    const filter = { userId: escapeFilterText(userId), ...kind };
+    const resolutions = await table.list(filter, { sortBy: ['lastCheckedAt'] });
+    const excess = resolutions.length + 1 - MAX_KEYS_OF_A_KIND;
+    forgotten.push(...resolutions.slice(0, Math.max(0, excess)));
+  }
+  for (const resolution of forgotten) await table.delete(resolution);
+  return forgotten.filter(({ listedSince, contested }) => listedSince || contested);
 }
 
 export function isFresh({ lastCheckedAt, cacheSeconds }: KeyResolution): boolean {
