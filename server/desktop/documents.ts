@@ -15,6 +15,9 @@ const DOCUMENT_EXTENSIONS = new Set(
  * or a starter, and so would start a program for code that may not start any.
  */
 export async function resolveDocument(path: string): Promise<string> {
+  const refusal = `Packages can open folders and documents of this device only, not ${path}`;
+  // Windows logs in to a network share as soon as anybody looks for a file there.
+  if (/^[\\/]{2}/.test(path)) throw new Error(refusal);
   const realPath = await realpath(resolvePath(path)).catch(() => undefined);
   if (!realPath) throw new Error(`Could not open ${path}: it does not exist`);
   const extension = extname(realPath).slice(1).toLowerCase();
@@ -22,6 +25,6 @@ export async function resolveDocument(path: string): Promise<string> {
   const isOpenable = (await stat(realPath)).isDirectory()
     ? !extension || getDesktop().app.platform !== 'darwin'
     : DOCUMENT_EXTENSIONS.has(extension);
-  if (!isOpenable) throw new Error(`Packages can open folders and documents only, not ${path}`);
+  if (!isOpenable) throw new Error(refusal);
   return realPath;
 }

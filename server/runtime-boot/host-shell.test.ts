@@ -107,8 +107,9 @@ test('a package opens folders and documents, but nothing that the system could r
   );
 
   const macintosh = installFakeDesktop('darwin');
-  for (const path of [...programs, 'shown.txt', 'Game.app'].map((name) => join(folder, name))) {
-    const refusal = /Packages can open folders and documents only, not /;
+  const refused = [...programs, 'shown.txt', 'Game.app'].map((name) => join(folder, name));
+  for (const path of [...refused, '\\\\share.example\\a.txt', `/${documents[1]}`]) {
+    const refusal = /Packages can open folders and documents of this device only, not /;
     await assert.rejects(fromPackage.open({ target: path }), refusal);
     await assert.rejects(fromPackage.openInEditor({ path }), refusal);
   }
