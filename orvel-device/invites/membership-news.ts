@@ -9,11 +9,11 @@ import {
 } from '../../sdk/data/invite-standing';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { NOTIFICATION_TITLE_MAX } from '../../sdk/data/notifications/notifications';
-import { GroupMemberRole } from '../../sdk/system/levels';
 import { Allowance } from '../../sdk/util/allowance';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { cutText, joinNames } from '../../sdk/util/text';
 import type { NotificationsService } from '../notifications/notifications-service';
+import { grantEndedByOthers, isOver } from './ended-grant';
 
 /** Whoever has a link to a group can ask to join it under any number of made-up names. */
 const ANNOUNCED_AN_HOUR = 20;
@@ -54,12 +54,16 @@ export function announceMembershipNews(
     }
   }
 
-  /** The row alone proves nothing: a founder's role, or one from another grant, outlives it. */
-  async function tellOfRemoval({ groupId, signedAt }: GroupMember): Promise<void> {
+  /** A role ends by its own row, which is then `removal`, or with the role of whoever gave it. */
+  async function tellIfRoleIsLost(groupId: string, removal?: GroupMember): Promise<void> {
+    // The row alone proves nothing: a founder's role, or one from another grant, outlives it.
     const { roles } = await getGroupAuthority(userContext, groupId);
     if (roles.get(userId)) return;
+    const own = removal ?? (await grantEndedByOthers(userContext.getDataContext(groupId), userId));
+    if (!own) return;
     const group = await Groups(userDataContext).get(groupId);
-    await tell(`removal:${groupId}:${signedAt}`, `You are no longer a member of ${group?.name}`, {
+    const key = `removal:${groupId}:${own.signedAt}`;
+    await tell(key, `You are no longer a member of ${group?.name}`, {
       body: 'What you have of it stays on your devices, but your changes reach nobody.',
       link: `identity/groups/${groupId}`,
     });
@@ -95,10 +99,12 @@ export function announceMembershipNews(
     userContext.subscribeToDataChangedAcrossAllGroups<GroupMember>(
       groupMembersTableName,
       ({ data: { op, source: origin, dataObject: member } }) => {
-        if (op === 'delete' || origin === 'local' || member.userId !== userId) return;
-        if (member.deleted || member.role === GroupMemberRole.None) {
-          inTurn(() => tellOfRemoval(member));
-        }
+        if (origin === 'local') return;
+        const isOwn = member.userId === userId;
+        const isRemoval = isOwn && (op === 'delete' || isOver(member));
+        // Nobody's role rests on somebody who is new here, unless their own row says so too.
+        if (!isOwn && op === 'insert') return;
+        inTurn(() => tellIfRoleIsLost(member.groupId, isRemoval ? member : undefined));
       },
     ),
   ];

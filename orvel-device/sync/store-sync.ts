@@ -28,7 +28,7 @@ import {
 import { Puller, type PullOptions } from './exchange/puller';
 import { fetchRekeyedProfile } from './exchange/rekeyed-member';
 import { RemoteStore } from './exchange/remote-store';
-import { asksForOwnRemoval, fetchOwnRemoval } from './exchange/removed-member';
+import { endOfOwnRole, fetchEndOfOwnRole } from './exchange/removed-member';
 import {
   getChanges,
   getRecordChanges,
@@ -96,12 +96,11 @@ export class StoreSync {
 
   /** The calls that read the store. Roles change, so each of them is checked. */
   async answer(peer: SyncPeer, name: SyncCall, request: unknown): Promise<unknown> {
-    const context = this.#context;
-    const isForRemoved =
-      !this.#isDisposed &&
-      name === 'sync.record' &&
-      (await asksForOwnRemoval(context, peer, request));
-    if (!isForRemoved) await this.#assertMayRead(peer);
+    if (name === 'sync.record' && !this.#isDisposed && !(await this.mayRead(peer))) {
+      const end = await endOfOwnRole(this.#context, peer, request);
+      if (end) return end;
+    }
+    await this.#assertMayRead(peer);
     const answer = await this.#read(peer, name, request);
     // The other device may delete its copy on the strength of what it hears.
     if (name !== 'sync.list') this.store.db.flush?.();
@@ -142,8 +141,8 @@ export class StoreSync {
   }
 
   /** For a peer that may read this store here, but does not offer it. */
-  fetchOwnRemoval(peer: SyncPeer): Promise<void> {
-    return fetchOwnRemoval(this.#context, this.#remote(peer));
+  fetchEndOfOwnRole(peer: SyncPeer): Promise<void> {
+    return fetchEndOfOwnRole(this.#context, this.#remote(peer));
   }
 
   /** Tries again whatever is held or unwritten and may now succeed. */

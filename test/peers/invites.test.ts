@@ -306,6 +306,26 @@ test('a removed member asks again by the same link, under any name, and a person
   await eventually(async () => assert.equal(await isMember(), true));
 });
 
+test('whoever goes along with a leaving Admin is told, and writes no more of what nobody gets', async (t) => {
+  const [ann, ben, dan] = await startPeople(t, ['Ann', 'Ben', 'Dan']);
+  for (const peer of [ben, dan]) await peer.call('connect', ann.address);
+  const groupId = await foundWithNotes(ann, 'Team');
+  await admit(ann, groupId, ben, Admin);
+  await converged([ann, ben], 3, groupId);
+  await admit(ben, groupId, dan, Writer);
+  await converged([ann, ben, dan], 3, groupId);
+
+  await ben.call('setRole', groupId, ben.userId, undefined, { endsApprovals: true });
+  await eventually(async () =>
+    assert.equal(await dan.call('roleOf', groupId, dan.userId), undefined),
+  );
+  await assert.rejects(dan.call('saveMany', 1, groupId), /isn't a Writer in the group/);
+  await eventually(async () =>
+    assert.deepEqual(await announced(dan), ['You are no longer a member of Team']),
+  );
+  assert.deepEqual(await announced(ben), []);
+});
+
 test('an open link asks the user after a removal, but not after an invite in vain', async (t) => {
   const [ann, bob, cat] = await startPeople(t, ['Ann', 'Bob', 'Cat']);
   const anns = invitesOn(ann);

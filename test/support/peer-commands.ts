@@ -16,7 +16,11 @@ import type { KeySet } from '../../sdk/crypto/keys';
 import { Devices } from '../../sdk/data/devices/devices';
 import { Files } from '../../sdk/data/files/files-table';
 import { createGroup } from '../../sdk/data/groups/lifecycle';
-import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import {
+  GroupMembers,
+  type MembershipSaveOptions,
+  membershipFilter,
+} from '../../sdk/data/groups/members';
 import { type PeerType, PeerTypes } from '../../sdk/data/peer-types';
 import { Users } from '../../sdk/data/users/users';
 import { rpcServerCalls } from '../../sdk/events/rpc';
@@ -25,7 +29,7 @@ import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { Table } from '../../sdk/orm/table/table';
 import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
-import type { GroupMemberRole } from '../../sdk/system/levels';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import { MAX_ID, newid } from '../../sdk/util/ids';
 import { setupWebsocketConnectionsServer } from '../../server/connections/device-listener';
 import { getAdvertisedPeerAddresses } from '../../server/connections/local-addresses';
@@ -188,11 +192,17 @@ export const peerCommands = {
     return buildGroupApproval(userContext, request);
   },
   join: (approval: GroupApproval) => importGroupApproval(userContext, approval, keys),
-  /** Without a role, the member is removed. */
-  async setRole(groupId: string, userId: string, role?: GroupMemberRole): Promise<void> {
+  /** Without a role, the member is removed. `options` are those of the table. */
+  async setRole(
+    groupId: string,
+    userId: string,
+    role?: GroupMemberRole,
+    options?: MembershipSaveOptions,
+  ): Promise<void> {
     const members = GroupMembers(userContext.getDataContext(groupId));
     const member = await members.findOne(membershipFilter({ groupId, userId }));
-    await members.signAndSave({ ...member!, ...(role ? { role } : { deleted: true }) });
+    const change = role ? { role } : { role: GroupMemberRole.None, deleted: true };
+    await members.signAndSave({ ...member!, ...change }, options);
   },
 
   async saveFile(byteCount: number, storeId?: string) {

@@ -1,4 +1,5 @@
 import type { CountChangesRequest } from '../../../sdk/data/changes/count-changes';
+import { groupMembersTableName } from '../../../sdk/data/groups/members';
 import { idTime } from '../../../sdk/util/ids';
 import { type Change, makeChange } from '../../store/change';
 import { isWithinLimits, MAX_VALUE_BYTES, maxValueBytes } from '../../store/change-limits';
@@ -52,11 +53,14 @@ export class RemoteStore {
   }
 
   async activeChangesOf(tableName: string, recordId: string): Promise<Change[]> {
-    const request = { store: this.#store, tableName, recordId };
-    const { changes } = await ask(this.peer, 'sync.record', request, answerSchemas.record);
     const isAsked = (change: OfferedChange) =>
       change.tableName === tableName && change.recordId === recordId;
-    return this.complete(this.parse(changes).filter(isAsked));
+    return this.complete((await this.#offeredFor(tableName, recordId)).filter(isAsked));
+  }
+
+  /** For our own membership in a group that we may not read there: see `removed-member.ts`. */
+  async endOfOwnRole(groupMemberId: string): Promise<Change[]> {
+    return this.complete(await this.#offeredFor(groupMembersTableName, groupMemberId));
   }
 
   parse(offered: readonly unknown[]): OfferedChange[] {
@@ -84,6 +88,12 @@ export class RemoteStore {
       else console.warn(`Left out an oversized change from device ${this.peer.deviceId}`);
     }
     return changes;
+  }
+
+  async #offeredFor(tableName: string, recordId: string): Promise<OfferedChange[]> {
+    const request = { store: this.#store, tableName, recordId };
+    const { changes } = await ask(this.peer, 'sync.record', request, answerSchemas.record);
+    return this.parse(changes);
   }
 
   async *#lookUp(ids: readonly string[]): AsyncGenerator<GetAnswer> {

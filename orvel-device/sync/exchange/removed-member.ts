@@ -1,47 +1,73 @@
+import { getGroupAuthority } from '../../../sdk/data/authority/authority';
 import {
-  type GroupMember,
   GroupMembers,
   groupMembersTableName,
   membershipFilter,
 } from '../../../sdk/data/groups/members';
 import { Users } from '../../../sdk/data/users/users';
-import { GroupMemberRole } from '../../../sdk/system/levels';
+import { escapeFilterText } from '../../../sdk/orm/query/filter-operands';
+import { USERS_TABLE } from '../../store/table-kinds';
 import { applyChanges } from '../apply/apply-changes';
+import { MembershipVersions } from '../apply/membership-versions';
 import type { SyncContext } from '../context';
 import type { PeerIdentity } from '../types';
-import { requestSchemas } from './protocol';
+import { MAX_PAGE_SIZE, requestSchemas } from './protocol';
 import type { RemoteStore } from './remote-store';
+import { getChanges } from './serve-changes';
 
 /**
- * Whether the request is for the record that says that this very user has lost their role. It is
- * all that they may still read: without it they would go on writing what nobody gets.
+ * Somebody who has lost their role may still read what ended it, and nothing else: without it they
+ * would go on writing what nobody gets. They ask for their own membership, and get with it those of
+ * whoever signed it, and so on: a role also ends with that of its granter, and their device may never
+ * have heard of the Admin who took it away. Answers nothing to any other request.
  */
-export async function asksForOwnRemoval(
-  { dataContext }: SyncContext,
+export async function endOfOwnRole(
+  context: SyncContext,
   { userId, publicKey }: PeerIdentity,
   request: unknown,
-): Promise<boolean> {
+) {
+  const { dataContext, store } = context;
   const { tableName, recordId = '' } = requestSchemas.record.safeParse(request).data ?? {};
-  if (tableName !== groupMembersTableName || !dataContext.groupId) return false;
-  const member = await GroupMembers(dataContext).get(recordId);
-  if (member?.userId !== userId || hasRole(member)) return false;
-  const profile = await Users(dataContext).get(userId);
-  return (profile?.publicKey ?? member.publicKey) === publicKey;
+  if (tableName !== groupMembersTableName || !dataContext.groupId) return undefined;
+  const versions = await MembershipVersions.of(store);
+  const own = versions.ofRecord(recordId).find((version) => version.userId === userId);
+  if (!own) return undefined;
+  const users = Users(dataContext);
+  if (((await users.get(userId))?.publicKey ?? own.grantedKey) !== publicKey) return undefined;
+
+  const changeIds: string[] = [];
+  const userIds = new Set([userId]);
+  // It grows while it is walked, by as many as somebody cares to make up.
+  for (const id of userIds) {
+    if (changeIds.length >= MAX_PAGE_SIZE) break;
+    // What they signed under a later key counts only with the hand-over in their profile.
+    if ((await users.get(id))?.keySuccession?.length) {
+      const { active } = store.log.liveChangesOf(USERS_TABLE, id);
+      changeIds.push(...active.map(({ changeId }) => changeId));
+    }
+    for (const { changeId, signingKey } of versions.byUserId.get(id) ?? []) {
+      changeIds.push(changeId);
+      const publicKey = escapeFilterText(signingKey);
+      const granterId =
+        versions.userIdsByKey.get(signingKey) ?? (await users.findOne({ publicKey }))?.userId;
+      if (granterId) userIds.add(granterId);
+    }
+  }
+  const { changes } = getChanges(context, changeIds);
+  return { changes };
 }
 
 /** From a device that we count as a member's, but that does not let us read the group. */
-export async function fetchOwnRemoval(context: SyncContext, remote: RemoteStore): Promise<void> {
+export async function fetchEndOfOwnRole(context: SyncContext, remote: RemoteStore): Promise<void> {
   const { groupId, userContext } = context.dataContext;
   if (!groupId) return;
   const { userId } = userContext;
-  const members = GroupMembers(context.dataContext);
-  const own = await members.findOne(membershipFilter({ groupId, userId }));
-  if (!own || !hasRole(own)) return;
-  const changes = await remote.activeChangesOf(members.tableName, own.groupMemberId);
+  const { roles } = await getGroupAuthority(userContext, groupId);
+  const own = await GroupMembers(context.dataContext).findOne(
+    membershipFilter({ groupId, userId }),
+  );
+  if (!own || !roles.get(userId)) return;
+  const changes = await remote.endOfOwnRole(own.groupMemberId);
   const sender = { deviceId: remote.peer.deviceId, isWriter: false };
   await context.exclusively(() => applyChanges(context, changes, sender));
-}
-
-function hasRole({ role, deleted }: GroupMember): boolean {
-  return !deleted && role > GroupMemberRole.None;
 }

@@ -45,7 +45,7 @@ export class PeerLink implements SyncLink {
   readonly #echoCountsByStoreId = new Map<string, number>();
   /** One round at a time: the peer chooses how often it offers, and how long its answers are. */
   readonly #askForProfiles = coalesce(() => this.#fetchRekeyedProfiles());
-  readonly #askForRemovals = coalesce(() => this.#fetchOwnRemovals());
+  readonly #askForLostRoles = coalesce(() => this.#fetchEndsOfOwnRoles());
   #ourStoreIds: readonly string[] = [];
   /** Absent until the peer has told. */
   #theirStoreIds: readonly string[] | undefined;
@@ -235,10 +235,10 @@ export class PeerLink implements SyncLink {
   }
 
   /** Never fails: the next connection asks again. */
-  async #fetchOwnRemovals(): Promise<void> {
+  async #fetchEndsOfOwnRoles(): Promise<void> {
     await Promise.allSettled(
       this.#refusedStoreIds().map(async (id) =>
-        (await this.#host.store(id)).fetchOwnRemoval(this.peer),
+        (await this.#host.store(id)).fetchEndOfOwnRole(this.peer),
       ),
     );
   }
@@ -256,7 +256,7 @@ export class PeerLink implements SyncLink {
     const isNewOffer = theirs?.join() !== this.#theirStoreIds?.join();
     this.#theirStoreIds = theirs;
     if (isNewOffer) void this.#askForProfiles();
-    if (this.#refusedStoreIds().join() !== refusedBefore) void this.#askForRemovals();
+    if (this.#refusedStoreIds().join() !== refusedBefore) void this.#askForLostRoles();
     const shared = this.sharedStoreIds;
     if (shared.join() === before.join()) return;
     for (const storeId of shared) if (!before.includes(storeId)) void this.pull(storeId);

@@ -1,0 +1,150 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { DataContext } from '../../../sdk/context/data-context';
+import type { NotifyInput } from '../../../sdk/contracts/system/notifications-shape';
+import { Groups } from '../../../sdk/data/groups/groups';
+import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
+import { Users } from '../../../sdk/data/users/users';
+import { setAnchorFetcher } from '../../../sdk/key-resolution/anchor-hooks';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { anchorAt, anchored, listing } from '../../../test/support/anchors';
+import { eventually } from '../../../test/support/eventually';
+import { openGroupStore } from '../../../test/support/group-store';
+import {
+  addMember,
+  foundGroup,
+  joinGroup,
+  newIdentity,
+  openPerson,
+  type Person,
+  rotated,
+  signAs,
+} from '../../../test/support/people';
+import { changesOf, converge, type SyncedStore } from '../../../test/support/synced-stores';
+import { announceMembershipNews } from '../../invites/membership-news';
+import type { PeerIdentity } from '../types';
+
+const { None, Reader, Writer, Admin } = GroupMemberRole;
+
+/**
+ * Ann has founded the group and made Cleo an Admin, who made Ben one, who has let in Dan. Cleo has yet
+ * to hear of Dan.
+ */
+async function groupOnBensWord() {
+  const [ann, cleo] = [await openPerson('Ann'), await openPerson('Cleo')];
+  const ben = await openPerson(anchored(newIdentity('Ben'), anchorAt('ben')));
+  const dan = await openPerson('Dan');
+  const group = await foundGroup(ann, 'Team');
+  const open = (person: Person) => openGroupStore(person, group.dataContextId);
+  const a = await open(ann);
+  const admit = async (granter: SyncedStore, person: Person, role: GroupMemberRole) => {
+    await joinGroup(granter.dataContext, person, role);
+    const store = await open(person);
+    await converge(a, granter, store);
+    return store;
+  };
+  const c = await admit(a, cleo, Admin);
+  const b = await admit(c, ben, Admin);
+  const d = await admit(b, dan, Writer);
+  return { ann, ben, cleo, dan, a, b, c, d };
+}
+
+type Group = Awaited<ReturnType<typeof groupOnBensWord>>;
+
+async function setRole(group: DataContext, { userId }: Person, role: GroupMemberRole) {
+  const members = GroupMembers(group);
+  const stored = await members.findOne(membershipFilter({ groupId: group.dataContextId, userId }));
+  const removal = role === None && { deleted: true };
+  await members.signAndSave({ ...stored!, role, ...removal }, { endsApprovals: true });
+}
+
+/** Dan's device hears of none of it: nobody lets it read the group any more. */
+const waysToLoseARole: Record<string, (group: Group) => Promise<unknown>> = {
+  'they are removed': ({ a, dan }) => setRole(a.dataContext, dan, None),
+  'an Admin whom they have not heard of removes them': async ({ a, dan }) => {
+    const eve = await openPerson('Eve');
+    const eves = await joinGroup(a.dataContext, eve, Admin);
+    const e = await openGroupStore(eve, eves.dataContextId);
+    await converge(a, e);
+    await setRole(e.dataContext, dan, None);
+    await converge(a, e);
+  },
+  'whoever let them in leaves': ({ b, ben }) => setRole(b.dataContext, ben, None),
+  'whoever let them in leaves under a new key': async ({ a, b, ben }) => {
+    const next = rotated(ben);
+    setAnchorFetcher(async () => listing(next));
+    signAs(next);
+    await ben.userContext.syncUserAndGroupObjects(next.userId, next.keys, next.user);
+    await Groups(b.dataContext).resignAuthority({ signedByKey: ben.keys.publicKey });
+    await a.pullFrom(b);
+    await setRole(b.dataContext, ben, None);
+    await a.sync.pull({ ...b.asPeerOf(a), publicKey: next.keys.publicKey });
+  },
+  'whoever let them in is removed, and they are not kept': ({ a, ben }) =>
+    setRole(a.dataContext, ben, None),
+  'whoever let them in is demoted, and they are not kept': ({ a, ben }) =>
+    setRole(a.dataContext, ben, Reader),
+  'whoever let them in is demoted by somebody who had yet to hear of them': ({ c, ben }) =>
+    setRole(c.dataContext, ben, Reader),
+  'somebody further up leaves': ({ c, cleo }) => setRole(c.dataContext, cleo, None),
+};
+
+for (const [way, lose] of Object.entries(waysToLoseARole)) {
+  test(`a member is told once that their role is gone when ${way}`, async (t) => {
+    t.after(() => setAnchorFetcher(undefined));
+    const group = await groupOnBensWord();
+    const { a, b, c, d, dan } = group;
+    const notify = t.mock.fn(async (_input: NotifyInput) => 1);
+    const stop = announceMembershipNews(dan.userContext, { notify, retract: async () => 0 });
+    await lose(group);
+    await addMember(a.dataContext, newIdentity('Bystander'), Reader);
+    for (const other of [b, c]) await a.pullFrom(other);
+    assert.equal(await a.sync.mayRead(d), false);
+    assert.equal(await GroupMembers(d.dataContext).roleOf(dan.userId), Writer);
+
+    for (let round = 0; round < 2; round++) await d.sync.fetchEndOfOwnRole(a.asPeerOf(d));
+    await d.sync.settle();
+    await eventually(async () =>
+      assert.equal(await GroupMembers(d.dataContext).roleOf(dan.userId), None),
+    );
+    await stop();
+    const titles = notify.mock.calls.map(({ arguments: [{ key, title }] }) => `${key} ${title}`);
+    assert.equal(new Set(titles).size, 1, titles.join());
+    assert.match(titles[0]!, /You are no longer a member of Team$/);
+    assert.equal(await Users(d.dataContext).count({ name: 'Bystander' }), 0);
+  });
+}
+
+test('whoever has lost their role reads what ended it, and nothing else', async () => {
+  const { a, b, c, d, ben, dan, cleo, ann } = await groupOnBensWord();
+  const bystander = await addMember(a.dataContext, newIdentity('Bystander'), Reader);
+  const own = (await GroupMembers(d.dataContext).findOne({ userId: dan.userId }))!;
+  const ask = (caller: PeerIdentity, recordId: string, tableName = 'GroupMembers') =>
+    a.sync.answer({ ...a.asPeerOf(d), ...identityOf(caller) }, 'sync.record', {
+      store: a.dataContext.dataContextId,
+      tableName,
+      recordId,
+    });
+  await setRole(b.dataContext, ben, None);
+  for (const other of [b, c]) await a.pullFrom(other);
+
+  const served = changesOf(Object(await ask(d, own.groupMemberId)));
+  const userIds = served.map(({ value }) => JSON.parse(value!).userId);
+  assert.deepEqual(new Set(userIds), new Set([dan, ben, cleo, ann].map(({ userId }) => userId)));
+  assert.deepEqual(new Set(served.map(({ tableName }) => tableName)), new Set(['GroupMembers']));
+
+  const impostor = { ...identityOf(d), publicKey: newIdentity().keys.publicKey };
+  const stranger = { ...impostor, userId: newIdentity().userId };
+  const attempts = [
+    ask(d, bystander.groupMemberId),
+    ask(d, dan.userId, 'Users'),
+    ask(d, a.dataContext.dataContextId, 'Groups'),
+    ask(impostor, own.groupMemberId),
+    ask(stranger, own.groupMemberId),
+  ];
+  for (const attempt of attempts) await assert.rejects(attempt, /not shared with you/);
+});
+
+function identityOf({ deviceId, userId, publicKey }: PeerIdentity): PeerIdentity {
+  return { deviceId, userId, publicKey };
+}
