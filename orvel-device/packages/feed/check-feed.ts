@@ -26,53 +26,75 @@ const pointerSchema = z.object({
   publishedAt: text,
 });
 
-/** Each holds a whole release. */
+type Pointer = z.infer<typeof pointerSchema>;
+
+/** Each release is held whole. */
 const MAX_CACHED_CHECKS = 32;
 
 /** So that the stores which follow one feed share one download. */
-const checksByKey = new BoundedMap<string, Promise<RemoteCheckResult | undefined>>(
+const pointersByKey = new BoundedMap<string, Promise<Pointer | undefined>>(MAX_CACHED_CHECKS);
+const releasesByKey = new BoundedMap<string, Promise<RemoteCheckResult | undefined>>(
   MAX_CACHED_CHECKS,
 );
 
-/** The feed's release under this tag, or nothing. Never fails: a bad feed is logged. */
-export function checkPackageRemoteForNewVersion(
+/**
+ * The feed's release under this tag, or nothing, as for one that `isStored` knows: that is not even
+ * downloaded. Never fails: a bad feed is logged.
+ */
+export async function checkPackageRemoteForNewVersion(
   packageId: string,
   updateUrl: string,
   tag: string,
   http: PackageHttpClient,
+  isStored: (packageVersionId: string) => Promise<boolean> = async () => false,
 ): Promise<RemoteCheckResult | undefined> {
   const key = `${packageId}:${updateUrl}:${tag}`;
-  const known = checksByKey.get(key);
-  if (known !== undefined) return known;
-  const check: Promise<RemoteCheckResult | undefined> = fetchRelease(
-    packageId,
-    updateUrl,
-    tag,
-    http,
-  ).catch((error) => {
+  // People copy a folder's address with its slash, and a file server may know no file behind two.
+  const folder = updateUrl.replace(/\/+$/, '');
+  const report = (error: unknown) =>
     console.error(`[remote-checker] Error checking ${withoutLogin(updateUrl)} for ${tag}:`, error);
-    if (checksByKey.get(key) === check) checksByKey.delete(key);
-    return undefined;
-  });
-  checksByKey.set(key, check);
-  return check;
+  const pointer = await once(pointersByKey, key, report, async () =>
+    pointerSchema.parse(await http.fetchJson(`${folder}/${pointerFileName(tag)}`)),
+  );
+  if (!pointer?.packageVersionId || !pointer.path) return undefined;
+  if (await isStored(pointer.packageVersionId)) return undefined;
+  const url = `${folder}/${pointer.path}`;
+  return once(releasesByKey, key, report, () => fetchRelease(packageId, pointer, url, http));
 }
 
 export function clearRemoteCheckCache(): void {
-  checksByKey.clear();
+  pointersByKey.clear();
+  releasesByKey.clear();
+}
+
+/** After a failure, which is reported, the next caller reads the feed anew. */
+function once<Value>(
+  valuesByKey: BoundedMap<string, Promise<Value | undefined>>,
+  key: string,
+  report: (error: unknown) => void,
+  load: () => Promise<Value>,
+): Promise<Value | undefined> {
+  const known = valuesByKey.get(key);
+  if (known !== undefined) return known;
+  const value: Promise<Value | undefined> = load().catch((error) => {
+    report(error);
+    if (valuesByKey.get(key) === value) {
+      pointersByKey.delete(key);
+      releasesByKey.delete(key);
+    }
+    return undefined;
+  });
+  valuesByKey.set(key, value);
+  return value;
 }
 
 async function fetchRelease(
   packageId: string,
-  updateUrl: string,
-  tag: string,
+  pointer: Pointer,
+  url: string,
   http: PackageHttpClient,
-): Promise<RemoteCheckResult | undefined> {
-  // People copy a folder's address with its slash, and a file server may know no file behind two.
-  const folder = updateUrl.replace(/\/+$/, '');
-  const pointer = pointerSchema.parse(await http.fetchJson(`${folder}/${pointerFileName(tag)}`));
-  if (!pointer.packageVersionId || !pointer.path) return undefined;
-  const tarball = await http.fetchBinary(`${folder}/${pointer.path}`);
+): Promise<RemoteCheckResult> {
+  const tarball = await http.fetchBinary(url);
   const hash = hashBytes(tarball);
   if (pointer.sha256 && pointer.sha256 !== hash) {
     throw new Error(

@@ -103,6 +103,9 @@ test("the first release pins its publisher's key, and no other key or package is
   const requestCount = feed.requestedPaths.length;
   assert.equal(await install(), undefined);
   assert.equal(feed.requestedPaths.length, requestCount);
+  clearRemoteCheckCache(); // as after a restart
+  assert.equal(await install(), undefined);
+  assert.deepEqual(feed.requestedPaths.slice(requestCount), ['/latest-stable.json']);
   assert.equal(await checkPackageRemoteForNewVersion(newid(), feed.url, 'stable', http), undefined);
 
   await publish(packageId, '3.0.0', newKeys());

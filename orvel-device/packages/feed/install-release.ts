@@ -1,11 +1,12 @@
 import type { DataContext } from '../../../sdk/context/data-context';
+import { verifyPackageAuthorSignature } from '../../../sdk/data/packages/author';
 import { repinOrvelCoreIfRevoked } from '../../../sdk/data/packages/core-repin';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
 import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
-import { hasSameBundles, saveBundles } from '../bundle-files';
+import { saveBundles } from '../bundle-files';
 import { inPackageTurn, requirePackage } from '../contexts';
 import { activateBestEligibleVersion, readApprovedPackage } from '../follow-rules';
 import { checkPackageRemoteForNewVersion, type RemoteCheckResult } from './check-feed';
@@ -26,22 +27,17 @@ export async function checkAndInstallPackageRemoteVersion(
 ): Promise<InstalledRelease | undefined> {
   const approved = await readApprovedPackage(dataContext, packageId);
   if (!approved) return undefined;
-  const { updateUrl } = await repinOrvelCoreIfRevoked(dataContext, approved);
-  const release =
-    updateUrl && (await checkPackageRemoteForNewVersion(packageId, updateUrl, tag, http));
-  if (!release) return undefined;
-  return (await isStored(dataContext, release))
-    ? undefined
-    : installRemotePackageVersion(dataContext, release);
+  const { publishPublicKey, updateUrl } = await repinOrvelCoreIfRevoked(dataContext, approved);
+  if (!updateUrl) return undefined;
+  const isStored = async (packageVersionId: string) =>
+    isSignedRelease(await PackageVersions(dataContext).get(packageVersionId), publishPublicKey);
+  const release = await checkPackageRemoteForNewVersion(packageId, updateUrl, tag, http, isStored);
+  return release && installRemotePackageVersion(dataContext, release);
 }
 
-/** A row under the release's id is not enough: in a group, any Writer can store a dev version there. */
-async function isStored(
-  dataContext: DataContext,
-  { unpacked: { payload } }: RemoteCheckResult,
-): Promise<boolean> {
-  const stored = await PackageVersions(dataContext).get(payload.packageVersionId);
-  return stored !== undefined && stored.versionTag !== 'dev' && hasSameBundles(stored, payload);
+/** A row under a release's id is not enough: in a group, any Writer can store a dev version there. */
+function isSignedRelease(stored: PackageVersion | undefined, publicKey = ''): boolean {
+  return stored !== undefined && verifyPackageAuthorSignature(stored, publicKey).valid;
 }
 
 export function installRemotePackageVersion(
