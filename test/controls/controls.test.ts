@@ -320,7 +320,8 @@ test('a typeahead picks several up to its limit, or one that must be removed fir
 
   await show('Picker');
   await input.fill('ban');
-  await options.click();
+  await expectTexts(options, 'Banana');
+  await press('Enter');
   assert.ok(await page.getByPlaceholder('Selection made').isDisabled());
   await find('button', 'Remove').press('Enter');
   await expectFocus(input);

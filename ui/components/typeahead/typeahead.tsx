@@ -108,7 +108,8 @@ export function Typeahead<Item extends TypeaheadItem>(props: TypeaheadProps<Item
 
   const listActionsByKey: Record<string, () => void> = {
     Tab: () => pick(results[Math.max(activeIndex, 0)]),
-    Enter: () => pick(results[activeIndex]),
+    // Of several, a person must choose one.
+    Enter: () => pick(results.length === 1 ? results[0] : results[activeIndex]),
     ArrowDown: () => activate((activeIndex + 1) % results.length),
     ArrowUp: () => activate((activeIndex > 0 ? activeIndex : results.length) - 1),
     Escape() {
