@@ -7,6 +7,7 @@ import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members
 import { Users } from '../../../sdk/data/users/users';
 import { setAnchorFetcher } from '../../../sdk/key-resolution/anchor-hooks';
 import { GroupMemberRole } from '../../../sdk/system/levels';
+import { newid } from '../../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../../test/support/anchors';
 import { eventually } from '../../../test/support/eventually';
 import { openGroupStore } from '../../../test/support/group-store';
@@ -114,6 +115,23 @@ for (const [way, lose] of Object.entries(waysToLoseARole)) {
     assert.equal(await Users(d.dataContext).count({ name: 'Bystander' }), 0);
   });
 }
+
+test("a member's new device takes a group that it has half read for no loss of their role", async (t) => {
+  const { a, d, dan } = await groupOnBensWord();
+  const { userId, keys, user } = dan;
+  const phone = await openPerson({ userId, keys, user }, { storeId: newid() });
+  const groupId = a.dataContext.dataContextId;
+  await Groups(phone.personal).save((await Groups(dan.personal).get(groupId))!);
+  const p = await openGroupStore(phone, groupId);
+  const notify = t.mock.fn(async (_input: NotifyInput) => 1);
+  const stop = announceMembershipNews(phone.userContext, { notify, retract: async () => 0 });
+  await p.pullFrom(d, (name, request, pass) =>
+    pass(name === 'sync.list' ? { ...request, limit: 1 } : request),
+  );
+  await stop();
+  assert.equal(await GroupMembers(p.dataContext).roleOf(userId), Writer);
+  assert.equal(notify.mock.callCount(), 0);
+});
 
 test('whoever has lost their role reads what ended it, and nothing else', async () => {
   const { a, b, c, d, ben, dan, cleo, ann } = await groupOnBensWord();
