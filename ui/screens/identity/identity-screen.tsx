@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { classifyInvite } from '../../../sdk/data/invite-standing';
 import { BackLink } from '../../components/back-link';
 import { ResponsiveSectionNav } from '../../components/responsive-section-nav';
@@ -29,6 +30,8 @@ export function IdentityScreen({ path }: { path?: string }) {
   const tabPath = useTabPath();
   const location =
     parseIdentityLocation(path ?? tabPath) ?? parseIdentityLocation(IDENTITY_ACTIVITY_PATH)!;
+  // "Use invite" begins anew, also while the result of an earlier one is on show.
+  const [acceptCount, setAcceptCount] = useState(0);
   const toDecide = useInviteRows()?.rows.filter((row) => classifyInvite(row) === 'attention');
   const count = (type?: ActivityFilterType) =>
     toDecide?.filter((row) => !type || row.type === type).length || undefined;
@@ -44,22 +47,28 @@ export function IdentityScreen({ path }: { path?: string }) {
       ]}
       activeSectionId={location.section}
       onSelect={(section) => mainContentPath(`${IDENTITY_APP_PATH}/${section}`)}
-      toolbar={<IdentityToolbar />}
+      toolbar={<IdentityToolbar onUseInvite={() => setAcceptCount(acceptCount + 1)} />}
     >
       <div className="mx-auto p-3" style={{ maxWidth: '56rem' }}>
-        <SectionBody location={location} />
+        <SectionBody location={location} acceptCount={acceptCount} />
       </div>
     </ResponsiveSectionNav>
   );
 }
 
-function SectionBody({ location }: { location: IdentityLocation }) {
+function SectionBody({
+  location,
+  acceptCount,
+}: {
+  location: IdentityLocation;
+  acceptCount: number;
+}) {
   switch (location.section) {
     case 'account':
       return <AccountScreen />;
     case 'activity':
       return location.accepting ? (
-        <AcceptPage />
+        <AcceptPage key={acceptCount} />
       ) : (
         <ActivityView filter={location.activityFilter} />
       );

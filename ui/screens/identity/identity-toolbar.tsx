@@ -14,7 +14,7 @@ const CREATIONS = [
   { label: 'Add device', icon: 'bi-laptop', route: IDENTITY_PAIR_PATH },
 ];
 
-export function IdentityToolbar() {
+export function IdentityToolbar({ onUseInvite }: { onUseInvite(): void }) {
   const [isWide] = useObservable(isDesktop);
   return (
     <div className="d-flex align-items-center gap-2 border-bottom px-3 py-2">
@@ -41,7 +41,7 @@ export function IdentityToolbar() {
           </div>
         </div>
       )}
-      <a className="btn btn-sm btn-primary" href={`#${IDENTITY_ACCEPT_PATH}`}>
+      <a className="btn btn-sm btn-primary" href={`#${IDENTITY_ACCEPT_PATH}`} onClick={onUseInvite}>
         <Icon name="bi-qr-code-scan" className="me-2" />
         {isWide ? 'Use invite' : 'Invite'}
       </a>
