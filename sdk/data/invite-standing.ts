@@ -56,7 +56,11 @@ function describeGroupRow(row: Invite, name: string): InviteTexts {
   const role = typeof row.role === 'number' ? getRoleLabel(row.role) : undefined;
   if (direction === 'in' && row.recipientUserId) {
     return mode === 'open'
-      ? { title: `Joining ${group}`, detail: 'Completing automatically; no approval is required.' }
+      ? // Their device may still put it to them, as after the removal of a member.
+        {
+          title: `Joining ${group}`,
+          detail: `Completing automatically, unless ${name} has to approve it.`,
+        }
       : { title: `Request to join ${group}`, detail: `Waiting for ${name} to approve.` };
   }
   if (mode === 'direct') {

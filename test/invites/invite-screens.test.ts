@@ -203,9 +203,11 @@ test("a contact who is an impostor of a group's founder is deleted under People,
   await deletePerson(bob, /Not Cat/);
   await paste(bob, url);
   await bob.button('Join').click();
-  await bob.see('Finishing your automatic join to Chess.');
+  await bob.see('Finishing your automatic join to Chess, unless the inviter has to approve it.');
   await cat.call('connect', bobsAddress);
   await bob.see('You joined Chess.');
+  await bob.link('Use invite').click();
+  assert.equal(await bob.field('Paste an invite link or code').inputValue(), '');
 });
 
 test('People merges contacts and members, tells namesakes apart, and heals after a lost link', async () => {

@@ -74,7 +74,7 @@ function outcomeOf(
   if (!group) return { tone: 'info', message: 'Request sent. They will see it and confirm.' };
   const message =
     group.mode === 'open'
-      ? `Finishing your automatic join to ${group.name}.`
+      ? `Finishing your automatic join to ${group.name}, unless the inviter has to approve it.`
       : 'Join request sent. You will be added once it is approved.';
   return { tone: 'info', message };
 }
