@@ -38,7 +38,7 @@ const releasesByKey = new BoundedMap<string, Promise<RemoteCheckResult | undefin
 );
 
 /**
- * The feed's release under this tag, or nothing, as for one that `isStored` knows: that is not even
+ * The feed's release under this tag, or nothing, as for one that `isInstalled` knows: that is not even
  * downloaded. Never fails: a bad feed is logged.
  */
 export async function checkPackageRemoteForNewVersion(
@@ -46,7 +46,7 @@ export async function checkPackageRemoteForNewVersion(
   updateUrl: string,
   tag: string,
   http: PackageHttpClient,
-  isStored: (packageVersionId: string) => Promise<boolean> = async () => false,
+  isInstalled: (packageVersionId: string) => Promise<boolean> = async () => false,
 ): Promise<RemoteCheckResult | undefined> {
   const key = `${packageId}:${updateUrl}:${tag}`;
   // People copy a folder's address with its slash, and a file server may know no file behind two.
@@ -57,7 +57,7 @@ export async function checkPackageRemoteForNewVersion(
     pointerSchema.parse(await http.fetchJson(`${folder}/${pointerFileName(tag)}`)),
   );
   if (!pointer?.packageVersionId || !pointer.path) return undefined;
-  if (await isStored(pointer.packageVersionId)) return undefined;
+  if (await isInstalled(pointer.packageVersionId)) return undefined;
   const url = `${folder}/${pointer.path}`;
   return once(releasesByKey, key, report, () => fetchRelease(packageId, pointer, url, http));
 }

@@ -6,11 +6,12 @@ import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
 import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
-import { saveBundles } from '../bundle-files';
+import { hasSameBundles, saveBundles } from '../bundle-files';
 import { inPackageTurn, requirePackage } from '../contexts';
 import { activateBestEligibleVersion, readApprovedPackage } from '../follow-rules';
 import { checkPackageRemoteForNewVersion, type RemoteCheckResult } from './check-feed';
 import type { PackageHttpClient } from './http-client';
+import type { SignedPayload } from './tarball';
 
 export interface InstalledRelease {
   /** The store's or this device's selection has moved. */
@@ -29,15 +30,28 @@ export async function checkAndInstallPackageRemoteVersion(
   if (!approved) return undefined;
   const { publishPublicKey, updateUrl } = await repinOrvelCoreIfRevoked(dataContext, approved);
   if (!updateUrl) return undefined;
-  const isStored = async (packageVersionId: string) =>
-    isSignedRelease(await PackageVersions(dataContext).get(packageVersionId), publishPublicKey);
-  const release = await checkPackageRemoteForNewVersion(packageId, updateUrl, tag, http, isStored);
-  return release && installRemotePackageVersion(dataContext, release);
+  const stored = (packageVersionId: string) => PackageVersions(dataContext).get(packageVersionId);
+  const isInstalled = async (packageVersionId: string) => {
+    const version = await stored(packageVersionId);
+    return !!version && verifyPackageAuthorSignature(version, publishPublicKey ?? '').valid;
+  };
+  const release = await checkPackageRemoteForNewVersion(
+    packageId,
+    updateUrl,
+    tag,
+    http,
+    isInstalled,
+  );
+  if (!release) return undefined;
+  const { payload } = release.unpacked;
+  return isSameRelease(await stored(payload.packageVersionId), payload)
+    ? undefined
+    : installRemotePackageVersion(dataContext, release);
 }
 
-/** A row under a release's id is not enough: in a group, any Writer can store a dev version there. */
-function isSignedRelease(stored: PackageVersion | undefined, publicKey = ''): boolean {
-  return stored !== undefined && verifyPackageAuthorSignature(stored, publicKey).valid;
+/** A row under the release's id is not enough: in a group, any Writer can store a dev version there. */
+function isSameRelease(stored: PackageVersion | undefined, payload: SignedPayload): boolean {
+  return stored !== undefined && stored.versionTag !== 'dev' && hasSameBundles(stored, payload);
 }
 
 export function installRemotePackageVersion(
