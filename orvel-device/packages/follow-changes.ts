@@ -23,7 +23,7 @@ import { BUNDLE_FILE_NAMES } from './bundle-files';
 import { inPackageTurn, packageDataContexts } from './contexts';
 import { readApprovedPackage } from './follow-rules';
 import { findReleaseOf } from './released-build';
-import { restoreSelectedRelease } from './removed-packages';
+import { approveRenamedPackage, restoreSelectedRelease } from './removed-packages';
 import { followGroup } from './selection';
 
 /**
@@ -44,6 +44,7 @@ export function followPackageChanges(userContext: UserContext): void {
     waitingKeys.add(key);
     inPackageTurn(dataContext, packageId, async () => {
       waitingKeys.delete(key);
+      await approveRenamedPackage(dataContext, packageId);
       await restoreSelectedRelease(dataContext, packageId);
       await moveToRelease(dataContext, packageId);
       await rejoinGroup(dataContext, packageId);

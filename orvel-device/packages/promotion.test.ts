@@ -17,7 +17,7 @@ import { addMember, foundGroup, newIdentity } from '../../test/support/people';
 import { providedContract, storePackage, storeVersion } from '../../test/support/stored-packages';
 import { forgeChange } from '../../test/support/synced-stores';
 import { followPackageChanges } from './follow-changes';
-import { activateBestEligibleVersion } from './follow-rules';
+import { activateBestEligibleVersion, readApprovedPackage } from './follow-rules';
 import { configurePackagesHost, type PackagesHost } from './host';
 import { promoteVersion } from './promotion';
 import { releaseIdOf } from './released-build';
@@ -83,7 +83,7 @@ test('a device goes from a dev version to its release, whichever device released
   assert.deepEqual([stateOf(row), steps.length], ['running 1.0.0', 2]); // the build ran on
 });
 
-test("a Writer's delete of the release that a group runs takes the app from nobody", async (t) => {
+test('a Writer who renames an app and deletes the release that a group runs takes it from nobody', async (t) => {
   const { person } = await openLoadingPerson(t);
   const group = await foundGroup(person);
   const writer = newIdentity();
@@ -97,17 +97,20 @@ test("a Writer's delete of the release that a group runs takes the app from nobo
   const isBack = async () => {
     const stored = await versions.get(recordId);
     assert.deepEqual([stored?.versionTag, stored?.version], [versionTag, version.version]);
+    assert.equal((await readApprovedPackage(group, row.packageId))?.name, 'Renamed');
   };
 
   // Dated ahead, so that nobody's next version would count, and with a row of their own in its place.
   const signedAt = Date.now() + 300_000;
   const place = { tableName: versions.tableName, recordId };
+  const signed = (value: object) => addSignatureToObject(value, writer.keys.secretKey);
+  const renamed = signed({ ...row, name: 'Renamed', signedAt });
   const planted = { ...version, versionTag: 'dev', version: '9.0.0', signedAt: signedAt + 1 };
-  const value = addSignatureToObject(planted, writer.keys.secretKey);
   const sender = { userId: writer.userId, publicKey: writer.keys.publicKey };
   const changes = [
+    forgeChange({ tableName: 'Packages', recordId: row.packageId, value: renamed }, signedAt),
     forgeChange({ ...place, op: 'delete' }, signedAt),
-    forgeChange({ ...place, value }, signedAt + 1),
+    forgeChange({ ...place, value: signed(planted) }, signedAt + 1),
   ];
   const heard = new Promise((resolve) => versions.dataChanged.subscribe(resolve));
   await synced.receive(changes, sender);

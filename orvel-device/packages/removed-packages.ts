@@ -1,10 +1,15 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
+import { UNASKED } from '../../sdk/orm/unasked';
 import type { SelectedVersion } from '../../sdk/package-loading/bundles';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { GroupMemberRole } from '../../sdk/system/levels';
-import { isAdminSigned, isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
+import {
+  hasOtherSettings,
+  isAdminSigned,
+  isPackageRowAdminSigned,
+} from '../../sdk/write-checks/packages';
 import { pastVersionsOf } from '../store/past-versions';
 import { hasRole } from './contexts';
 import { findPackagesToAdd } from './descriptions';
@@ -27,7 +32,9 @@ async function findRemovedPackages(
   );
   const found: SelectedVersion[] = [];
   for (const packageId of storedIds) {
-    const row = knownIds.has(packageId) ? undefined : await readRemoved(dataContext, packageId);
+    const row = knownIds.has(packageId)
+      ? undefined
+      : await readLastApproved(dataContext, packageId);
     const version = row && (await readPackageVersion(dataContext, row.activePackageVersionId));
     if (version) found.push({ dataContext, row, version });
   }
@@ -39,9 +46,25 @@ export async function restoreRemovedPackage(
   dataContext: DataContext,
   packageId: string,
 ): Promise<Package> {
-  const row = await readRemoved(dataContext, packageId);
+  const row = await readLastApproved(dataContext, packageId);
   if (!row) throw new Error(`Package ${packageId} not found`);
   return Packages(dataContext).signAndSave(row, { restoreIfDeleted: true });
+}
+
+/**
+ * Approves an app again that a Writer has renamed or described anew, on the devices of Admins. Nothing runs
+ * in a group without an Admin's signature, and the Writer's has taken its place.
+ */
+export async function approveRenamedPackage(
+  dataContext: DataContext,
+  packageId: string,
+): Promise<void> {
+  const packages = Packages(dataContext);
+  const row = await packages.get(packageId);
+  if (!row?.activePackageVersionId || (await isPackageRowAdminSigned(row, dataContext))) return;
+  if (!(await hasRole(dataContext, GroupMemberRole.Admin))) return;
+  const approved = await readLastApproved(dataContext, packageId);
+  if (approved && !hasOtherSettings(approved, row)) await packages.signAndSave(row, UNASKED);
 }
 
 /**
@@ -67,7 +90,7 @@ export async function restoreSelectedRelease(
 }
 
 /** Not simply the last version: any Writer can add and rename packages, or forge a row. */
-async function readRemoved(
+async function readLastApproved(
   dataContext: DataContext,
   packageId: string,
 ): Promise<Package | undefined> {

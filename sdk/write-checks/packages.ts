@@ -54,7 +54,8 @@ export async function isAdminSigned(
   return signer !== undefined && signer.signerRole >= GroupMemberRole.Admin;
 }
 
-function hasOtherSettings(stored: Row, incoming: Row): boolean {
+/** Whether the two differ in more than a Writer may change. */
+export function hasOtherSettings(stored: Row, incoming: Row): boolean {
   return Object.keys({ ...stored, ...incoming }).some(
     (name) => !FIELDS_OF_WRITERS.has(name) && !deepEqual(stored[name], incoming[name]),
   );
