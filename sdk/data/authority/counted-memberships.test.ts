@@ -2,19 +2,23 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { GroupMemberRole } from '../../system/levels';
 import { groupBy } from '../../util/group-by';
-import { countedVersions, leadersOf } from './counted-memberships';
+import { countedVersions, leadersOf, type MembershipVersion } from './counted-memberships';
 
 const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
 
 /** A line reads: at this time, this person gave that member the role. The founder is "fay". */
 type Line = [signedAt: number, signingKey: string, key: string, role: GroupMemberRole];
 
-/** The role in the version that stands, by member. */
-function outcomeOf(...lines: Line[]): Record<string, GroupMemberRole> {
+function membershipsIn(lines: readonly Line[]): MembershipVersion[][] {
   const versions = lines
     .map(([signedAt, signingKey, key, role]) => ({ signedAt, signingKey, key, role }))
     .sort((a, b) => a.signedAt - b.signedAt);
-  const memberships = [...groupBy(versions, ({ key }) => key).values()];
+  return [...groupBy(versions, ({ key }) => key).values()];
+}
+
+/** The role in the version that stands, by member. */
+function outcomeOf(...lines: Line[]): Record<string, GroupMemberRole> {
+  const memberships = membershipsIn(lines);
   const leaders = leadersOf('fay', memberships);
   const standing = memberships.flatMap((all) => countedVersions(all, leaders).at(-1) ?? []);
   return Object.fromEntries(standing.map(({ key, role }) => [key, role]));
@@ -83,6 +87,21 @@ test('whoever leaves is gone, and those whom they had removed stay out', () => {
     wim: None,
   });
   assert.equal(outcomeOf(...ADMINS, ...lines, [7, 'fay', 'ann', Writer]).ann, Writer);
+});
+
+test('who leads is the same whether or not an ordinary member is looked at, too', () => {
+  const lines: Line[] = [
+    [4, 'fay', 'ann', Owner],
+    [6, 'fay', 'bob', Owner],
+    [6, 'bob', 'cat', Owner],
+    [7, 'cat', 'bob', None],
+    [9, 'cat', 'ann', Admin],
+  ];
+  const withMember: Line[] = [...lines, [5, 'ann', 'wim', Reader]];
+  assert.deepEqual(
+    leadersOf('fay', membershipsIn(withMember)),
+    leadersOf('fay', membershipsIn(lines)),
+  );
 });
 
 test('an Admin who makes up thousands of others, who remove each other, holds nobody up', () => {

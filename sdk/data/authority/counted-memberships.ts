@@ -37,7 +37,7 @@ const { Admin, Founder, None } = GroupMemberRole;
 
 /**
  * Who is in charge of a group. That follows from all memberships together, in whatever order they
- * came; those in which nobody is made an Admin may be left out.
+ * came. Those in which nobody is made an Admin make no difference, so they may be left out.
  *
  * Leaders are heard one by one: the highest role first, then whoever has led for longest. Once heard,
  * what they signed counts, and may make or unmake other leaders. So of people who have removed each
@@ -103,6 +103,8 @@ class Hearing {
 
   constructor(founderKey: string, memberships: readonly Membership[]) {
     for (const membership of memberships) {
+      // Whoever has signed only such ones is not heard, and must not be for those that a caller adds.
+      if (!membership.some(({ role }) => role >= Admin)) continue;
       for (const { signingKey } of membership) {
         const signed = this.#membershipsBySigner.get(signingKey) ?? new Set();
         this.#membershipsBySigner.set(signingKey, signed.add(membership));
