@@ -1,3 +1,4 @@
+import { useRef } from 'react';
 import { Icon } from './icon';
 
 export interface MenuChoice<Id> {
@@ -18,9 +19,17 @@ export interface ChoiceMenuProps<Id> {
 /** A setting's small button, with a menu of what it can be. */
 export function ChoiceMenu<Id extends string>(props: ChoiceMenuProps<Id>) {
   const { text, choices, chosenId, onChoose } = props;
+  const toggle = useRef<HTMLButtonElement>(null);
+
+  function choose(id: Id): void {
+    toggle.current?.focus(); // or it would go with the menu
+    onChoose(id);
+  }
+
   return (
     <div className="dropdown">
       <button
+        ref={toggle}
         type="button"
         className="btn btn-sm orvel-apps-ghost dropdown-toggle"
         data-bs-toggle="dropdown"
@@ -35,7 +44,7 @@ export function ChoiceMenu<Id extends string>(props: ChoiceMenuProps<Id>) {
             <button
               type="button"
               className="dropdown-item d-flex gap-2 text-wrap"
-              onClick={() => onChoose(id)}
+              onClick={() => choose(id)}
             >
               <Icon name={iconClassName} className="text-body-secondary" />
               <span>
