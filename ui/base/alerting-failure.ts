@@ -1,4 +1,4 @@
-import { errorMessage } from '../../sdk/util/errors';
+import { plainFailure } from './plain-failure';
 
 /**
  * Runs the work, and answers whether it succeeded. A failure is shown in an alert as
@@ -15,7 +15,7 @@ export async function alertingFailure(
     return true;
   } catch (error) {
     if (logText) console.error(logText, error);
-    const message = errorMessage(error);
+    const message = plainFailure(error);
     window.alert(message.startsWith(`${heading}: `) ? message : `${heading}: ${message}`);
     return false;
   }

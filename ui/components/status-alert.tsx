@@ -1,4 +1,5 @@
 import type { ComponentProps } from 'react';
+import { plainFailure } from '../base/plain-failure';
 import { Icon } from './icon';
 
 const ICONS_BY_TONE = {
@@ -36,7 +37,9 @@ export function StatusAlert({
       {...div}
     >
       <Icon name={icon} />
-      <div className="flex-grow-1 text-break">{children}</div>
+      <div className="flex-grow-1 text-break">
+        {typeof children === 'string' ? plainFailure(children) : children}
+      </div>
       {onClose && (
         <button type="button" className="btn-close" aria-label="Close" onClick={onClose} />
       )}

@@ -1,5 +1,6 @@
 import type { AppUpdateStatus } from '../../../sdk/contracts/system/app-updates';
 import { useAction } from '../../base/hooks/use-action';
+import { plainFailure } from '../../base/plain-failure';
 import {
   APP_UPDATE_ICON_CLASS,
   appUpdatesContract,
@@ -50,7 +51,7 @@ export function FailureText({ text }: { text: string }) {
   if (!text) return null;
   return (
     <div className="small text-danger text-break mt-1" role="alert">
-      {text}
+      {plainFailure(text)}
     </div>
   );
 }

@@ -1,6 +1,6 @@
 import { useEffect, useReducer, useState } from 'react';
 import type { AppUpdateStatus } from '../../../sdk/contracts/system/app-updates';
-import { errorMessage } from '../../../sdk/util/errors';
+import { plainFailure } from '../../base/plain-failure';
 import { appUpdatesContract, classifyAppUpdatesError } from '../../clients/app-updates';
 
 export type RemoteUpdateView =
@@ -60,6 +60,6 @@ async function askDevice(deviceId: string): Promise<RemoteUpdateView> {
   } catch (error) {
     const errorClass = classifyAppUpdatesError(error);
     if (errorClass === 'unavailable' || errorClass === 'denied') return { state: 'hidden' };
-    return { state: errorClass === 'failed' ? 'error' : errorClass, message: errorMessage(error) };
+    return { state: errorClass === 'failed' ? 'error' : errorClass, message: plainFailure(error) };
   }
 }

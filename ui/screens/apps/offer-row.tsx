@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { plainFailure } from '../../base/plain-failure';
 import { Icon } from '../../components/icon';
 import { AppIcon, type AppLook } from './app-icon';
 
@@ -30,7 +31,7 @@ export function OfferRow({ look, title, error, action, children }: OfferRowProps
         {children}
         {error && (
           <div className="small text-danger" role="alert">
-            {error}
+            {plainFailure(error)}
           </div>
         )}
       </div>

@@ -1,9 +1,9 @@
 import { getAllTables } from '../../../sdk/context/current';
 import type { Table } from '../../../sdk/orm/table/table';
 import type { Row } from '../../../sdk/orm/types';
-import { errorMessage } from '../../../sdk/util/errors';
 import { newid } from '../../../sdk/util/ids';
 import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
+import { plainFailure } from '../../base/plain-failure';
 import { glyphOf, Icon } from '../../components/icon';
 import { ListScreen } from '../../components/lists/list-screen';
 import { mainContentPath } from '../../navigation/main-content-path';
@@ -40,7 +40,7 @@ function TableList({ table, segment }: { table: Table; segment: string }) {
       const row = rowNamed(text.trim().replace(/\s+/g, '_'));
       mainContentPath(pathOf(await table.insert(row)));
     } catch (error) {
-      window.alert(`Save failed: ${errorMessage(error)}`);
+      window.alert(`Save failed: ${plainFailure(error)}`);
     }
   };
 

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { classNames } from '../../base/class-names';
+import { plainFailure } from '../../base/plain-failure';
 import { actOnNotifications, useNotifications } from '../../clients/notifications';
 import { Icon } from '../../components/icon';
 import { goToTabPath } from '../../navigation/navigate';
@@ -35,7 +36,7 @@ export function NotificationsPanel({ onClose, onBack, fillHeight }: Notification
   }
 
   function body() {
-    if (error) return <div className={`${NOTE_CLASS} text-danger`}>{error}</div>;
+    if (error) return <div className={`${NOTE_CLASS} text-danger`}>{plainFailure(error)}</div>;
     if (!notifications?.length) {
       const note = notifications ? "You're all caught up." : 'Loading…';
       return <div className={`${NOTE_CLASS} text-body-secondary`}>{note}</div>;

@@ -1,8 +1,8 @@
 import { isPackageRepositoryUrl } from '../../../sdk/contracts/system/package-rules';
 import type { PackageResult, PackagesTools } from '../../../sdk/contracts/system/packages-shape';
 import { Packages } from '../../../sdk/data/packages/packages';
-import { errorMessage } from '../../../sdk/util/errors';
 import { isid } from '../../../sdk/util/ids';
+import { plainFailure } from '../../base/plain-failure';
 import { packagesContract } from '../../clients/packages';
 import { mainContentPath } from '../../navigation/main-content-path';
 
@@ -44,7 +44,7 @@ export async function addAndShow({ call, failureText }: Addition): Promise<strin
     mainContentPath(`packages/${packageId}`);
     return packageId;
   } catch (error) {
-    window.alert(failureText(errorMessage(error)));
+    window.alert(failureText(plainFailure(error)));
     return undefined;
   }
 }

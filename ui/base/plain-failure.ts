@@ -1,0 +1,21 @@
+import { errorMessage } from '../../sdk/util/errors';
+
+/** What calls to the host fail with when the link is at fault. Packages rely on these words. */
+const SENTENCES: [RegExp, string][] = [
+  [
+    /Host connection for \S+ v\d+ was lost or replaced|socket has been disconnected/,
+    'The connection to Orvel was lost before it answered. Check whether it was done before you try again.',
+  ],
+  [
+    /Timed out waiting for host contract transport after \d+ms/,
+    'There is no connection to Orvel at the moment. Try again shortly.',
+  ],
+];
+
+/** A failure's text as a person at the window should read it. */
+export function plainFailure(failure: unknown): string {
+  return SENTENCES.reduce(
+    (text, [words, sentence]) => text.replace(words, sentence),
+    errorMessage(failure),
+  );
+}
