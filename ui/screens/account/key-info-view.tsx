@@ -38,7 +38,9 @@ export function KeyInfoView({ info }: { info: KeyInfo }) {
           </span>
         </Line>
       ))}
-      <Muted>{registryToText(registry)}</Muted>
+      <Muted>
+        <span className="text-break">{registryToText(registry)}</span>
+      </Muted>
     </>
   );
 }
