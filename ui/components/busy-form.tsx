@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
 
 export interface BusyFormProps {
   /** True while the form's controls are disabled for the work that a submit began. */
@@ -11,7 +11,8 @@ export interface BusyFormProps {
 export function BusyForm({ isBusy, onSubmit, children }: BusyFormProps) {
   const focusedAtSubmit = useRef<Element>(null);
 
-  useEffect(() => {
+  // Before the outcome is painted: an Enter that answers it at once would go nowhere.
+  useLayoutEffect(() => {
     if (!isBusy && focusedAtSubmit.current instanceof HTMLElement) focusedAtSubmit.current.focus();
   }, [isBusy]);
 
