@@ -190,7 +190,7 @@ test('the network viewer, on two real hosts', async (t) => {
     await app.see('Missing change check is unavailable on this host.');
     await app.button('Back').click();
     await app.button('Sync recovery').click();
-    await app.see('Timed out waiting for host contract transport');
+    await app.see(/^There is no connection to Orvel at the moment/);
     assert.equal(await page.getByText('No records are waiting').count(), 0);
     link.restore();
     await app.see('No records are waiting in the recovery queue.');
