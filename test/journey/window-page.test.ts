@@ -181,7 +181,11 @@ test('the colour mode is stored, is in place before the first screen, and follow
   const first = await openAt('settings', context);
   await first.getByRole('tab', { name: 'Appearance' }).click();
   await press(first, 'Color Mode: Dark');
-  await press(first, 'Light');
+  await first.getByRole('button', { name: 'Light' }).press('Enter');
+  await first
+    .getByRole('button', { name: 'Color Mode: Light' })
+    .and(first.locator(':focus'))
+    .waitFor();
   await eventually(() => assert.deepEqual([preference(), mode()], ['light', 'light']));
   await first.close();
 
