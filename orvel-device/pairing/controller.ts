@@ -17,8 +17,8 @@ import { runDestination, showCode } from './destination';
 import { runSource } from './source';
 import type { PairingDependencies } from './types';
 
-// A result that stayed would stand where the form for the next device belongs.
-const RESULT_SHOWN_MS = 10_000;
+// The window then goes on from the form to the list of devices.
+const SUCCESS_SHOWN_MS = 10_000;
 
 /** Runs one ceremony at a time, and publishes its state. */
 export class DevicePairingController {
@@ -103,9 +103,9 @@ export class DevicePairingController {
 
   #publish(state: PairingState): void {
     clearTimeout(this.#clearTimer);
-    // A destination's failure stays: its screen would show "idle" as an endless wait.
-    if (state.phase === 'complete' || (state.role === 'source' && isPairingOver(state.phase))) {
-      this.#clearTimer = setTimeout(() => this.clearResult(), RESULT_SHOWN_MS).unref();
+    // A failure stays until the next ceremony: its reader may be busy with the other device.
+    if (state.phase === 'complete') {
+      this.#clearTimer = setTimeout(() => this.clearResult(), SUCCESS_SHOWN_MS).unref();
     }
     this.#state(state);
   }

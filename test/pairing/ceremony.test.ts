@@ -271,20 +271,32 @@ test('an approval after the expiry sends nothing, though no timer has fired', as
   assert.deepEqual(steps, []);
 });
 
-test("a code expires; the source's result gives way after ten seconds, the destination's stays", async (t) => {
+test('a failure stays on either device, whoever reads it late, and a code expires', async (t) => {
   const { source, destination, showCode } = await twoDevices(t, {
     signallers: { findLocalSignallers: async () => {} },
   });
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: Date.now() });
   await source.controller.startSource(await showCode());
   await new Promise(setImmediate);
-  assert.equal(source.state().error, TEXTS.noRoom);
-  t.mock.timers.tick(10_000);
-  assert.deepEqual([source.state().phase, destination.state().phase], ['idle', 'showing-code']);
-  t.mock.timers.tick(290_000);
+  t.mock.timers.tick(299_000);
+  assert.equal(destination.state().phase, 'showing-code');
+  t.mock.timers.tick(1000);
   await new Promise(setImmediate);
+  t.mock.timers.tick(3_600_000);
+  assert.deepEqual(
+    [source.state().error, destination.state().error],
+    [TEXTS.noRoom, TEXTS.expired],
+  );
+});
+
+test('a success is taken away after ten seconds', async (t) => {
+  const { source, meet } = await twoDevices(t);
+  await meet();
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  source.controller.approve(source.sessionId());
+  await source.reach('complete');
   t.mock.timers.tick(10_000);
-  assert.equal(destination.state().error, TEXTS.expired);
+  assert.equal(source.state().phase, 'idle');
 });
 
 test("a neighbour can make no room at a device's own signaller, and gets one try at its code", async (t) => {

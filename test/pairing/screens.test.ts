@@ -106,10 +106,11 @@ test('a typing slip keeps the form, and a wrong word ends the pairing on both de
   await typeCode(code.replace(/\w+$/, (word) => (word === 'acme' ? 'adrift' : 'acme')));
   await Promise.all([desk, laptop].map((each) => each.see('The code does not match.')));
   await reviewScreen(laptop.page, 'pairing-failed', SIGNED_OUT);
-  await laptop.button('Back').click();
+  await Promise.all([desk, laptop].map((each) => each.button('Back').click()));
 });
 
 test('leaving the screen cancels the pairing, and a rejection shows on both devices', async () => {
+  await openForm();
   await typeCode(await showCode(laptop));
   await desk.see('Add this device?');
   await desk.link('Back to devices').click();
@@ -120,7 +121,7 @@ test('leaving the screen cancels the pairing, and a rejection shows on both devi
   await desk.button('Reject').click();
   const rejected = 'Pairing was rejected. No credentials were installed.';
   await Promise.all([desk.see(rejected), laptop.see(rejected)]);
-  await laptop.button('Back').click();
+  await Promise.all([desk, laptop].map((each) => each.button('Back').click()));
   assert.equal(await laptop.host.call('storedRecord'), undefined);
 });
 
@@ -130,6 +131,7 @@ test("the code is scanned and approved, and the new device has the account and t
   const picture = laptop.page.getByRole('img', { name: 'Pairing code QR' });
   await picture.locator('path[d]').waitFor();
   await camera.show(laptop.page);
+  await openForm();
   await desk.button('Scan code').click();
   await desk.see('Add this device?');
   await laptop.see('Waiting for approval on your other device…');
