@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import type { PairingPhase } from '../../sdk/pairing/state';
+import type { PairingPhase, PairingState } from '../../sdk/pairing/state';
 import { hostEnvironment, NO_DISPLAY } from '../support/application';
 import { startTestService } from '../support/cloud-service';
 import { openCommandLine } from '../support/command-line';
@@ -22,7 +22,15 @@ async function startHost(t: TestContext, settings: Record<string, string>) {
   const parts = await Promise.all([hostEnvironment(), startKeyring(), sidecarEnvironment()]);
   const env = Object.assign({}, ...parts, NO_DISPLAY, settings);
   const home = scratchFolder();
-  const history: unknown[] = [];
+  /** All that was published, since a busy test may look when a state has given way to the next. */
+  const history: PairingState[] = [];
+  let sessionId: string | undefined;
+
+  async function connect() {
+    const commandLine = await openCommandLine(home);
+    commandLine.pairingState.subscribe((state) => state && history.push(state));
+    return commandLine;
+  }
   async function launch() {
     const program = await startProgram<PairingHost>('test/pairing/host.ts', {
       home,
@@ -30,9 +38,7 @@ async function startHost(t: TestContext, settings: Record<string, string>) {
       isShippedBuild: true,
     });
     t.after(() => program.stop());
-    const commandLine = await openCommandLine(home);
-    commandLine.pairingState.subscribe((state) => history.push(state?.error ?? state?.phase));
-    return { program, ...commandLine };
+    return { program, ...(await connect()) };
   }
   const host = {
     ...(await launch()),
@@ -40,11 +46,20 @@ async function startHost(t: TestContext, settings: Record<string, string>) {
       await host.program.exited;
       Object.assign(host, await launch());
     },
+    /** For a host that has restarted by itself. */
+    async connectAgain() {
+      Object.assign(host, await connect());
+    },
+    /** Takes a ceremony's first state. `reach` is about the last one. */
+    begin(state: PairingState): PairingState {
+      sessionId = state.sessionId;
+      return state;
+    },
     reach: (phase: PairingPhase) =>
       eventually(() => {
-        const state = host.pairingState() ?? assert.fail('No state yet');
-        assert.equal(state.phase, phase, history.join(' → '));
-        return state;
+        const states = history.filter((state) => state.sessionId === sessionId);
+        const phases = states.map((state) => state.error ?? state.phase).join(' → ');
+        return states.find((state) => state.phase === phase) ?? assert.fail(phases);
       }),
   };
   return host;
@@ -61,8 +76,8 @@ async function twoHosts(t: TestContext, settings: Record<string, string>) {
 }
 
 async function enterCode(source: Host, destination: Host): Promise<void> {
-  const { code = '' } = await destination.identity.startDestination();
-  await source.identity.startSource({ code });
+  const { code = '' } = destination.begin(await destination.identity.startDestination());
+  source.begin(await source.identity.startSource({ code }));
 }
 
 async function approve(source: Host): Promise<void> {
@@ -148,7 +163,7 @@ test('when the source is killed the new device stays signed out, by a restart if
     () => Number(readFileSync(join(home, 'restarted'), 'utf8')) || assert.fail(),
   );
   t.after(() => process.kill(restarted, 'SIGKILL'));
-  Object.assign(destination, await openCommandLine(home));
+  await destination.connectAgain();
   assert.equal((await destination.identity.getSession()).userId, undefined);
 
   await enterCode(source, destination);
@@ -169,5 +184,5 @@ test('a missing sidecar is named, and the failure is gone once the device signs 
   await enterCode(source, destination);
   assert.match((await destination.reach('error')).error ?? '', /orvel-webrtc\) not found/);
   await destination.identity.signIn({ userId, secretKey: keys.secretKey });
-  await destination.reach('idle');
+  await eventually(() => assert.deepEqual(destination.pairingState(), { phase: 'idle' }));
 });
