@@ -11,6 +11,7 @@ import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { isOver } from './ended-grant';
 import { type InviteContext, type OutgoingMessage, outgoing, ownIdentity } from './invite-context';
 
 export interface Admission {
@@ -106,7 +107,7 @@ export async function withdrawGrant(
   const group = userContext.getDataContext(groupId);
   const members = GroupMembers(group);
   const member = await members.findOne(membershipFilter({ groupId, userId }));
-  if (!member || member.deleted || member.role === GroupMemberRole.None) return;
+  if (!member || isOver(member)) return;
 
   const approver = groupSigner(await getGroupAuthority(userContext, groupId), member)?.signer;
   const isGrantOfAnother = approver !== userContext.userId;
