@@ -5,7 +5,7 @@ import { Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
 import { Packages } from '../../../sdk/data/packages/packages';
 import { GroupMemberRole } from '../../../sdk/system/levels';
-import { errorMessage } from '../../../sdk/util/errors';
+import { plainFailure } from '../../base/plain-failure';
 import { registerRoutesOf } from './routes-bundles';
 import { findRunnableVersion } from './runnable-version';
 
@@ -33,7 +33,7 @@ export async function explainMissingRoutes(packageId: string): Promise<MissingRo
     await registerRoutesOf(row, version);
     return { heading, text: 'It has no screen at this address.' };
   } catch (error) {
-    return { heading, text: errorMessage(error) };
+    return { heading, text: plainFailure(error) };
   }
 }
 

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useId, useState } from 'react';
 import type { ExplorerQueryResult } from '../../../shared/data-explorer';
 import { useLatest } from '../../base/hooks/use-latest';
+import { plainFailure } from '../../base/plain-failure';
 import { BusyLabel } from '../../components/busy-label';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { StatusAlert } from '../../components/status-alert';
@@ -94,7 +95,7 @@ export function QueryPane(props: QueryPaneProps) {
       </div>
       {error && (
         <StatusAlert tone="danger">
-          <b>Error:</b> {error}
+          <b>Error:</b> {plainFailure(error)}
         </StatusAlert>
       )}
       {isRunning && <LoadingIndicator />}
