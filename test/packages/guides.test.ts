@@ -30,14 +30,15 @@ const guides = {
 const { groupId } = await orvel.tool<{ groupId: string }>('create-group', { name: 'Home' });
 
 /** Mentions of a command's family, of a tool that the reader has yet to write, and what needs more first. */
-const FRAGMENTS = /^orvel (packages|ui|db)$|add-note|clickUI|^npm run setup/;
+const FRAGMENTS = /^orvel (packages|ui|db)$|add-note|^orvel tools run clickUI|^npm run setup/;
 const ENDLESS = ['npm run watch', 'orvel logs -f'];
 
-/** The lines of the shell blocks and the commands in the running text, in the order of the page. */
+/** The commands of the shell blocks and those in the running text, in the order of the page. */
 function commandsOf(guide: string): string[] {
   return [...guide.matchAll(/```(\w*)\n(.*?)```|`([^`]+)`/gs)]
     .flatMap(
-      ([, language, block, inline]) => (language === 'sh' ? block?.split('\n') : inline) ?? [],
+      ([, language, block, inline]) =>
+        (language === 'sh' ? block?.split(/(?<!&&)\n/) : inline) ?? [],
     )
     .map((line) => line.replace(/ +#.*/, '').replace(/\s+/g, ' '))
     .filter((line) => /^(orvel|npm|npx) /.test(line));

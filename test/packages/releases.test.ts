@@ -115,7 +115,9 @@ async function playHistory(random: SeededRandom): Promise<void> {
     const fresh = { owner: store.userId, otherId: newid(), topic: `${below(1e9)}` };
     const row: Row = mine.length > 0 && below(2) === 0 ? { ...pick(mine) } : fresh;
     for (const { name, type, optional } of release.fields.slice(FIXED.length)) {
-      if (row === fresh ? !optional : below(2) === 0) row[name] = randomValue(random, type);
+      // A row of a release without this field shows an empty id, with which nobody could save it.
+      const isOwed = row === fresh ? !optional : type === 'id' && row[name] === '';
+      if (isOwed || (row !== fresh && below(2) === 0)) row[name] = randomValue(random, type);
     }
     recordIds.add((await tables.save(table, row)).id);
   }
