@@ -74,7 +74,7 @@ export class ChunkOwners {
 /**
  * Earlier chunks count for every store that lists them by now, this once: any later listing may be by
  * somebody who fishes for them. A store that cannot be read must not shut off the files of the others,
- * nor lose its own: nobody can list anything in it meanwhile, and it is read at a later start.
+ * nor lose its own: it is read at a later start, with whatever it lists by then.
  */
 async function adoptEarlierChunks(db: ChunkConnection, sources: StoreSources): Promise<void> {
   const isFirst = !hasChunkOwners(db);

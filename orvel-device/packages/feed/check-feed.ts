@@ -28,14 +28,12 @@ const pointerSchema = z.object({
 
 type Pointer = z.infer<typeof pointerSchema>;
 
-/** Each release is held whole. */
+/** Each holds a whole release. */
 const MAX_CACHED_CHECKS = 32;
 
-/** So that the stores which follow one feed share one download. */
+/** So that the stores which follow one feed share one download, which goes with its pointer. */
 const pointersByKey = new BoundedMap<string, Promise<Pointer | undefined>>(MAX_CACHED_CHECKS);
-const releasesByKey = new BoundedMap<string, Promise<RemoteCheckResult | undefined>>(
-  MAX_CACHED_CHECKS,
-);
+const releasesByPointer = new WeakMap<Pointer, Promise<RemoteCheckResult | undefined>>();
 
 /**
  * The feed's release under this tag, or nothing, as for one that `isInstalled` knows: that is not even
@@ -51,41 +49,31 @@ export async function checkPackageRemoteForNewVersion(
   const key = `${packageId}:${updateUrl}:${tag}`;
   // People copy a folder's address with its slash, and a file server may know no file behind two.
   const folder = updateUrl.replace(/\/+$/, '');
-  const report = (error: unknown) =>
+  /** The next caller reads the feed anew. */
+  const fail = (error: unknown) => {
     console.error(`[remote-checker] Error checking ${withoutLogin(updateUrl)} for ${tag}:`, error);
-  const pointer = await once(pointersByKey, key, report, async () =>
-    pointerSchema.parse(await http.fetchJson(`${folder}/${pointerFileName(tag)}`)),
-  );
+    if (pointersByKey.get(key) === reading) pointersByKey.delete(key);
+    return undefined;
+  };
+  const reading =
+    pointersByKey.get(key) ?? fetchPointer(`${folder}/${pointerFileName(tag)}`, http).catch(fail);
+  pointersByKey.set(key, reading);
+  const pointer = await reading;
   if (!pointer?.packageVersionId || !pointer.path) return undefined;
   if (await isInstalled(pointer.packageVersionId)) return undefined;
-  const url = `${folder}/${pointer.path}`;
-  return once(releasesByKey, key, report, () => fetchRelease(packageId, pointer, url, http));
+  const release =
+    releasesByPointer.get(pointer) ??
+    fetchRelease(packageId, pointer, `${folder}/${pointer.path}`, http).catch(fail);
+  releasesByPointer.set(pointer, release);
+  return release;
 }
 
 export function clearRemoteCheckCache(): void {
   pointersByKey.clear();
-  releasesByKey.clear();
 }
 
-/** After a failure, which is reported, the next caller reads the feed anew. */
-function once<Value>(
-  valuesByKey: BoundedMap<string, Promise<Value | undefined>>,
-  key: string,
-  report: (error: unknown) => void,
-  load: () => Promise<Value>,
-): Promise<Value | undefined> {
-  const known = valuesByKey.get(key);
-  if (known !== undefined) return known;
-  const value: Promise<Value | undefined> = load().catch((error) => {
-    report(error);
-    if (valuesByKey.get(key) === value) {
-      pointersByKey.delete(key);
-      releasesByKey.delete(key);
-    }
-    return undefined;
-  });
-  valuesByKey.set(key, value);
-  return value;
+async function fetchPointer(url: string, http: PackageHttpClient): Promise<Pointer> {
+  return pointerSchema.parse(await http.fetchJson(url));
 }
 
 async function fetchRelease(
