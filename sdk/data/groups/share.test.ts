@@ -22,8 +22,10 @@ test('a share holds the five Admins with the highest ids', async () => {
   const ann = await openPerson();
   const group = await foundGroup(ann);
   for (let count = 0; count < 6; count++) await addMember(group, newIdentity(), Admin);
-  const [highest, ...admins] = await GroupMembers(group).list({}, { sortBy: ['-groupMemberId'] });
-  await GroupMembers(group).signAndSave({ ...highest!, deleted: true });
+  const admins = await GroupMembers(group).list({}, { sortBy: ['-groupMemberId'] });
+  const highest = admins.findIndex(({ userId }) => userId !== ann.userId); // the founder must stay
+  const [removed] = admins.splice(highest, 1);
+  await GroupMembers(group).signAndSave({ ...removed!, deleted: true });
   const writer = await addMember(group, newIdentity(), Writer);
 
   const share = await generateGroupShare(group.dataContextId, ann.userContext);
