@@ -2,6 +2,7 @@ import { type Command, Option } from 'commander';
 import type { InviteResult, IssuedInvite } from '../../sdk/contracts/system/invites-shape';
 import type { Group } from '../../sdk/data/groups/groups';
 import { invitesContractId } from '../../sdk/system/ids';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import { addCommand, withSession } from '../command';
 import { printList, printRecord } from '../output';
 import type { Session } from '../session';
@@ -12,8 +13,8 @@ interface InviteOptions {
   once?: boolean;
 }
 
-/** Written here, since importing the levels would bring the schema library and slow every start down. */
-const ROLES_BY_NAME = { reader: 20, writer: 40, admin: 60, owner: 80 } as const;
+const { Reader, Writer, Admin, Owner } = GroupMemberRole;
+const ROLES_BY_NAME = { reader: Reader, writer: Writer, admin: Admin, owner: Owner };
 
 export function addGroupsCommands(program: Command): void {
   const groups = addCommand(program, 'groups', 'work with your groups', 'orvel groups list');

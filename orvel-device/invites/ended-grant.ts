@@ -3,7 +3,7 @@ import { signedByKey } from '../../sdk/crypto/signatures';
 import { type GroupMember, GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { Users } from '../../sdk/data/users/users';
 import { escapeFilterText } from '../../sdk/orm/query/filter-operands';
-import { GroupMemberRole } from '../../sdk/system/levels';
+import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 
 /**
  * The user's membership, when somebody on whose word it stands has lost the right to give it. One of
@@ -19,8 +19,7 @@ export async function grantEndedByOthers(
   for (let member = own; ; ) {
     const granter = await granterOf(group, member);
     if (!granter || seenUserIds.has(granter.userId)) return undefined;
-    const needed = Math.max(GroupMemberRole.Admin, member.role);
-    if (granter.deleted || granter.role < needed) return own;
+    if (granter.deleted || !mayGrant(granter.role, member.role)) return own;
     seenUserIds.add(granter.userId);
     member = granter;
   }

@@ -6,6 +6,7 @@ import { signPackageAuthorVersionOnHost } from '../../sdk/data/packages/author-s
 import { isReplacedDevBuild } from '../../sdk/data/packages/dev-build';
 import type { Package } from '../../sdk/data/packages/packages';
 import { getEffectivePackagePrefs } from '../../sdk/data/packages/preferences';
+import { isFollowedBy } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { readManifest } from '../../sdk/package-loading/bundles';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
@@ -16,7 +17,7 @@ import { changedContractsWarning } from './contract-changes';
 import { readRequestedVersion } from './descriptions';
 import { getPackagesHost } from './host';
 import { assertNumberIsFree, findReleaseOf, releaseIdOf } from './released-build';
-import { assertFitsTables, isFollowedBy, selectForDevice, selectForGroup } from './selection';
+import { assertFitsTables, selectForDevice, selectForGroup } from './selection';
 
 export interface Promotion {
   promoted: PackageVersion;

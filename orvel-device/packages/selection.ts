@@ -8,11 +8,7 @@ import {
   readPackagePrefs,
   updatePackagePrefs,
 } from '../../sdk/data/packages/preferences';
-import {
-  doesTagMatch,
-  isNewerVersion,
-  isVersionInRange,
-} from '../../sdk/data/packages/version-rules';
+import { isFollowedBy } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { readManifest } from '../../sdk/package-loading/bundles';
 import { assertFitsStoredTables } from '../../sdk/package-runtime/gateways/stored-tables';
@@ -94,20 +90,6 @@ export async function assertFitsTables(
 ): Promise<void> {
   const manifest = await readManifest({ dataContext, row, version });
   if (manifest) await assertFitsStoredTables(dataContext, manifest);
-}
-
-/** Whether these rules lead from one version to the other. */
-export function isFollowedBy(
-  current: PackageVersion,
-  candidate: PackageVersion,
-  { isPinned, followRange, followTags }: EffectivePackagePrefs,
-): boolean {
-  return (
-    !isPinned &&
-    isNewerVersion(current.version, candidate.version) &&
-    isVersionInRange(current.version, candidate.version, followRange) &&
-    doesTagMatch(current.versionTag, candidate.versionTag, followTags)
-  );
 }
 
 /** The release that would replace this version the moment it is selected, unless it is pinned. */

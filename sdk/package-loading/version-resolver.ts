@@ -14,6 +14,7 @@ import {
 import {
   byNewestFirst,
   doesTagMatch,
+  isFollowedBy,
   isNewerVersion,
   isVersionInRange,
 } from '../data/packages/version-rules';
@@ -60,6 +61,8 @@ export async function resolveDevicePackageVersion(
   loader.resolutionSettled(row.packageId, resolution.triedIds, token);
   return result;
 }
+
+const NO_VERSION = { version: '0.0.0' };
 
 class Resolution {
   readonly triedIds = new Set<string>();
@@ -134,9 +137,10 @@ class Resolution {
   async #upgrade(active: PackageVersion | undefined): Promise<PackageVersion | undefined> {
     let best = active;
     for (const candidate of await this.#releasesFollowing(active)) {
-      const base = best?.version ?? '0.0.0';
-      const isInRange = isVersionInRange(base, candidate.version, this.#effective.followRange);
-      if (isInRange && isNewerVersion(base, candidate.version)) best = candidate;
+      const isNewest = !best || isNewerVersion(best.version, candidate.version);
+      if (isNewest && isFollowedBy(active ?? NO_VERSION, candidate, this.#effective)) {
+        best = candidate;
+      }
     }
     if (!best || best === active) return undefined;
     const isLoaded = await this.#load(best, { force: true }).catch(async (error) => {

@@ -1,3 +1,4 @@
+export * from './access-level-schema';
 export * from './app-colors';
 export * from './app-nav';
 export * from './core-package';

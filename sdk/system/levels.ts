@@ -1,5 +1,3 @@
-import { z } from 'zod';
-
 /** How far a user or a device is trusted. Like the other scales, it compares by number. */
 export const TrustLevel = {
   Malicious: -20,
@@ -24,6 +22,11 @@ export const GroupMemberRole = {
 } as const;
 export type GroupMemberRole = (typeof GroupMemberRole)[keyof typeof GroupMemberRole];
 
+/** Whoever signs for others is an Admin at least, and gives no more than they have. */
+export function mayGrant(signerRole: number, granted: number): boolean {
+  return signerRole >= GroupMemberRole.Admin && signerRole >= granted;
+}
+
 export const AccessLevel = {
   None: 0,
   Reader: 20,
@@ -38,13 +41,6 @@ export type AccessLevel = number;
 export const MIN_ACCESS_LEVEL: AccessLevel = AccessLevel.None;
 export const MAX_ACCESS_LEVEL: AccessLevel = AccessLevel.Self;
 export const DEFAULT_ACCESS_LEVEL: AccessLevel = AccessLevel.Self;
-
-export const accessLevelSchema = z
-  .number()
-  .int()
-  .min(MIN_ACCESS_LEVEL)
-  .max(MAX_ACCESS_LEVEL)
-  .default(DEFAULT_ACCESS_LEVEL);
 
 /** What is no whole number counts as the default, which is the strictest. */
 export function resolveAccessLevel(value: unknown): AccessLevel {

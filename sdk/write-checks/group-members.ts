@@ -6,7 +6,7 @@ import {
 } from '../data/groups/members';
 import { writeNotAuthorized } from '../data/write-check';
 import type { TableWriteCheck, TableWriteCheckOptions } from '../orm/types';
-import { GroupMemberRole } from '../system/levels';
+import { GroupMemberRole, mayGrant } from '../system/levels';
 import { countedSigner } from './counted-signer';
 import { checkSignedOrder } from './signed-order';
 
@@ -35,7 +35,7 @@ export const checkGroupMember: TableWriteCheck<GroupMember> = async (stored, inc
     throw refusal("only the founder writes the founder's row");
   }
   const presentRole = authority.roles.get(incoming.userId) ?? GroupMemberRole.None;
-  if (!(signerRole >= Math.max(GroupMemberRole.Admin, incoming.role, presentRole))) {
+  if (!mayGrant(signerRole, incoming.role) || signerRole < presentRole) {
     throw refusal(`${signer} (${roleToText(signerRole)}) can't set this membership`);
   }
 };

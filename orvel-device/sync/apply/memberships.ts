@@ -11,7 +11,7 @@ import { holderOfKey } from '../../../sdk/data/authority/queries';
 import { countedKey } from '../../../sdk/data/authority/verified-rows';
 import { groupMembersTableName } from '../../../sdk/data/groups/members';
 import type { Row } from '../../../sdk/orm/types';
-import { GroupMemberRole } from '../../../sdk/system/levels';
+import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
 import { pausingEvery } from '../../../sdk/util/timers';
 import { type Change, compareChanges } from '../../store/change';
@@ -119,15 +119,13 @@ export class Memberships {
    * to have a say once others lose theirs, and devices agree only if they go by the same versions.
    */
   mayComeToCount({ changeId, createdAt, tableName }: Change, row: Row): boolean {
-    const { Admin, None } = GroupMemberRole;
     // An old row of theirs, or one from another group, must not take the place of a newer one.
     const isOfThisGroup = (row.signedContextId ?? row.groupId) === this.authority.groupId;
     if (!isOfThisGroup || row.signedAt !== createdAt) return false;
     const version = this.#versionsById.get(changeId);
     const isMembership = tableName === groupMembersTableName;
     const signingKey = isMembership ? version?.signingKey : signedByKey(row);
-    const needed = Math.max(Admin, version?.role ?? None);
-    return (this.#possibleLeaders.get(signingKey ?? '') ?? None) >= needed;
+    return mayGrant(this.#possibleLeaders.get(signingKey ?? '') ?? 0, version?.role ?? 0);
   }
 }
 

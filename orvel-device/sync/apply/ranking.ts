@@ -8,7 +8,7 @@ import {
 import { writeNotAuthorized } from '../../../sdk/data/write-check';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import type { Row, TableWriteCheck, TableWriteCheckOptions } from '../../../sdk/orm/types';
-import { GroupMemberRole } from '../../../sdk/system/levels';
+import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { checkGroupMember } from '../../../sdk/write-checks/group-members';
 import { fold } from '../../store/active-set';
 import { type Change, compareChanges } from '../../store/change';
@@ -47,6 +47,7 @@ export async function rankVersions(
   const isVouchedFor = (change: Change) => options.isVouchedFor || !arrivals.includes(change);
 
   async function assertCounts(change: Change, row: Row | undefined): Promise<void> {
+    // Not by the table's name: the random histories judge that table by rules of their own.
     const isMembership = row && (check as unknown) === checkGroupMember;
     if (row) assertDatedRightly(record, change, row);
     if (isMembership && memberships.counts(change)) return;
@@ -108,7 +109,7 @@ async function hasLostItsWord(
   const groupId = dataContext.dataContextId;
   const signer = await GroupMembers(dataContext).findOne(membershipFilter({ groupId, userId }));
   const granted = tableName === groupMembersTableName ? Number(stored?.role) : 0;
-  return (signer?.role ?? 0) < Math.max(GroupMemberRole.Admin, granted);
+  return !mayGrant(signer?.role ?? 0, granted);
 }
 
 /**

@@ -1,3 +1,7 @@
+import {
+  NOTIFICATION_BODY_MAX,
+  NOTIFICATION_TITLE_MAX,
+} from '../../data/notifications/notifications';
 import type { Field } from '../../orm/types';
 import { notificationsContractId, orvelSystemPackageId } from '../../system/ids';
 import { AccessLevel } from '../../system/levels';
@@ -158,8 +162,8 @@ function upkeepTools(): ContractTool[] {
 function contentFields() {
   return {
     level: field('level', 'string', '"priority", "loud", "quiet" or "background".'),
-    title: field('title', 'string', 'A short title, at most 200 characters.'),
-    body: optional('body', 'string', 'At most 1000 characters.'),
+    title: field('title', 'string', `A short title, at most ${NOTIFICATION_TITLE_MAX} characters.`),
+    body: optional('body', 'string', `At most ${NOTIFICATION_BODY_MAX} characters.`),
     kind: optional('kind', 'string', 'A kind chosen by the sender, such as "reply".'),
     key: optional('key', 'string', 'A key chosen by the sender, for retractNotifications.'),
     link: optional(

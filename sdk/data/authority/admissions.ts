@@ -1,4 +1,4 @@
-import { GroupMemberRole } from '../../system/levels';
+import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { SnapshotMap } from './snapshot-map';
 import type { GroupAuthority } from './types';
 
@@ -70,7 +70,7 @@ export class Admissions {
   /** The first pass that reaches the claim after its signer was admitted. */
   #passOf(claim: Claim): number {
     const signer = this.#admissionsByKey.get(claim.signingKey)?.[0];
-    if (!signer || signer.role < GroupMemberRole.Admin || signer.role < claim.role) return NEVER;
+    if (!signer || !mayGrant(signer.role, claim.role)) return NEVER;
     const isLaterInSamePass = signer.pass > 0 && compareClaims(signer, claim) < 0;
     return isLaterInSamePass ? signer.pass : signer.pass + 1;
   }

@@ -1,4 +1,4 @@
-import { GroupMemberRole } from '../../system/levels';
+import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { deepEqual } from '../../util/deep-equal';
 import { groupBy } from '../../util/group-by';
 import { PriorityQueue } from '../../util/priority-queue';
@@ -80,8 +80,9 @@ export function countedVersions<Version extends MembershipVersion>(
 ): Version[] {
   const counted: Version[] = [];
   for (const version of membership) {
-    const needed = Math.max(Admin, version.role, counted.at(-1)?.role ?? None);
-    if ((roles.get(version.signingKey) ?? None) >= needed) counted.push(version);
+    const signerRole = roles.get(version.signingKey) ?? None;
+    const before = counted.at(-1)?.role ?? None;
+    if (mayGrant(signerRole, version.role) && signerRole >= before) counted.push(version);
   }
   return counted;
 }

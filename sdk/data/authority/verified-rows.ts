@@ -1,5 +1,5 @@
 import { signedByKey } from '../../crypto/signatures';
-import { GroupMemberRole } from '../../system/levels';
+import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { deepEqual } from '../../util/deep-equal';
 import type { Group } from '../groups/groups';
 import type { GroupMember } from '../groups/members';
@@ -162,9 +162,8 @@ export class VerifiedRows {
     const { row, signingKey } = this.#group ?? {};
     if (!row || row.founderUserId !== this.#founder?.userId) return undefined;
     if (this.#groupOfPinnedFounder()) return row;
-    const neededRole = Math.max(GroupMemberRole.Admin, row.publicRole ?? GroupMemberRole.None);
     const signer = holderOfKey(members, signingKey);
-    return signer && signer.signerRole >= neededRole ? row : undefined;
+    return signer && mayGrant(signer.signerRole, row.publicRole ?? 0) ? row : undefined;
   }
 }
 

@@ -8,7 +8,7 @@ import { zodPeerId } from '../../orm/schema/field-schemas';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
 import type { DataFilter, SaveOptions, UniqueConflictResolution } from '../../orm/types';
-import { GroupMemberRole } from '../../system/levels';
+import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
 import { followerOf } from '../authority/followers';
 import { chainOfGrants } from '../authority/grant-chain';
@@ -24,7 +24,7 @@ import {
   type Unsigned,
 } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
-import { hasApprovals, needsMoreThan } from './approvals';
+import { hasApprovals } from './approvals';
 
 export { groupMembersTableName };
 
@@ -219,7 +219,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     if (groupRow && isTheirs(groupRow)) await groups.signAndSave(groupRow);
     // Without rows of their own, whatever these people had been before would come to count again.
     for (const row of await this.list({ groupId: group.dataContextId })) {
-      if (!isTheirs(row) || !needsMoreThan(roleLeft, row.role)) continue;
+      if (!isTheirs(row) || mayGrant(roleLeft, row.role)) continue;
       const deleted = row.deleted || row.role > GroupMemberRole.None;
       const removal = { ...row, deleted, role: GroupMemberRole.None };
       await this.signAndSave(removal, { endsApprovals: true });

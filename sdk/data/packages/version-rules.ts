@@ -1,7 +1,9 @@
 import { hashValue } from '../../crypto/hashes';
 import type { Package } from './packages';
+import type { EffectivePackagePrefs } from './preferences';
 import type { PackageVersion } from './versions';
 
+type TaggedVersion = Pick<PackageVersion, 'version' | 'versionTag'>;
 export type VersionFollowRange = NonNullable<Package['versionFollowRange']>;
 
 /** By major, minor and patch. A part that is no number, such as "0-beta", has no order. */
@@ -50,6 +52,20 @@ export function doesTagMatch(
   if (tag === 'dev') return false;
   if (!followTags) return tag === (currentTag || 'stable');
   return followTags === '*' || followTags.split(',').some((followed) => followed.trim() === tag);
+}
+
+/** Whether these rules lead from one version to the other. */
+export function isFollowedBy(
+  current: TaggedVersion,
+  candidate: TaggedVersion,
+  { isPinned, followRange, followTags }: EffectivePackagePrefs,
+): boolean {
+  return (
+    !isPinned &&
+    isNewerVersion(current.version, candidate.version) &&
+    isVersionInRange(current.version, candidate.version, followRange) &&
+    doesTagMatch(current.versionTag, candidate.versionTag, followTags)
+  );
 }
 
 type NumberedVersion = Pick<

@@ -10,7 +10,7 @@ import { ErrorAlert } from '../../components/error-alert';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { IDENTITY_DEVICES_PATH } from '../../navigation/routes/identity-routes';
-import { SourceDevicePairing } from '../pairing';
+import { SourceDevicePairing } from '../pairing/source-pairing';
 import { DeviceDetail } from './device-detail';
 import { DeviceList } from './device-list';
 

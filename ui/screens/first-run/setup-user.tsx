@@ -8,7 +8,7 @@ import { BusyForm } from '../../components/busy-form';
 import { Icon } from '../../components/icon';
 import { SubmitButton, type SubmitButtonProps } from '../../components/submit-button';
 import { TextField } from '../../components/text-field';
-import { DestinationDevicePairing } from '../pairing';
+import { DestinationDevicePairing } from '../pairing/destination-pairing';
 import { FirstRunCard, FirstRunPanel } from './first-run-card';
 import { createAccount, isSomebodySignedIn, signInWithKey } from './sign-in';
 
