@@ -106,6 +106,7 @@ const DEFINE_IMPORTS = [
   'sdk/system/',
   'sdk/events/observable.ts',
   'sdk/orm/types.ts',
+  'sdk/orm/query/filter-operands.ts',
   'sdk/orm/schema/id-schema.ts',
 ];
 

@@ -19,6 +19,7 @@ import {
 } from '../../sdk/package-loading/version-resolver';
 import { errorMessage } from '../../sdk/util/errors';
 import { hasIdForm } from '../../sdk/util/ids';
+import type { ConnectionManager } from '../net/connection-manager';
 import { BUNDLE_FILE_NAMES } from './bundle-files';
 import { inPackageTurn, packageDataContexts } from './contexts';
 import { readApprovedPackage } from './follow-rules';
@@ -30,7 +31,10 @@ import { followGroup } from './selection';
  * Keeps what runs in step with the rows: a package that another member adds, updates, disables or
  * removes starts or stops here too. It ends with the user context.
  */
-export function followPackageChanges(userContext: UserContext): void {
+export function followPackageChanges(
+  userContext: UserContext,
+  connections: Pick<ConnectionManager, 'onLinkOpened' | 'onSharingChanged'>,
+): void {
   const personal = userContext.userDataContext;
   /** One synchronisation brings many rows of a package, and one look at them all is enough. */
   const waitingKeys = new Set<string>();
@@ -58,6 +62,17 @@ export function followPackageChanges(userContext: UserContext): void {
     });
   }
 
+  // A bundle that no connected device had may be on the one that has come now.
+  const retryUnavailable: Parameters<typeof connections.onLinkOpened>[0] = ({ sharedStoreIds }) => {
+    for (const { dataContextId, packageLoader } of packageDataContexts(userContext)) {
+      if (!sharedStoreIds.includes(dataContextId)) continue;
+      const states = Object.values(packageLoader?.getPackageRuntimeStates() ?? {});
+      for (const { packageId, status } of states)
+        if (status === 'unavailable') follow(dataContextId, packageId);
+    }
+  };
+  connections.onLinkOpened(retryUnavailable);
+  connections.onSharingChanged(retryUnavailable);
   userContext.subscribeToDataChangedAcrossAllGroups<Package>(
     Packages(personal),
     ({ dataContextId, data }) => follow(dataContextId, data.dataObject.packageId),

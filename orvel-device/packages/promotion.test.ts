@@ -23,6 +23,8 @@ import { promoteVersion } from './promotion';
 import { releaseIdOf } from './released-build';
 import { selectForDevice, selectForGroup } from './selection';
 
+const NO_LINKS = { onLinkOpened: () => () => {}, onSharingChanged: () => () => {} };
+
 test('the author hears of a release that changes a contract of the release before it', async (t) => {
   const { person, store } = await openLoadingPerson(t);
   const getSecretKey = () => person.keys.secretKey;
@@ -70,7 +72,7 @@ test('a device goes from a dev version to its release, whichever device released
   const { store, loader, runtime, stateOf } = loadingIn(await foundGroup(person));
   const { packageId, row, version: dev } = await storePackage(store, { versionTag: 'dev' });
   await loader.loadAllPackages();
-  followPackageChanges(person.userContext);
+  followPackageChanges(person.userContext, NO_LINKS);
   await selectForDevice(store, row, dev);
   const { steps } = runtime();
   const release = { ...dev, packageVersionId: releaseIdOf(dev), versionTag: 'stable' };
@@ -92,7 +94,7 @@ test('a Writer who renames an app and deletes the release that a group runs take
   const unused = await storeVersion(group, row.packageId, { version: '0.9.0' });
   const { packageVersionId: recordId, versionTag } = version;
   const synced = await openGroupStore(person, group.dataContextId);
-  followPackageChanges(person.userContext);
+  followPackageChanges(person.userContext, NO_LINKS);
   const versions = PackageVersions(group);
   const isBack = async () => {
     const stored = await versions.get(recordId);

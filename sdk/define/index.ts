@@ -1,6 +1,7 @@
 // `@orvel-app/orvel-sdk/define`: all that a package's declaration and handlers import.
 export { z } from 'zod';
 export { computed, type Observable, observable } from '../events/observable';
+export { escapeFilterText } from '../orm/query/filter-operands';
 export { zodFileId, zodPeerId } from '../orm/schema/id-schema';
 export { FieldType } from '../orm/types';
 export { AccessLevel } from '../system/levels';

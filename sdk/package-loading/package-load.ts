@@ -1,4 +1,5 @@
 import type { DataContext } from '../context/data-context';
+import { Files } from '../data/files/files-table';
 import type { Package } from '../data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../data/packages/versions';
 import { errorMessage, toError } from '../util/errors';
@@ -141,6 +142,9 @@ export class PackageLoad {
       const build = bundleToBuild(selected, bundle);
       const instance = await this.#services.running.install(build, this.#guard);
       if (instance) await storeManifest(build);
+      fetchScreens(selected).catch((error) =>
+        console.warn(`The screens of ${selected.row.name} are not here yet`, errorMessage(error)),
+      );
       return instance;
     } catch (cause) {
       const error = new Error(toError(cause).message, { cause });
@@ -162,6 +166,13 @@ export class PackageLoad {
       ? "The selected version's bundle file is not on this device yet"
       : 'No package version with a bundle is selected';
     board.record(packageId, { ...board.get(packageId), status: 'unavailable', reason });
+  }
+}
+
+/** The window reads them when somebody opens the app, and nobody who has them may be connected then. */
+async function fetchScreens({ dataContext, version }: SelectedVersion): Promise<void> {
+  for (const fileId of [version.routesBundleFileId, version.uiBundleFileId]) {
+    if (fileId) await Files(dataContext).getFileContents(fileId);
   }
 }
 

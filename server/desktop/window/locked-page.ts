@@ -50,7 +50,7 @@ export class LockedPage extends EventEmitter<PageEvents> {
         source: farWorldScript,
       }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `{ const hostPlatform = ${JSON.stringify(process.platform)}; ${nearWorldScript} }`,
+        source: `{ const hostPlatform = ${JSON.stringify(process.platform)}; ${nearWorldScript} } globalThis.process ??= { env: ${JSON.stringify({ ORVEL_CORE_PUBLISH_PUBLIC_KEY: process.env.ORVEL_CORE_PUBLISH_PUBLIC_KEY, ORVEL_CORE_REVOKED_PUBLISH_PUBLIC_KEYS: process.env.ORVEL_CORE_REVOKED_PUBLISH_PUBLIC_KEYS })} };`,
       }),
     ]);
     return page;

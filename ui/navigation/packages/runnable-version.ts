@@ -85,7 +85,7 @@ export function deviceChoiceWatcher(
       let known = first;
       packagePrefsVar(packageId).subscribe((prefs) => {
         const choice = prefs?.activePackageVersionId;
-        if (!choice || choice === known) return;
+        if (choice === known) return;
         known = choice;
         onChange(packageId);
       });

@@ -1,6 +1,7 @@
 // A package's views are loaded when the first of them is shown, and again when its version changes.
 import { Packages } from '../../../sdk/data/packages/packages';
 import { debounceByArgs } from '../../../sdk/util/debounce-by-args';
+import { packagesContract } from '../../clients/packages';
 import { type IOrvelUI, orvelUIsById, packageReloaded } from '../routes/registry';
 import { RELOAD_DELAY_MS, readBundle, runBundle } from './bundle-text';
 import {
@@ -109,7 +110,28 @@ async function reload(packageId: string): Promise<void> {
   const row = await Packages().get(packageId);
   if (!row) return;
   const servingPackageVersionId = loadsByPackageId.get(packageId)?.servingPackageVersionId;
+  const version = await resolveRunnableVersion(row, servingPackageVersionId);
+  if (version) await hostRuns(packageId, version.pv.packageVersionId);
   await loadUIBundle(row, { servingPackageVersionId, force: true });
   console.log(`reloaded UI bundle for ${row.name}`);
   packageReloaded(Date.now());
+}
+
+const HOST_PATIENCE_MS = 30_000;
+
+/** Views that come before their tools find no provider, and do not ask again. */
+function hostRuns(packageId: string, packageVersionId: string): Promise<void> {
+  const { runtimeStates } = packagesContract.observables;
+  return new Promise((resolve) => {
+    const isRunning = () =>
+      runtimeStates()?.[packageId]?.running?.packageVersionId === packageVersionId;
+    if (isRunning()) return resolve();
+    const end = () => {
+      clearTimeout(timer);
+      subscription.dispose();
+      resolve();
+    };
+    const timer = setTimeout(end, HOST_PATIENCE_MS);
+    const subscription = runtimeStates.subscribe(() => isRunning() && end());
+  });
 }
