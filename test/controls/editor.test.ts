@@ -102,6 +102,7 @@ test('markdown is read and written back unchanged, or in its one written form', 
     [`Hi ${ADA}, **bold** *it* ~~gone~~ \`a_b\`\n\n\n> one\n> two\n\`\`\`js\nx_y\n\`\`\``],
     [`[a] then ${MILK} and [site](https://a.org/x_y)`],
     ['# not a heading'],
+    ['**Note:** use **the `x` flag** of D:\\\\**dir**'],
     ['3. three\n4. four\n    - inner\n    - [x] ticked\n5. five'],
     ['run `curl https://a.org/x_y -o z` or **`www.b.org`** ` ` ~~https://c.org/~d_e~~'],
     ['9. a\n    - inner\n10. b\n    if x:\n        y\n    \n    z'],
@@ -223,6 +224,19 @@ test('typing writes markdown once for each change; undo goes back to the loaded 
   await expectFocus(text);
   await type(' !');
   await expectMarkdown('from www.outside.org !');
+});
+
+test('a format that is switched off after code, a tab and a space is stored with its end', async () => {
+  await edit();
+  await press('Control+b');
+  await page.keyboard.type('Run `npm start` ');
+  await press('Control+b');
+  await page.keyboard.type('in ');
+  await press('Control+b');
+  await page.keyboard.type('Place:');
+  await press('Tab', 'Control+b');
+  await page.keyboard.type('D');
+  await expectMarkdown('**Run `npm start`** in **Place:**\tD');
 });
 
 test('the picker inserts real records by keyboard and by mouse, and the owner gets no key meanwhile', async () => {

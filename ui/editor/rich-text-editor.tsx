@@ -73,7 +73,12 @@ function FormattedTextEditor(props: MarkdownEditorProps & Pick<MarkdownPluginPro
           <div className="editor-inner" style={{ maxHeight }}>
             <RichTextPlugin
               contentEditable={
-                <ContentEditable ref={editable} className="editor-input p-2" aria-label={label} />
+                <ContentEditable
+                  ref={editable}
+                  className="editor-input p-2"
+                  aria-label={label}
+                  aria-description="Tab indents. Press Escape to leave the text."
+                />
               }
               ErrorBoundary={LexicalErrorBoundary}
             />

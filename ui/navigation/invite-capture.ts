@@ -32,6 +32,7 @@ export function peekPendingInvite(storage = window.sessionStorage): string | und
 export function consumePendingInvite(storage = window.sessionStorage): string | undefined {
   const token = peekPendingInvite(storage);
   storage.removeItem(PENDING_INVITE_STORAGE_KEY);
+  inviteCaptured(undefined); // so that the same link, opened again, is told again
   return token;
 }
 

@@ -9,6 +9,8 @@ export class Surface {
 
   constructor() {
     this.#root.append(element('style', {}, styles), this.#content);
+    // The browser's own Ctrl+W would close the window, and with it the application.
+    onUserEvent(window, 'keydown', (event) => isCloseChord(event) && event.preventDefault(), true);
     // The page's shortcuts rest while a box is open. The keys keep their own effects in the box.
     for (const type of ['keydown', 'keyup'] as const) {
       onUserEvent(window, type, (event) => this.hasBox && event.stopImmediatePropagation(), true);
@@ -31,6 +33,10 @@ export class Surface {
   setTheme(theme: ThemeSource): void {
     this.#content.style.colorScheme = theme === 'system' ? 'light dark' : theme;
   }
+}
+
+function isCloseChord({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  return key.toLowerCase() === 'w' && (ctrlKey || metaKey) && !altKey && !shiftKey;
 }
 
 export function element<Tag extends keyof HTMLElementTagNameMap>(

@@ -8,7 +8,7 @@ const VERBATIM = new RegExp(`${WEB_ADDRESS.source}|${mentionRegex().source}`, 'g
 /** The library escapes these when it writes a text. */
 const FORMAT_MARK = /[*_`~]/g;
 /** The library takes these for escapes when it reads a text, but writes them as they are. */
-const ESCAPE_LOOKALIKE = /\\(?=[!-/:-@[-`{-~])|&(?=#(?:\d+|x[\da-f]+);)/gi;
+const ESCAPE_LOOKALIKE = /\\(?=[!-/:-@[-`{-~]|$)|&(?=#(?:\d+|x[\da-f]+);)/gi;
 const ONLY_SPACES = /^ +$/;
 
 const MARKED_FORMATS = ['bold', 'italic', 'strikethrough', 'highlight'] as const;
@@ -33,6 +33,11 @@ export const VERBATIM_TEXT: TextMatchTransformer = {
     if (!$isTextNode(node)) return null;
     if (node.hasFormat('code')) return $codeToText(node, (code) => writeFormatted(node, code));
     const text = node.getTextContent();
+    if (!text.trim()) {
+      // The library forgets to close a format that ends in such a node.
+      const [before, after] = writeFormatted(node, '\0').split('\0');
+      return `${before}${after}${text}`;
+    }
     const verbatimParts = $isAutoLinkNode(node.getParent()) ? [text] : (text.match(VERBATIM) ?? []);
     const escaped = text.replace(ESCAPE_LOOKALIKE, '\\$&');
     let written = writeFormatted(node, keepMarksReadable(node, escaped));

@@ -43,7 +43,12 @@ export function SetupUser() {
     });
   }
 
-  const step = { isBusy, onBack: () => setView('choice') };
+  function goBack(): void {
+    setError('');
+    setView('choice');
+  }
+
+  const step = { isBusy, onBack: goBack };
   if (view === 'pairing') {
     return (
       <Page>
@@ -55,11 +60,7 @@ export function SetupUser() {
   }
   return (
     <Page>
-      <FirstRunCard
-        {...TEXTS_BY_VIEW[view]}
-        error={view === 'choice' ? '' : error}
-        colorMode={mode}
-      >
+      <FirstRunCard {...TEXTS_BY_VIEW[view]} error={error} colorMode={mode}>
         {view === 'choice' && <Choices onChoose={setView} />}
         {view === 'newAccount' && (
           <>

@@ -168,15 +168,17 @@ export function GroupSummaryRow({ summary }: { summary: GroupSummary }) {
       href={`#${IDENTITY_GROUPS_PATH}/${group.groupId}`}
     >
       <GroupTile iconClassName={group.iconClassName} />
-      <div className="flex-grow-1 overflow-hidden">
-        <GroupName group={group} />
-        <div className="small text-body-secondary text-truncate">
-          {markdownToLine(group.description) || 'No description yet'}
+      <div className="d-flex flex-wrap flex-sm-nowrap align-items-center gap-1 gap-sm-3 flex-grow-1 overflow-hidden">
+        <div className="w-100 overflow-hidden">
+          <GroupName group={group} />
+          <div className="small text-body-secondary text-truncate">
+            {markdownToLine(group.description) || 'No description yet'}
+          </div>
         </div>
-      </div>
-      <div className="d-flex flex-column flex-sm-row align-items-end gap-1">
-        <QuietBadge>{countOf(memberCount, 'member')}</QuietBadge>
-        {myRole !== undefined && <QuietBadge>{getRoleLabel(myRole)}</QuietBadge>}
+        <div className="d-flex gap-1">
+          <QuietBadge>{countOf(memberCount, 'member')}</QuietBadge>
+          {myRole !== undefined && <QuietBadge>{getRoleLabel(myRole)}</QuietBadge>}
+        </div>
       </div>
       <Icon name="bi-chevron-right" className="text-body-secondary" />
     </a>

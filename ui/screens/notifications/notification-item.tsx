@@ -45,7 +45,11 @@ export function NotificationItem(props: NotificationItemProps) {
       <Icon name={ICONS_BY_LEVEL[notification.muted ? 'background' : notification.level]} />
       <button type="button" className="orvel-notification-main" onClick={open}>
         <span className={classNames('text-truncate', isNew && 'fw-semibold')}>{title}</span>
-        {body && <span className="orvel-notification-body small">{body}</span>}
+        {body && (
+          <span className="orvel-notification-body small" dir="auto">
+            {body}
+          </span>
+        )}
         <span className={classNames('small text-truncate', !handledLabel && 'text-body-secondary')}>
           {details.filter(Boolean).join(' · ')}
         </span>

@@ -13,20 +13,22 @@ export function PersonRow({ row, duplicateName }: { row: PersonEntry; duplicateN
       href={`#${IDENTITY_PEOPLE_PATH}/${user.userId}`}
     >
       <Initials name={user.name} />
-      <div className="flex-grow-1 overflow-hidden">
-        <div className="d-flex align-items-baseline gap-2">
-          <span className="fw-semibold text-body text-truncate">
-            {user.name || 'Unnamed person'}
-          </span>
-          {duplicateName && (
-            <span className="small font-monospace text-body-secondary">
-              …{user.userId.slice(-6)}
+      <div className="d-flex flex-wrap flex-sm-nowrap align-items-center gap-1 gap-sm-3 flex-grow-1 overflow-hidden">
+        <div className="w-100 overflow-hidden">
+          <div className="d-flex align-items-baseline gap-2">
+            <span className="fw-semibold text-body text-truncate">
+              {user.name || 'Unnamed person'}
             </span>
-          )}
+            {duplicateName && (
+              <span className="small font-monospace text-body-secondary">
+                …{user.userId.slice(-6)}
+              </span>
+            )}
+          </div>
+          <div className="small text-body-secondary text-truncate">{subtitleOf(row)}</div>
         </div>
-        <div className="small text-body-secondary text-truncate">{subtitleOf(row)}</div>
+        <StandingBadge {...row} />
       </div>
-      <StandingBadge {...row} />
     </a>
   );
 }
