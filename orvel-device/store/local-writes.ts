@@ -29,10 +29,14 @@ const LATEST_DATE = new Date('9999-12-31T23:59:59.999Z');
 export function saveRecord(
   commit: Commit,
   record: RecordState,
-  row: Row,
+  given: Row,
   options: SaveOptions = {},
 ): Row {
   const { rows, tableName, stored } = record;
+  const edited = stored && isRecordedByField(record, options) ? options.editedFields : undefined;
+  const row = edited
+    ? { ...stored, ...Object.fromEntries(edited.map((name) => [name, fieldValue(given, name)])) }
+    : given;
   if (stored && options.insertOnly) return stored;
   if (staysOnDevice(tableName, row)) return commit.writeRow(record, row);
 

@@ -80,7 +80,9 @@ export function openNotificationEnvelope(
   if (to !== recipient.userId) {
     throw new Error('Notification envelope is addressed to a different user');
   }
-  const signed = signedObjectSchema.parse(openBoxWithSecretKey(box, recipient.secretKey));
+  const signed = signedObjectSchema.parse(
+    openBoxWithSecretKey(box, recipient.secretKey, { isFromStranger: true }),
+  );
   const record = parseRecord(openSignedObject(signed));
   if (record.recipientUserId !== recipient.userId) {
     throw new Error('Notification is addressed to a different user');
