@@ -36,6 +36,13 @@ export async function setAnchors(account: Account, given: AnchorRef[]): Promise<
   const behind = views.filter(({ document }) => document && !isListIn(document, anchors));
   if (behind.length > 0) throw updateFirst(behind, profile, anchors);
 
+  // Contacts ask the list that they have about the next one. If nothing there ever answers, as where an
+  // address is mistyped, they stay with it for good, and with the present key.
+  if (anchors.length > 0 && !anchors.some(isServiceAnchor)) {
+    const next = await viewAnchors(anchors, userId);
+    if (!next.some(({ document }) => document)) throw updateFirst(next, profile, anchors);
+  }
+
   const service = [...onRecord, ...anchors].find(isServiceAnchor);
   const isConfirmed = onRecord.some(isServiceAnchor) || views.some(({ document }) => document);
   // The last anchor may go unheard: an address that was mistyped could otherwise never be removed.

@@ -32,8 +32,8 @@ export function watchOwnAnchors(account: Account, getStagedKey?: StagedKeySource
   // By the clock, not by one long timer, which stands still while the machine sleeps.
   async function checkIfDue(): Promise<void> {
     if (Math.abs(Date.now() - answeredAt) < DAY_MS) return;
-    const views = await checkOwnAnchors(account, getStagedKey);
     await reviewAnnouncedRecoveries(account.userContext);
+    const views = await checkOwnAnchors(account, getStagedKey);
     if (views.some(({ document }) => document)) answeredAt = Date.now();
   }
 
@@ -80,7 +80,8 @@ export async function checkOwnAnchors(
       { userId, publicKey, publicBoxKey },
       userContext,
     );
-    if (!notice && anchors.length === 0) {
+    // One anchor is enough to warn: contacts would not take the key, but that anchor will.
+    if (!notice) {
       const claim = { dataContext: userContext.userDataContext, userId, presentedKey: publicKey };
       await warnOfRecovery(claim, keys.publicKey);
     }

@@ -45,7 +45,8 @@ async function getUserId(): Promise<string | undefined> {
 
 async function setUserIdAndSecretKey(userId: string, secretKey: string): Promise<void> {
   // The new record would replace what may be the only copy of that account's secret key.
-  if (!peekUserContext() && (await credentialStore.getUserId())) throw new Error(ACCOUNT_IS_STORED);
+  const storedId = await credentialStore.getUserId();
+  if (storedId && !(peekUserContext() && storedId === userId)) throw new Error(ACCOUNT_IS_STORED);
   await signInWithCredentials(userId, secretKey);
 }
 
