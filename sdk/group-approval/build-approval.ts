@@ -11,9 +11,10 @@ import { readGroupSecretKey } from '../data/groups/secret-key';
 import { groupRowToShare } from '../data/groups/share';
 import { isKnownByGrant } from '../data/users/on-record';
 import { keySucceeds, sameUserIdentity } from '../data/users/signing';
-import { Users, writeResolvedUserKey } from '../data/users/users';
+import { type User, Users, writeResolvedUserKey } from '../data/users/users';
 import { INVITE_NAME_MAX_LENGTH } from '../invites/shapes';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
+import { fetchSuccessionTo } from '../key-resolution/succession';
 import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
 import { GroupMemberRole } from '../system/levels';
 import { deterministicGroupMemberId } from '../util/ids';
@@ -61,8 +62,9 @@ export async function buildGroupApproval(
     publicKey: joiner.publicKey,
     publicBoxKey: joiner.publicBoxKey,
   };
-  await introduceUser(groupContext, profile);
   const inGroup = await Users(groupContext).get(joiner.userId);
+  const known = isKnown ? inGroup : undefined;
+  await introduceUser(groupContext, known ? await withNewKey(known, profile) : profile);
   if (inGroup && !sameUserIdentity(inGroup, profile) && !isKnown) {
     await writeResolvedUserKey(groupContext, profile);
   }
@@ -82,6 +84,17 @@ export async function buildGroupApproval(
     approverDeviceId,
     boxedSecret,
   };
+}
+
+/**
+ * What we note of a member who joins anew. Without the anchors our record could never take their next
+ * key, and without the hand-overs the group, which may know an earlier one, would not count this.
+ */
+async function withNewKey(known: User, profile: User): Promise<User> {
+  if (sameUserIdentity(known, profile)) return known;
+  const { signature: _byOldKey, ...fields } = known;
+  const keySuccession = await fetchSuccessionTo(profile.publicKey, known);
+  return { ...fields, ...profile, ...(keySuccession && { keySuccession }) };
 }
 
 /** A founder counts without a membership, but the seed has to show one. */

@@ -1,5 +1,6 @@
 import { Users, writeResolvedUserKey } from '../data/users/users';
 import type { KeyClaim } from './resolutions';
+import { fetchSuccessionTo } from './succession';
 
 /** Puts a confirmed key on the user's stored row, if there is one. */
 export async function adoptKey(
@@ -10,5 +11,12 @@ export async function adoptKey(
   if (!stored || (stored.publicKey === publicKey && stored.publicBoxKey === publicBoxKey)) return;
   // The row stays unsigned until the user's own copy arrives, signed by the new key.
   const { signature: _byOldKey, ...profile } = stored;
-  await writeResolvedUserKey(dataContext, { ...profile, publicKey, publicBoxKey });
+  // Groups that have not heard of it go by the earlier key, which only the hand-overs tie to this one.
+  const keySuccession = await fetchSuccessionTo(publicKey, stored);
+  await writeResolvedUserKey(dataContext, {
+    ...profile,
+    publicKey,
+    publicBoxKey,
+    ...(keySuccession && { keySuccession }),
+  });
 }

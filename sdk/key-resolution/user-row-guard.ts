@@ -2,6 +2,7 @@ import type { DataContext } from '../context/data-context';
 import {
   anchorFields,
   hasSignedUserAnchors,
+  keySucceeds,
   sameUserIdentity,
   withoutAnchors,
 } from '../data/users/signing';
@@ -49,13 +50,28 @@ export async function resolveUserRowChange({
   if (isOwn && personal) {
     await detectIdentityRotatedAway(personal, incoming, personalContext.userContext);
   }
-  if (!sameUserIdentity(incoming, base)) return resolveKeyChange(personalContext, base, incoming);
+  if (!sameUserIdentity(incoming, base)) {
+    if (personal && !isOwn && isOnTheWay(existing, incoming, personal)) {
+      return apply(withAnchorsOf(personal, incoming));
+    }
+    return resolveKeyChange(personalContext, base, incoming);
+  }
 
   if (sameAnchorList(incoming.anchors, base.anchors)) return apply(incoming);
   if (!incoming.anchors?.length) return apply(withAnchorsOf(base, incoming));
   if (!base.anchors?.length) return apply(withSignedAnchorsOnly(incoming));
   if (sameAnchorList(incoming.anchors, personal?.anchors)) return apply(incoming);
   return resolveAnchorChange(personalContext, base, incoming);
+}
+
+/**
+ * Whether the group takes a step towards the key on record. Whoever brings the profile has not heard of
+ * the latest key either, and what its user has signed for the group counts only with this one.
+ */
+function isOnTheWay(known: User | undefined, incoming: User, record: User): boolean {
+  const { publicKey } = incoming;
+  const isEarlier = publicKey !== record.publicKey && keySucceeds(record, publicKey);
+  return isEarlier && (!known || keySucceeds(incoming, known.publicKey));
 }
 
 async function resolveKeyChange(

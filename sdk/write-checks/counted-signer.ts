@@ -6,7 +6,9 @@ import {
   getGroupAuthority,
   groupSigner,
 } from '../data/authority/authority';
-import { GroupMembers } from '../data/groups/members';
+import { type GroupMember, GroupMembers, membershipFilter } from '../data/groups/members';
+import { keySucceeds } from '../data/users/signing';
+import { Users } from '../data/users/users';
 import { writeNotAuthorized } from '../data/write-check';
 import { escapeFilterText } from '../orm/query/filter-operands';
 import type { TableWriteCheckOptions } from '../orm/types';
@@ -33,7 +35,10 @@ export function authorityOf({ userContext, dataContextId }: DataContext): Promis
   return getGroupAuthority(userContext, dataContextId);
 }
 
-type Vouching = Pick<TableWriteCheckOptions, 'dataContext' | 'isVouchedFor'>;
+type Vouching = Pick<TableWriteCheckOptions, 'dataContext' | 'isVouchedFor'> & {
+  /** Whom the row names as its signer, if it does. */
+  ownerId?: string;
+};
 
 /**
  * On whose word a row counts. A member who signed it may have lost their role since: what any Writer
@@ -42,16 +47,33 @@ type Vouching = Pick<TableWriteCheckOptions, 'dataContext' | 'isVouchedFor'>;
 export async function signerBehind(
   tableName: string,
   row: { signature?: string },
-  { dataContext, isVouchedFor }: Vouching,
+  { dataContext, isVouchedFor, ownerId }: Vouching,
 ): Promise<GroupSigner> {
   const { Writer } = GroupMemberRole;
   const counted = groupSigner(await authorityOf(dataContext), row);
   if (counted && counted.signerRole >= Writer) return counted;
   const publicKey = isVouchedFor ? signedByKey(row) : undefined;
-  const filter = publicKey && { publicKey: escapeFilterText(publicKey) };
-  const member = filter && (await GroupMembers(dataContext).findOne(filter));
+  const member = publicKey && (await formerMember(dataContext, publicKey, ownerId));
   if (member) return { signer: member.userId, signerRole: Writer };
   return countedSigner(tableName, row, dataContext);
+}
+
+/** Whoever was given a role for this key, or for another that they have had before or since. */
+async function formerMember(
+  group: DataContext,
+  publicKey: string,
+  ownerId?: string,
+): Promise<GroupMember | undefined> {
+  const filter = { publicKey: escapeFilterText(publicKey) };
+  const member = await GroupMembers(group).findOne(filter);
+  if (member) return member;
+  const users = Users(group);
+  const holder = await (ownerId ? users.get(ownerId) : users.findOne(filter));
+  if (!holder || !keySucceeds(holder, publicKey)) return undefined;
+  const { userId } = holder;
+  const ofHolder = membershipFilter({ groupId: group.dataContextId, userId });
+  const granted = await GroupMembers(group).findOne(ofHolder);
+  return granted?.publicKey && keySucceeds(holder, granted.publicKey) ? granted : undefined;
 }
 
 export async function roleBehind(

@@ -85,7 +85,8 @@ export function signedTableWriteCheck(metaData: ITableMetaData): TableWriteCheck
     );
     if (id !== recordId) throw refusal("the row's id isn't derived from its owner and key");
 
-    const { signer, signerRole } = await signerBehind(tableName, incoming, options);
+    const vouching = { ...options, ownerId: String(owner) };
+    const { signer, signerRole } = await signerBehind(tableName, incoming, vouching);
     if (signer !== owner) throw refusal(`signed by ${signer}, not by its owner ${owner}`);
     if (signerRole < GroupMemberRole.Writer) throw refusal(`${owner} isn't a Writer in the group`);
   };

@@ -14,6 +14,7 @@ import {
   openVerdict,
   type Verdict,
 } from './check-changes';
+import { restoreOverruledProfiles } from './overruled-profiles';
 import { settleCollisions } from './unique-conflicts';
 import { type ApplyCause, writeVerdict } from './write-verdict';
 
@@ -173,6 +174,9 @@ async function applyPart(
     { sourceDeviceId: deviceId },
     options,
   );
+  if (tableName === USERS_TABLE && context.store.groupId) {
+    await restoreOverruledProfiles(context, [...records.values()].flat());
+  }
   return hasDeferred || hasDropped;
 }
 

@@ -156,7 +156,7 @@ function knownLeadership(
 /** One member's versions, earliest first, and of each voice only the latest, as in the store. */
 function membershipAmong(
   versions: readonly SignedVersion[],
-  { founderUserId, keys, users }: GroupAuthority,
+  { founderUserId, keys, newerUsers, users }: GroupAuthority,
 ): KnownVersion[] {
   const latestByVoice = new Map<string, SignedVersion>();
   for (const version of versions.toSorted(compareChanges)) {
@@ -168,6 +168,6 @@ function membershipAmong(
   }
   return [...latestByVoice.values()].map((version) => ({
     ...version,
-    key: countedKey(version.grantedKey, users.get(version.userId)),
+    key: countedKey(version.grantedKey, users.get(version.userId), newerUsers.get(version.userId)),
   }));
 }

@@ -33,7 +33,12 @@ export async function endOfOwnRole(
   const own = versions.ofRecord(recordId).find((version) => version.userId === userId);
   if (!own) return undefined;
   const users = Users(dataContext);
-  if (((await users.get(userId))?.publicKey ?? own.grantedKey) !== publicKey) return undefined;
+  const { newerUsers } = await getGroupAuthority(
+    dataContext.userContext,
+    dataContext.dataContextId,
+  );
+  const known = newerUsers.get(userId) ?? (await users.get(userId));
+  if ((known?.publicKey ?? own.grantedKey) !== publicKey) return undefined;
 
   const changeIds: string[] = [];
   const userIds = new Set([userId]);

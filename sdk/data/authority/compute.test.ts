@@ -122,6 +122,17 @@ test('a grant follows a key through its hand-overs, and ends at a broken link', 
   assert.equal(ended.roles.has(ann.userId), false);
 });
 
+test('a group goes by the earlier key until its own profile has the new one', () => {
+  const next = rotated(founder);
+  const { signature: _, ...onRecord } = next.user; // as a handshake leaves it
+  const members = [grant(founder, ann, Admin)];
+  const before = authorityOf({ members, users: [onRecord, founder.user] });
+  assert.equal(before.roles.get(ann.userId), Admin);
+  assert.equal(roleInGroupAuthority(before, founder.userId, next.keys.publicKey), Founder);
+  const after = authorityOf({ members, users: [onRecord, next.user] });
+  assert.equal(after.roles.get(ann.userId), undefined);
+});
+
 test('the first row of a user fixes their key, even when it is unsigned', () => {
   const impostor = newIdentity('Impostor', founder.userId);
   const known = { ...founder.user, signature: undefined };

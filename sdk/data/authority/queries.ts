@@ -2,6 +2,8 @@ import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
 import type { GroupAuthority, GroupSigner } from './types';
 
+type MemberKeys = Pick<GroupAuthority, 'keys' | 'newerUsers'>;
+
 /** The counted member whose key signed the row. */
 export function groupSigner(
   authority: GroupAuthority,
@@ -23,13 +25,15 @@ export function holderOfKey(
  * a row that nobody with the right has signed makes a member, nor that the group is open to everybody.
  */
 export function isGroupMember(
-  { roles, keys }: Pick<GroupAuthority, 'roles' | 'keys'>,
+  authority: MemberKeys & Pick<GroupAuthority, 'roles'>,
   { userId, publicKey }: { userId: string; publicKey: string },
 ): boolean {
-  return (
-    (roles.get(userId) ?? GroupMemberRole.None) >= GroupMemberRole.Reader &&
-    keys.get(userId) === publicKey
-  );
+  const role = authority.roles.get(userId) ?? GroupMemberRole.None;
+  return role >= GroupMemberRole.Reader && isKeyOf(authority, userId, publicKey);
+}
+
+function isKeyOf({ keys, newerUsers }: MemberKeys, userId: string, publicKey: string): boolean {
+  return keys.get(userId) === publicKey || newerUsers.get(userId)?.publicKey === publicKey;
 }
 
 /** A member who shows another key than the counted one is a stranger; a blocked user stays blocked. */
@@ -40,6 +44,6 @@ export function roleInGroupAuthority(
 ): GroupMemberRole {
   const role = authority.roles.get(userId);
   if (role === undefined) return authority.publicRole;
-  const showsOtherKey = publicKey !== undefined && publicKey !== authority.keys.get(userId);
+  const showsOtherKey = publicKey !== undefined && !isKeyOf(authority, userId, publicKey);
   return role > GroupMemberRole.None && showsOtherKey ? authority.publicRole : role;
 }

@@ -19,6 +19,8 @@ export interface GroupAuthority {
   readonly keys: ReadonlyMap<string, string>;
   /** `keys` read backwards. Of several users with one key, the first admitted has it. */
   readonly userIdsByKey: ReadonlyMap<string, string>;
+  /** Our own records, by user id, of those whose counted key has been replaced by a newer one. */
+  readonly newerUsers: ReadonlyMap<string, User>;
   /** The group store's row, when it is accepted. */
   readonly group?: Group;
   /** The self-signed profiles, by user id. */

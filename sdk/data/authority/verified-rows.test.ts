@@ -90,9 +90,15 @@ function* randomBatches(seed: number, count: number, rowsPerMember: number): Gen
 function fromScratch({ pinnedGroup, group, members, users: rows }: GroupAuthorityInput) {
   const users = new Map<string, User>();
   for (const row of rows) {
-    const reference = rows.find(({ userId }) => userId === row.userId)!;
-    if (users.has(row.userId) || !sameUserIdentity(row, reference)) continue;
+    const record = rows.find(({ userId }) => userId === row.userId)!;
+    if (!sameUserIdentity(row, record) && !isReplacedBy(record, row)) continue;
+    // The group's own row comes last.
     if (isSelfSignedUser(row)) users.set(row.userId, row);
+  }
+  const newerUsers = new Map<string, User>();
+  for (const { userId, publicKey } of users.values()) {
+    const record = rows.find((row) => row.userId === userId)!;
+    if (record.publicKey !== publicKey) newerUsers.set(userId, record);
   }
   const pinnedKey = pinnedGroup && users.get(pinnedGroup.founderUserId)?.publicKey;
   const isByPinned = group && pinnedKey && signedByKey(group) === pinnedKey;
@@ -114,7 +120,8 @@ function fromScratch({ pinnedGroup, group, members, users: rows }: GroupAuthorit
     for (const row of candidates) {
       if (roles.has(row.userId) || !mayGrant(row, row.role)) continue;
       const profile = users.get(row.userId);
-      if (row.role > None && profile && !keySucceeds(profile, row.publicKey!)) continue;
+      const record = newerUsers.get(row.userId) ?? profile;
+      if (row.role > None && record && !keySucceeds(record, row.publicKey!)) continue;
       if (row.role > None) keys.set(row.userId, profile?.publicKey ?? row.publicKey!);
       roles.set(row.userId, row.role);
     }
@@ -126,11 +133,20 @@ function fromScratch({ pinnedGroup, group, members, users: rows }: GroupAuthorit
   const userIdsByKey = new Map([...keys].reverse().map(([userId, key]) => [key, userId]));
   const accepted = isAccepted ? group : undefined;
   const publicRole = accepted?.publicRole ?? None;
-  return { groupId, founderUserId, publicRole, roles, keys, userIdsByKey, group: accepted, users };
+  const counted = { roles, keys, userIdsByKey, newerUsers };
+  return { groupId, founderUserId, publicRole, ...counted, group: accepted, users };
 }
 
-function comparable({ roles, keys, userIdsByKey, users, ...rest }: GroupAuthority) {
-  const unordered = { userIdsByKey: new Map(userIdsByKey), users: new Map(users) };
+function isReplacedBy(record: User, { publicKey }: User): boolean {
+  return publicKey !== record.publicKey && keySucceeds(record, publicKey);
+}
+
+function comparable({ roles, keys, userIdsByKey, newerUsers, users, ...rest }: GroupAuthority) {
+  const unordered = {
+    userIdsByKey: new Map(userIdsByKey),
+    newerUsers: new Map(newerUsers),
+    users: new Map(users),
+  };
   return { ...rest, ...unordered, roles: [...roles], keys: [...keys] };
 }
 

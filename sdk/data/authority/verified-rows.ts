@@ -30,6 +30,17 @@ class Profile {
     this.#verified ??= { row: profileAmong(this.#rows) };
     return this.#verified.row;
   }
+
+  /** Our own record, where it has a newer key than the one that counts in the group. */
+  get newer(): User | undefined {
+    const record = recordAmong(this.#rows);
+    return this.row && this.row.publicKey !== record?.publicKey ? record : undefined;
+  }
+
+  /** All of it that a role can depend on. */
+  get keys() {
+    return [this.row, this.newer].map((row) => [row?.publicKey, row?.keySuccession]);
+  }
 }
 
 /**
@@ -66,11 +77,7 @@ export class VerifiedRows {
     if (rows.length > 0) this.#profiles.set(userId, profile);
     else this.#profiles.delete(userId);
     if (!this.#counts(userId)) return;
-    const [before, after] = [known?.row, profile.row];
-    const hasSameKeys =
-      before?.publicKey === after?.publicKey &&
-      deepEqual(before?.keySuccession, after?.keySuccession);
-    if (!hasSameKeys) this.#touchedUserIds.add(userId);
+    if (!deepEqual(known?.keys, profile.keys)) this.#touchedUserIds.add(userId);
   }
 
   setMembership(groupMemberId: string, row: GroupMember | undefined): void {
@@ -99,6 +106,7 @@ export class VerifiedRows {
       founderUserId: founder?.userId,
       publicRole: group?.publicRole ?? GroupMemberRole.None,
       ...members,
+      newerUsers: this.#profiles.snapshot((profile) => profile.newer),
       group,
       users: this.#profiles.snapshot((profile) => profile.row),
     };
@@ -154,7 +162,8 @@ export class VerifiedRows {
 
   #claimOf({ publicKey, ...claim }: Grant): Claim | undefined {
     if (claim.role <= GroupMemberRole.None) return claim;
-    const key = countedKey(publicKey, this.#profileOf(claim.userId));
+    const profile = this.#profiles.get(claim.userId);
+    const key = countedKey(publicKey, profile?.row, profile?.newer);
     return key === undefined ? undefined : { ...claim, key };
   }
 
@@ -167,10 +176,17 @@ export class VerifiedRows {
   }
 }
 
-/** The key for which a grant counts: its own, or the one that this was handed over to. */
-export function countedKey(granted: string | undefined, profile?: User): string | undefined {
-  if (!granted || !profile) return granted || undefined;
-  return keySucceeds(profile, granted) ? profile.publicKey : undefined;
+/**
+ * The key for which a grant counts: its own, or the one that this was handed over to. Whoever made it may
+ * have known a newer one than the group does.
+ */
+export function countedKey(
+  granted: string | undefined,
+  profile?: User,
+  newer = profile,
+): string | undefined {
+  if (!granted || !newer) return granted || undefined;
+  return keySucceeds(newer, granted) ? profile?.publicKey : undefined;
 }
 
 export function rowsByUserId(users: readonly User[]): Map<string, User[]> {
@@ -180,9 +196,22 @@ export function rowsByUserId(users: readonly User[]): Map<string, User[]> {
 }
 
 /** The first row with a key fixes who the user is, so a group store cannot swap a known key. */
+function recordAmong(rows: readonly User[]): User | undefined {
+  return rows.find((row) => row.publicKey);
+}
+
+/**
+ * The group's own row goes before ours, even under a key that has since been handed over to the one on
+ * record: what its user signed for the group rests on that key until it arrives signed anew.
+ */
 function profileAmong(rows: readonly User[]): User | undefined {
-  const reference = rows.find((row) => row.publicKey);
-  return reference && rows.find((row) => sameUserIdentity(row, reference) && isSelfSignedUser(row));
+  const reference = recordAmong(rows);
+  if (!reference) return undefined;
+  const isTheirs = (row: User) =>
+    row.publicKey === reference.publicKey
+      ? sameUserIdentity(row, reference)
+      : keySucceeds(reference, row.publicKey);
+  return rows.findLast((row) => isTheirs(row) && isSelfSignedUser(row));
 }
 
 function membershipToGrant(row: GroupMember): Grant | undefined {

@@ -37,7 +37,7 @@ async function groupAfterRotation() {
   const votes = votesTable(group);
   await votes.save({ voter: ann.userId, poll: 'p' });
   const next = rotated(ann);
-  await Users(ann.personal).save(next.user);
+  for (const store of [ann.personal, group]) await Users(store).save({ ...next.user });
   const keys = { signedByKey: ann.keys.publicKey, secretKey: next.keys.secretKey };
   return { ann, bob, group, membership, votes, next, keys };
 }

@@ -50,7 +50,7 @@ export async function findUserOnRecord(
   if (own && (userId === userContext.userId || (await isContact(personal, own)))) return own;
   const profiles = await profilesInGroups(userContext, userId);
   const members = profiles.filter(({ isMember }) => isMember);
-  if (own && members.some(({ user }) => user.publicKey === own.publicKey)) return own;
+  if (own && members.some(({ user }) => keySucceeds(own, user.publicKey))) return own;
   const found = members.find(({ user }) => user.publicKey !== presentedKey) ?? members[0];
   return found && { ...found.user, groupName: found.groupName };
 }

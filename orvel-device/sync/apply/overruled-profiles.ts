@@ -1,0 +1,30 @@
+import { isSelfSignedUser, keySucceeds, sameUserIdentity } from '../../../sdk/data/users/signing';
+import { type User, Users } from '../../../sdk/data/users/users';
+import { pausingEvery } from '../../../sdk/util/timers';
+import { foldIfPossible } from '../../store/active-set';
+import type { Change } from '../../store/change';
+import type { SyncContext } from '../context';
+import { CHECKS_IN_A_TURN } from './check-changes';
+
+/**
+ * A profile bears no date of its own. Whoever passes on an old one under a later date, or adds the
+ * person once more by name, would keep out the key that has replaced it. So that is written again.
+ */
+export async function restoreOverruledProfiles(
+  { dataContext }: SyncContext,
+  changes: readonly Change[],
+): Promise<void> {
+  const users = Users(dataContext);
+  const pause = pausingEvery(CHECKS_IN_A_TURN);
+  for (const change of changes) {
+    await pause();
+    const offered = foldIfPossible([change]) as User | undefined;
+    const stored = offered && (await users.get(change.recordId));
+    if (!stored || stored.signature === offered.signature) continue;
+    const isOverruled = sameUserIdentity(offered, stored)
+      ? !stored.signature
+      : keySucceeds(offered, stored.publicKey) && !keySucceeds(stored, offered.publicKey);
+    // The table's own guard asks the anchors, as for any other key.
+    if (isOverruled && isSelfSignedUser(offered)) await users.save(offered).catch(() => {});
+  }
+}

@@ -1,0 +1,286 @@
+// Members whose keys are replaced while they are apart, and who hear of it by whatever road comes first.
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { finishRotation } from '../../orvel-device/identity/finish-rotation';
+import { localGroupAccess } from '../../orvel-device/sync/group-access';
+import { newKeys } from '../../sdk/crypto/keys';
+import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import { Groups } from '../../sdk/data/groups/groups';
+import { GroupMembers } from '../../sdk/data/groups/members';
+import { Users } from '../../sdk/data/users/users';
+import { getTrustLevelFn } from '../../sdk/device-links/trust';
+import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
+import { importGroupApproval } from '../../sdk/group-approval/import-approval';
+import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
+import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
+import { anchorAt, anchored, listing } from '../support/anchors';
+import { openGroupStore } from '../support/group-store';
+import { notesMetaData } from '../support/notes-table';
+import {
+  foundGroup,
+  type Identity,
+  newIdentity,
+  openPerson,
+  type Person,
+  rotated,
+  signAs,
+  signedMembership,
+  withSecretsOf,
+} from '../support/people';
+import { playSeeds, type SeededRandom, seededRandom } from '../support/seeded-random';
+import { votesDefinition } from '../support/signed-table';
+import { forgeChange, type Interceptor, type SyncedStore } from '../support/synced-stores';
+
+const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
+const MAX_ROTATIONS = 6;
+
+/** What the program refuses to its user, too, what a removed member can no longer read, and a lost line. */
+const REFUSAL =
+  /not authorized|end your own|founder's role|go with your role|not shared|Only Admin|higher than your own|another key|line is lost/;
+
+class Device {
+  readonly deviceId = newid();
+  readonly stores = new Map<string, SyncedStore>();
+  readonly now: () => number;
+  identity: Identity;
+  person!: Person;
+
+  constructor(identity: Identity, now: () => number) {
+    this.identity = identity;
+    this.now = now;
+  }
+
+  async start(): Promise<void> {
+    const { userId, keys } = this.identity;
+    const localUser = localGroupAccess(userId, () => this.person.userContext);
+    this.person = await openPerson(this.identity, { storeOptions: { now: this.now, localUser } });
+    await this.person.userContext.syncUserAndGroupObjects(userId, keys);
+    Users(this.person.personal).dataChanged.subscribe(() => {
+      for (const { sync } of this.stores.values()) sync.noteAuthorityChange();
+    });
+    for (const groupId of this.stores.keys()) await this.open(groupId);
+  }
+
+  async open(groupId: string): Promise<void> {
+    this.stores.set(groupId, await openGroupStore(this.person, groupId, this.deviceId));
+  }
+
+  async stop(): Promise<void> {
+    for (const { sync } of this.stores.values()) await sync.dispose();
+    this.person.close();
+  }
+
+  /** As a host does it once the anchors list the new key. */
+  async rotate(): Promise<void> {
+    const { userId, keys, user } = this.identity;
+    const next = { userId, keys: newKeys(), user };
+    signAs(next);
+    const change = { oldSecretKey: keys.secretKey, newSecretKey: next.keys.secretKey };
+    await withSecretsOf(next, () =>
+      finishRotation(this.person.userContext, change, new Date(this.now()).toISOString()),
+    );
+    this.identity = { ...next, user: (await Users(this.person.personal).get(userId))! };
+    await this.stop();
+    await this.start();
+  }
+
+  async lets({ deviceId, identity }: Device): Promise<boolean> {
+    const { keys, userId } = this.identity;
+    const rate = getTrustLevelFn({ userId, ...keys }, undefined, this.person.userContext);
+    const { publicKey, publicBoxKey, name } = identity.user;
+    const remote = { userId: identity.userId, publicKey, publicBoxKey, deviceId, userName: name };
+    return (await rate(remote, true)) >= TrustLevel.Unknown;
+  }
+}
+
+class KeyHistory {
+  readonly #random: SeededRandom;
+  readonly #devices: Device[];
+  readonly #groupIds: string[] = [];
+  readonly #retired: Identity[] = [];
+  readonly #accomplice = newIdentity('Accomplice');
+  readonly #hasThief: boolean;
+  #time = Date.now();
+
+  constructor(seed: number) {
+    this.#random = seededRandom(Math.imul(seed, 0x9e3779b1));
+    this.#hasThief = seed % 3 === 0;
+    this.#devices = ['Ann', 'Bob', 'Cat', 'Dan']
+      .slice(0, 3 + this.#random.below(2))
+      .map((name) => new Device(anchored(newIdentity(name), anchorAt(name)), () => this.#time));
+  }
+
+  async run(): Promise<void> {
+    const { below, pick } = this.#random;
+    setAnchorFetcher(async (_anchor, userId) => {
+      const { identity } = this.#devices.find((device) => device.identity.userId === userId)!;
+      return listing(identity, 0);
+    });
+    for (const device of this.#devices) await device.start();
+    for (let count = 1 + below(2); count > 0; count--) await this.#found(pick(this.#devices));
+    await this.#meetAll();
+    for (let steps = 15 + below(25); steps > 0; steps--) {
+      this.#time += 1 + below(3000);
+      const [device, other] = [pick(this.#devices), pick(this.#devices)];
+      const step = pick([
+        () => this.#decide(device, other, pick(this.#groupIds)),
+        () => this.#write(device, pick(this.#groupIds)),
+        () => this.#meet(device, other),
+        () => this.#meet(device, other, below(4)),
+        () => this.#rotate(device),
+      ])();
+      await step.catch((error) => assert.match(error.message, REFUSAL));
+    }
+    if (this.#hasThief) for (const groupId of this.#groupIds) await this.#forge(groupId);
+    for (let round = 0; round < 4; round++) await this.#meetAll();
+    for (const groupId of this.#groupIds) await this.#assertAgreed(groupId);
+    for (const device of this.#devices) await device.stop();
+  }
+
+  async #found(founder: Device): Promise<void> {
+    const { dataContextId: groupId } = await foundGroup(founder.person);
+    this.#groupIds.push(groupId);
+    await founder.open(groupId);
+    for (const device of this.#devices) {
+      const role = this.#random.pick([Writer, Writer, Admin, Owner]);
+      if (device !== founder) await this.#admit(founder, device, groupId, role);
+    }
+  }
+
+  async #admit(by: Device, joiner: Device, groupId: string, role: GroupMemberRole): Promise<void> {
+    const { userId, publicKey, publicBoxKey } = joiner.identity.user;
+    const request = {
+      ...{ groupId, role, joiner: { userId, publicKey, publicBoxKey } },
+      ...{ approverKeys: by.identity.keys, approverDeviceId: by.deviceId },
+    };
+    const approval = await withSecretsOf(by.identity, () =>
+      buildGroupApproval(by.person.userContext, request),
+    );
+    const { userContext } = joiner.person;
+    await withSecretsOf(joiner.identity, () =>
+      importGroupApproval(userContext, approval, joiner.identity.keys),
+    );
+    await userContext.syncMyUserToAllGroups();
+    if (!joiner.stores.has(groupId)) await joiner.open(groupId);
+  }
+
+  async #rotate(device: Device): Promise<void> {
+    if (this.#retired.length === MAX_ROTATIONS) return;
+    this.#retired.push(device.identity);
+    await device.rotate();
+  }
+
+  async #decide(device: Device, other: Device, groupId: string): Promise<void> {
+    if (device === other) return;
+    const { below, pick } = this.#random;
+    const { dataContext } = device.stores.get(groupId)!;
+    const [members, groups] = [GroupMembers(dataContext), Groups(dataContext)];
+    const member = await members.get(deterministicGroupMemberId(groupId, other.identity.userId));
+    const group = (await groups.get(groupId))!;
+    const role = pick([Reader, Writer, Writer, Admin, Admin, Owner]);
+    await pick<() => Promise<unknown>>([
+      async () => member && members.signAndSave({ ...member, deleted: false, role }),
+      async () => member && members.delete(member),
+      () => this.#admit(device, other, groupId, role),
+      () => groups.signAndSave({ ...group, name: `${below(1000)}` }),
+    ])();
+  }
+
+  async #write(device: Device, groupId: string): Promise<void> {
+    const store = device.stores.get(groupId)!;
+    const [notes, votes] = await tablesOf(store);
+    const weight = this.#random.below(1000);
+    if (weight % 2 > 0) await notes.save({ noteId: newid(), title: `${weight}` });
+    else await votes.save({ voter: store.userId, poll: 'lunch', weight });
+  }
+
+  /** As two devices do that connect: see `SyncPeer`. The line may be lost after so many answers. */
+  async #meet(one: Device, other: Device, answers = Infinity): Promise<void> {
+    if (one === other || !(await one.lets(other)) || !(await other.lets(one))) return;
+    let left = answers;
+    const line: Interceptor = async (_name, request, pass) => {
+      if (left-- <= 0) throw new Error('The line is lost');
+      return pass(answers < Infinity && request.limit ? { ...request, limit: 3 } : request);
+    };
+    const turns = [one, other, one, other, one, other];
+    for (const [turn, device] of turns.entries()) {
+      for (const [groupId, ours] of device.stores) {
+        const theirs = turns[(turn + 1) % 2]!.stores.get(groupId)!;
+        const peer = theirs.asPeerOf(ours);
+        const offers = await ours.sync.mayRead(peer);
+        const isOffered = await theirs.sync.mayRead(ours.asPeerOf(theirs));
+        if (offers && isOffered) await ours.pullFrom(theirs, line);
+        else if (isOffered) await ours.sync.fetchRekeyedProfile(peer);
+        else if (offers) await ours.sync.fetchEndOfOwnRole(peer).catch(() => {});
+      }
+    }
+  }
+
+  async #meetAll(): Promise<void> {
+    this.#time += 60_000;
+    for (const one of this.#devices)
+      for (const other of this.#devices) await this.#meet(one, other);
+  }
+
+  /** A thief with retired keys has members pass on what he signs, when nobody can vouch for it any more. */
+  async #forge(groupId: string): Promise<void> {
+    const { pick } = this.#random;
+    for (const victim of this.#retired) {
+      const signedAt = pick([this.#time, this.#time - 30_000]);
+      const grant = signedMembership(groupId, victim, this.#accomplice, pick([Writer, Owner]), {
+        signedAt,
+      });
+      const profile = pick([victim, rotated(victim)]).user;
+      const changes = [
+        { tableName: 'GroupMembers', recordId: grant.groupMemberId, value: grant },
+        { tableName: 'Users', recordId: victim.userId, value: profile },
+      ].map((content) => forgeChange({ ...content, createdAt: signedAt }, this.#time));
+      const { identity, deviceId } = pick(this.#devices);
+      const { userId, keys } = identity;
+      const sender = { userId, deviceId, publicKey: keys.publicKey };
+      await pick(this.#devices).stores.get(groupId)!.receive(changes, sender);
+    }
+  }
+
+  async #assertAgreed(groupId: string): Promise<void> {
+    const views = await Promise.all(this.#devices.map((device) => viewOf(device, groupId)));
+    const { founderUserId } = views[0]!.authority;
+    const { authority, rows } = views.find(({ userId }) => userId === founderUserId)!;
+    assert.equal(authority.roles[this.#accomplice.userId], undefined);
+    for (const view of views) {
+      const role = authority.roles[view.userId] ?? None;
+      if (role >= Reader) assert.deepEqual(view.authority, authority);
+      if (role >= Reader) assert.equal(authority.keys[view.userId], view.publicKey);
+      // What a Reader wrote before their role was lowered may have reached nobody.
+      if (role >= Writer) assert.deepEqual(view.rows, rows);
+    }
+  }
+}
+
+async function viewOf({ identity, person, stores }: Device, groupId: string) {
+  const { founderUserId, group, publicRole, roles, keys } = await getGroupAuthority(
+    person.userContext,
+    groupId,
+  );
+  const store = stores.get(groupId)!;
+  const tables = await tablesOf(store);
+  return {
+    userId: identity.userId,
+    publicKey: identity.keys.publicKey,
+    authority: {
+      ...{ founderUserId, publicRole },
+      ...{ roles: Object.fromEntries(roles), keys: Object.fromEntries(keys) },
+    },
+    rows: [group, ...(await Promise.all(tables.map((table) => table.list())))],
+  };
+}
+
+function tablesOf(store: SyncedStore) {
+  return Promise.all([store.table(notesMetaData()), store.table(votesDefinition(['poll']))]);
+}
+
+test('a group goes on, and agrees, while the keys of its members are replaced', async (t) => {
+  for (const level of ['log', 'warn', 'error'] as const) t.mock.method(console, level, () => {});
+  await playSeeds(25, 'replaced-keys', (seed) => new KeyHistory(seed).run());
+});
