@@ -159,6 +159,18 @@ test('a rollback removes what its own commit stored, and nothing else', async ()
   assert.equal(await store.getSecretKey(), 'next');
 });
 
+test("of two users who sign in at the same moment one is stored, and only a sign-out gives their record up", async () => {
+  const { store, keychain } = openStore();
+  const other = newid();
+  const signIn = (id: string, secretKey: string) => store.setUserIdAndSecretKey(id, secretKey);
+  const [, second] = await Promise.allSettled([signIn(userId, 'secret'), signIn(other, 'other')]);
+  assert.match(String(Object(second).reason), /already holds an account.* sign out first/);
+  assert.equal(await openStore({}, keychain).store.getSecretKey(), 'secret');
+  await store.clearUserIdAndSecretKey();
+  await signIn(other, 'other');
+  assert.equal(await store.getUserId(), other);
+});
+
 test('a staged key outlives sign-out only while it has not become the key', async () => {
   const { store } = openStore();
   for (const [secretKey, isKept] of [

@@ -22,6 +22,8 @@ export interface CredentialInstallReservation {
 }
 
 const NO_CREDENTIALS = 'No credentials found. User may not be logged in.';
+export const ACCOUNT_IS_STORED =
+  'This device already holds an account. Reload the window to open it, or sign out first.';
 
 /** The signed-in identity. Reads take their turn among the changes, so none sees half of one. */
 export class CredentialStore {
@@ -71,8 +73,11 @@ export class CredentialStore {
     return this.#change(() => this.#stored.tryToWrite());
   }
 
+  /** Never in place of another user's record, which may be the only copy of their secret key. */
   setUserIdAndSecretKey(userId: string, secretKey: string): Promise<void> {
     return this.#changeUnlessReserved(async () => {
+      const current = await this.#stored.read();
+      if (current && current.userId !== userId) throw new Error(ACCOUNT_IS_STORED);
       await this.#replace(await this.#recordForSignIn({ userId, secretKey }));
     });
   }

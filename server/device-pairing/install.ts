@@ -50,7 +50,7 @@ async function getSourceDependencies(): Promise<SourceDependencies | undefined> 
   const { userId } = record;
   const { secretKey } = hydrateKeys(record.secretKey);
   const { localDevice: device, userContext } = await connectionManagerPromise;
-  // After a sign-in as another user or a rotation, the stored identity is not the running one.
+  // After a sign-in with another key or a rotation, the stored identity is not the running one.
   if (secretKey !== device.keys.secretKey) throw new Error('Restart Orvel to add a device');
   const ownRow = await Devices(userContext.userDataContext).get(device.deviceId);
   return {

@@ -3,12 +3,9 @@ import type { KeyCustody } from '../../orvel-device/identity/account';
 import type { DevicePairingController } from '../../orvel-device/pairing/controller';
 import { getUserContext, peekUserContext } from '../../sdk/context/current';
 import { onNextTurn } from '../../sdk/util/timers';
-import { credentialStore } from '../credentials/credential-store';
+import { ACCOUNT_IS_STORED, credentialStore } from '../credentials/credential-store';
 import { quitApp } from '../lifecycle/exit-path';
 import { doInit, signInWithCredentials } from './boot';
-
-const ACCOUNT_IS_STORED =
-  'This device already holds an account. Reload the window to open it, or sign out first.';
 
 const keyCustody: KeyCustody = {
   getStagedKey: (userId) => credentialStore.getStagedKey(userId),
@@ -44,9 +41,8 @@ async function getUserId(): Promise<string | undefined> {
 }
 
 async function setUserIdAndSecretKey(userId: string, secretKey: string): Promise<void> {
-  // The new record would replace what may be the only copy of that account's secret key.
-  const storedId = await credentialStore.getUserId();
-  if (storedId && !(peekUserContext() && storedId === userId)) throw new Error(ACCOUNT_IS_STORED);
+  // A sign-in may set a store aside that does not open, and only a sign-out is the user's word for that.
+  if (!peekUserContext() && (await credentialStore.getUserId())) throw new Error(ACCOUNT_IS_STORED);
   await signInWithCredentials(userId, secretKey);
 }
 

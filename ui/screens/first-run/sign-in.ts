@@ -37,7 +37,7 @@ export async function isSomebodySignedIn(): Promise<boolean> {
 async function signIn(failurePrefix: string, getCredentials: () => Credentials): Promise<void> {
   try {
     const credentials = getCredentials();
-    // The new record would replace theirs, and with it perhaps the only copy of their key.
+    // Then the reload shows their account, which the host would not replace.
     if (!(await isSomebodySignedIn())) await identityContract.tools.signIn(credentials);
   } catch (failure) {
     throw new Error(failurePrefix + String(failure).replace(/\r\n|[\r\n]/g, ' '));
