@@ -16,6 +16,7 @@ import { servePing } from './duties/ping';
 import { serveRegistration } from './duties/registration';
 import { serveRelay } from './duties/relay';
 import { serveSignals } from './duties/signals';
+import { Registry } from './registry/registry';
 import { openServiceDevice } from './service-device';
 import { type Environment, readSettings, type Settings } from './settings';
 import { Sockets } from './sockets';
@@ -29,6 +30,7 @@ export interface Service {
   readonly device: Device;
   readonly database: ServiceDatabase;
   readonly accounts: Accounts;
+  readonly registry: Registry;
   /** Plain HTTP. */
   readonly web: WebServer;
   /** Socket.IO namespaces, for those who have not proved who they are. */
@@ -68,6 +70,7 @@ export async function startService(environment: Environment): Promise<RunningSer
   const device = openServiceDevice(settings.folder);
   const web = new WebServer(settings);
   const database = openDatabase(settings.folder);
+  const accounts = new Accounts(database, settings.maxAccounts);
   const sockets = new Sockets(web, settings);
   const timers: NodeJS.Timeout[] = [];
   let disposal: Promise<void> | undefined;
@@ -77,7 +80,8 @@ export async function startService(environment: Environment): Promise<RunningSer
     environment,
     device,
     database,
-    accounts: new Accounts(database, settings.maxAccounts),
+    accounts,
+    registry: new Registry(database, accounts),
     web,
     sockets,
     links: new DeviceLinks(sockets, device, settings),

@@ -4,6 +4,8 @@ import {
   registrationStatusOf,
   welcomeStatusOf,
 } from '../../sdk/data/settings/app-settings';
+import type { AnchorKeyEntry } from '../../sdk/identity/anchor-document';
+import { handOversOf } from '../../sdk/key-resolution/succession';
 import {
   REGISTER_CALL,
   REGISTRATION_NONCE_CALL,
@@ -20,23 +22,26 @@ export async function register(
   userContext: UserContext,
   cloudServer: CloudServer,
 ): Promise<string> {
-  const token = await registerOrAuthenticate(cloudServer);
+  const token = await registerOrAuthenticate(cloudServer, await ownHandOvers(userContext));
   await persistOrvelServicesRegistration(token, userContext);
   return token;
 }
 
 /**
- * The end of the welcome registers the user, who may be offline then. Without a mailbox at the
- * service no invite would reach them there, so it is done when the service is next reached.
+ * Without a mailbox at the service no invite would reach the user there. They may have been offline at
+ * the end of the welcome, which registers them, or when they replaced the key that the service knows.
  */
 export function registerOnceReached(userContext: UserContext, cloudServer: CloudServer): void {
-  async function registerIfOwed(): Promise<void> {
+  async function bringUpToDate(): Promise<void> {
     const isWelcomed = await welcomeStatusOf(userContext).loadingPromise;
     const registeredAt = await registrationStatusOf(userContext).loadingPromise;
-    if (isWelcomed() && !registeredAt()) await register(userContext, cloudServer);
+    const handOvers = await ownHandOvers(userContext);
+    if (registeredAt()) await registerOrAuthenticate(cloudServer, handOvers);
+    // An email binds a key there too, which may have been replaced since.
+    else if (isWelcomed() || handOvers.length > 0) await register(userContext, cloudServer);
   }
   cloudServer.onConnected(() => {
-    registerIfOwed().catch((error) => {
+    bringUpToDate().catch((error) => {
       if (userContext.disposed) return;
       console.warn('Could not register with the cloud service:', errorMessage(error));
     });
@@ -44,12 +49,20 @@ export function registerOnceReached(userContext: UserContext, cloudServer: Cloud
 }
 
 /** Binds the user's id to their key at the service, or shows again that it is. Answers its token. */
-export async function registerOrAuthenticate(cloudServer: CloudServer): Promise<string> {
+export async function registerOrAuthenticate(
+  cloudServer: CloudServer,
+  handOvers: AnchorKeyEntry[] = [],
+): Promise<string> {
   const cloud = await cloudServer.reach();
   const { localDevice } = cloud.connection;
   const nonce = await cloud.call(REGISTRATION_NONCE_CALL, undefined, PROMPTLY);
   const statement = registrationStatement(localDevice, cloud.origin, nonce);
   const signed = localDevice.signObjectWithSecretKey(statement);
-  const { token } = await cloud.call(REGISTER_CALL, signed, PROMPTLY);
+  const { token } = await cloud.call(REGISTER_CALL, { ...signed, handOvers }, PROMPTLY);
   return token;
+}
+
+async function ownHandOvers(userContext: UserContext): Promise<AnchorKeyEntry[]> {
+  const profile = await userContext.getMe();
+  return profile ? handOversOf(profile) : [];
 }

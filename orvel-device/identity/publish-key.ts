@@ -16,7 +16,7 @@ import {
   sessionTokenOf,
 } from './service-anchor';
 
-export interface NewKey {
+interface NewKey {
   entry: AnchorKeyEntry;
   secretKey: string;
 }
@@ -43,10 +43,7 @@ export function isAwaitingPlacement(
 }
 
 /** A retry needs no session for a key that the registry has already. */
-export async function publishKeyAtService(
-  userId: string,
-  { entry, secretKey }: NewKey,
-): Promise<void> {
+async function publishKeyAtService(userId: string, { entry, secretKey }: NewKey): Promise<void> {
   const view = await readRegistry(requireServiceAnchor().url, userId);
   if (view?.document.keys.some(({ publicKey }) => publicKey === entry.publicKey)) return;
   const signed = signKeyClaim({ userId, issuedAt: entry.issuedAt }, secretKey);

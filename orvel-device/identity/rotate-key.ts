@@ -5,17 +5,9 @@ import { rotatedAwayNoticeOf } from '../../sdk/key-resolution/rotated-away';
 import { handOversOf } from '../../sdk/key-resolution/succession';
 import { errorMessage } from '../../sdk/util/errors';
 import { type Account, HOLDS_OLD_KEY, type KeyCustody, readProfileOfKey } from './account';
-import { readRegistry } from './anchor-fetcher';
 import { checkOwnAnchors } from './anchor-watch';
 import { finishRotation, logWarnings } from './finish-rotation';
-import {
-  isAwaitingPlacement,
-  type NewKey,
-  publishKey,
-  publishKeyAtService,
-  stageKey,
-} from './publish-key';
-import { serviceAnchor } from './service-anchor';
+import { isAwaitingPlacement, publishKey, stageKey } from './publish-key';
 
 export interface RotatingHost extends KeyCustody {
   /** Ends whatever still speaks or signs with the old key, for the rest of this run. */
@@ -64,15 +56,14 @@ export async function rotateKey(
     };
   }
 
-  const newKey = { entry, secretKey };
   try {
-    await publishKey(anchors, userId, newKey, publication);
+    await publishKey(anchors, userId, { entry, secretKey }, publication);
   } catch (error) {
     await assertNotReplaced(account, host); // another device may have been faster
     throw error;
   }
-  const warnings = publication.publish === 'manual' ? [] : await tellService(userId, newKey);
   await host.persistRotatedKey({ secretKey, oldPublicKey: keys.publicKey, reason });
+  const warnings: string[] = [];
   let rewrappedSecrets = 0;
   try {
     await host.switchToKey(secretKey);
@@ -103,17 +94,4 @@ async function assertNotReplaced(account: Account, custody: KeyCustody): Promise
   await checkOwnAnchors(account, () => custody.getStagedKey(userContext.userId));
   const rotatedAway = await rotatedAwayNoticeOf(userContext).loadingPromise;
   if (rotatedAway()) throw new Error(HOLDS_OLD_KEY);
-}
-
-/** The service keeps mail by key, so it should know the new one also when it is no anchor. */
-async function tellService(userId: string, key: NewKey): Promise<string[]> {
-  const service = serviceAnchor();
-  if (!service) return [];
-  try {
-    if (!(await readRegistry(service.url, userId))) throw new Error('no recovery email is bound');
-    await publishKeyAtService(userId, key);
-    return [];
-  } catch (error) {
-    return [`The cloud service has not taken the new key: ${errorMessage(error)}`];
-  }
 }

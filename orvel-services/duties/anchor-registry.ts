@@ -11,16 +11,17 @@ import { rateLimit } from '../rate-limit';
 import { servePasskeys } from '../registry/passkeys';
 import { recordToView, withContest, withKey } from '../registry/record';
 import { serveRecoveryEmail } from '../registry/recovery-email';
-import { Registry } from '../registry/registry';
 import type { Service } from '../service';
 import { answerNotFound } from '../web-server';
 
 const MAX_URL_LENGTH = 2048;
 
-/** Tells anybody which key is a user's. Only an open session changes that; a key can only object. */
+/**
+ * Tells anybody which key is a user's. An open session changes that, and so does a registration, by the
+ * hand-overs of the key on record. Any other key can only object.
+ */
 export function serveAnchorRegistry(service: Service): void {
-  const { web, links, database, accounts } = service;
-  const registry = new Registry(database, accounts);
+  const { web, links, registry } = service;
   // Each is a write that waits for the disk.
   const limitWrites = rateLimit(120, 'hour');
   // A record remembers only so many keys. Pushing one out to publish it anew must outlast the wait.

@@ -21,12 +21,15 @@ const TOKEN_LIFETIME = '30d';
 export function serveRegistration({
   links,
   accounts,
+  registry,
   settings: { origin },
   device,
 }: Service): void {
   const signingKey = toSigningKey(device.keys);
   const noncesByCaller = new WeakMap<Caller, string>();
   const limitNewAccounts = rateLimit(60, 'hour');
+  // Each costs up to sixteen signatures to check.
+  const limitNewKeys = rateLimit(60, 'hour');
 
   links.answer(REGISTRATION_NONCE_CALL, (_, caller) => {
     const nonce = newToken();
@@ -34,7 +37,7 @@ export function serveRegistration({
     return nonce;
   });
 
-  links.answer(REGISTER_CALL, async (signed, caller) => {
+  links.answer(REGISTER_CALL, async ({ handOvers = [], ...signed }, caller) => {
     const { userId, publicKey, address } = caller;
     const nonce = noncesByCaller.get(caller);
     noncesByCaller.delete(caller);
@@ -46,7 +49,8 @@ export function serveRegistration({
       throw new Refusal(`The registration was not signed for this request at ${origin}`);
     }
     if (!accounts.keyOf(userId)) await limitNewAccounts(address);
-    accounts.register(caller);
+    else if (handOvers.length > 0 && !accounts.isRegistered(caller)) await limitNewKeys(address);
+    registry.register(caller, handOvers);
     const token = await new SignJWT({ publicKey })
       .setProtectedHeader({ alg: 'EdDSA' })
       .setIssuer(origin)

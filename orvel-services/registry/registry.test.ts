@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { registerOrAuthenticate } from '../../orvel-device/cloud-client/registration';
 import { readRegistry } from '../../orvel-device/identity/anchor-fetcher';
 import { callRegistry } from '../../orvel-device/identity/service-anchor';
 import { type KeySet, newKeys } from '../../sdk/crypto/keys';
+import { Device } from '../../sdk/device-links/device';
 import {
   signAnchorChange,
   signEmailBind,
@@ -11,13 +13,18 @@ import {
   signKeyClaim,
   signSessionRequest,
 } from '../../sdk/identity/account-statements';
+import type { AnchorKeyEntry } from '../../sdk/identity/anchor-document';
 import type { AnchorRef } from '../../sdk/identity/anchors';
 import { KEY_CONTEST_PURPOSE, signKeyContest } from '../../sdk/identity/key-contest';
 import { handOverEntry } from '../../sdk/identity/key-succession';
 import { DEFAULT_RECOVERY_DELAY_MS } from '../../sdk/key-resolution/recovery-wait';
 import * as calls from '../../sdk/services/registry';
 import { newid } from '../../sdk/util/ids';
-import { startTestService } from '../../test/support/cloud-service';
+import {
+  keepToService,
+  startTestService,
+  type TestService,
+} from '../../test/support/cloud-service';
 import { captureConsole } from '../../test/support/console';
 import { startMailServer } from '../../test/support/mail-server';
 import { keyOnRecord, newRecord, recordToView, withContest, withKey } from './record';
@@ -52,6 +59,13 @@ const contest = ({ publicKey, secretKey }: KeySet, { publicKey: pendingKey }: Ke
 
 function clientOf({ url }: { url: string }): { call: typeof callRegistry } {
   return { call: (call, request) => callRegistry(call, request, url) };
+}
+
+function registrarAt(t: TestContext, service: TestService) {
+  return async (keys: KeySet, handOvers?: AnchorKeyEntry[]) => {
+    const device = new Device(userId, newid(), keys);
+    return registerOrAuthenticate(await keepToService(t, service, device), handOvers);
+  };
 }
 
 async function withBoundEmail(t: TestContext) {
@@ -189,6 +203,59 @@ test('whoever took a user id first cannot slip the record under its true owner',
   }
   assert.equal(service.accounts.keyOf(userId), squatter.publicKey);
   await assert.rejects(cloud.call(calls.EMAIL_BIND_START_CALL, bindRequest(victim)), /another key/);
+});
+
+test('a registration brings a new key only by hand-overs from the one that is known', async (t) => {
+  captureConsole(t);
+  const service = await startTestService(t);
+  const register = registrarAt(t, service);
+  const [second, third, thief] = [newKeys(), newKeys(), newKeys()];
+  const chain = [handedOver(owner, second), handedOver(second, third)];
+  await register(owner);
+  const { authorizedBy } = handedOver(thief, second);
+  const forged = { ...authorizedBy, publicKey: owner.publicKey };
+  const ofAnother = { userId: newid(), ...recovered(second) };
+  const refuseAll = async (attempts: [KeySet, AnchorKeyEntry[], RegExp?][]) => {
+    for (const [keys, handOvers, refusal = /under another key/] of attempts) {
+      await assert.rejects(register(keys, handOvers), refusal);
+    }
+  };
+  await refuseAll([
+    [second, []],
+    [second, [recovered(second)]],
+    [second, [{ ...recovered(second), authorizedBy: forged }]],
+    [second, [handOverEntry(ofAnother, owner.secretKey)]],
+    [thief, chain],
+    [thief, [...chain, handedOver(thief, thief)]],
+    [third, Array(17).fill(chain[0]), /malformed or too large/],
+  ]);
+  assert.equal(service.accounts.keyOf(userId), owner.publicKey);
+
+  await Promise.allSettled([register(owner), register(third, chain), register(second, chain)]);
+  assert.equal(service.accounts.keyOf(userId), third.publicKey);
+  await refuseAll([
+    [owner, []],
+    [second, chain],
+    [thief, [handedOver(owner, thief)]],
+    [thief, [...chain, handedOver(second, thief)]],
+  ]);
+  assert.equal(await readRegistry(service.url, userId), undefined);
+});
+
+test('a registration moves the record along with its email, but undoes no recovery that waits', async (t) => {
+  captureConsole(t);
+  const { service, cloud, askForCode, redeem } = await withBoundEmail(t);
+  const register = registrarAt(t, service);
+  const [next, last, thief] = [newKeys(), newKeys(), newKeys()];
+  await register(next, [handedOver(owner, next)]);
+  const { token } = await redeem(await askForCode());
+  await cloud.call(calls.PUBLISH_KEY_CALL, { userId, token, ...newKey(thief) });
+  const rotate = () => register(last, [handedOver(next, last)]);
+  await assert.rejects(rotate(), /under another key/);
+  await cloud.call(calls.CONTEST_CALL, contest(next, thief));
+  await rotate();
+  const signed = signEmailStatus(dated(), last.secretKey);
+  assert.deepEqual(await cloud.call(calls.EMAIL_STATUS_CALL, { userId, signed }), { email });
 });
 
 test('without a mail server that takes it, asking for a code fails', async (t) => {

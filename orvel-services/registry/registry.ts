@@ -2,12 +2,15 @@ import { z } from 'zod';
 import { newToken } from '../../sdk/crypto/keys';
 import type { SignedObject } from '../../sdk/crypto/signatures';
 import type { AccountStatementCheck } from '../../sdk/identity/account-statements';
+import type { AnchorKeyEntry } from '../../sdk/identity/anchor-document';
+import { findSuccession } from '../../sdk/identity/key-succession';
+import type { UserAddress } from '../../sdk/services/addresses';
 import { type AnchorSession, NO_SESSION_MESSAGE } from '../../sdk/services/registry';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { Refusal } from '../../sdk/util/errors';
 import type { Accounts } from '../accounts';
 import type { ServiceDatabase } from '../database';
-import { keyOnRecord, newRecord, type RegistryRecord } from './record';
+import { keyOnRecord, newRecord, type RegistryRecord, withKey } from './record';
 
 export interface SignedRequest {
   userId: string;
@@ -55,6 +58,26 @@ export class Registry {
   find(userId: string): RegistryRecord | undefined {
     const stored = this.#select.get(userId);
     return stored === undefined ? undefined : JSON.parse(stored);
+  }
+
+  /**
+   * Binds a user id to its first key, and then to whichever that key has handed over to: a user with
+   * anchors of their own rotates without us.
+   */
+  register(user: UserAddress, handOvers: readonly AnchorKeyEntry[]): void {
+    const { userId, publicKey } = user;
+    const record = this.find(userId);
+    const recordPublicKey = this.#accounts.keyOf(userId);
+    const entry = handOvers.find((each) => each.publicKey === publicKey);
+    // While a recovery waits, it takes more than a device that connects to undo it.
+    const isWaiting = record && keyOnRecord(record) !== recordPublicKey;
+    const succession =
+      entry && recordPublicKey && recordPublicKey !== publicKey && !isWaiting
+        ? findSuccession({ userId, recordPublicKey, entry, handOvers })
+        : undefined;
+    if (!succession) this.#accounts.register(user);
+    else if (record) this.save(succession.reduce(withKey, record));
+    else this.#accounts.replaceKey(user);
   }
 
   /** Nothing may be awaited between reading a record and saving it. */

@@ -7,7 +7,7 @@ import { isStatementSignedBy } from './signed-statement';
 export const KEY_SUCCESSION_PURPOSE = 'orvel-key-succession';
 
 /** How many of a user's rotations somebody may miss. A reader checks a signature for each. */
-const MAX_HAND_OVERS = 16;
+export const MAX_HAND_OVERS = 16;
 
 /** The old key's word that the identity now belongs to `publicKey`. */
 export const keySuccessionStatementSchema = z.object({

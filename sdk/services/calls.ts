@@ -1,5 +1,7 @@
 import { z } from 'zod';
 import { signedObjectSchema } from '../crypto/signed-object-schema';
+import { anchorKeyEntrySchema } from '../identity/anchor-document';
+import { MAX_HAND_OVERS } from '../identity/key-succession';
 import { LATEST_APP_VERSION_RPC } from '../system/latest-app-version';
 import { boundedArray } from '../util/bounded-array';
 import { boundedBoxSchema, deviceAddressSchema, type UserAddress } from './addresses';
@@ -36,10 +38,15 @@ export const REGISTRATION_NONCE_CALL = defineServiceCall(
   nothingSchema,
   tokenSchema,
 );
-/** Takes a signed `registrationStatement`, and answers the service's JWT. */
+/**
+ * Takes a signed `registrationStatement`, and answers the service's JWT. The hand-overs lead to the
+ * caller's key, from one under which the service may still know the user.
+ */
 export const REGISTER_CALL = defineServiceCall(
   'registration.register',
-  signedObjectSchema,
+  signedObjectSchema.and(
+    z.object({ handOvers: boundedArray(anchorKeyEntrySchema, MAX_HAND_OVERS).optional() }),
+  ),
   z.object({
     token: z
       .string()

@@ -159,7 +159,7 @@ test('a rollback removes what its own commit stored, and nothing else', async ()
   assert.equal(await store.getSecretKey(), 'next');
 });
 
-test("of two users who sign in at the same moment one is stored, and only a sign-out gives their record up", async () => {
+test('of two users who sign in at the same moment one is stored, and only a sign-out gives their record up', async () => {
   const { store, keychain } = openStore();
   const other = newid();
   const signIn = (id: string, secretKey: string) => store.setUserIdAndSecretKey(id, secretKey);

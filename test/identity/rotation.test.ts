@@ -209,6 +209,23 @@ test('with an https anchor, nothing changes until the user has placed each docum
   assert.equal(await host.call('readSecret', 'personal'), 'personal');
 });
 
+test('whoever rotates with a site of their own alone keeps their mailbox, and can then bind an email', async (t) => {
+  const world = await startWorld(t);
+  const { site, service } = world;
+  const ada = newUser();
+  const { userId } = ada;
+  const host = await Host.start(t, world.env, ada);
+  await host.identity.registerWithOrvelServices();
+  site.place({ version: 1, userId, keys: [], anchors: [site.anchor], updatedAt: 'today' });
+  await host.identity.setAnchors({ anchors: [site.anchor] });
+  const { manualDocument, newPublicKey } = await host.identity.rotateKey();
+  site.place(manualDocument);
+  await host.restartBy(() => host.identity.rotateKey({ confirm: true }));
+  await eventually(() => assert.equal(service.accounts.keyOf(userId), newPublicKey));
+  await assert.rejects(world.bindEmail(host.identity, userId), /Place this document/);
+  assert.deepEqual(await host.identity.getRecoveryEmail(), { email: world.emailOf(userId) });
+});
+
 test('a name that is typed on a device that is apart undoes no rotation, and an old key that comes back is noticed', async (t) => {
   const { env, site } = await startWorld(t);
   const ada = newUser();
