@@ -16,16 +16,24 @@ export function addCommand(
 }
 
 /** The action of a command that needs the application. It gets the arguments, then the options. */
-export function withSession<Args extends unknown[]>(
-  work: (session: Session, ...args: Args) => Promise<void>,
+export function withHost<Args extends unknown[]>(
+  work: (host: HostConnection, options: GlobalOptions, ...args: Args) => Promise<void>,
 ): (this: Command, ...args: Args) => Promise<void> {
   return async function (...args) {
     const host = await HostConnection.open();
     try {
-      const session = await Session.begin(host, this.optsWithGlobals<GlobalOptions>());
-      await work(session, ...args);
+      await work(host, this.optsWithGlobals<GlobalOptions>(), ...args);
     } finally {
       host.dispose();
     }
   };
+}
+
+/** The same for nearly every command: one that also needs an account. */
+export function withSession<Args extends unknown[]>(
+  work: (session: Session, ...args: Args) => Promise<void>,
+) {
+  return withHost<Args>(async (host, options, ...args) =>
+    work(await Session.begin(host, options), ...args),
+  );
 }

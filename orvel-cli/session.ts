@@ -16,7 +16,7 @@ export interface GlobalOptions {
 /** Written here, since importing it would bring the declarations and slow every start down. */
 const SYSTEM_CONTRACT_VERSION = 1;
 
-const NOBODY_IS_SIGNED_IN =
+export const NOBODY_IS_SIGNED_IN =
   'Nobody is signed in. Sign in to Orvel and try again. On a machine without a screen, see "orvel new-identity --help".';
 
 /** What one command works with: the host, and the store and device that the options name. */
@@ -29,12 +29,16 @@ export class Session {
   readonly deviceId?: string;
   readonly json: boolean;
 
-  /** Until somebody signs in, the host would let nearly every call wait. */
   static async begin(host: HostConnection, options: GlobalOptions): Promise<Session> {
-    const identity = membersOf(host, identityContractId);
-    const { userId } = (await identity.tool('getSession')()) as { userId?: string };
-    if (!userId) throw new Error(NOBODY_IS_SIGNED_IN);
-    return new Session(host, userId, options);
+    const session = await Session.beginIfSignedIn(host, options);
+    if (session) return session;
+    throw new Error(NOBODY_IS_SIGNED_IN);
+  }
+
+  /** Until somebody signs in, the host would let every call wait but those of `identityOf`. */
+  static async beginIfSignedIn(host: HostConnection, options: GlobalOptions) {
+    const { userId } = (await identityOf(host).tool('getSession')()) as { userId?: string };
+    return userId ? new Session(host, userId, options) : undefined;
   }
 
   private constructor(host: HostConnection, userId: string, options: GlobalOptions) {
@@ -87,6 +91,10 @@ export class Session {
   assertThisDevice(): void {
     if (this.deviceId) throw new Error('This command works only on this device: drop --device.');
   }
+}
+
+export function identityOf(host: HostConnection): ContractConsumerMembers {
+  return membersOf(host, identityContractId);
 }
 
 function membersOf({ transport }: HostConnection, contractId: string, dataContextId?: string) {

@@ -2,6 +2,7 @@ import type { Command } from 'commander';
 import type { ToolCatalogEntry } from '../../sdk/contracts/catalog/entry';
 import {
   deviceOperationsToolIds,
+  identityToolIds,
   queryDatabaseToolId,
   toolCatalogContractId,
 } from '../../sdk/system/ids';
@@ -9,11 +10,11 @@ import { errorMessage } from '../../sdk/util/errors';
 import { isPlainObject } from '../../sdk/util/plain-object';
 import { fromJSONString } from '../../sdk/util/serial-json';
 import { CLI_AUTH_PATH, DB_ACCESS_IS_OFF } from '../../shared/cli-files';
-import { addCommand, withSession } from '../command';
-import { readHomeFile } from '../host-connection';
+import { addCommand, withHost, withSession } from '../command';
+import { type HostConnection, readHomeFile } from '../host-connection';
 import { fitToTerminal, printJson, printList, printWarning } from '../output';
 import { readPlainTexts } from '../plain-arguments';
-import type { Session } from '../session';
+import { type GlobalOptions, identityOf, NOBODY_IS_SIGNED_IN, Session } from '../session';
 
 const MOST_LISTED = 500;
 const MOST_LISTED_BY_A_DEVICE = 100;
@@ -38,7 +39,12 @@ export function addToolsCommands(program: Command): void {
     'run <nameOrId> [json]',
     'run a tool and print its result as JSON',
     `orvel tools run create-group '{"name":"Team"}'`,
-  ).action(withSession(run));
+  ).action(
+    withHost(async (host, options, nameOrId: string, json?: string) => {
+      const session = await Session.beginIfSignedIn(host, options);
+      await (session ? run(session, nameOrId, json) : runSignedOut(host, options, nameOrId, json));
+    }),
+  );
 }
 
 async function list(session: Session, query?: string): Promise<void> {
@@ -79,6 +85,18 @@ async function run(session: Session, nameOrId: string, json?: string): Promise<v
   if (!isPlainObject(result)) return;
   if (typeof result.warning === 'string' && result.warning) printWarning(result.warning);
   if (result.success === false) process.exitCode = 1;
+}
+
+/** To sign in, pair this device or recover a lost key. A tool that needs an account says so itself. */
+async function runSignedOut(
+  host: HostConnection,
+  options: GlobalOptions,
+  nameOrId: string,
+  json?: string,
+): Promise<void> {
+  const tool = Object.entries(identityToolIds).find((names) => names.includes(nameOrId));
+  if (!tool || options.device !== undefined) throw new Error(NOBODY_IS_SIGNED_IN);
+  printJson(options, await identityOf(host).tool(tool[0])(parseArguments(json)));
 }
 
 function parseArguments(json = '{}'): Record<string, unknown> {

@@ -4,7 +4,7 @@ import { z } from 'zod';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { errorMessage, Refusal } from '../../sdk/util/errors';
 import { rateLimit } from '../rate-limit';
-import { type Environment, parseSettings } from '../settings';
+import { type Environment, parseSettings, type Settings } from '../settings';
 
 /** A code is good for one purpose, one user and the mailbox that it went to. */
 export interface CodeSubject {
@@ -39,6 +39,7 @@ const settingsSchema = z
 export class MailedCodes {
   readonly #transport: Transporter | undefined;
   readonly #from: string | undefined;
+  readonly #origin: string;
   readonly #codesBySubject = new BoundedMap<
     string,
     { code: string; endsAt: number; tries: number }
@@ -49,8 +50,9 @@ export class MailedCodes {
   readonly #limitFromAddress = rateLimit(60, 'hour');
   readonly #limitInAll = rateLimit(5000, 'hour');
 
-  constructor(environment: Environment) {
+  constructor(environment: Environment, { origin }: Pick<Settings, 'origin'>) {
     const { SMTP_URL: url, SMTP_FROM } = parseSettings(environment, settingsSchema);
+    this.#origin = origin;
     this.#transport = url ? createTransport({ url, ...SMTP_TIMEOUTS }) : undefined;
     this.#from = SMTP_FROM;
   }
@@ -70,8 +72,9 @@ export class MailedCodes {
     const text = [
       `Your code is ${code}. It is good for ${LIFETIME_MINUTES} minutes.`,
       `Whoever has it can ${USES[purpose]}.`,
-      `User ID: ${userId}`,
       'If you did not ask for it, give it to nobody.',
+      // Somebody who has lost every device finds both nowhere else.
+      `User ID: ${userId}\nService: ${this.#origin}`,
     ].join('\n\n');
     try {
       await this.#transport.sendMail({

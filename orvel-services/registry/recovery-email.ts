@@ -19,8 +19,9 @@ import { keyOnRecord } from './record';
 import type { Registry, SignedRequest } from './registry';
 
 /** The user's key binds a mailbox. A code mailed there opens a session without that key. */
-export function serveRecoveryEmail({ links, environment }: Service, registry: Registry): void {
-  const codes = new MailedCodes(environment);
+export function serveRecoveryEmail(service: Service, registry: Registry): void {
+  const { links, environment, settings } = service;
+  const codes = new MailedCodes(environment, settings);
   const recordToBind = ({ email, ...request }: SignedRequest & { email: string }) =>
     registry.signedFor(request, (check) => verifyEmailBind({ ...check, email }));
 

@@ -1,8 +1,13 @@
 import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
+import { promisify } from 'node:util';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { eventually } from '../support/eventually';
+import { cliEnvironment, OrvelCli } from '../support/orvel-cli';
 import { newUser } from '../support/peers';
+import { homeEnvironment } from '../support/scratch';
 import { admit, Host, startWorld } from './world';
 
 test("a thief's recovery is contested and never adopted; a lost key is recovered by email", async (t) => {
@@ -105,4 +110,35 @@ test('an account that came back by its kept key alone hears of a takeover, and c
   await owner.identity.contestRecovery({ pendingKey });
   await isContested(true);
   assert.deepEqual((await owner.identity.getKeyInfo()).anchors, { onRecord: [], views: [] });
+});
+
+test('whoever has lost every device gets the account back with what the README says', async (t) => {
+  const world = await startWorld(t);
+  const ada = newUser();
+  const lost = await Host.start(t, world.env, ada);
+  await world.bindEmail(lost.identity, ada.userId);
+  await lost.program.stop('SIGKILL');
+
+  const host = await Host.start(t, { ...world.env, ...(await cliEnvironment()) });
+  const orvel = new OrvelCli(host.program.home);
+  for (const [args, refusal] of [
+    [['getKeyInfo'], /^error: Nobody is signed in$/m],
+    [['create-group', '{"name":"A"}'], /Sign in to Orvel/],
+    [['getSession', '--device', ada.userId], /Sign in to Orvel/],
+  ] as const) {
+    assert.match(await orvel.error('tools', 'run', ...args), refusal);
+  }
+
+  const env = { PATH: process.env.PATH, ...homeEnvironment(host.program.home) };
+  const paste = (text: string) => promisify(execFile)('sh', ['-ec', text], { env });
+  const advice = readFileSync('README.md', 'utf8').split('\n## Get your account back\n')[1] ?? '';
+  const [, ask = '', recover = ''] = advice.split(/```(?:sh)?\n/).filter((_, index) => index % 2);
+  const askForCode = ask.replace(/(?<=^id=).*/m, ada.userId);
+  await paste(askForCode);
+  const code = world.mail.codeFor(world.emailOf(ada.userId));
+  const terminal = askForCode.replace(/^orvel .*/m, '');
+  const { stdout } = await paste(terminal + recover.replace('123456', code));
+  assert.match(stdout, /"committed": true/);
+  const { userId, publicKey } = await host.identity.getKeyInfo();
+  assert.deepEqual([userId, publicKey === ada.keys.publicKey], [ada.userId, false]);
 });
