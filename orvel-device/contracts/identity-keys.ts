@@ -58,8 +58,10 @@ export function keyTools(session: KeySession, accessLevel: AccessLevel): SystemT
   });
   const account = () => runningAccount(session);
   const userIdOr = (given?: string) => signedInOrGiven(session, given);
-  const accountOr = async (given?: string) =>
-    (await session.getUserId()) ? account() : userIdOr(given);
+  const accountOr = async (given?: string) => {
+    const userId = await userIdOr(given);
+    return (await session.getUserId()) ? account() : userId;
+  };
 
   return {
     getKeyInfo: tool(async () => ({
@@ -165,7 +167,11 @@ async function runningAccount(session: KeySession): Promise<RunningAccount> {
 }
 
 async function signedInOrGiven(session: KeySession, given: string | undefined): Promise<string> {
-  const userId = (await session.getUserId()) ?? given;
+  const signedIn = await session.getUserId();
+  const userId = given ?? signedIn;
   if (!userId) throw new Error('Nobody is signed in, so the userId must be given');
+  // Whoever has lost an account has often made another by now.
+  if (signedIn && signedIn !== userId)
+    throw new Error('Sign out before recovering another account');
   return userId;
 }

@@ -30,6 +30,10 @@ test("a thief's recovery is contested and never adopted; a lost key is recovered
   await friend.program.stop('SIGKILL');
 
   await assert.rejects(owner.identity.recoverKey({ userId }), /Sign out before/);
+  await assert.rejects(
+    owner.identity.startAnchorSession({ userId: bob.userId }),
+    /Sign out before/,
+  );
   await assert.rejects(thief.identity.recoverKey({ userId }), /Open a session first/);
   await world.openSession(thief.identity, userId);
   const { publicKey: pendingKey } = await thief.identity.recoverKey({ userId });
