@@ -17,9 +17,7 @@ export interface ExplorerFrameProps {
 export function ExplorerFrame({ screen, name, children }: ExplorerFrameProps) {
   const [isWide] = useObservable(isDesktop);
   if (!isWide) {
-    return (
-      <StatusAlert tone="info">{name} is only available in the desktop application.</StatusAlert>
-    );
+    return <StatusAlert tone="info">{name} needs a wider window.</StatusAlert>;
   }
   return (
     <>

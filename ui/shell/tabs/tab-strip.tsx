@@ -3,6 +3,7 @@ import { classNames } from '../../base/class-names';
 import { Icon } from '../../components/icon';
 import { isLauncher, type Tab } from '../../navigation/tabs/tab';
 import { activeTabId } from '../../navigation/tabs/tab-state';
+import { PALETTE_SHORTCUT_TEXT } from '../../shell-state/command-keys';
 import { openCommandPalette } from '../../shell-state/commands';
 import { GroupSwitcher } from '../groups/group-switcher';
 import { TabsStripIndicators } from '../network/network-status-indicator';
@@ -17,7 +18,7 @@ export function TabStrip({ tabs, shown }: OpenTabs) {
       <button
         type="button"
         className="orvel-strip-button me-1"
-        title="Search everything (Cmd+K)"
+        title={`Search everything (${PALETTE_SHORTCUT_TEXT})`}
         onClick={openCommandPalette}
       >
         <Icon name="bi-search" />
