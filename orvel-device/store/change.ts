@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto';
 import { type ChangeRecord, WHOLE_ROW_PATH } from '../../sdk/data/changes/change-record';
 import { DIGITS, ID_LENGTH, UNBIASED_BYTE_LIMIT } from '../../sdk/util/id-digits';
-import { fromJSONString, toJSONString } from '../../sdk/util/serial-json';
+import { fromJSONString } from '../../sdk/util/serial-json';
 
 /** What a change says. Its value stays in its stored text: that is what travels and is hashed. */
 export interface ChangeContent {
@@ -75,12 +75,6 @@ export function fieldToPath(name: string): string {
 
 export function pathToField(path: string): string {
   return path.slice(1).replaceAll('~1', '/').replaceAll('~0', '~');
-}
-
-export function valueToText(value: unknown): string | null {
-  if (value === undefined) return null;
-  // Serial JSON tags infinity only inside a container, but reads the tag anywhere.
-  return typeof value === 'number' ? toJSONString([value]).slice(1, -1) : toJSONString(value);
 }
 
 export function textToValue(text: string | null): unknown {

@@ -1,11 +1,12 @@
 import { WHOLE_ROW_PATH } from '../../sdk/data/changes/change-record';
 import { retainDeviceReachability } from '../../sdk/data/devices/devices';
 import { fieldValue } from '../../sdk/orm/field-value';
+import { valueToText } from '../../sdk/orm/sql/values';
 import type { Row, SaveOptions } from '../../sdk/orm/types';
 import { idTime } from '../../sdk/util/ids';
 import { isPlainObject } from '../../sdk/util/plain-object';
 import { isDominated, wholeRowOf } from './active-set';
-import { type Change, type ChangeContent, fieldToPath, makeChange, valueToText } from './change';
+import { type Change, type ChangeContent, fieldToPath, makeChange } from './change';
 import { isWithinLimits } from './change-limits';
 import type { Commit } from './commit';
 import {

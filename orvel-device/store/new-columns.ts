@@ -17,9 +17,7 @@ const RECORDS_AT_ONCE = 200;
  */
 export async function fillColumns(rows: TrackedRows, names: readonly string[]): Promise<void> {
   const { tableName, store, primaryKeyName } = rows;
-  const fields = rows.metaData.fields.filter(
-    ({ name }) => names.includes(name) && name !== primaryKeyName,
-  );
+  const fields = rows.columns.filter(({ name }) => names.includes(name) && name !== primaryKeyName);
   for (const recordIds of store.log.recordIdPages(tableName, RECORDS_AT_ONCE)) {
     await whenWritable(store.db);
     store.db.runInTransaction(

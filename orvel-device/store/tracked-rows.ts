@@ -125,7 +125,7 @@ export class TrackedRows extends SQLDataSource {
   /** The row that this version of the package makes of what any version has written. */
   adaptedRow(folded: Row): Row {
     const row: Row = {};
-    for (const field of this.metaData.fields) {
+    for (const field of this.columns) {
       const value = this.adapted(field, fieldValue(folded, field.name));
       if (value !== undefined) row[field.name] = value;
     }
@@ -145,7 +145,7 @@ export class TrackedRows extends SQLDataSource {
 
   /** The fields whose columns would not be the same for the two rows. */
   differingFields(one: Row, other: Row): Field[] {
-    return this.metaData.fields.filter(
+    return this.columns.filter(
       (field) => columnValue(field, one[field.name]) !== columnValue(field, other[field.name]),
     );
   }
@@ -164,7 +164,7 @@ export class TrackedRows extends SQLDataSource {
   }
 
   #canShow({ path, value: text }: Change): boolean {
-    const field = this.metaData.fields.find(({ name }) => name === pathToField(path));
+    const field = this.columns.find(({ name }) => name === pathToField(path));
     if (!field) return true;
     const value = textToValue(text);
     if (this.#parse(field, value).success) return true;

@@ -74,7 +74,7 @@ export function signedTableWriteCheck(metaData: ITableMetaData): TableWriteCheck
     }
 
     const form = orRefuse("the row doesn't fit the table", () =>
-      signedPackageRowForStorage({ fields }, incoming, undefined, stored),
+      signedPackageRowForStorage({ ...metaData, fields }, incoming, undefined, stored),
     );
     const expected = isOfAnyVersion ? { ...incoming, ...form } : form;
     if (canonicalJSONString(expected) !== canonicalJSONString(incoming)) {

@@ -39,12 +39,12 @@ export function settleCollisions(tracked: TrackedTable, verdicts: readonly Verdi
 
 /** The other stored rows that hold one of `row`'s unique values. */
 export function rivalsOf(rows: TrackedRows, row: Row): Row[] {
-  const { metaData, primaryKeyName, tableName, store } = rows;
+  const { metaData, columns, primaryKeyName, tableName, store } = rows;
   const key = quoteIdentifier(primaryKeyName);
   const ids = new Set<string>();
   for (const index of metaData.indexes?.filter(({ unique }) => unique) ?? []) {
     const names = index.fields.map((field) => (typeof field === 'string' ? field : field.name));
-    const fields = metaData.fields.filter(({ name }) => names.includes(name));
+    const fields = columns.filter(({ name }) => names.includes(name));
     const tests = fields.map(({ name }) => `${quoteIdentifier(name)} = ?`).join(' AND ');
     const found = store.db.allSync(
       `SELECT ${key} FROM ${quoteIdentifier(tableName)} WHERE ${tests}`,

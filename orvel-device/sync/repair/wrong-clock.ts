@@ -1,4 +1,5 @@
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
+import { valueToText } from '../../../sdk/orm/sql/values';
 import type { Row } from '../../../sdk/orm/types';
 import { groupBy } from '../../../sdk/util/group-by';
 import { idTime } from '../../../sdk/util/ids';
@@ -11,7 +12,6 @@ import {
   isWholeRow,
   makeChange,
   timeToIdPrefix,
-  valueToText,
 } from '../../store/change';
 import { HELD } from '../../store/change-log';
 import type { Commit } from '../../store/commit';

@@ -2,6 +2,7 @@ import { hasLoneSurrogate } from '../../crypto/utf8';
 import { fieldValue } from '../../orm/field-value';
 import { fieldsToSchema } from '../../orm/schema/field-schemas';
 import { withoutEmptyFields } from '../../orm/schema/fields';
+import { columnFields } from '../../orm/sql/column-fields';
 import { columnValue, sqlValueToJsValue } from '../../orm/sql/values';
 import type { Field, ITableMetaData, Row, RowSchema } from '../../orm/types';
 import { toJSON } from '../../util/serial-json';
@@ -11,11 +12,12 @@ import { toJSON } from '../../util/serial-json';
  * way in and be broken on the way out.
  */
 export function signedPackageRowForStorage(
-  { fields }: Pick<ITableMetaData, 'fields'>,
+  metaData: ITableMetaData,
   row: Row,
-  schema: RowSchema = fieldsToSchema(fields),
+  schema: RowSchema = fieldsToSchema(metaData.fields),
   stored?: Row,
 ): Row {
+  const { fields } = metaData;
   const given = withoutEmptyFields(
     fields,
     rowOf(fields, ({ name, optional }) => {
@@ -25,7 +27,9 @@ export function signedPackageRowForStorage(
   );
   // Like the store, take from the schema only what is missing: its result may drop nested members.
   const complete = { ...schema.parse(given), ...given };
-  return rowOf(fields, (field) => valueAsStored(field, fieldValue(complete, field.name)));
+  return rowOf(columnFields(metaData), (field) =>
+    valueAsStored(field, fieldValue(complete, field.name)),
+  );
 }
 
 function rowOf(fields: readonly Field[], read: (field: Field) => unknown): Row {

@@ -13,7 +13,9 @@ export function applyFilterToItem(item: unknown, filter: DataFilter = {}): boole
 
 function meetsCondition(value: unknown, condition: unknown): boolean {
   if (Array.isArray(condition)) return meetsOperator(value, '$in', condition);
-  return isFilter(condition) ? applyFilterToItem(value, condition) : isSame(value, condition);
+  return isFilter(condition)
+    ? applyFilterToItem(value, condition)
+    : equalsOperand(value, condition);
 }
 
 function meetsOperator(value: unknown, operator: string, operand: unknown): boolean {
@@ -25,11 +27,11 @@ function meetsOperator(value: unknown, operator: string, operand: unknown): bool
       return filters.length === 0 || filters.some((filter) => meetsCondition(value, filter));
     }
     case '$in':
-      return listOperand(operator, operand).some((element) => isSame(value, element));
+      return listOperand(operator, operand).some((element) => equalsOperand(value, element));
     case '$nin':
-      return !listOperand(operator, operand).some((element) => isSame(value, element));
+      return !listOperand(operator, operand).some((element) => equalsOperand(value, element));
     case '$ne':
-      return !isSame(value, operand);
+      return !equalsOperand(value, operand);
     case '$gt':
       return compares(value, operand, (a, b) => a > b);
     case '$gte':
@@ -44,7 +46,7 @@ function meetsOperator(value: unknown, operator: string, operand: unknown): bool
 }
 
 /** As in a store, null and absent are one thing, and dates of the same time are equal. */
-function isSame(value: unknown, operand: unknown): boolean {
+export function equalsOperand(value: unknown, operand: unknown): boolean {
   if (value instanceof Date && operand instanceof Date) return +value === +operand;
   return (value ?? null) === (operandValue(operand) ?? null);
 }

@@ -21,3 +21,21 @@ export function listOperand(operator: string, operand: unknown): unknown[] {
   if (!Array.isArray(operand)) throw new Error(`${operator} value must be an array`);
   return operand;
 }
+
+/** Their operands are expressions, words to search for or a flag, and no values to compare with. */
+const WITHOUT_VALUES = new Set(['$expr', '$substr', '$matchWords', '$exists']);
+
+/** The filter with each value that a field is compared with replaced. */
+export function replaceOperands(
+  filter: unknown,
+  replace: (operand: unknown, fieldName: string) => unknown,
+  fieldName = '',
+): unknown {
+  if (Array.isArray(filter)) return filter.map((each) => replaceOperands(each, replace, fieldName));
+  if (!isFilter(filter)) return replace(filter, fieldName);
+  const members = Object.entries(filter).map(([name, member]) => {
+    if (WITHOUT_VALUES.has(name)) return [name, member];
+    return [name, replaceOperands(member, replace, name.startsWith('$') ? fieldName : name)];
+  });
+  return Object.fromEntries(members);
+}

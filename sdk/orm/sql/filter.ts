@@ -111,7 +111,9 @@ function valueCondition(subject: string, name: string, value: unknown, params?: 
   }
   const [member, ...others] = Object.entries(value);
   if (!member?.[0].startsWith('$') || others.length > 0) {
-    throw new Error(`Invalid object value for field ${name}`);
+    const isRange = member?.[0].startsWith('$') && others.every(([key]) => key.startsWith('$'));
+    const hint = '; give each operator a filter of its own and join them: { $and: [{ … }, { … }] }';
+    throw new Error(`Invalid object value for field ${name}${isRange ? hint : ''}`);
   }
   return operatorCondition(subject, ...member, params);
 }

@@ -1,6 +1,7 @@
 import { errorMessage } from '../../util/errors';
 import { fieldValue } from '../field-value';
 import type { Field, ITableMetaData, Row, SqlDatabase } from '../types';
+import type { ColumnField } from './column-fields';
 import { isTransactional } from './database';
 import { quoteIdentifier } from './quoting';
 import { hasOtherVersions, type Statement, type TableStatements } from './statements';
@@ -10,6 +11,7 @@ export interface MigratedTable {
   readonly db: SqlDatabase;
   readonly tableName: string;
   readonly metaData: ITableMetaData;
+  readonly columns: readonly ColumnField[];
   readonly isFallback: boolean;
   localRowCondition(keySql: string): string;
   initRecord(): Row;
@@ -64,7 +66,7 @@ async function rebuildTable(
   if (table.isFallback) assertNoLocalRows(table, stored);
   const { db, tableName } = table;
   console.log(`Table "${tableName}" is out of date, updating...`);
-  const { fields } = table.metaData;
+  const { columns: fields } = table;
   const added = fields
     .map(({ name }) => name)
     .filter((name) => !stored.some((column) => column.name === name));
@@ -127,10 +129,12 @@ export function localRowsError(tableName: string): Error {
 
 function columnSource(field: Field, isAdded: boolean, defaults: Row): Statement {
   const name = quoteIdentifier(field.name);
-  // As a text, the number 5 would else be "5.0".
+  // As a text, the number 5 would else be "5.0", and a flag, which alone is kept as an integer, "0".
   const oldColumn =
     columnType(field) === 'TEXT'
-      ? `iif(typeof(${name}) = 'real' AND ${name} = CAST(${name} AS INTEGER), CAST(${name} AS INTEGER), ${name})`
+      ? `CASE WHEN typeof(${name}) = 'integer' THEN iif(${name}, 'true', 'false')
+          WHEN typeof(${name}) = 'real' AND ${name} = CAST(${name} AS INTEGER) THEN CAST(${name} AS INTEGER)
+          ELSE ${name} END`
       : name;
   if (field.optional) return { sql: isAdded ? 'NULL' : oldColumn };
   return {

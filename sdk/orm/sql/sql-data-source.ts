@@ -26,6 +26,7 @@ import type {
   SqlDatabase,
   TransactionalDatabase,
 } from '../types';
+import { type ColumnField, columnFields, filterOnColumns } from './column-fields';
 import { isTransactional, whenWritable } from './database';
 import { migrateIndexes, migrateTable } from './migration';
 import { dataQueryToSqliteCount, dataQueryToSqliteQuery } from './query';
@@ -45,6 +46,8 @@ export interface SqlSaveOptions<T> extends SaveOptions {
 export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
   readonly db: SqlDatabase;
   readonly metaData: ITableMetaData;
+  /** The definition's fields, by what their columns hold. */
+  readonly columns: readonly ColumnField[];
   readonly schema: RowSchema;
   readonly tableName: string;
   readonly primaryKeyName: string;
@@ -64,10 +67,11 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
     assertPrimaryKeyIsField(metaData);
     this.db = db;
     this.metaData = metaData;
+    this.columns = columnFields(metaData);
     this.schema = schema ?? fieldsToSchema(metaData.fields);
     this.tableName = getFullTableName(metaData);
     this.primaryKeyName = metaData.primaryKeyName;
-    this.#statements = new TableStatements(metaData);
+    this.#statements = new TableStatements({ ...metaData, fields: [...this.columns] });
     this.#validate = rowValidator(this.schema);
   }
 
@@ -147,7 +151,8 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
   async list(filter?: DataFilter, options?: QueryOptions): Promise<T[]> {
     await this.initTable();
     const params: unknown[] = [];
-    const sql = dataQueryToSqliteQuery({ ...options, table: this, filter }, params);
+    const query = { ...options, table: this, filter: filterOnColumns(filter, this.columns) };
+    const sql = dataQueryToSqliteQuery(query, params);
     const rows = await this.db.all<T>(sql, params);
     return rows.map((row) => this.sqlRecordToJsRecord(row));
   }
@@ -155,7 +160,8 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
   async count(filter?: DataFilter): Promise<number> {
     await this.initTable();
     const params: unknown[] = [];
-    const sql = dataQueryToSqliteCount({ table: this, filter }, params);
+    const query = { table: this, filter: filterOnColumns(filter, this.columns) };
+    const sql = dataQueryToSqliteCount(query, params);
     const row = await this.db.get<{ cnt: number }>(sql, params);
     return row?.cnt ?? 0;
   }
@@ -262,7 +268,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
   sqlRecordToJsRecord(row: T | undefined): T | undefined;
   sqlRecordToJsRecord(row: Row | undefined): Row | undefined {
     if (!row) return undefined;
-    for (const { name, type, isArray } of this.metaData.fields) {
+    for (const { name, type, isArray } of this.columns) {
       const stored = row[name];
       const value = sqlValueToJsValue(stored, type, isArray);
       if (value === undefined) delete row[name];
@@ -336,7 +342,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
     record[this.primaryKeyName] ||= newid();
     this.removeEmptyFields(record);
     this.applySchemaDefaults(record);
-    return this.metaData.fields.map((field) => columnValue(field, record[field.name]));
+    return this.columns.map((field) => columnValue(field, record[field.name]));
   }
 
   #completeUpdate(record: T): T {

@@ -1,5 +1,6 @@
 import { fromJSONString, toJSONString } from '../../util/serial-json';
 import { type Field, FieldType } from '../types';
+import type { ColumnField } from './column-fields';
 
 export type SqlValue = string | number | null;
 
@@ -74,8 +75,27 @@ export function columnType({ type }: Field): 'REAL' | 'INTEGER' | 'TEXT' {
   return type === FieldType.boolean ? 'INTEGER' : 'TEXT';
 }
 
-/** The driver binds every number as a fraction: a text column would keep "5.0", which no 5 finds. */
-export function columnValue(field: Field, value: unknown): SqlValue {
+export function columnValue(field: ColumnField, value: unknown): SqlValue {
+  if (field.isOpen) return openColumnValue(field, value);
+  // From when the field was a flag.
+  if (typeof value === 'boolean' && field.type === FieldType.string) return String(value);
   const sqlValue = jsValueToSqlValue(value);
+  // The driver binds every number as a fraction: a text column would keep "5.0", which no 5 finds.
   return typeof sqlValue === 'number' && columnType(field) === 'TEXT' ? String(sqlValue) : sqlValue;
+}
+
+/** A text stays as it is, to be found by searches, unless it would be read as another value. */
+function openColumnValue(field: ColumnField, value: unknown): SqlValue {
+  if (typeof value === 'function') return null;
+  if (typeof value !== 'string') return valueToText(value);
+  const read = decodeOrKeep(value);
+  const isSignedText = field.mayHoldSignedTexts && typeof read === 'object' && read !== null;
+  return read === value || isSignedText ? value : valueToText(value);
+}
+
+/** The serial JSON of any value, and null for none. */
+export function valueToText(value: unknown): string | null {
+  if (value === undefined) return null;
+  // Serial JSON tags infinity only inside a container, but reads the tag anywhere.
+  return typeof value === 'number' ? toJSONString([value]).slice(1, -1) : toJSONString(value);
 }

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { getFullTableName } from '../../util/full-table-name';
 import { simpleObjectHash } from '../../util/simple-hash';
 import { schemaToFields, zodAnyObject } from '../schema/field-schemas';
-import { comparableTableFields } from '../schema/fields';
+import { comparableTableFields, withOpenedLists } from '../schema/fields';
 import type { ITableMetaData } from '../types';
 import { registerSystemTableDefinition } from './system-tables';
 
@@ -57,9 +57,10 @@ export function checkVersionedUpdate(
 }
 
 export function hasSameSchema(first: ITableMetaData, second: ITableMetaData): boolean {
-  return comparableHash(first) === comparableHash(second);
+  return comparableHash(first, second) === comparableHash(second, first);
 }
 
-function comparableHash(metaData: ITableMetaData): number {
-  return simpleObjectHash({ ...metaData, fields: comparableTableFields(metaData.fields) });
+function comparableHash(metaData: ITableMetaData, other: ITableMetaData): number {
+  const fields = withOpenedLists(metaData.fields, other.fields);
+  return simpleObjectHash({ ...metaData, fields: comparableTableFields(fields) });
 }

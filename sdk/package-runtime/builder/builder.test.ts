@@ -127,14 +127,9 @@ test('each schema becomes its field: in a row, in a tool input and in an event p
       { type: 'string', optional: true },
       anything,
     ],
-    [z.record(z.string()), { type: 'object' }],
+    [z.record(z.string()), { type: 'any' }, undefined, { type: 'object' }],
     [z.array(z.array(z.number())), { type: 'any', isArray: true }],
-    [
-      z.literal(1).or(z.literal(2)),
-      { type: 'number', enumValues: [1, 2] },
-      undefined,
-      { ...anything, enumValues: [1, 2] },
-    ],
+    [z.string().nullable().array(), { type: 'any', isArray: true }],
     [
       z.object({ at: z.date() }).array(),
       { type: 'object', isArray: true, fields: [{ name: 'at', type: 'Date' }] },

@@ -111,28 +111,14 @@ function survivesJson(value: unknown): boolean {
 
 /** The data layer's own typing, with enumerations and literals narrowed from "any". */
 function rowTyping(listed: Field, _schema: z.ZodTypeAny, unwrapped: UnwrappedSchema): Typing {
-  const { core, isNullable, hasEmptyElements } = unwrapped;
-  if (['ZodArray', 'ZodTuple'].includes(schemaKind(core))) {
-    return { ...listed, type: FieldType.any, isArray: true };
+  const { core, isArray, isNullable, hasEmptyElements } = unwrapped;
+  // Each element of a declared type would have to be there, and be no list itself.
+  if (isArray && (hasEmptyElements || schemaKind(core) === 'ZodArray')) {
+    return { ...listed, type: FieldType.any };
   }
-  if (listed.type !== FieldType.any || isNullable || hasEmptyElements) return listed;
+  if (listed.type !== FieldType.any || isNullable) return listed;
   if (schemaKind(core) === 'ZodEnum') return { ...listed, type: FieldType.string };
-  if (['ZodRecord', 'ZodDiscriminatedUnion'].includes(schemaKind(core))) {
-    return { ...listed, type: FieldType.object };
-  }
-  if (schemaKind(core) === 'ZodUnion') return { ...listed, type: sharedLiteralType(core) };
   return schemaKind(core) === 'ZodLiteral' ? { ...listed, type: literalType(core) } : listed;
-}
-
-/** A choice such as 1 | 2 | 3 is a number; any other union stays "any". */
-function sharedLiteralType({ _def }: z.ZodTypeAny): FieldType {
-  const options: z.ZodTypeAny[] = _def.options;
-  const types = new Set(
-    options.map((option) =>
-      schemaKind(option) === 'ZodLiteral' ? literalType(option) : FieldType.any,
-    ),
-  );
-  return types.size === 1 && !types.has(FieldType.string) ? [...types][0]! : FieldType.any;
 }
 
 function inputTyping(listed: Field, schema: z.ZodTypeAny, unwrapped: UnwrappedSchema): Typing {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { z } from 'zod';
 import { captureConsole } from '../../../test/support/console';
 import { foundGroup, openPerson, withSecretsOf } from '../../../test/support/people';
 import { buildWithTable, storePackage } from '../../../test/support/stored-packages';
@@ -11,8 +12,10 @@ import { PersistentVars } from '../../data/settings/persistent-vars-table';
 import { TableDefinitions } from '../../data/table-definitions';
 import { getTableWriteCheck } from '../../data/write-check';
 import { packageScopedTableId, withSignedTableFields } from '../../orm/schema/definition-rules';
+import { zodPeerId } from '../../orm/schema/id-schema';
 import type { Field, ITableMetaData } from '../../orm/types';
 import { newid } from '../../util/ids';
+import { irFields } from '../builder/fields';
 import { copyIsolatedValue } from './copy-isolated-value';
 import { createMemoryIsolatedPackageTableGateway } from './memory-tables';
 import { createIsolatedPackageTableGateway } from './stored-tables';
@@ -123,6 +126,67 @@ for (const [kind, open] of Object.entries({
     await assert.rejects(gateway.call(votes, 'delete', [first.id]), /aren't deleted/);
   });
 
+  test(`${kind}: each kind of field gives back what was saved, and is found by it`, async (t) => {
+    const gateway = open(t);
+    const schema = z.object({
+      id: zodPeerId,
+      title: z.string(),
+      size: z.number(),
+      isDone: z.boolean(),
+      due: z.date(),
+      state: z.enum(['open', 'done']),
+      level: z.literal(5).or(z.literal(10)),
+      amounts: z.record(z.string()),
+      place: z.object({ at: z.date(), tags: z.string().array() }),
+      event: z.discriminatedUnion('kind', [
+        z.object({ kind: z.literal('moved'), to: z.number() }),
+        z.object({ kind: z.literal('closed') }),
+      ]),
+      point: z.tuple([z.number(), z.string()]),
+      grid: z.number().array().array(),
+      gaps: z.string().nullable().array(),
+      code: z.string().or(z.number()),
+      anything: z.any(),
+      bytes: z.instanceof(Uint8Array),
+      note: z.record(z.number()).optional(),
+    });
+    const row = {
+      title: '$5 coupon',
+      size: 0.5,
+      isDone: false,
+      due: new Date(5),
+      state: 'open',
+      level: 10,
+      amounts: { ann: 'two litres', '7': '{}' },
+      place: { at: new Date(7), tags: ['"'] },
+      event: { kind: 'moved', to: 3 },
+      point: [1, 'a'],
+      grid: [[1, 2], [], [3]],
+      gaps: ['a', null],
+      code: '5',
+      anything: true,
+      bytes: new Uint8Array([0, 255]),
+    };
+    const others = ['{"a":1}', 'plain', '', 5, 0.25, null, new Date(9), [], { $in: ['$title'] }];
+    const signed = { signedBy: 'owner', fields: [...irFields(schema), owner] };
+    for (const table of [newTable({ fields: irFields(schema) }), newTable(signed)]) {
+      await gateway.register(table);
+      const saved = await gateway.save(table, { ...row, id: newid(), owner: ann.userId });
+      const read = await gateway.get(table, String(saved.id));
+      for (const [name, value] of Object.entries(row)) assert.deepEqual(read?.[name], value, name);
+      for (const name of ['title', 'due', 'isDone', 'level', 'code', 'anything'] as const) {
+        assert.equal(await gateway.call(table, 'count', [{ [name]: row[name] }]), 1, name);
+      }
+      assert.equal(await gateway.call(table, 'count', [{ code: { $in: [5, '$title'] } }]), 0);
+      for (const anything of others) {
+        const { id } = await gateway.save(table, { ...read, anything });
+        // A JSON text in a signed row may be a record that an earlier version has signed.
+        const expected = table.signedBy && anything === others[0] ? { a: 1 } : anything;
+        assert.deepEqual((await gateway.get(table, String(id)))?.anything, expected);
+      }
+    }
+  });
+
   test(`${kind}: nothing but the open operations of the package's own tables can be reached`, async (t) => {
     const gateway = open(t);
     const notes = newTable();
@@ -195,7 +259,43 @@ test('an author hears of a change that rows would not survive; a release runs al
     await assert.rejects(draft({ ...table, ...changes, versionNumber: 2 }), message);
   }
   await draft({ ...sized, fields: [...fields, asText], versionNumber: 2 });
-  await storeGateway(t).register({ ...sized, ...refused[0]![1], versionNumber: 3 });
+  await draft({ ...sized, versionNumber: 3 }); // takes it back
+  await storeGateway(t).register({ ...sized, ...refused[0]![1], versionNumber: 4 });
+});
+
+test('a field that gets a sounder type keeps its values, also those of earlier builds', async (t) => {
+  const typed = (members: Record<string, Partial<Field>>) => [
+    ...fields,
+    ...Object.entries(members).map(([name, field]) => ({ name, type: 'any', ...field }) as Field),
+  ];
+  const before = newTable({
+    fields: typed({
+      meta: {},
+      isDone: { type: 'boolean' },
+      grid: { type: 'number', isArray: true },
+    }),
+  });
+  const gateway = storeGateway(t);
+  await gateway.register(before);
+  const row = { title: 'a', meta: { ann: 1 }, isDone: false, grid: [] };
+  const { id } = await gateway.save(before, row);
+
+  // A list of lists was once declared as a list of numbers.
+  const grid: Partial<Field> = { isArray: true };
+  const rebuilt = { ...before, fields: typed({ meta: {}, isDone: { type: 'boolean' }, grid }) };
+  await storeGateway(t).registerBatch([rebuilt], undefined, { isDraft: true });
+  const opened = storeGateway(t);
+  await opened.register(rebuilt);
+  const saved = await opened.save(rebuilt, { ...row, id, grid: [[1], []] });
+  assert.deepEqual(saved.grid, [[1], []]);
+
+  const sounder = typed({ meta: { type: 'object' }, isDone: { type: 'string' }, grid });
+  const after = { ...before, fields: sounder, versionNumber: 2 };
+  await storeGateway(t).registerBatch([after], undefined, { isDraft: true });
+  const last = storeGateway(t);
+  await last.register(after);
+  const expected = { ...row, id, isDone: 'false', grid: [[1], []] };
+  assert.deepEqual(await last.get(after, String(id)), expected);
 });
 
 test('a draft raises the version for its own device, and for everybody once it is released', async (t) => {

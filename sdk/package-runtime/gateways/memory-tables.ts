@@ -1,6 +1,7 @@
 import { signedPackageRowForStorage } from '../../data/signing/signed-row-form';
 import { isSignedRowId, signedRowIdFor } from '../../data/signing/signed-row-id';
 import { Emitter } from '../../events/events';
+import { equalsOperand } from '../../orm/query/filter-memory';
 import type { DataChangedEvent, DataFilter, QueryOptions, Row } from '../../orm/types';
 import { isid, newid } from '../../util/ids';
 import { isPlainObject } from '../../util/plain-object';
@@ -140,7 +141,5 @@ function toCondition([name, wanted]: [string, unknown]): (row: Row) => boolean {
   if (name.startsWith('$') || !Array.isArray(values)) {
     throw new Error('The memory table gateway supports equality and $in filters only');
   }
-  // Dates cross as copies, so only their times can be equal.
-  const comparable = (value: unknown) => (value instanceof Date ? value.getTime() : value);
-  return (row) => values.some((value) => comparable(value) === comparable(row[name]));
+  return (row) => values.some((value) => equalsOperand(row[name], value));
 }

@@ -65,7 +65,7 @@ class StoredTables implements TableKeeper {
     for (const { effective, shared } of isDraft ? batch : []) {
       const name = getFullTableName(effective);
       const earlier = this.#dataContext.tableContainer.tableDefinitions.get(name)?.metaData;
-      assertRowsCarryOver(earlier ?? shared, effective);
+      assertRowsCarryOver(earlier ?? shared, effective, shared);
     }
     const unsaved = batch.filter(({ needsSave }) => needsSave);
     await this.#saveUnlessRefused(unsaved.filter(canBeTakenBack), onStaged);

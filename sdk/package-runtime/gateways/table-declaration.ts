@@ -5,6 +5,7 @@ import {
   validateTableIndexes,
   withSignedTableFields,
 } from '../../orm/schema/definition-rules';
+import { areOpenedLists, withOpenedLists } from '../../orm/schema/fields';
 import { hasSameSchema, type TableDefinitionRecord } from '../../orm/table/definitions';
 import { type Field, FieldType, type ITableMetaData, type TableIndex } from '../../orm/types';
 import { copyValue } from '../../util/copy-value';
@@ -67,7 +68,9 @@ export function reconcileDefinitions(
       `Refusing isolated table schema downgrade from version ${known.versionNumber} to ${incoming.versionNumber}`,
     );
   }
-  return incoming.versionNumber > known.versionNumber ? incoming : known;
+  if (incoming.versionNumber > known.versionNumber) return incoming;
+  const fields = withOpenedLists(known.fields, incoming.fields);
+  return deepEqual(fields, known.fields) ? known : { ...known, fields };
 }
 
 /** Fails where the two cannot both be of the package's author, whichever is the later one. */
@@ -94,9 +97,14 @@ export function assertSameOrigin(
 
 /**
  * Refuses a build that could not show what the rows of the one before it hold. That is for its
- * author alone to hear: a release must run wherever it comes, and shows there what it can.
+ * author alone to hear: a release must run wherever it comes, and shows there what it can. A field may
+ * always become again what it is in the released build.
  */
-export function assertRowsCarryOver(before: ITableMetaData, after: ITableMetaData): void {
+export function assertRowsCarryOver(
+  before: ITableMetaData,
+  after: ITableMetaData,
+  released: ITableMetaData = before,
+): void {
   const refusal = (text: string) =>
     new Error(`Isolated table "${getFullTableName(after)}" ${text}`);
   if (before.localOnly !== after.localOnly) {
@@ -111,9 +119,11 @@ export function assertRowsCarryOver(before: ITableMetaData, after: ITableMetaDat
   for (const field of after.fields) {
     const { name, type, isArray = false } = field;
     const earlier = before.fields.find((each) => each.name === name);
-    const isRetyped = earlier && (earlier.type !== type || (earlier.isArray ?? false) !== isArray);
-    const isText = type === FieldType.string && !isArray;
-    if (isRetyped && (!isText || after.signedKey?.includes(name))) {
+    const isKey = after.signedKey?.includes(name) ?? false;
+    const isKept = [earlier, released.fields.find((each) => each.name === name)].some(
+      (each) => each && (hasSameType(each, field) || (!isKey && canBecome(each, field))),
+    );
+    if (earlier && !isKept) {
       throw refusal(`has rows whose "${name}" is of another type; give the new field another name`);
     }
     const isRequired = !field.optional && field.defaultValue === undefined;
@@ -121,6 +131,17 @@ export function assertRowsCarryOver(before: ITableMetaData, after: ITableMetaDat
       throw refusal(`has rows without an id in "${name}", so that field must be optional`);
     }
   }
+}
+
+function hasSameType(one: Field, other: Field): boolean {
+  return one.type === other.type && (one.isArray ?? false) === (other.isArray ?? false);
+}
+
+/** A text shows every value, and an "any" field may hold just what the new type says. */
+function canBecome(earlier: Field, field: Field): boolean {
+  const isOpen = earlier.type === FieldType.any && !earlier.isArray;
+  const isText = field.type === FieldType.string && !field.isArray;
+  return isOpen || isText || areOpenedLists(earlier, field);
 }
 
 function checkedMetaData(declaration: IsolatedTableDeclaration): PackageTableMetaData {

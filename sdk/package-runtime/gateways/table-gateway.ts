@@ -1,5 +1,6 @@
 import { isolatedTableArgs } from '../../define/isolated-table-args';
 import type { Event } from '../../events/events';
+import { escapeFilterText, replaceOperands } from '../../orm/query/filter-operands';
 import type { DataChangedEvent, Row } from '../../orm/types';
 import { KeyedQueue } from '../../util/keyed-queue';
 import { isPlainObject } from '../../util/plain-object';
@@ -83,6 +84,9 @@ export class TableGateway implements IsolatedPackageTableGateway {
       throw new Error(`Unsupported isolated table operation '${operation}'`);
     }
     const copies = copyIsolatedValue(isolatedTableArgs(operation, args));
+    if (operation === 'list' || operation === 'count' || operation === 'findOne') {
+      copies[0] = replaceOperands(copies[0], asText);
+    }
     if (operation === 'save' || operation === 'insert' || operation === 'update') {
       assertIsRecord(copies[0]);
     }
@@ -130,6 +134,12 @@ function stage(
 
 function tableKey({ packageId, tableName }: IsolatedTableRef): string {
   return `${packageId}:${tableName}`;
+}
+
+/** In a filter of our own, a text that begins with "$" names a column. A package compares with texts. */
+function asText(operand: unknown): unknown {
+  const namesColumn = typeof operand === 'string' && operand.startsWith('$');
+  return namesColumn ? escapeFilterText(operand) : operand;
 }
 
 function assertIsRecord(record: unknown): void {

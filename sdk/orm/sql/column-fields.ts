@@ -1,0 +1,55 @@
+import { escapeFilterText, replaceOperands, unescapeFilterText } from '../query/filter-operands';
+import { type DataFilter, type Field, FieldType, type ITableMetaData } from '../types';
+import { hasOtherVersions } from './statements';
+import { columnValue } from './values';
+
+/** A field as its column keeps it. */
+export interface ColumnField extends Field {
+  /** It may hold any value, so a text that reads like another value is marked as a text. */
+  readonly isOpen?: boolean;
+  /** Earlier versions of Orvel signed a record as its text, and that is what those rows hold. */
+  readonly mayHoldSignedTexts?: boolean;
+}
+
+/**
+ * What a package saves in an "any" field comes back as it was: a choice of numbers has a column of
+ * numbers, and every other value one that also holds objects. The readers of built-in tables decode
+ * such fields themselves.
+ */
+export function columnFields(metaData: ITableMetaData): readonly ColumnField[] {
+  const { fields, signedBy, signedKey } = metaData;
+  if (!hasOtherVersions(metaData)) return fields;
+  return fields.map((field) => {
+    const isOpen = field.type === FieldType.any || field.type === FieldType.blob;
+    // The id of a signed row follows from its key fields, in the form that they have always had.
+    if (!isOpen || field.isArray || signedKey?.includes(field.name)) return field;
+    const type = choiceType(field);
+    if (type) return { ...field, type };
+    return { ...field, type: FieldType.object, isOpen, mayHoldSignedTexts: signedBy !== undefined };
+  });
+}
+
+/** The type that all choices have, if they have one. */
+function choiceType({ enumValues = [] }: Field): FieldType | undefined {
+  const types = [FieldType.string, FieldType.number, FieldType.boolean];
+  return types.find(
+    (type) => enumValues.length > 0 && enumValues.every((value) => typeof value === type),
+  );
+}
+
+/** The filter with the values for open columns in the form that they have there. */
+export function filterOnColumns(
+  filter: DataFilter | undefined,
+  columns: readonly ColumnField[],
+): DataFilter | undefined {
+  const open = columns.filter(({ isOpen }) => isOpen);
+  if (!filter || open.length === 0) return filter;
+  return replaceOperands(filter, (operand, fieldName) => {
+    const column = open.find(({ name }) => name === fieldName);
+    const isText = typeof operand === 'string';
+    const isColumnName = isText && operand.startsWith('$');
+    if (!column || isColumnName || operand === null || operand === undefined) return operand;
+    const value = columnValue(column, isText ? unescapeFilterText(operand) : operand);
+    return typeof value === 'string' ? escapeFilterText(value) : value;
+  }) as DataFilter;
+}
