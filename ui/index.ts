@@ -10,7 +10,7 @@ export { useTool } from './base/hooks/use-tool';
 export { isDesktop } from './base/window-size';
 export { openLink } from './clients/host-shell';
 export { notificationHostControls } from './clients/notifications';
-export { Autocomplete, DataGrid } from './components/grid/index';
+export { Autocomplete, DataGrid, type GridColumn } from './components/grid/index';
 export { LayoutPicker } from './components/layout-picker';
 export { InverseLazyList } from './components/lists/inverse-lazy-list';
 export { SortableList } from './components/lists/sortable-list';

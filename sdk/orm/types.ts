@@ -57,7 +57,13 @@ export interface ITableMetaData {
   signedKey?: string[];
 }
 
-/** Field names to values or operator objects, and the directives that begin with "$". */
+/**
+ * Field names, each with a value or with one operator: $eq, $ne, $gt, $gte, $lt, $lte, $in, $nin, $exists
+ * or $matchWords. `$and` and `$or` join filters.
+ *
+ * @example
+ * { isDone: false, $and: [{ size: { $gte: 1 } }, { size: { $lt: 5 } }] }
+ */
 export type DataFilter = { readonly [member: string]: unknown };
 
 /** Field names, each with "-" in front for descending order. */

@@ -22,7 +22,10 @@ export interface TableDeclaration<
   /** The rows never leave this device. */
   localOnly?: boolean;
   indexes?: TableIndex[];
-  /** The field that names the one user who may write the row. */
+  /**
+   * The field that names the one user who may write the row. The row's id is then derived: it is in what
+   * `save` returns, and differs from the one that a new row was given.
+   */
   signedBy?: string;
   /** The fields from which, with that user, a signed row's id is derived. */
   signedKey?: string[];

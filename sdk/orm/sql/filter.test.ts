@@ -33,7 +33,10 @@ test('malformed filters are refused', () => {
     ],
     [{}, 'Invalid object value for field tags'],
     [{ x: 1 }, 'Invalid object value for field tags'],
-    [{ $gt: 1, $lt: 2 }, 'Invalid object value for field tags'],
+    [
+      { $gt: 1, $lt: 2 },
+      'Invalid object value for field tags. It takes one operator; join several: { $and: [{ tags: { $gt: … } }, { tags: { $lt: … } }] }',
+    ],
     [{ $in: 'a' }, '$in value must be an array'],
     [{ $nin: 'a' }, '$nin value must be an array'],
     [{ $matchWords: 1 }, '$matchWords value must be a string'],

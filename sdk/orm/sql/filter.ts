@@ -111,9 +111,7 @@ function valueCondition(subject: string, name: string, value: unknown, params?: 
   }
   const [member, ...others] = Object.entries(value);
   if (!member?.[0].startsWith('$') || others.length > 0) {
-    const isRange = member?.[0].startsWith('$') && others.every(([key]) => key.startsWith('$'));
-    const hint = '; give each operator a filter of its own and join them: { $and: [{ … }, { … }] }';
-    throw new Error(`Invalid object value for field ${name}${isRange ? hint : ''}`);
+    throw new Error(`Invalid object value for field ${name}${rangeHint(name, Object.keys(value))}`);
   }
   return operatorCondition(subject, ...member, params);
 }
@@ -185,6 +183,12 @@ function literal(value: unknown): string {
 /** SQLite would take "NaN" and "Infinity" for column names. It stores them as NULL and 9e999. */
 function numberLiteral(value: number): string {
   return Number.isNaN(value) ? 'NULL' : String(value).replace('Infinity', '9e999');
+}
+
+function rangeHint(name: string, operators: readonly string[]): string {
+  if (operators.length < 2 || !operators.every((operator) => operator.startsWith('$'))) return '';
+  const filters = operators.map((operator) => `{ ${name}: { ${operator}: … } }`);
+  return `. It takes one operator; join several: { $and: [${filters.join(', ')}] }`;
 }
 
 function directArrayError(name: string, values: readonly unknown[]): Error {
