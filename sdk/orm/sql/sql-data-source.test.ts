@@ -199,6 +199,13 @@ test('a unique index that cannot be made fails the build of a package table only
   );
 });
 
+test('a flag that has become a text reads "true" or "false"', async () => {
+  const [db, done] = [testDatabase(), { name: 'done', type: 'boolean' } as const];
+  await new SQLDataSource(db, notes([done])).bulkSave([{ done: true }, { done: false }]);
+  const rows = await new SQLDataSource(db, notes([{ ...done, type: 'string' }])).list();
+  assert.deepEqual(new Set(rows.map((row) => row.done)), new Set(['true', 'false']));
+});
+
 test('a batch is all or nothing', async () => {
   const source = new SQLDataSource(testDatabase(), notes([title]));
   await assert.rejects(source.bulkSave([{ title: 'a' }, { title: 1 }]), /Validation on insert/);

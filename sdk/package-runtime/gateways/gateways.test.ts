@@ -259,7 +259,9 @@ test('an author hears of a change that rows would not survive; a release runs al
     await assert.rejects(draft({ ...table, ...changes, versionNumber: 2 }), message);
   }
   await draft({ ...sized, fields: [...fields, asText], versionNumber: 2 });
-  await draft({ ...sized, versionNumber: 3 }); // takes it back
+  // The released schema can come back, under a higher number or its own.
+  await draft({ ...sized, versionNumber: 3 });
+  await draft(sized);
   await storeGateway(t).register({ ...sized, ...refused[0]![1], versionNumber: 4 });
 });
 

@@ -103,7 +103,7 @@ export function assertSameOrigin(
 export function assertRowsCarryOver(
   before: ITableMetaData,
   after: ITableMetaData,
-  released: ITableMetaData = before,
+  released: ITableMetaData,
 ): void {
   const refusal = (text: string) =>
     new Error(`Isolated table "${getFullTableName(after)}" ${text}`);
