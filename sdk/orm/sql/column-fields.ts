@@ -30,11 +30,11 @@ export function columnFields(metaData: ITableMetaData): readonly ColumnField[] {
 }
 
 /** The type that all choices have, if they have one. */
-function choiceType({ enumValues = [] }: Field): FieldType | undefined {
+function choiceType({ enumValues }: Field): FieldType | undefined {
+  // Another device's definition may hold anything here, and must not keep its table from opening.
+  if (!Array.isArray(enumValues) || enumValues.length === 0) return undefined;
   const types = [FieldType.string, FieldType.number, FieldType.boolean];
-  return types.find(
-    (type) => enumValues.length > 0 && enumValues.every((value) => typeof value === type),
-  );
+  return types.find((type) => enumValues.every((value) => typeof value === type));
 }
 
 /** The filter with the values for open columns in the form that they have there. */
