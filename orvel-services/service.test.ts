@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { createHmac } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { get as httpGet, type RequestOptions, type ServerResponse } from 'node:http';
 import { get as httpsGet } from 'node:https';
 import { connect, createServer } from 'node:net';
@@ -60,7 +60,9 @@ async function request(port: number, path: string, options: RequestOptions & { c
 test('the program makes its keys once, answers, and ends on a signal', async () => {
   const env = await serviceEnvironment();
   const keysFile = join(env.ORVEL_SERVICES_DIR, 'keys.json');
+  const databaseFile = join(env.ORVEL_SERVICES_DIR, 'services.sqlite');
   const keys: string[] = [];
+  chmodSync(env.ORVEL_SERVICES_DIR, 0o755); // as where an administrator has made it
   for (const _ of ['first start', 'second start']) {
     const program = await startProgram('orvel-services/main.ts', { env });
     const ping = await eventually(() => request(Number(env.ORVEL_SERVICES_PORT), '/ping'));
@@ -70,7 +72,7 @@ test('the program makes its keys once, answers, and ends on a signal', async () 
     keys.push(readFileSync(keysFile, 'utf8'));
   }
   assert.equal(keys[0], keys[1]);
-  assert.equal(statSync(keysFile).mode & 0o777, 0o600);
+  for (const file of [keysFile, databaseFile]) assert.equal(statSync(file).mode & 0o777, 0o600);
 
   writeFileSync(keysFile, keys[0]!.slice(0, -5));
   for (const [change, refusal] of [
