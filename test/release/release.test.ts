@@ -36,6 +36,7 @@ test('a release runs without the checkout, refuses a tampered update, and comes 
   // In place of the password prompt and the package manager. The first time the user refuses, and
   // the second time another program swaps the download while the password is being typed.
   const [asked, hostPid] = [join(tools, 'asked'), join(tools, 'pid')];
+  const settled = join(tools, 'settled');
   const programs = {
     pkexec: `
       echo $PPID > ${hostPid}
@@ -45,7 +46,9 @@ test('a release runs without the checkout, refuses a tampered update, and comes 
         2) for last; do package=$digest digest=$last; done; echo swapped > "$package";;
       esac
       exec "$@"`,
-    'apt-get': `dpkg-deb --extract "$3" ${root}`,
+    // An earlier install has been cut off.
+    dpkg: `[ "$*" = '--configure -a' ] && touch ${settled}`,
+    'apt-get': `[ -e ${settled} ] && dpkg-deb --extract "$3" ${root}`,
   };
   for (const [name, script] of Object.entries(programs))
     writeFileSync(join(tools, name), `#!/bin/sh\n${script}`, { mode: 0o755 });

@@ -22,6 +22,8 @@ printf '%s  %s\\n' "$2" "$folder/orvel.deb" | sha512sum --check --status || {
   echo 'The downloaded file is not the one that was signed'
   exit 1
 }
+# After an install that a shutdown has cut off, apt-get refuses every other until this has run.
+dpkg --configure -a
 apt-get install --yes "$folder/orvel.deb"
 `;
 
