@@ -1,5 +1,5 @@
 import { fieldValue } from '../../sdk/orm/field-value';
-import { validatingStoredRow } from '../../sdk/orm/schema/id-schema';
+import { ignoringIdTimes } from '../../sdk/orm/schema/id-schema';
 import { SubscribableDataSource } from '../../sdk/orm/sources/subscribable-data-source';
 import { whenWritable } from '../../sdk/orm/sql/database';
 import { localRowsError } from '../../sdk/orm/sql/migration';
@@ -174,7 +174,7 @@ export class TrackedRows extends SQLDataSource {
 
   #parse({ name }: Field, value: unknown): { success: boolean; data?: unknown } {
     const member = this.schema.shape[name];
-    return validatingStoredRow(() => member?.safeParse(value)) ?? { success: false };
+    return ignoringIdTimes(() => member?.safeParse(value)) ?? { success: false };
   }
 
   #wasLocalOnly(): boolean {

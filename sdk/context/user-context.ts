@@ -9,7 +9,7 @@ import type { Subscription } from '../events/events';
 import { type Observable, observable } from '../events/observable';
 import type { Table } from '../orm/table/table';
 import type { DataSourceFactory, Row } from '../orm/types';
-import { hasIdForm, isid } from '../util/ids';
+import { hasIdForm } from '../util/ids';
 import { KeyedQueue } from '../util/keyed-queue';
 import { CrossStoreChanges, type CrossStoreHandler } from './cross-store-changes';
 import { DataContext } from './data-context';
@@ -117,10 +117,7 @@ export class UserContext {
     if (!groupId || groupId === this.userId) return this.userDataContext;
     const existing = this.groupDataContexts.get(groupId);
     if (existing) return existing;
-    const isListed = this.groupIds().includes(groupId);
-    // A group of ours stays ours when the clock has been set back to before its founding.
-    const isValid = isListed ? hasIdForm(groupId) : isid(groupId);
-    if (!isValid) throw new Error(`groupId is not a valid id: ${groupId}`);
+    if (!hasIdForm(groupId)) throw new Error(`groupId is not a valid id: ${groupId}`);
     const dataContext = new DataContext(this, groupId);
     // Stored first: whoever hears of the new id asks for its context.
     this.groupDataContexts.set(groupId, dataContext);

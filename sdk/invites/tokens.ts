@@ -2,6 +2,7 @@ import { decodeBase64, encodeBase64 } from '../crypto/base64url';
 import { newToken } from '../crypto/keys';
 import { openSignedObject, signObjectWithSecretKey } from '../crypto/signatures';
 import { bytesToText, textToBytes } from '../crypto/utf8';
+import { ignoringIdTimes } from '../orm/schema/id-schema';
 import { environmentSetting } from '../util/environment';
 import { isInviteExpired } from './lifetimes';
 import {
@@ -29,12 +30,12 @@ export function createInviteToken(
   offer: Omit<OrvelInviteContents, 'v'>,
   secretKey: string,
 ): OrvelInvite {
-  const contents = orvelInviteContentsSchema.parse({ ...offer, v: ORVEL_INVITE_VERSION });
+  const contents = parseContents({ ...offer, v: ORVEL_INVITE_VERSION });
   const { publicKey, signature } = signObjectWithSecretKey(contents, secretKey);
   if (publicKey !== contents.inviter.publicKey) {
     throw new Error("Invite must be signed by the inviter's own key");
   }
-  return orvelInviteSchema.parse({ ...contents, signature });
+  return parseToken({ ...contents, signature });
 }
 
 export function newInviteNonce(): string {
@@ -42,7 +43,7 @@ export function newInviteNonce(): string {
 }
 
 export function encodeInviteToken(token: OrvelInvite): string {
-  return encodeBase64(textToBytes(JSON.stringify(orvelInviteSchema.parse(token))));
+  return encodeBase64(textToBytes(JSON.stringify(parseToken(token))));
 }
 
 /** The token stands in the fragment, which a browser never sends to the web server. */
@@ -77,7 +78,7 @@ export function extractInviteTokenText(pasted: string): string {
 
 function decodeToken(tokenText: string): OrvelInvite {
   try {
-    return orvelInviteSchema.parse(JSON.parse(bytesToText(decodeBase64(tokenText))));
+    return parseToken(JSON.parse(bytesToText(decodeBase64(tokenText))));
   } catch {
     throw new Error(NOT_AN_INVITE);
   }
@@ -85,9 +86,17 @@ function decodeToken(tokenText: string): OrvelInvite {
 
 function assertSignedByInviter({ signature, ...unchecked }: OrvelInvite): void {
   try {
-    const contents = orvelInviteContentsSchema.parse(unchecked);
+    const contents = parseContents(unchecked);
     openSignedObject({ contents, signature, publicKey: contents.inviter.publicKey });
   } catch {
     throw new Error('Invite signature is not valid');
   }
+}
+
+function parseToken(token: unknown): OrvelInvite {
+  return ignoringIdTimes(() => orvelInviteSchema.parse(token));
+}
+
+function parseContents(contents: unknown): OrvelInviteContents {
+  return ignoringIdTimes(() => orvelInviteContentsSchema.parse(contents));
 }

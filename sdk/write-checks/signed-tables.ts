@@ -13,7 +13,7 @@ import { GroupMemberRole } from '../system/levels';
 import { deepEqual } from '../util/deep-equal';
 import { failureToText } from '../util/errors';
 import { getFullTableName } from '../util/full-table-name';
-import { isid } from '../util/ids';
+import { hasIdForm } from '../util/ids';
 import { signerBehind } from './counted-signer';
 
 const metaDataByBuiltCheck = new WeakMap<TableWriteCheck, ITableMetaData>();
@@ -59,7 +59,8 @@ export function signedTableWriteCheck(metaData: ITableMetaData): TableWriteCheck
     if (!dataContext.groupId) return;
     if (!incoming) throw refusal("rows in a signed table aren't deleted");
     const owner = incoming[signedBy];
-    if (!isid(owner)) throw refusal(`"${signedBy}" must name the row's owner`);
+    if (typeof owner !== 'string' || !hasIdForm(owner))
+      throw refusal(`"${signedBy}" must name the row's owner`);
     if (incoming[primaryKeyName] !== recordId) throw refusal("the row's id isn't the record's");
     if (stored && stored[signedBy] !== owner) {
       throw refusal('the row on record belongs to another member');

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DatabaseFiles, StoreFile } from '../../orvel-device/runtime/types';
-import { hasIdForm, isid } from '../../sdk/util/ids';
+import { hasIdForm } from '../../sdk/util/ids';
 import { closeFile, removeDatabaseFile } from './open-files';
 import {
   BASE_NAMESPACE,
@@ -23,7 +23,7 @@ export function userDatabaseFiles(userId: string): DatabaseFiles {
     lock: () => lockUserStores(userId),
     list: () => listStores(userId),
     delete(groupId) {
-      if (!isid(groupId)) throw new Error(`Not a group id: ${groupId}`);
+      if (!hasIdForm(groupId)) throw new Error(`Not a group id: ${groupId}`);
       removeDatabaseFile(storeFilePath(userId, groupId));
     },
   };

@@ -206,6 +206,21 @@ for (const route of ['a direct link', 'the service alone'] as const) {
   });
 }
 
+test('a group founded under a clock far ahead opens on other devices and for who follows its link', async (t) => {
+  const ahead = await startPeer(t, { ...newUser(), clockOffsetMs: 30 * DAY_MS });
+  const groupId = await foundWithNotes(ahead, 'Early');
+  await ahead.program.stop();
+  const ann = await startPeer(t, { ...ahead, clockOffsetMs: 0 });
+  const phone = await startPeer(t, { userId: ann.userId, keys: ann.keys });
+  const [bob] = await startPeople(t, ['Bob']);
+  for (const peer of [phone, bob]) await peer.call('connect', ann.address);
+  await converged([ann, phone], 3, groupId);
+
+  const token = (await invitesOn(ann).createGroupInvite({ groupId, mode: 'open' })).invite.url;
+  await invitesOn(bob).acceptInvite({ token });
+  await converged([ann, bob], 3, groupId);
+});
+
 for (const end of ['declined', 'revoked'] as const) {
   test(`an old invite that is ${end} leaves the membership that another Admin has given since`, async (t) => {
     const [ann, admin, bob] = await startPeople(t, ['Ann', 'Admin', 'Bob']);

@@ -13,7 +13,7 @@ import { updateVariable } from '../../../sdk/data/settings/update-variable';
 import type { Unsigned } from '../../../sdk/data/signing/signed-save';
 import { orvelRootUserId } from '../../../sdk/system/ids';
 import { environmentSetting } from '../../../sdk/util/environment';
-import { isid, newid } from '../../../sdk/util/ids';
+import { hasIdForm, newid } from '../../../sdk/util/ids';
 import { camelCaseToHyphens } from '../../../sdk/util/text';
 import { inPackageTurn, isWritersProposal, mayResign, otherDataContexts } from '../contexts';
 import type { IPackageInstallerDeps } from '../installer-deps';
@@ -78,7 +78,7 @@ export async function importExistingPackage(
 ): Promise<AddedPackage> {
   const localPath = deps.resolvePath(options.location);
   const { packageId, description, remoteRepo, ...info } = await getPackageInfo(deps, localPath);
-  if (!packageId || !isid(packageId)) throw new Error(notAPackage(localPath));
+  if (!packageId || !hasIdForm(packageId)) throw new Error(notAPackage(localPath));
   const name = options.displayName || info.name;
   return register(dataContext, deps, { packageId, name, localPath }, options, () => ({
     // Not the folder's, by which a co-author would rename the app for the whole group.
@@ -110,9 +110,9 @@ export async function clonePackage(
   });
 
   const { packageId: ownId = '', name, description = '' } = await describeFolder(deps, localPath);
-  if (!isNew && !isid(ownId))
+  if (!isNew && !hasIdForm(ownId))
     throw new Error(`${notAPackage(localPath)} (missing orvel.packageId)`);
-  const packageId = isid(ownId) ? ownId : newid();
+  const packageId = hasIdForm(ownId) ? ownId : newid();
   if (packageId !== ownId) await editPackageJson(deps, localPath, packageId);
 
   const remoteRepo = withoutLogin(address);

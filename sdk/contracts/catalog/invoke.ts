@@ -3,7 +3,7 @@ import type { IPackageLoader } from '../../context/types';
 import { Tools } from '../../data/tools/tools';
 import { toolCatalogContractId } from '../../system/ids';
 import type { ToolCatalogTarget } from '../../system/tool-catalog-ids';
-import { isid } from '../../util/ids';
+import { hasIdForm } from '../../util/ids';
 import { isPlainObject } from '../../util/plain-object';
 import { isRetirementOf } from '../provider/retired-endpoint-error';
 import { checkToolArguments } from '../provider/tool-arguments';
@@ -92,7 +92,7 @@ function assertInputValues(input: InvokeToolInput): void {
   const { toolId, providerPackageId, fallbackToDefaultProvider = false } = input;
   const isValid =
     typeof toolId === 'string' &&
-    (providerPackageId === undefined || isid(providerPackageId)) &&
+    (providerPackageId === undefined || hasIdForm(providerPackageId)) &&
     typeof fallbackToDefaultProvider === 'boolean';
   if (!isValid) throw new Error('Invalid invokeTool input');
 }

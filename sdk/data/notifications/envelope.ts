@@ -4,6 +4,7 @@ import { openSignedObject, signObjectWithSecretKey } from '../../crypto/signatur
 import { signedObjectSchema } from '../../crypto/signed-object-schema';
 import { dataBoxSchema } from '../../invites/shapes';
 import { zodPeerId } from '../../orm/schema/field-schemas';
+import { ignoringIdTimes } from '../../orm/schema/id-schema';
 import { isPlainObject } from '../../util/plain-object';
 import { NOTIFICATION_TOKEN_MAX, notificationSchema } from './notifications';
 
@@ -102,7 +103,8 @@ export function isNotificationRetraction(record: unknown): record is Notificatio
 }
 
 function parseRecord(record: unknown): NotificationDelivery | NotificationRetraction {
-  return isNotificationRetraction(record)
-    ? notificationRetractionSchema.parse(record)
-    : notificationDeliverySchema.parse(record);
+  const schema = isNotificationRetraction(record)
+    ? notificationRetractionSchema
+    : notificationDeliverySchema;
+  return ignoringIdTimes(() => schema.parse(record));
 }

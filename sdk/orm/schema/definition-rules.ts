@@ -1,5 +1,5 @@
 import { getFullTableName } from '../../util/full-table-name';
-import { deterministicTableId, hasIdForm, isid } from '../../util/ids';
+import { deterministicTableId, hasIdForm } from '../../util/ids';
 import { isPlainObject } from '../../util/plain-object';
 import { assertLittleRepetition } from '../../util/repetition-check';
 import type { ITableMetaData } from '../types';
@@ -103,7 +103,8 @@ export function packageScopedTableId(packageId: string, name: string): string {
 
 /** Tests the identity only; the rules that follow test each further member before they use it. */
 function isDefinitionOf(tableId: unknown, metaData: unknown): metaData is ITableMetaData {
-  if (!isPlainObject(metaData) || !isid(tableId) || metaData.tableId !== tableId) return false;
+  if (!isPlainObject(metaData) || metaData.tableId !== tableId) return false;
+  if (typeof tableId !== 'string' || !hasIdForm(tableId)) return false;
   const { packageId } = metaData;
   return packageId === undefined || (typeof packageId === 'string' && hasIdForm(packageId));
 }

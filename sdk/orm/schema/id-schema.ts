@@ -17,24 +17,25 @@ export const zodPeerId = idSchema(INVALID_PEER_ID);
 /** A field that holds the id of a file. The file is kept for as long as a row names it. */
 export const zodFileId = idSchema(INVALID_PEER_ID, FILE_SUBTYPE);
 
-let isOfStoredRow = false;
+let isAnyTimeValid = false;
 
 /**
- * Runs the validation of a row on its way to the store. There an id only needs its form: what was
- * made while a clock ran ahead would otherwise be stuck, and whatever refers to it, until that time.
+ * Runs the validation of something that may name what exists already, as a row or an invite does. There
+ * an id only needs its form: what was made while a clock ran ahead would otherwise be stuck, and
+ * whatever refers to it, until that time.
  */
-export function validatingStoredRow<Result>(validate: () => Result): Result {
-  isOfStoredRow = true;
+export function ignoringIdTimes<Result>(validate: () => Result): Result {
+  isAnyTimeValid = true;
   try {
     return validate();
   } finally {
-    isOfStoredRow = false;
+    isAnyTimeValid = false;
   }
 }
 
 export function idSchema(message: string, subType?: string): z.ZodEffects<z.ZodString> {
   const schema = z.string().superRefine((text, context) => {
-    const isValid = isOfStoredRow ? hasIdForm(text) : isid(text);
+    const isValid = isAnyTimeValid ? hasIdForm(text) : isid(text);
     if (!isValid) context.addIssue({ code: z.ZodIssueCode.custom, message });
   });
   const annotations: FieldAnnotations = { fieldType: FieldType.id, subType };

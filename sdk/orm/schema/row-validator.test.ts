@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { MAX_ID, MIN_ID } from '../../util/ids';
 import type { Row, RowSchema } from '../types';
 import { fieldsToSchema, schemaToFields, z, zodPeerId } from './field-schemas';
-import { validatingStoredRow } from './id-schema';
+import { ignoringIdTimes } from './id-schema';
 import { rowValidator } from './row-validator';
 
 test('the quick checks refuse and complete exactly the rows that the schema does', () => {
@@ -33,7 +33,7 @@ test('the quick checks refuse and complete exactly the rows that the schema does
   };
   for (const schema of schemas) {
     const validate = rowValidator(schema);
-    const parse = (row: Row) => validatingStoredRow(() => schema.parse(row));
+    const parse = (row: Row) => ignoringIdTimes(() => schema.parse(row));
     for (const row of rows) assert.deepEqual(outcome(validate, row), outcome(parse, row));
   }
 });

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { hasIdForm } from '../../util/ids';
 import { FieldType, type Row, type RowSchema } from '../types';
-import { validatingStoredRow } from './id-schema';
+import { ignoringIdTimes } from './id-schema';
 
 /** Throws the schema's error. Of the parsed row, answers at least what the row itself lacks. */
 export type RowValidator = (row: Row) => Row;
@@ -18,7 +18,7 @@ const Kind = z.ZodFirstPartyTypeKind;
  */
 export function rowValidator(schema: RowSchema): RowValidator {
   const { unknownKeys, catchall } = schema._def;
-  const parse: RowValidator = (row) => validatingStoredRow(() => schema.parse(row));
+  const parse: RowValidator = (row) => ignoringIdTimes(() => schema.parse(row));
   if (unknownKeys === 'strict' || catchall._def.typeName !== Kind.ZodNever) return parse;
   const members = Object.entries<z.ZodTypeAny>(schema.shape);
   const checks = members.flatMap(([name, member]) => {
@@ -29,7 +29,7 @@ export function rowValidator(schema: RowSchema): RowValidator {
   const othersSchema = others.length > 0 ? z.object(Object.fromEntries(others)) : undefined;
   return (row) => {
     for (const { name, passes } of checks) if (!passes(row[name])) return parse(row);
-    return othersSchema ? validatingStoredRow(() => othersSchema.parse(row)) : row;
+    return othersSchema ? ignoringIdTimes(() => othersSchema.parse(row)) : row;
   };
 }
 

@@ -1,7 +1,7 @@
 import type { Subscription } from '../../events/events';
 import { isRemoteClient } from '../../events/rpc';
 import { getFullTableName } from '../../util/full-table-name';
-import { isid } from '../../util/ids';
+import { hasIdForm } from '../../util/ids';
 import { KeyedQueue } from '../../util/keyed-queue';
 import { simpleObjectHash } from '../../util/simple-hash';
 import { escapeFilterText } from '../query/filter-operands';
@@ -80,7 +80,7 @@ export class TableContainer {
     for (const definition of definitions) {
       const { tableId } = definition.metaData;
       const name = getFullTableName(definition.metaData);
-      if (!isid(tableId)) {
+      if (!tableId || !hasIdForm(tableId)) {
         throw new Error(
           `Invalid tableId ${tableId} for table ${name}. Table IDs must be valid IDs.`,
         );
@@ -105,7 +105,7 @@ export class TableContainer {
   }
 
   setTable(table: Table, { overwrite = false }: { overwrite?: boolean } = {}): void {
-    if (!isid(table.metaData.tableId)) {
+    if (!hasIdForm(table.metaData.tableId ?? '')) {
       throw new Error(
         'Table must have a valid tableId in its metadata. Only system tables are allowed to have an empty tableId.',
       );

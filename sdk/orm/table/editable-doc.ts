@@ -4,7 +4,7 @@ import { deepEqual } from '../../util/deep-equal';
 import { platform } from '../../util/platform';
 import { camelCaseToSpaces, joinNames } from '../../util/text';
 import { fieldValue } from '../field-value';
-import { validatingStoredRow } from '../schema/id-schema';
+import { ignoringIdTimes } from '../schema/id-schema';
 import { FieldType, type Row, type SaveOptions } from '../types';
 import type { Table } from './table';
 
@@ -171,7 +171,7 @@ export function initDoc(
 
   function validate(row: Row): Row {
     doc.validationError(null);
-    const { error } = validatingStoredRow(() => table.schema.safeParse(row));
+    const { error } = ignoringIdTimes(() => table.schema.safeParse(row));
     if (!error) return row;
     doc.validationError(error);
     throw error;
