@@ -45,6 +45,24 @@ test('a new group has its founder, both signed rows, and a key that only the fou
   await assert.rejects(Groups(store).delete(groupId), /Only deleting groups from the user context/);
 });
 
+test('a group that could not be made is none of the groups, however far it had come', async (t) => {
+  const ann = await openPerson();
+  const { userContext, personal } = ann;
+  for (const tableIn of [
+    () => Groups(personal),
+    (groupId: string) => GroupMembers(userContext.getDataContext(groupId)),
+  ]) {
+    const groupId = newid();
+    const table = tableIn(groupId);
+    userContext.groupIds([]); // as if nobody had asked for its store yet
+    const full = t.mock.method(table, 'signAndSave', () => Promise.reject(new Error('disk full')));
+    const creation = withSecretsOf(ann, () => createGroup(userContext, { name: 'T', groupId }));
+    await assert.rejects(creation, /disk full/);
+    assert.deepEqual([userContext.groupIds(), await Groups(personal).list()], [[], []]);
+    full.mock.restore();
+  }
+});
+
 test('a group needs a name and a signed-in user', async () => {
   const nobody = await testUserContext();
   for (const [name, message] of [

@@ -1,6 +1,6 @@
 import type { UserContext } from '../../context/user-context';
 import { GroupMemberRole } from '../../system/levels';
-import { deterministicGroupMemberId } from '../../util/ids';
+import { deterministicGroupMemberId, newid } from '../../util/ids';
 import { foundGroup, type NewGroup } from './found-group';
 import { type Group, Groups } from './groups';
 import { GroupMembers } from './members';
@@ -15,16 +15,29 @@ export async function createGroup(userContext: UserContext, details: NewGroup): 
   const me = await userContext.getMe();
   if (!me) throw new Error('No signed-in user; cannot create a group');
 
-  const personalCopy = await foundGroup(userContext, me, { ...details, name });
-  const { groupId } = personalCopy;
-  await GroupMembers(userContext.getDataContext(groupId)).signAndSave({
-    groupMemberId: deterministicGroupMemberId(groupId, me.userId),
-    groupId,
-    userId: me.userId,
-    role: GroupMemberRole.Founder,
-    publicKey: me.publicKey,
-  });
-  return personalCopy;
+  const groupId = details.groupId || newid();
+  const isOurs = userContext.groupIds().includes(groupId);
+  try {
+    const personalCopy = await foundGroup(userContext, me, { ...details, groupId, name });
+    await GroupMembers(userContext.getDataContext(groupId)).signAndSave({
+      groupMemberId: deterministicGroupMemberId(groupId, me.userId),
+      groupId,
+      userId: me.userId,
+      role: GroupMemberRole.Founder,
+      publicKey: me.publicKey,
+    });
+    return personalCopy;
+  } catch (error) {
+    if (!isOurs) await dropHalfMade(userContext, groupId);
+    throw error;
+  }
+}
+
+/** On a full disk, say. What is left of it would stand among the user's groups, and never work. */
+async function dropHalfMade(userContext: UserContext, groupId: string): Promise<void> {
+  const personalCopies = Groups(userContext.userDataContext);
+  await personalCopies.delete(groupId).catch(() => {}); // the disk may be too full for this as well
+  userContext.removeGroupDataContext(groupId);
 }
 
 /** Takes the group off the user's own list. Its store and their membership stay. */
