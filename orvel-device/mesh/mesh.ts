@@ -21,7 +21,9 @@ export class Mesh {
   constructor(manager: ConnectionManager, files: FileService, rules: SyncRules) {
     const { userContext, localDevice } = manager;
     const elections = new StoreElections({
-      deviceId: localDevice.deviceId,
+      get deviceId() {
+        return localDevice.deviceId;
+      },
       getFreeSlots: () => manager.getNetworkInfo().connectionSlotsAvailable,
       getLoadFor: ({ sharedStoreIds }) =>
         sharedStoreIds.includes(userContext.userId) ? readSystemLoad() : undefined,

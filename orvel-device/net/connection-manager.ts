@@ -17,6 +17,7 @@ import { CloudServer } from './cloud-server';
 import { DeviceLink } from './device-link';
 import { chooseLinkToDrop } from './link-capacity';
 import { MeshMetrics } from './mesh-metrics';
+import { SharedDeviceId } from './shared-device-id';
 import { StoreDirectory } from './store-directory';
 import { TransportSetups } from './transport-setups';
 
@@ -64,6 +65,7 @@ export class ConnectionManager {
   readonly transportSetups = new TransportSetups();
   readonly meshMetrics = new MeshMetrics();
   readonly clockMismatches: ClockMismatches;
+  readonly sharedDeviceId: SharedDeviceId;
   readonly onDisposed = observable(false);
   /** The partners of all stores together. They are the last to go when no slot is free. */
   election: ElectionResult = { preferredDeviceIds: [], preferredByDeviceIds: [] };
@@ -84,6 +86,7 @@ export class ConnectionManager {
     this.userContext = options.userContext;
     this.localDevice = options.localDevice;
     this.clockMismatches = new ClockMismatches(options.localDevice);
+    this.sharedDeviceId = new SharedDeviceId(options.localDevice);
     this.getPeerGroupDevice = options.getPeerGroupDevice;
     this.directory = new StoreDirectory(this.userContext, this.localDevice);
     this.directory.onChanged(() => {
@@ -156,6 +159,7 @@ export class ConnectionManager {
   /** Call it before the handshake: the other end may add the connection first, and start calling. */
   expectConnection(connection: Connection): void {
     this.#releasesByConnection.set(connection, connection.socket.holdUnknownCalls());
+    this.sharedDeviceId.watch(connection);
     connection.onClocksApart = (device) => {
       this.#noteClocksApart(device).catch((error) =>
         console.error('Could not note a wrong clock:', error),
@@ -212,6 +216,12 @@ export class ConnectionManager {
     this.#resumed.notify();
   }
 
+  /** Has everybody meet this device anew, under the id that it has taken. */
+  reintroduce(): void {
+    for (const link of this.getLinks()) void this.#drop(link, 'renamed');
+    this.cloudServer.current?.dispose();
+  }
+
   async dispose(): Promise<void> {
     if (this.onDisposed()) return;
     const closings = this.getLinks().map((link) => this.#drop(link, 'disposed'));
@@ -233,8 +243,14 @@ export class ConnectionManager {
     if (!link.isOpen) return link.close('refused');
     const rival = this.getLink(link.deviceId);
     if (rival?.connection === link.connection) return;
-    if (link.deviceId === this.localDevice.deviceId) return link.close('refused');
+    if (link.deviceId === this.localDevice.deviceId) {
+      this.sharedDeviceId.meet(link);
+      return link.close('refused');
+    }
     const isSameOwner = rival?.isOwnedAs(link.device) ?? false;
+    if (isSameOwner && rival && (await this.sharedDeviceId.isBetween(link, rival))) {
+      return link.close('refused');
+    }
     // A device that lost power dials anew while its old link still looks fine from here.
     if (isSameOwner && rival?.isOpen && rival.isBetterThan(link) && (await rival.probe())) {
       return link.close('duplicate');

@@ -148,6 +148,8 @@ test('an indirect link is moved to WebSocket once one can be made', async (t) =>
     serverDevice: b.localDevice,
     protocol: 'wrtc',
   });
+  a.connectionManager.expectConnection(client);
+  b.connectionManager.expectConnection(server);
   await client.doHandshake(address);
   await Promise.all([
     a.connectionManager.addConnection(client),

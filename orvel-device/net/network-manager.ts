@@ -36,6 +36,7 @@ export class NetworkManager {
   readonly #publishedStoreIds = new Set<string>();
   readonly #stops: (() => void)[] = [];
   #reach: Reach | undefined;
+  #publishedDeviceId: string | undefined;
   #coverage: StoreCoverage[] = [];
   #reviews: Promise<void> = Promise.resolve();
   #isReviewQueued = false;
@@ -127,6 +128,11 @@ export class NetworkManager {
       // A link from the old address is dead without a word, and would keep its device undialled.
       for (const link of this.#reach ? this.#connections.getLinks() : []) void link.probe();
       this.#reach = reach;
+      this.#publishedStoreIds.clear();
+      this.#forgetFailures();
+    }
+    if (localDevice.deviceId !== this.#publishedDeviceId) {
+      this.#publishedDeviceId = localDevice.deviceId;
       this.#publishedStoreIds.clear();
       this.#forgetFailures();
     }

@@ -21,7 +21,7 @@ import { groupAccessRules } from '../sync/group-access';
 import type { StoreSync } from '../sync/store-sync';
 import type { SyncEngine } from '../sync/sync-engine';
 import { DatabaseStorage } from './database-storage';
-import { followNames } from './local-device';
+import { followNames, takeNewDeviceId } from './local-device';
 import type { OpenDatabases } from './open-databases';
 import type { DatabaseFiles } from './types';
 
@@ -32,6 +32,12 @@ export interface RuntimeParts {
   readonly databaseFiles: DatabaseFiles;
   readonly chunkStorage: HostChunkStorage;
 }
+
+const SHARED_ID_NEWS = {
+  title: 'Two of your machines took themselves for one device',
+  body: 'One had started from a copy of the other. Each has an id of its own now, keeps everything, and synchronises.',
+  link: 'identity/devices',
+};
 
 const runtimesByUserContext = new WeakMap<UserContext, DeviceRuntime>();
 
@@ -70,6 +76,7 @@ export class DeviceRuntime {
   readonly #stopFollowingNames: () => void;
   readonly #stopKeyNews: () => Promise<void>;
   readonly #stopMembershipNews: () => Promise<void>;
+  #isTakingNewDeviceId = false;
   #disposal: Promise<void> | undefined;
 
   constructor({ userContext, localDevice, databases, databaseFiles, chunkStorage }: RuntimeParts) {
@@ -104,6 +111,7 @@ export class DeviceRuntime {
     this.#stopKeyNews = announceKeyNews(userContext, localDevice.publicKey, this.notifications);
     this.#stopMembershipNews = announceMembershipNews(userContext, this.notifications);
     this.#stopFollowingNames = followNames(userContext, localDevice);
+    connectionManager.sharedDeviceId.onFound(() => void this.#leaveSharedDeviceId());
     runtimesByUserContext.set(userContext, this);
   }
 
@@ -145,6 +153,27 @@ export class DeviceRuntime {
       await waitForVariableWrites();
       this.userContext.dispose();
       this.#databases.dispose();
+    }
+  }
+
+  async #leaveSharedDeviceId(): Promise<void> {
+    if (this.#isTakingNewDeviceId || this.#disposal !== undefined) return;
+    this.#isTakingNewDeviceId = true;
+    const { connectionManager, networkManager, userContext, notifications } = this;
+    const earlierId = connectionManager.localDevice.deviceId;
+    try {
+      await takeNewDeviceId(userContext, connectionManager.localDevice);
+      connectionManager.reintroduce();
+      await networkManager.review();
+      console.warn(`Another machine had this device's id, ${earlierId}, so it has taken a new one`);
+      const key = `shared-device-id:${earlierId}`;
+      const news = { key, once: true, level: 'quiet', ...SHARED_ID_NEWS } as const;
+      await notifications.notify(news, { groupId: userContext.userId });
+      await networkManager.scanNeighbours();
+    } catch (error) {
+      console.error('Could not leave a device id that another machine has too:', error);
+    } finally {
+      this.#isTakingNewDeviceId = false;
     }
   }
 

@@ -16,6 +16,24 @@ export async function openLocalDevice(userContext: UserContext, keys: KeySet): P
   return device;
 }
 
+/**
+ * For when another machine goes by the same id. What others have read under the earlier one is no
+ * measure for this device's log: under the new one they read it from the start.
+ */
+export async function takeNewDeviceId(userContext: UserContext, device: Device): Promise<void> {
+  const devices = Devices(userContext.userDataContext);
+  const earlierId = device.deviceId;
+  const deviceId = newDeviceId(userContext.userId);
+  // First of all: after a crash from here on, the device goes by the new id, and nothing is missing.
+  await storeDeviceId(userContext, deviceId);
+  device.changeDeviceId(deviceId);
+  const earlier = await devices.get(earlierId);
+  if (!earlier) return;
+  const { ownerSignature, reachability, ...described } = earlier;
+  await devices.save({ ...described, deviceId });
+  await devices.delete(earlierId);
+}
+
 /** Keeps the names that it announces up to date. Answers the function that stops this. */
 export function followNames(userContext: UserContext, device: Device): () => void {
   const personal = userContext.userDataContext;
@@ -34,11 +52,16 @@ export function followNames(userContext: UserContext, device: Device): () => voi
 }
 
 async function ensureDeviceId(userContext: UserContext): Promise<string> {
-  const { userId, deviceId, userDataContext } = userContext;
+  const { userId, deviceId } = userContext;
   const known = deviceId();
   if (known) return known;
   const configured = process.env.DEVICE_ID;
   const id = configured && isid(configured) ? configured : newDeviceId(userId);
+  await storeDeviceId(userContext, id);
+  return id;
+}
+
+async function storeDeviceId({ deviceId, userDataContext }: UserContext, id: string) {
   deviceId(id);
   await waitForVariableWrites();
   // A variable never stores its default, and `DEVICE_ID` is this one's: the id must outlive it.
@@ -47,7 +70,6 @@ async function ensureDeviceId(userContext: UserContext): Promise<string> {
     const value = { value: id };
     await variables.save({ persistentVarId: '', name: 'thisDeviceId', scope: 'device', value });
   }
-  return id;
 }
 
 /**
