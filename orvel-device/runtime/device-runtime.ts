@@ -119,10 +119,22 @@ export class DeviceRuntime {
     return this.mesh.syncEngine;
   }
 
-  /** The active store is emptied and fetched again, unless that would lose a change. */
+  /**
+   * The active store is emptied and fetched again, unless that would lose a change. A damaged one is set
+   * aside instead, since nobody can tell what it has, and damaged file contents are with it.
+   */
   async deleteLocalDatabase(): Promise<void> {
     await waitForVariableWrites();
-    await this.syncEngine.deleteLocalDatabase(this.userContext.defaultDataContext().dataContextId);
+    const { dataContextId, groupId } = this.userContext.defaultDataContext();
+    try {
+      await this.syncEngine.deleteLocalDatabase(dataContextId);
+    } catch (error) {
+      // With nobody there to fill a new one, what can still be read of the old one is worth more.
+      const isAlone = this.connectionManager.getLinks().length === 0;
+      if (!groupId || isAlone || !this.databaseFiles.setAsideIfDamaged({ groupId })) throw error;
+      await this.#beginGroupStoreAnew(groupId);
+    }
+    this.databaseFiles.setAsideIfDamaged('chunks');
   }
 
   /** Runs once. The lock stays until the process ends: a late write opens its store again. */
@@ -154,6 +166,17 @@ export class DeviceRuntime {
       this.userContext.dispose();
       this.#databases.dispose();
     }
+  }
+
+  async #beginGroupStoreAnew(groupId: string): Promise<void> {
+    const { userContext, syncEngine } = this;
+    // All that knows the old file's tables goes with it.
+    userContext.removeGroupDataContext(groupId);
+    this.#databases.close(groupId);
+    const dataContext = userContext.getDataContext(groupId);
+    dataContext.setAsDefault();
+    await userContext.syncMyUserToGroup(dataContext);
+    await syncEngine.syncNow(groupId);
   }
 
   async #leaveSharedDeviceId(): Promise<void> {

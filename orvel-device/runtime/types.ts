@@ -24,6 +24,11 @@ export interface DatabaseFiles {
   lock(): Promise<{ release(): void }>;
   list(): StoreFile[];
   delete(groupId: string): void;
+  /**
+   * Renames a file that has proved damaged in use, deleting nothing, and answers whether it had. The next
+   * use begins a new one. The chunks are those of all the user's files.
+   */
+  setAsideIfDamaged(file: { groupId: string } | 'chunks'): boolean;
 }
 
 export interface RuntimeCredentialStore {

@@ -2,7 +2,7 @@ import type Database from 'better-sqlite3-multiple-ciphers';
 import { isKeyPragma, isSettingPragma, type Pragma, parsePragma } from '../../sdk/orm/sql/pragmas';
 import type { SqlParams, TransactionOptions } from '../../sdk/orm/types';
 import { BoundedMap } from '../../sdk/util/bounded-map';
-import type { SqliteConnection } from './encrypted-file';
+import { noticingDamage, type SqliteConnection } from './encrypted-file';
 
 /** Filters put their values into the text, so there is no end to distinct statements. */
 const KEPT_STATEMENTS = 500;
@@ -31,15 +31,18 @@ export class Connection {
   }
 
   get<Result>(sql: string, params: SqlParams): Result | undefined {
-    return this.#prepare(sql).get(paramsToBindings(params)) as Result | undefined;
+    return this.#access(() => this.#prepare(sql).get(paramsToBindings(params))) as
+      | Result
+      | undefined;
   }
 
   all<Result>(sql: string, params: SqlParams): Result[] {
-    return this.#prepare(sql).all(paramsToBindings(params)) as Result[];
+    return this.#access(() => this.#prepare(sql).all(paramsToBindings(params))) as Result[];
   }
 
   run(sql: string, params: SqlParams): { changes: number } {
-    return { changes: this.#prepare(sql).run(paramsToBindings(params)).changes };
+    const { changes } = this.#access(() => this.#prepare(sql).run(paramsToBindings(params)));
+    return { changes };
   }
 
   /** For a statement outside `runInTransaction`. A typed BEGIN would keep every later write unsaved. */
@@ -85,6 +88,10 @@ export class Connection {
 
   close(): void {
     this.#sqlite.close();
+  }
+
+  #access<Result>(access: () => Result): Result {
+    return noticingDamage(this.#sqlite.name, access);
   }
 
   #prepare(sql: string): Database.Statement {

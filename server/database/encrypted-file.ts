@@ -50,6 +50,23 @@ export function isDamageError(error: unknown): boolean {
   return error instanceof Database.SqliteError && error.code.startsWith('SQLITE_CORRUPT');
 }
 
+const damagedPaths = new Set<string>();
+
+/** Runs one access to a file, and remembers the file when it turns out that it cannot be read. */
+export function noticingDamage<Result>(path: string, access: () => Result): Result {
+  try {
+    return access();
+  } catch (error) {
+    if (isDamageError(error) || isWrongKeyError(error)) damagedPaths.add(path);
+    throw error;
+  }
+}
+
+/** Asked once: another file takes the damaged one's place then. */
+export function takeDamageNote(path: string): boolean {
+  return damagedPaths.delete(path);
+}
+
 /** For another thread or process, which loads the driver by itself. */
 export function findDriver(): string {
   return createRequire(import.meta.url).resolve('better-sqlite3-multiple-ciphers');
@@ -72,10 +89,12 @@ function openWithKey(
   const pragmas = unlockingPragmas(key);
   const connection = new Database(path, options);
   try {
-    for (const pragma of pragmas) connection.pragma(pragma);
-    setUp?.(connection);
-    // Only a read proves the key, and only a writer that has read clears the log away on closing.
-    connection.prepare('SELECT count(*) FROM sqlite_master').get();
+    noticingDamage(path, () => {
+      for (const pragma of pragmas) connection.pragma(pragma);
+      setUp?.(connection);
+      // Only a read proves the key, and only a writer that has read clears the log away on closing.
+      connection.prepare('SELECT count(*) FROM sqlite_master').get();
+    });
     return connection;
   } catch (error) {
     connection.close();

@@ -2,9 +2,11 @@ import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DatabaseFiles, StoreFile } from '../../orvel-device/runtime/types';
 import { hasIdForm } from '../../sdk/util/ids';
+import { takeDamageNote } from './encrypted-file';
 import { closeFile, removeDatabaseFile } from './open-files';
 import {
   BASE_NAMESPACE,
+  chunkDbPath,
   dbNamespace,
   dbsFolder,
   migrationRecordPath,
@@ -26,6 +28,13 @@ export function userDatabaseFiles(userId: string): DatabaseFiles {
       if (!hasIdForm(groupId)) throw new Error(`Not a group id: ${groupId}`);
       removeDatabaseFile(storeFilePath(userId, groupId));
     },
+    setAsideIfDamaged(file) {
+      const path = file === 'chunks' ? chunkDbPath(userId) : storeFilePath(userId, file.groupId);
+      if (!takeDamageNote(path)) return false;
+      if (file === 'chunks') forgetMigration(userId);
+      setAsideFile(path);
+      return true;
+    },
   };
 }
 
@@ -45,16 +54,18 @@ function listStores(userId: string): StoreFile[] {
 
 /** Renames a store that is damaged. The group stores open with the same key, and may hold unshared work. */
 export function setAsidePersonalStore(userId: string): string[] {
-  const personalPath = storeFilePath(userId);
-  closeFile(personalPath);
-  return setAside(['-wal', '-shm', ''].map((suffix) => personalPath + suffix).filter(existsSync));
+  return setAsideFile(storeFilePath(userId));
+}
+
+function setAsideFile(path: string): string[] {
+  closeFile(path);
+  return setAside(['-wal', '-shm', ''].map((suffix) => path + suffix).filter(existsSync));
 }
 
 /** Renames every file of a user whose key is lost, deleting none, and answers the new paths. */
 export function setAsideUserDatabases(userId: string): string[] {
   for (const { path } of filesOfUser(userId)) closeFile(path);
-  // The next chunk database will not hold the copy that this record vouches for.
-  rmSync(migrationRecordPath(userId), { force: true });
+  forgetMigration(userId);
   // The personal store goes last, so that a move broken off half-way is found stale again.
   const personalPath = storeFilePath(userId);
   return setAside(
@@ -63,6 +74,11 @@ export function setAsideUserDatabases(userId: string): string[] {
       .map(({ path }) => path)
       .sort((a, b) => Number(a === personalPath) - Number(b === personalPath)),
   );
+}
+
+/** The next chunk database will not hold the copy that this record vouches for. */
+function forgetMigration(userId: string): void {
+  rmSync(migrationRecordPath(userId), { force: true });
 }
 
 function setAside(paths: string[]): string[] {

@@ -219,7 +219,11 @@ export const peerCommands = {
 
   whoCalls: (deviceId: string, storeId?: string) =>
     callWhoCalls(userContext, { deviceId, dataContextId: storeId || userContext.userId }),
-  deleteLocalDatabase: () => rpcServerCalls.deleteLocalDatabase(),
+  /** Of the active store, which is the personal one unless another is named. */
+  deleteLocalDatabase(storeId?: string): Promise<void> {
+    userContext.getDataContext(storeId).setAsDefault();
+    return rpcServerCalls.deleteLocalDatabase();
+  },
   dispose: () => runtime().dispose(),
 };
 

@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict';
+import { closeSync, openSync, readdirSync, statSync, writeSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { eventually } from '../support/eventually';
+import { admit, converged, newUser, type Peer, startPeer } from '../support/peers';
+
+const PAGE_BYTES = 16 * 1024;
+
+/** Two devices of a user, with a group and a file that both have. */
+async function startBoth(t: TestContext) {
+  const user = newUser();
+  const [a, b] = await Promise.all([startPeer(t, user), startPeer(t, user)]);
+  const groupId = await a.call('createGroup', 'Kept');
+  await a.call('saveMany', 300, groupId);
+  const file = await a.call('saveFile', 1_500_000, groupId);
+  await a.call('connect', b.address);
+  await eventually(async () => assert.deepEqual((await b.call('status')).groupIds, [groupId]));
+  await converged([a, b], 300, groupId);
+  assert.equal(await b.call('readFile', file.fileId, groupId), file.contents);
+  return { a, b, groupId, file };
+}
+
+/** Starts the peer again on a file of which all but the first page has been spoilt. */
+async function restartOnDamaged(t: TestContext, peer: Peer, name: RegExp): Promise<Peer> {
+  await peer.call('dispose');
+  await peer.program.stop();
+  const path = join(foldersOf(peer), filesOf(peer).find((each) => name.test(each))!);
+  const file = openSync(path, 'r+');
+  writeSync(file, Buffer.alloc(statSync(path).size - PAGE_BYTES, 'spoilt'), 0, null, PAGE_BYTES);
+  closeSync(file);
+  return startPeer(t, peer);
+}
+
+const foldersOf = (peer: Peer) => join(peer.program.home, 'orvel', 'data', 'dbs');
+const filesOf = (peer: Peer) => readdirSync(foldersOf(peer));
+
+test("a damaged group store is set aside on the user's word, and filled again", async (t) => {
+  const { a: whole, b, groupId, file } = await startBoth(t);
+  const a = await restartOnDamaged(t, whole, /_group_.*\.sqlite$/);
+  await a.call('connect', b.address);
+  await assert.rejects(a.call('count', groupId), /malformed/);
+  await a.call('deleteLocalDatabase', groupId);
+  await converged([a, b], 300, groupId);
+  await a.call('saveMany', 1, groupId);
+  await converged([a, b], 301, groupId);
+  assert.equal(await a.call('readFile', file.fileId, groupId), file.contents);
+  assert.ok(filesOf(a).some((name) => /_group_.*\.sqlite\.stale-/.test(name)));
+});
+
+test('a member without another device gets it back from the others', async (t) => {
+  const [founder, whole] = await Promise.all([startPeer(t, newUser()), startPeer(t, newUser())]);
+  const groupId = await founder.call('createGroup', 'Team');
+  await founder.call('saveMany', 300, groupId);
+  await admit(founder, groupId, whole, GroupMemberRole.Writer);
+  await whole.call('connect', founder.address);
+  await converged([founder, whole], 300, groupId);
+  const member = await restartOnDamaged(t, whole, /_group_.*\.sqlite$/);
+  await member.call('connect', founder.address);
+  await assert.rejects(member.call('count', groupId), /malformed/);
+  await eventually(() => member.call('deleteLocalDatabase', groupId));
+  await converged([founder, member], 300, groupId);
+});
+
+test('damaged contents of files are set aside by it too, and fetched again', async (t) => {
+  const { a: whole, b, groupId, file } = await startBoth(t);
+  const a = await restartOnDamaged(t, whole, /_chunks\.sqlite$/);
+  await a.call('connect', b.address);
+  await assert.rejects(a.call('readFile', file.fileId, groupId), /malformed/);
+  await eventually(() => a.call('deleteLocalDatabase', groupId));
+  await converged([a, b], 300, groupId);
+  assert.equal(await a.call('readFile', file.fileId, groupId), file.contents);
+  assert.ok(filesOf(a).some((name) => /_chunks\.sqlite\.stale-/.test(name)));
+});
