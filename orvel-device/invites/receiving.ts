@@ -58,9 +58,11 @@ export async function openMessage(
 ): Promise<ReceivedMessage> {
   const { userId, keys } = context.localDevice;
   const envelope = inviteEnvelopeSchema.parse(unparsed);
-  const isFromStranger = !(await isContactsBoxKey(context, envelope.box.fromPublicKey));
+  const isContact = await isContactsBoxKey(context, envelope.box.fromPublicKey);
   const me = { userId, secretKey: keys.secretKey };
-  const opened = openInviteEnvelope(envelope, me, { isFromStranger });
+  const opened = openInviteEnvelope(envelope, me, {
+    sender: isContact ? 'member' : 'stranger',
+  });
   const sender = verifyInviteSender(opened);
   if (sender.userId === userId) throw new Error("Invite message comes under the user's own id");
   return { message: opened.message, sender, box: envelope.box };

@@ -78,9 +78,8 @@ export class Mesh {
   }
 
   #followSharing(): void {
-    for (const [{ connection }, { sharedStoreIds }] of this.#servedByLink) {
-      // The manager learns of a new member a moment after the engine, which is fetching by then.
-      if (sharedStoreIds.length > 0) connection.socket.limitPayloadsWhile(() => false);
+    for (const [link, { sharedStoreIds }] of this.#servedByLink) {
+      link.hasSynchronised ||= sharedStoreIds.length > 0;
     }
     this.elections.follow([...this.#servedByLink.values()]);
   }

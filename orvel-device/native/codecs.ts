@@ -12,9 +12,11 @@ import { ed25519 } from '@noble/curves/ed25519.js';
 import { encodeBase64 } from '../../sdk/crypto/base64url';
 import { installNativeCodecs } from '../../sdk/crypto/codecs';
 import { KEY_BYTES } from '../../sdk/crypto/curves';
+import { PayloadTooLargeError } from '../../sdk/crypto/message-pack';
 import { installNativeAead } from '../../sdk/device-links/wire/aead';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { bufferToBytes } from '../../sdk/util/buffer';
+import { errorMessage } from '../../sdk/util/errors';
 import { installNativeHashes } from '../../sdk/util/sha2';
 import { hostAead } from './aead';
 
@@ -31,11 +33,20 @@ export function installHostCodecs(): void {
   installNativeAead(hostAead);
   installNativeCodecs({
     gzip: (bytes, level) => gzipSync(bytes, { level }),
-    gunzip: (bytes, maxBytes) => gunzipSync(bytes, { maxOutputLength: maxBytes }),
+    gunzip,
     sign: signEd25519,
     verify: verifyEd25519,
     x25519,
   });
+}
+
+function gunzip(bytes: Uint8Array, maxBytes: number): Uint8Array {
+  try {
+    return gunzipSync(bytes, { maxOutputLength: maxBytes });
+  } catch (error) {
+    const isTooLarge = (error as NodeJS.ErrnoException).code === 'ERR_BUFFER_TOO_LARGE';
+    throw isTooLarge ? new PayloadTooLargeError(errorMessage(error)) : error;
+  }
 }
 
 function digest(algorithm: string, data: Uint8Array | string): Uint8Array {

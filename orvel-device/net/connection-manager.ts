@@ -6,6 +6,7 @@ import type { Device } from '../../sdk/device-links/device';
 import type { ElectionResult } from '../../sdk/device-links/election';
 import { observable } from '../../sdk/events/observable';
 import { TrustLevel } from '../../sdk/system/levels';
+import { BoundedMap } from '../../sdk/util/bounded-map';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { Listeners } from '../../sdk/util/listeners';
@@ -50,6 +51,9 @@ export interface ConnectionStatus {
 
 export const PING_INTERVAL_MS = 30_000;
 export const STRANGER_GRACE_MS = 60_000;
+/** For whoever sent what could only be meant to hold us up. */
+const SHUT_OUT_MS = 5 * 60_000;
+const MAX_SHUT_OUT = 1000;
 
 type LinkListener = (link: DeviceLink) => void;
 
@@ -74,6 +78,8 @@ export class ConnectionManager {
   readonly #timersByLink = new Map<DeviceLink, NodeJS.Timeout[]>();
   readonly #releasesByConnection = new WeakMap<Connection, () => void>();
   readonly #workByDeviceId = new KeyedQueue();
+  /** By the user's key: anybody can make up device ids. */
+  readonly #shutOutUntilByKey = new BoundedMap<string, number>(MAX_SHUT_OUT);
   readonly #opened = new Listeners<[DeviceLink]>('Error handling an opened link:');
   readonly #closed = new Listeners<[DeviceLink]>('Error handling a closed link:');
   readonly #sharingChanged = new Listeners<[DeviceLink]>(
@@ -166,13 +172,15 @@ export class ConnectionManager {
       );
     };
     // Anybody can finish a handshake, so that alone lifts no limit.
-    connection.socket.limitPayloadsWhile(() => {
-      if (!connection.verified) return true;
-      if (connection.trustLevel >= TrustLevel.Trusted) return false;
-      // The device's earlier link counts too: this one may wait a whole ping to take its place.
+    connection.socket.limitPayloadsBy(() => {
+      if (!connection.verified) return 'stranger';
       const { deviceId, publicKey } = connection.remoteDeviceInfo;
+      if (publicKey === this.localDevice.publicKey) return 'self';
+      if (connection.trustLevel >= TrustLevel.Trusted) return 'member';
+      // The device's earlier link counts too: this one may wait a whole ping to take its place.
       const link = this.getLink(deviceId);
-      return link?.device.publicKey !== publicKey || link.isStranger;
+      if (link?.device.publicKey !== publicKey) return 'stranger';
+      return link.isStranger && !link.hasSynchronised ? 'stranger' : 'member';
     });
   }
 
@@ -180,6 +188,7 @@ export class ConnectionManager {
   async addConnection(connection: Connection): Promise<DeviceLink | undefined> {
     const link = new DeviceLink(connection);
     connection.onEnded(() => {
+      if (connection.socket.wasOverloaded) this.#shutOut(link.device);
       this.#forget(link);
       connection.closeLocal();
     });
@@ -247,6 +256,8 @@ export class ConnectionManager {
       this.sharedDeviceId.meet(link);
       return link.close('refused');
     }
+    const shutOutUntil = this.#shutOutUntilByKey.get(link.device.publicKey) ?? 0;
+    if (shutOutUntil > performance.now()) return link.close('refused');
     const isSameOwner = rival?.isOwnedAs(link.device) ?? false;
     if (isSameOwner && rival && (await this.sharedDeviceId.isBetween(link, rival))) {
       return link.close('refused');
@@ -317,6 +328,14 @@ export class ConnectionManager {
     const before = sharing();
     change();
     if (link.isOpen && !deepEqual(before, sharing())) this.#sharingChanged.notify(link);
+  }
+
+  #shutOut({ publicKey, deviceId }: DeviceInfo): void {
+    console.warn(`Device ${deviceId} sent more than we can take, and is shut out for five minutes`);
+    this.#shutOutUntilByKey.set(publicKey, performance.now() + SHUT_OUT_MS);
+    for (const link of this.getLinks()) {
+      if (link.device.publicKey === publicKey) void this.#drop(link, 'refused');
+    }
   }
 
   #drop(link: DeviceLink, reason: string): Promise<void> {

@@ -28,6 +28,8 @@ export class DeviceLink {
   peerStoreIds: readonly string[] | undefined;
   /** An invite between the two users is pending. */
   isInvited = false;
+  /** Synchronisation has shared a store with it, and learns of a new member a moment before us. */
+  hasSynchronised = false;
   #probe: Promise<boolean> | undefined;
 
   constructor(connection: Connection) {

@@ -22,7 +22,7 @@ import {
 } from '../../test/support/synced-stores';
 import { makeChange } from '../store/change';
 import { MAX_VALUE_BYTES } from '../store/change-limits';
-import { changesToBytes, MAX_ANSWER_BYTES } from './exchange/protocol';
+import { answerSchemas, changesToBytes, MAX_ANSWER_BYTES } from './exchange/protocol';
 import { RemoteStore } from './exchange/remote-store';
 import { PeerLink } from './exchange/sync-peer';
 
@@ -103,6 +103,15 @@ test('no row, however deep or odd, fails a pull, a read, or the adding of its co
       assert.ok((await notesOf(device).list()).some(({ noteId }) => noteId === one));
     }
   }
+});
+
+test('a page may have the most changes, but no more values than those have', () => {
+  const { success, data } = answerSchemas.record.safeParse({
+    changes: changesToBytes(Array(10_000).fill({ ...noteChange(one, '"extra":["\\\\",0]') })),
+  });
+  assert.equal(success && data?.changes.length, 10_000);
+  const bomb = changesToBytes([Array(200_000).fill(0)]);
+  assert.equal(answerSchemas.record.safeParse({ changes: bomb }).success, false);
 });
 
 test('a definition that repeats itself beyond measure is refused', async () => {

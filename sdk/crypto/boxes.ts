@@ -36,10 +36,11 @@ export function boxDataWithKeys(
   };
 }
 
+/** Anybody can box a value for us, so it is opened within the bounds for strangers unless told otherwise. */
 export function openBoxWithSecretKey<Value = unknown>(
   box: DataBox,
   secretKey: string,
-  options?: TxDecodeOptions,
+  options: TxDecodeOptions = { sender: 'stranger' },
 ): Value {
   const plain = open(box.contents, box.nonce, agreeOnKey(secretKey, box.fromPublicKey));
   if (!plain) throw new Error('Message was null or verification failed');

@@ -38,8 +38,14 @@ test('a text keeps its byte order mark, however long it is', () => {
   }
 });
 
-test('a small payload that unpacks to millions of values is refused', () => {
-  const payload = txEncode(Array(2_000_000).fill(0));
-  assert.ok(payload.length < 100_000);
-  assert.throws(() => txDecode(payload), /more than 2000000 values/);
+test('a small payload that unpacks to very many values is refused, and of others to many', () => {
+  const ofMillions = txEncode(Array(2_000_000).fill(0));
+  assert.ok(ofMillions.length < 100_000);
+  assert.throws(() => txDecode(ofMillions), /more than 2000000 values/);
+  const shared = Array(300).fill(0);
+  for (const value of [Array(70_000).fill(0), Array(300).fill(shared)]) {
+    const payload = txEncode(value);
+    assert.deepEqual(txDecode(payload), value);
+    assert.throws(() => txDecode(payload, { sender: 'member' }), /more than 65536 values/);
+  }
 });

@@ -6,8 +6,8 @@ import { bytesToText } from './utf8';
 // The sizes of the values from 0xca on whose size is fixed: floats, integers, short extensions.
 const FIXED_SIZES = [4, 8, 1, 2, 4, 8, 1, 2, 4, 8, 2, 3, 5, 9, 17];
 
-/** One byte can become an object of a hundred. An answer of 50,000 rows stays far below this. */
-const MAX_VALUES = 2_000_000;
+/** It holds more than its sender may send us. Of a message from another person, that is an attack. */
+export class PayloadTooLargeError extends Error {}
 
 const extensionCodec = new ExtensionCodec();
 extensionCodec.register({
@@ -21,8 +21,8 @@ export function encodeMessagePack(converted: unknown): Uint8Array {
   return encode(converted, { extensionCodec, maxDepth: Infinity });
 }
 
-export function decodeMessagePack(bytes: Uint8Array): unknown {
-  const { hasByteOrderMark } = survey(bytes);
+export function decodeMessagePack(bytes: Uint8Array, maxValues = Infinity): unknown {
+  const { hasByteOrderMark } = survey(bytes, maxValues);
   const value = decode(bytes, { extensionCodec });
   if (!hasByteOrderMark) return value;
   // The library drops the mark from a long text, which would alter a file or break a signature.
@@ -30,11 +30,11 @@ export function decodeMessagePack(bytes: Uint8Array): unknown {
 }
 
 /**
- * Fails unless every value that the MessagePack announces is there, and they are not too many.
- * The decoder reserves room for
- * a list as soon as it reads its length, so twenty bytes from a stranger would cost a gigabyte.
+ * Fails unless every value that the MessagePack announces is there, and they are not too many. The
+ * decoder reserves room for a list as soon as it reads its length, so twenty bytes from a stranger
+ * would cost a gigabyte.
  */
-function survey(bytes: Uint8Array): { hasByteOrderMark: boolean } {
+function survey(bytes: Uint8Array, maxValues: number): { hasByteOrderMark: boolean } {
   let at = 0;
   let hasByteOrderMark = false;
   const readLength = (size: number) => {
@@ -51,7 +51,9 @@ function survey(bytes: Uint8Array): { hasByteOrderMark: boolean } {
   };
 
   for (let owed = 1, count = 1; owed > 0; owed--, count++) {
-    if (count > MAX_VALUES) throw new Error(`Payload has more than ${MAX_VALUES} values`);
+    if (count > maxValues) {
+      throw new PayloadTooLargeError(`Payload has more than ${maxValues} values`);
+    }
     const type = bytes[at++];
     if (type === undefined) throw new Error('Payload ends before all its values');
     if (type < 0x80 || type >= 0xe0) continue; // a small number

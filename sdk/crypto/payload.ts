@@ -4,7 +4,7 @@ import { bufferToBytes } from '../util/buffer';
 import { isPlainObject } from '../util/plain-object';
 import { fromJSON, toJSON, toJSONKeepingBytes } from '../util/serial-json';
 import { getNativeCodecs } from './codecs';
-import { decodeMessagePack, encodeMessagePack } from './message-pack';
+import { decodeMessagePack, encodeMessagePack, PayloadTooLargeError } from './message-pack';
 
 export interface TxEncodeOptions {
   /** Byte arrays travel as they are, not as base64 text. */
@@ -13,9 +13,20 @@ export interface TxEncodeOptions {
   isUncompressed?: boolean;
 }
 
+/** Whose device a payload comes from. A member shares a group with us, and is still not ourselves. */
+export type PayloadSender = 'self' | 'member' | 'stranger';
+
 export interface TxDecodeOptions {
-  /** Anybody could have sent it: it must be short, and may not unpack to much more than it is. */
-  isFromStranger?: boolean;
+  sender?: PayloadSender;
+}
+
+/** What one payload may cost us. Decoding it blocks this process. */
+interface PayloadLimits {
+  /** Once it is unpacked. */
+  readonly maxBytes: number;
+  /** For a payload that unpacks to more than `MAX_EXPANSION` times its size. */
+  readonly maxExpandedBytes: number;
+  readonly maxValues: number;
 }
 
 const PLAIN_FLAG = 0;
@@ -27,12 +38,18 @@ const MAX_UNSAMPLED_BYTES = 131_072;
 const SAMPLE_BYTES = 65_536;
 const WORTHWHILE_RATIO = 0.8;
 
-// Deflate unpacks to a thousand times its size, and each unpacked byte can become an object.
-const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
-const MAX_STRANGER_BYTES = 1024 * 1024;
-const MAX_STRANGER_EXPANSION = 32;
-// Sixteen bytes for each, which true messages exceed.
-const MAX_STRANGER_VALUES = 65_536;
+const MIB = 1024 * 1024;
+/** Deflate unpacks to a thousand times its size, and true messages to a few times theirs. */
+const MAX_EXPANSION = 32;
+/** One byte can become an object of a hundred. No message between two people's devices has so many. */
+const MAX_VALUES_OF_OTHERS = 65_536;
+const LIMITS_BY_SENDER: Readonly<Record<PayloadSender, PayloadLimits>> = {
+  // An answer of 50,000 rows stays far below this.
+  self: { maxBytes: 256 * MIB, maxExpandedBytes: 256 * MIB, maxValues: 2_000_000 },
+  // A page of changes has up to 8 MiB, and a text of nothing but spaces packs very well.
+  member: { maxBytes: 256 * MIB, maxExpandedBytes: 9 * MIB, maxValues: MAX_VALUES_OF_OTHERS },
+  stranger: { maxBytes: MIB, maxExpandedBytes: 0, maxValues: MAX_VALUES_OF_OTHERS },
+};
 const INFLATED_AT_ONCE = 4096;
 
 /** The byte form of boxed values and device-link messages: a flag byte, then MessagePack. */
@@ -50,31 +67,33 @@ export function txEncode(value: unknown, options: TxEncodeOptions = {}): Uint8Ar
 /** Byte arrays in the value are views of `payload` where they can be: don't reuse its memory. */
 export function txDecode<Value = unknown>(
   payload: Uint8Array,
-  { isFromStranger }: TxDecodeOptions = {},
+  { sender = 'self' }: TxDecodeOptions = {},
 ): Value {
   if (payload.length === 0) throw new Error('Empty payload');
   const flag = payload[0];
   if (flag !== PLAIN_FLAG && flag !== GZIP_FLAG) throw new Error(`Unknown tx flag: ${flag}`);
   const body = payload.subarray(1);
-  const maxBytes = isFromStranger
-    ? Math.min(MAX_STRANGER_BYTES, payload.length * MAX_STRANGER_EXPANSION)
-    : MAX_UNPACKED_BYTES;
+  const limits = LIMITS_BY_SENDER[sender];
+  const maxBytes = Math.min(
+    limits.maxBytes,
+    Math.max(limits.maxExpandedBytes, payload.length * MAX_EXPANSION),
+  );
   assertFits(body.length, maxBytes);
   // Views of a `Buffer` are `Buffer`s, and plain byte arrays must arrive as plain ones.
   const packed = bufferToBytes(flag === GZIP_FLAG ? decompress(body, maxBytes) : body);
-  const value = fromJSON<Value>(decodeMessagePack(packed));
-  if (isFromStranger) assertFewValues(value);
+  const value = fromJSON<Value>(decodeMessagePack(packed, limits.maxValues));
+  if (sender !== 'self') assertFewValues(value, limits.maxValues);
   return value;
 }
 
 /** A shared reference counts wherever it stands, since a schema checks it in each place. */
-function assertFewValues(root: unknown): void {
+function assertFewValues(root: unknown, maxValues: number): void {
   const values = [root];
   for (const value of values) {
     if (!Array.isArray(value) && !isPlainObject(value)) continue;
     const members = Array.isArray(value) ? value : Object.values(value);
-    if (values.length + members.length > MAX_STRANGER_VALUES) {
-      throw new Error(`Payload holds more than ${MAX_STRANGER_VALUES} values`);
+    if (values.length + members.length > maxValues) {
+      throw new PayloadTooLargeError(`Payload unfolds to more than ${maxValues} values`);
     }
     for (const member of members) values.push(member);
   }
@@ -115,5 +134,7 @@ function decompress(bytes: Uint8Array, maxBytes: number): Uint8Array {
 }
 
 function assertFits(length: number, maxBytes: number): void {
-  if (length > maxBytes) throw new Error(`Payload is larger than ${maxBytes} bytes`);
+  if (length > maxBytes) {
+    throw new PayloadTooLargeError(`Payload is larger than ${maxBytes} bytes`);
+  }
 }

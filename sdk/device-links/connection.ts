@@ -97,7 +97,7 @@ export class Connection {
     this.getTrustLevel = getTrustLevel;
 
     socket.setPlaintextStreamsAllowed(false);
-    socket.limitPayloadsWhile(() => !this.#verified);
+    socket.limitPayloadsBy(() => (this.#verified ? 'self' : 'stranger'));
     socket.onClose(() => this.#endListeners.notifyAndClear());
     this.on('ping', () => Date.now());
     this.on('close', () => {

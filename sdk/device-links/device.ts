@@ -5,7 +5,6 @@ import {
   type KeySet,
   newKeys,
 } from '../crypto/keys';
-import type { TxDecodeOptions } from '../crypto/payload';
 import {
   openSignedObject,
   type SignedObject,
@@ -115,8 +114,8 @@ export class Device {
     return this.boxDataWithKeys(value, device.publicBoxKey);
   }
 
-  openBoxWithSecretKey<Value = unknown>(box: DataBox, options?: TxDecodeOptions): Value {
-    return openBoxWithSecretKey(box, this.#keys.secretKey, options);
+  openBoxWithSecretKey<Value = unknown>(box: DataBox): Value {
+    return openBoxWithSecretKey(box, this.#keys.secretKey);
   }
 
   signAndBoxDataForDevice(value: unknown, device: BoxRecipient): DataBox {

@@ -42,8 +42,7 @@ export function openHandshakeBox(device: Device, box: unknown): OpenedHandshake 
 
 /** What another device made with `signAndBoxDataForDevice`. The signature is not checked yet. */
 export function unboxSignedObject(device: Device, box: unknown): SignedObject {
-  const contents = device.openBoxWithSecretKey(dataBoxSchema.parse(box), { isFromStranger: true });
-  return signedObjectSchema.parse(contents);
+  return signedObjectSchema.parse(device.openBoxWithSecretKey(dataBoxSchema.parse(box)));
 }
 
 /** The server's record must come from the device that introduced itself, on this very link. */

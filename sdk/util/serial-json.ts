@@ -240,7 +240,7 @@ class Reader {
     if (text.startsWith(BUFFER)) return bytesToBuffer(base64ToBytes(text.slice(BUFFER.length)));
     if (text.startsWith(REGEXP)) return readRegExp(text);
     if (text.startsWith(ERROR)) {
-      return Object.assign(new Error(), { stack: text.slice(ERROR.length) });
+      return readError(text.slice(ERROR.length));
     }
     if (text.startsWith(REFERENCE)) {
       return this.#target(text, text.includes('_obj_') ? {} : []).container;
@@ -301,6 +301,16 @@ function isAlreadyDecoded(value: object): boolean {
     value instanceof RegExp ||
     value instanceof Error
   );
+}
+
+/** Without a trace of its own, which would take ten times as long as the rest. */
+function readError(stack: string): Error {
+  const stackTraceLimit = Reflect.get(Error, 'stackTraceLimit');
+  // In a package's worker nothing of `Error` can be changed.
+  Reflect.set(Error, 'stackTraceLimit', 0);
+  const error = new Error();
+  Reflect.set(Error, 'stackTraceLimit', stackTraceLimit);
+  return Object.assign(error, { stack });
 }
 
 function readRegExp(text: string): RegExp {

@@ -8,6 +8,7 @@ import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { MAX_ID, newid } from '../../sdk/util/ids';
 import { dialByHand } from '../support/dial-by-hand';
 import { eventually } from '../support/eventually';
+import type { PeerSetup } from '../support/peer-commands';
 import { admit, converged, linkedDeviceIds, newUser, startPeer } from '../support/peers';
 
 const NOT_SHARED = 'This store is not shared with you';
@@ -71,6 +72,31 @@ test("a stranger's bomb is not unpacked, before the handshake, inside it or afte
   const own = await dialByHand(t, host.address, host);
   await own.shakeHands();
   assert.deepEqual(await own.ask('sync.stores', { stores: [], bomb }), { stores: [host.userId] });
+});
+
+test('a member whose message would take up the host is shut out under every device id, and nobody else is', async (t) => {
+  const host = await startPeer(t, newUser());
+  const groupId = await host.call('createGroup', 'Open');
+  const dialAs = async (member: PeerSetup) => {
+    const { publicKey, publicBoxKey } = member.keys;
+    const joiner = { userId: member.userId, publicKey, publicBoxKey };
+    await host.call('approve', groupId, joiner, GroupMemberRole.Reader);
+    const dialled = await dialByHand(t, host.address, member);
+    await dialled.shakeHands();
+    return dialled;
+  };
+  const [attacker, other] = [newUser(), newUser()];
+  const stores = { stores: [groupId] };
+  const first = await dialAs(attacker);
+  const innocent = await dialAs(other);
+  assert.deepEqual(await first.ask('sync.stores', stores), stores);
+  assert.match(
+    String(await first.ask('sync.stores', { ...stores, bomb: Array(100_000).fill(0) })),
+    /closed/,
+  );
+  const second = await dialAs(attacker);
+  await eventually(() => assert.equal(second.connection.socket.connected, false));
+  assert.deepEqual(await innocent.ask('sync.stores', stores), stores);
 });
 
 test('a member is answered by the role of the moment, on a link that stays open', async (t) => {

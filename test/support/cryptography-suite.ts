@@ -170,11 +170,12 @@ export function testCryptography(): void {
       ),
     ];
     for (const payload of refused) {
-      assert.throws(() => txDecode(payload, { isFromStranger: true }), /larger than/);
+      assert.throws(() => txDecode(payload, { sender: 'stranger' }), /larger than/);
       assert.match(txDecode(payload), /^a{500000}/);
     }
+    assert.match(txDecode(refused[1]!, { sender: 'member' }), /^a{500000}/);
     const ordinary = Array.from({ length: 2000 }, () => `item ${Math.random()}`);
-    assert.deepEqual(txDecode(txEncode(ordinary), { isFromStranger: true }), ordinary);
+    assert.deepEqual(txDecode(txEncode(ordinary), { sender: 'stranger' }), ordinary);
   });
 }
 

@@ -10,6 +10,12 @@ export const MAX_ANSWER_BYTES = 1024 * 1024;
 
 /** Escaping makes a text six times as long at the very most. */
 const MAX_PAGE_BYTES = 8 * MAX_ANSWER_BYTES;
+/** The changes of one record may be more than a page. */
+const MAX_CHANGES = 10 * MAX_PAGE_SIZE;
+/** A change has ten members, and its value is one text. */
+const MAX_PAGE_VALUES = 15 * MAX_CHANGES;
+
+const [QUOTE, COMMA, OPENING_BRACKET, BACKSLASH, OPENING_BRACE] = Buffer.from('",[\\{');
 
 const idSchema = z.string().regex(ID_PATTERN);
 const timeSchema = z.number().finite().nonnegative();
@@ -26,7 +32,7 @@ const bytesSchema = (maxLength: number) =>
  */
 const changesSchema = bytesSchema(MAX_PAGE_BYTES)
   .transform(parseIfJson)
-  .pipe(z.array(z.unknown()).max(10 * MAX_PAGE_SIZE));
+  .pipe(z.array(z.unknown()).max(MAX_CHANGES));
 
 export const requestSchemas = {
   stores: storesSchema,
@@ -121,10 +127,27 @@ export function changesToBytes(changes: readonly unknown[]): Uint8Array {
   return bufferToBytes(Buffer.from(JSON.stringify(changes)));
 }
 
-function parseIfJson({ buffer, byteOffset, length }: Uint8Array): unknown {
+function parseIfJson(bytes: Uint8Array): unknown {
+  if (!hasFewValues(bytes)) return undefined;
   try {
-    return JSON.parse(Buffer.from(buffer, byteOffset, length).toString());
+    return JSON.parse(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString());
   } catch {
     return undefined;
   }
+}
+
+/** Counts before anything is parsed: the parser would be busy for long with millions of values. */
+function hasFewValues(json: Uint8Array): boolean {
+  let count = 0;
+  let isInText = false;
+  for (let at = 0; at < json.length; at++) {
+    const byte = json[at];
+    if (byte === BACKSLASH) at++;
+    else if (byte === QUOTE) isInText = !isInText;
+    else if (isInText) continue;
+    else if (byte === COMMA || byte === OPENING_BRACKET || byte === OPENING_BRACE) {
+      if (++count > MAX_PAGE_VALUES) return false;
+    }
+  }
+  return true;
 }

@@ -81,9 +81,7 @@ export function openNotificationEnvelope(
   if (to !== recipient.userId) {
     throw new Error('Notification envelope is addressed to a different user');
   }
-  const signed = signedObjectSchema.parse(
-    openBoxWithSecretKey(box, recipient.secretKey, { isFromStranger: true }),
-  );
+  const signed = signedObjectSchema.parse(openBoxWithSecretKey(box, recipient.secretKey));
   const record = parseRecord(openSignedObject(signed));
   if (record.recipientUserId !== recipient.userId) {
     throw new Error('Notification is addressed to a different user');

@@ -169,6 +169,10 @@ test('a malformed, misaddressed or forged notification is refused', () => {
       { ...seal(), box: boxDataWithKeys(forged, keys.publicBoxKey, sender.secretKey) },
       /Signature verification failed/,
     ],
+    [
+      { ...seal(), box: boxDataWithKeys(Array(1e6).fill(0), keys.publicBoxKey, sender.secretKey) },
+      /larger than/,
+    ],
   ];
   for (const [envelope, failure] of cases) {
     assert.throws(() => openNotificationEnvelope(envelope, recipient), failure);

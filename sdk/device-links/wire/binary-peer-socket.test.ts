@@ -201,7 +201,7 @@ test('a stranger may send only so much, in bytes and in messages', (t) => {
   for (const { count, frame } of floods) {
     const { wire, socket } = loneSocket();
     for (const isStranger of [false, true]) {
-      socket.limitPayloadsWhile(() => isStranger);
+      socket.limitPayloadsBy(() => (isStranger ? 'stranger' : 'self'));
       for (let sent = 0; sent < count; sent++) wire.fire('data', frame);
     }
     assert.ok(socket.connected);

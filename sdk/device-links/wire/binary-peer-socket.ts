@@ -1,3 +1,5 @@
+import { PayloadTooLargeError } from '../../crypto/message-pack';
+import type { PayloadSender } from '../../crypto/payload';
 import { bufferToBytes } from '../../util/buffer';
 import { errorMessage } from '../../util/errors';
 import { newid } from '../../util/ids';
@@ -16,6 +18,7 @@ import type { RoleFrameKeys } from './frame-keys';
 import { FrameReader, isStreamFrame } from './frame-reader';
 import { chunkedRpcFrames, type Frame, streamFrames, wholeRpcFrame } from './frames';
 import { joinBytes } from './join-bytes';
+import { PacedQueue } from './paced-queue';
 import type {
   AnswerCallback,
   CallHandler,
@@ -60,13 +63,15 @@ export class BinaryPeerSocket implements PeerSocket {
   readonly #maxFrameBytes: number;
   readonly #sendQueue: SendQueue;
   readonly #reader: FrameReader;
+  /** Of anyone but the user's own devices. */
+  readonly #arrivals = new PacedQueue();
   readonly #handlersByEventName = new Map<string, CallHandler>();
   readonly #callbacksById = new Map<string, AnswerCallback>();
   readonly #handlersByStreamId = new Map<string, (bytes: Uint8Array) => void>();
   readonly #closeListeners = new Listeners('Error in a socket close listener:');
   /** Not decoded yet: by the time they are answered, it is known who sent them. */
   #heldCalls: Uint8Array[] | undefined;
-  #isStranger = () => false;
+  #getSender = (): PayloadSender => 'self';
   #allowance: { bytes: number; messages: number } = { ...STRANGER_ALLOWANCE };
   #renewal: { periodMs: number; dueAt: number } | undefined;
   #nextMessageId = 0;
@@ -76,6 +81,7 @@ export class BinaryPeerSocket implements PeerSocket {
   #sealer: FrameSealer | undefined;
   #opener: FrameOpener | undefined;
   #arePlaintextStreamsAllowed = true;
+  #wasOverloaded = false;
   #isClosed = false;
 
   constructor(
@@ -119,12 +125,20 @@ export class BinaryPeerSocket implements PeerSocket {
     return this.stats.bytesSent - this.#bufferedBytes;
   }
 
+  get wasOverloaded(): boolean {
+    return this.#wasOverloaded;
+  }
+
   get #bufferedBytes(): number {
     return this.#transport.getBufferedAmount?.() ?? 0;
   }
 
   get isStranger(): boolean {
-    return this.#renewal !== undefined || this.#isStranger();
+    return this.#sender === 'stranger';
+  }
+
+  get #sender(): PayloadSender {
+    return this.#renewal ? 'stranger' : this.#getSender();
   }
 
   emit(eventName: string, args: unknown, callback: AnswerCallback): () => void {
@@ -153,7 +167,9 @@ export class BinaryPeerSocket implements PeerSocket {
     this.#heldCalls = held;
     return () => {
       this.#heldCalls = undefined;
-      for (const call of held.splice(0)) this.#parse(() => this.#dispatch(call));
+      for (const call of held.splice(0)) {
+        this.#arrivals.push(call, () => this.#parse(() => this.#dispatch(call)));
+      }
     };
   }
 
@@ -190,8 +206,8 @@ export class BinaryPeerSocket implements PeerSocket {
     this.#arePlaintextStreamsAllowed = isAllowed;
   }
 
-  limitPayloadsWhile(isStranger: () => boolean): void {
-    this.#isStranger = isStranger;
+  limitPayloadsBy(getSender: () => PayloadSender): void {
+    this.#getSender = getSender;
   }
 
   /**
@@ -262,6 +278,13 @@ export class BinaryPeerSocket implements PeerSocket {
       return;
     }
     if (message.length === 0) return;
+    if (this.#sender === 'self' && this.#arrivals.isEmpty) this.#read(message);
+    else if (!this.#arrivals.push(message, () => this.#read(message))) {
+      this.#closeForOverload('messages came faster than they can be read');
+    }
+  }
+
+  #read(message: Uint8Array): void {
     this.#parse(() => {
       const frame = this.#open(message);
       if (frame?.length) this.#reader.read(bufferToBytes(frame));
@@ -287,6 +310,10 @@ export class BinaryPeerSocket implements PeerSocket {
     try {
       read();
     } catch (error) {
+      if (error instanceof PayloadTooLargeError && this.#sender === 'member') {
+        this.#closeForOverload(error.message);
+        return;
+      }
       console.error(`Error parsing ${this.#protocol} frame:`, cutOutsideFailure(error));
       if (this.#renewal) this.disconnect();
     }
@@ -308,7 +335,7 @@ export class BinaryPeerSocket implements PeerSocket {
 
   #dispatch(bytes: Uint8Array): void {
     if (this.#hold(bytes)) return;
-    const message = decodeRpcMessage(bytes, { isFromStranger: this.isStranger });
+    const message = decodeRpcMessage(bytes, { sender: this.#sender });
     if (message?.type === 'call') this.#answer(message.callbackId, message.eventName, message.args);
     else if (message) this.#takeCallback(message.callbackId)?.(message.error, message.result);
   }
@@ -352,6 +379,11 @@ export class BinaryPeerSocket implements PeerSocket {
     return callback;
   }
 
+  #closeForOverload(reason: string): void {
+    this.#wasOverloaded = true;
+    this.#closeForViolation(reason);
+  }
+
   #closeForViolation(reason: string): undefined {
     if (this.#isClosed) return;
     console.warn(`Closing ${this.#protocol} peer after binary protocol violation: ${reason}`);
@@ -362,6 +394,7 @@ export class BinaryPeerSocket implements PeerSocket {
   #close(): void {
     if (this.#isClosed) return;
     this.#isClosed = true;
+    this.#arrivals.dispose();
     this.#reader.dispose();
     this.#sendQueue.dispose();
     for (const callback of this.#callbacksById.values()) this.#failAsClosed(callback);

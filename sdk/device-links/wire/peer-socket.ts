@@ -1,3 +1,4 @@
+import type { PayloadSender } from '../../crypto/payload';
 import type { TransportType } from '../transport';
 import type { RoleFrameKeys } from './frame-keys';
 import type { SocketStats } from './socket-stats';
@@ -43,8 +44,10 @@ export interface PeerSocket {
   removeRawBytesHandler(streamId: string): void;
   armFrameCipher?(keys: RoleFrameKeys, direction?: CipherDirection): void;
   setPlaintextStreamsAllowed(isAllowed: boolean): void;
-  /** While the test holds, what arrives is taken and decoded within the limits for strangers. */
-  limitPayloadsWhile(isStranger: () => boolean): void;
+  /** What arrives is taken and decoded within the limits for that sender. */
+  limitPayloadsBy(getSender: () => PayloadSender): void;
+  /** Whether it was closed because a member sent more than we can take. */
+  readonly wasOverloaded?: boolean;
   onClose(listener: () => void): () => void;
   disconnect(): void;
 }

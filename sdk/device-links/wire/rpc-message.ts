@@ -1,5 +1,6 @@
 import { Decoder, Encoder } from '@msgpack/msgpack';
 import { z } from 'zod';
+import { PayloadTooLargeError } from '../../crypto/message-pack';
 import {
   type TxDecodeOptions,
   type TxEncodeOptions,
@@ -21,6 +22,8 @@ const headerSchema = z.object({
 });
 const answerSchema = z.object({ error: z.unknown(), result: z.unknown() });
 
+/** A header is some hundred bytes long. */
+const MAX_HEADER_BYTES = 4096;
 const NO_BYTES = new Uint8Array();
 const headerEncoder = new Encoder({ ignoreUndefined: true });
 // A header holds no list, and the decoder would reserve room for whatever length one announces.
@@ -42,8 +45,11 @@ export function encodeRpcMessage(message: RpcMessage, options?: TxEncodeOptions)
 
 /** The header, and the body as it came. */
 export function splitRpcMessage(bytes: Uint8Array) {
-  const headerEnd = UINT32_BYTES + readUint32(bytes, 0);
+  const headerBytes = readUint32(bytes, 0);
+  const headerEnd = UINT32_BYTES + headerBytes;
   if (!(headerEnd <= bytes.length)) throw new Error('Remote-call message ends inside its header');
+  if (headerBytes > MAX_HEADER_BYTES)
+    throw new PayloadTooLargeError('Remote-call header is too long');
   const header = headerSchema.parse(headerDecoder.decode(bytes.subarray(UINT32_BYTES, headerEnd)));
   return { header, body: bytes.subarray(headerEnd) };
 }

@@ -1,0 +1,33 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { eventually } from '../../../test/support/eventually';
+import { nextTurn } from '../../util/timers';
+import { PacedQueue } from './paced-queue';
+
+const SHORT = new Uint8Array(1);
+
+function keepBusy(ms: number): void {
+  for (const end = performance.now() + ms; performance.now() < end; );
+}
+
+test('whoever keeps us busy waits for a while, and is then read in order', async () => {
+  const queue = new PacedQueue();
+  const read: number[] = [];
+  queue.push(SHORT, () => {
+    keepBusy(400);
+    read.push(1);
+  });
+  for (const number of [2, 3]) queue.push(SHORT, () => void read.push(number));
+  await nextTurn();
+  await nextTurn();
+  assert.deepEqual(read, [1]);
+  await eventually(() => assert.deepEqual(read, [1, 2, 3]));
+  assert.ok(queue.isEmpty);
+});
+
+test('what waits has a bound, but one long message always has room', () => {
+  const queue = new PacedQueue();
+  queue.push(SHORT, () => keepBusy(400));
+  assert.ok(queue.push(new Uint8Array(100 * 1024 * 1024), () => {}));
+  assert.ok(!queue.push(SHORT, () => {}));
+});
