@@ -34,10 +34,7 @@ export function saveRecord(
   options: SaveOptions = {},
 ): Row {
   const { rows, tableName, stored } = record;
-  const edited = stored && isRecordedByField(record, options) ? options.editedFields : undefined;
-  const row = edited
-    ? { ...stored, ...Object.fromEntries(edited.map((name) => [name, fieldValue(given, name)])) }
-    : given;
+  const row = withUneditedFields(record, given, options);
   if (stored && options.insertOnly) return stored;
   if (staysOnDevice(tableName, row)) return commit.writeRow(record, row);
 
@@ -66,6 +63,22 @@ export function saveRecord(
   const names = rows.differingFields(stored, asStored).map(({ name }) => name);
   recordFields(commit, record, asStored, names, options.writtenAt);
   return written;
+}
+
+/** Another edit may have been stored since the row was read, by another window or another person. */
+function withUneditedFields(
+  { rows, tableName, stored }: RecordState,
+  given: Row,
+  options: SaveOptions,
+) {
+  const { editedFields, saveAsSnapshot } = options;
+  const isWhole = saveAsSnapshot || isWrittenWhole(rows) || tableName === DEVICES_TABLE;
+  if (!stored || !editedFields || isWhole) return given;
+  const row = { ...stored };
+  for (const { name } of rows.metaData.fields) {
+    if (editedFields.includes(name)) row[name] = fieldValue(given, name);
+  }
+  return row;
 }
 
 /** Writes the delete whether or not this device has the row. */

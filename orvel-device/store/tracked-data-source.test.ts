@@ -55,6 +55,29 @@ test('an insert is recorded whole, an update field by field, and a delete ends t
   );
 });
 
+test('two who save different fields at the same moment keep both, and what both cleared stays empty', async () => {
+  const { notes } = await openNotes();
+  const stored = await notes.save({ noteId, title: 'a', stars: 1 });
+  const [mine, theirs] = [notes.initDoc({ ...stored }), notes.initDoc({ ...stored })];
+  for (let round = 1; round <= 5; round++) {
+    mine.title = `mine ${round}`;
+    theirs.stars = round + 1;
+    await Promise.all([mine.save(), theirs.save()]);
+    assert.deepEqual(await notes.get(noteId), {
+      noteId,
+      title: `mine ${round}`,
+      stars: round + 1,
+    });
+  }
+  for (const doc of [mine, theirs]) {
+    await doc.load();
+    Object.assign(doc, { stars: undefined });
+  }
+  await theirs.save();
+  await mine.save();
+  assert.deepEqual([mine.stars, theirs.stars], [undefined, undefined]);
+});
+
 test('a field may be named like what every object inherits, and reaches other devices', async () => {
   const text = { type: 'string', optional: true } as const;
   const metaData = notesMetaData({}, [

@@ -1,3 +1,5 @@
+import { isTextList } from '../util/is-text-list';
+
 const OPEN_SAVE_OPTIONS = [
   'weakInsert',
   'insertOnly',
@@ -5,7 +7,10 @@ const OPEN_SAVE_OPTIONS = [
   'restoreIfDeleted',
 ] as const;
 
-export type IsolatedSaveOptions = { [Name in (typeof OPEN_SAVE_OPTIONS)[number]]?: boolean };
+export type IsolatedSaveOptions = { [Name in (typeof OPEN_SAVE_OPTIONS)[number]]?: boolean } & {
+  /** What was edited, such as `['title']`: the other fields keep what others have saved meanwhile. */
+  editedFields?: string[];
+};
 
 /** The arguments of a table call from outside the host, without the options that are the host's. */
 export function isolatedTableArgs(operation: string, args: unknown[]): unknown[] {
@@ -15,9 +20,12 @@ export function isolatedTableArgs(operation: string, args: unknown[]): unknown[]
   return options ? [args[0], options] : [args[0]];
 }
 
-/** The open save options that are exactly true; nothing when none is. */
+/** The open save options that are exactly true, and the edited fields; nothing when there is none. */
 export function isolatedSaveOptions(options: unknown): IsolatedSaveOptions | undefined {
   if (typeof options !== 'object' || options === null) return undefined;
-  const names = OPEN_SAVE_OPTIONS.filter((name) => Reflect.get(options, name) === true);
-  return names.length > 0 ? Object.fromEntries(names.map((name) => [name, true])) : undefined;
+  const open: IsolatedSaveOptions = {};
+  for (const name of OPEN_SAVE_OPTIONS) if (Reflect.get(options, name) === true) open[name] = true;
+  const editedFields: unknown = Reflect.get(options, 'editedFields');
+  if (isTextList(editedFields)) open.editedFields = editedFields;
+  return Object.keys(open).length > 0 ? open : undefined;
 }

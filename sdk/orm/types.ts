@@ -102,8 +102,8 @@ export interface SaveOptions {
   weakInsert?: boolean;
   /** The author time of the change. Only the host may give it. */
   writtenAt?: number;
-  /** The others keep what the store has by then, which may be newer than the record. */
-  editedFields?: string[];
+  /** The other fields keep what the store has by then, which may be newer than the record. */
+  editedFields?: readonly string[];
 }
 
 export interface ICursor<T> {

@@ -119,6 +119,10 @@ test('bad calls are refused with their own texts, write nothing and leave the ho
     [[userId, NOTES, 'bulkSave', [note('a')], { writtenAt: 1 }], notFound('bulkSave')],
     [[userId, NOTES, ['save'], note('a'), { writtenAt: 1 }], notFound('save')],
     [[userId, NOTES, 'save', note('a'), { writtenAt: null }], hostOnly],
+    [
+      [userId, NOTES, 'save', note('a'), { editedFields: 'title' }],
+      'editedFields must be a list of field names',
+    ],
     [[userId, NOTES, 'save', { title: 5 }], /^Validation on insert failed for Notes_/],
     [[userId, NOTES, 'list', { title: { $like: 'a' } }], 'Unknown operator: $like'],
     [[userId, NOTES, 'save', 'no record'], /./],

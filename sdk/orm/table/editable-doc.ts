@@ -113,8 +113,8 @@ export function initDoc(
       const current = valuesByName.get(name)?.();
       if (sent && !deepEqual(current, sent[name])) typedNames.add(name);
       else if (stored[name] !== undefined) take(name, stored[name]);
-      else if (!sent || sent[name] !== undefined)
-        take(name, known[name] === undefined ? unedited[name] : undefined);
+      else if (sent && sent[name] === undefined) continue;
+      else take(name, known[name] === undefined ? unedited[name] : undefined);
     }
     doc.isNew = false;
     isRestoring = false;
@@ -139,11 +139,10 @@ export function initDoc(
     // A record that was made up for an id, not read and edited, is meant as a whole.
     const isWhole = !present || (doc.isNew && Object.keys(edits).length === 0);
     const row = validate(isWhole ? sent : { ...present, ...edits });
-    const options = isRestoring
-      ? { restoreIfDeleted: true }
-      : isWhole
-        ? undefined
-        : { editedFields: Object.keys(edits) };
+    const options: SaveOptions = {
+      ...(isRestoring && { restoreIfDeleted: true }),
+      ...(!isWhole && { editedFields: Object.keys(edits) }),
+    };
     lastEdits = edits;
     return takeStored(await write(row, edits, options), sent);
   }

@@ -1,5 +1,6 @@
 import { repeatAfterOutage } from '../../events/outages';
 import { isClient, isRemoteClient, rpcServerCalls } from '../../events/rpc';
+import { isTextList } from '../../util/is-text-list';
 import type { Table } from './table';
 
 // From the global registry, so that another loaded copy of this library recognises the tag.
@@ -60,6 +61,9 @@ export function checkRemoteTableSaveOptions(methodName: string, args: readonly u
   if (!WRITING_METHODS.has(methodName) || typeof options !== 'object' || options === null) return;
   if ('writtenAt' in options) {
     throw new Error('writtenAt is host-only; use signAndSave to sign a new change');
+  }
+  if ('editedFields' in options && !isTextList(options.editedFields)) {
+    throw new Error('editedFields must be a list of field names');
   }
 }
 
