@@ -1,6 +1,6 @@
 import { $isAutoLinkNode } from '@lexical/link';
 import type { TextMatchTransformer } from '@lexical/markdown';
-import { $isTextNode, type LexicalNode, type TextNode } from 'lexical';
+import { $isLineBreakNode, $isTextNode, type LexicalNode, type TextNode } from 'lexical';
 import { mentionRegex } from '../../../sdk/mentions/tokens';
 import { WEB_ADDRESS } from '../addresses';
 
@@ -8,7 +8,7 @@ const VERBATIM = new RegExp(`${WEB_ADDRESS.source}|${mentionRegex().source}`, 'g
 /** The library escapes these when it writes a text. */
 const FORMAT_MARK = /[*_`~]/g;
 /** The library takes these for escapes when it reads a text, but writes them as they are. */
-const ESCAPE_LOOKALIKE = /\\(?=[!-/:-@[-`{-~]|$)|&(?=#(?:\d+|x[\da-f]+);)/gi;
+const ESCAPE_LOOKALIKE = /\\(?=[!-/:-@[-`{-~])|&(?=#(?:\d+|x[\da-f]+);)/gi;
 const ONLY_SPACES = /^ +$/;
 
 const MARKED_FORMATS = ['bold', 'italic', 'strikethrough', 'highlight'] as const;
@@ -31,21 +31,39 @@ export const VERBATIM_TEXT: TextMatchTransformer = {
 
   export(node, _writeChildren, writeFormatted) {
     if (!$isTextNode(node)) return null;
-    if (node.hasFormat('code')) return $codeToText(node, (code) => writeFormatted(node, code));
+    const write = (text: string) => writeFormatted($withoutBlankBefore(node), text);
+    if (node.hasFormat('code')) return $codeToText(node, write);
     const text = node.getTextContent();
-    if (!text.trim()) {
+    if ($isBlank(node)) {
       // The library forgets to close a format that ends in such a node.
-      const [before, after] = writeFormatted(node, '\0').split('\0');
+      const [before, after] = write('\0').split('\0');
       return `${before}${after}${text}`;
     }
     const verbatimParts = $isAutoLinkNode(node.getParent()) ? [text] : (text.match(VERBATIM) ?? []);
-    const escaped = text.replace(ESCAPE_LOOKALIKE, '\\$&');
-    let written = writeFormatted(node, keepMarksReadable(node, escaped));
+    const escaped = escapeLastBackslash(node, text.replace(ESCAPE_LOOKALIKE, '\\$&'));
+    let written = write(keepMarksReadable(node, escaped));
     for (const part of verbatimParts)
       written = written.replace(part.replace(FORMAT_MARK, '\\$&'), () => part);
     return written;
   },
 };
+
+function $isBlank(node: LexicalNode | null): boolean {
+  return $isTextNode(node) && !node.hasFormat('code') && !node.getTextContent().trim();
+}
+
+/** The node as if it followed the last word. The library would open a format anew after a blank. */
+function $withoutBlankBefore(node: TextNode): TextNode {
+  let previous = node.getPreviousSibling();
+  while (previous && $isBlank(previous)) previous = previous.getPreviousSibling();
+  return Object.create(node, { getPreviousSibling: { value: () => previous } });
+}
+
+/** Before a format, a link or a mention it would be read as the escape of their first mark. */
+function escapeLastBackslash(node: TextNode, text: string): string {
+  const next = node.getNextSibling();
+  return next && !$isLineBreakNode(next) ? text.replace(/\\$/, '\\\\') : text;
+}
 
 /** An address in code is a node of its own, but two pieces of code side by side would be read as one. */
 function $codeToText(node: TextNode, write: (code: string) => string): string {
