@@ -1,3 +1,4 @@
+import { toPrintableText } from '../sdk/util/outside-text';
 import { cutText } from '../sdk/util/text';
 
 export interface OutputOptions {
@@ -13,7 +14,7 @@ const WIDEST_PADDING = 48;
 
 /** `record` for a program, or `text` for a person. */
 export function printRecord({ json }: OutputOptions, record: unknown, text: string): void {
-  printLine(json ? toJsonText(record) : printable(text));
+  printLine(json ? toJsonText(record) : toPrintableText(text));
 }
 
 /** One object on each line, or a table. The table of no items is the remark `whenEmpty`. */
@@ -52,7 +53,7 @@ export function printJson({ json }: OutputOptions, value: unknown): void {
 }
 
 export function printRemark(text: string): void {
-  process.stderr.write(`${printable(text)}\n`);
+  process.stderr.write(`${toPrintableText(text)}\n`);
 }
 
 export function printWarning(text: string): void {
@@ -85,12 +86,7 @@ function cellToText(value: unknown): string {
   if (value === undefined) return '';
   if (value instanceof Uint8Array) return `<${value.length} bytes>`;
   const text = typeof value === 'string' ? value : toJsonText(value);
-  return printable(text.replace(/[\t\n\r]+/g, ' '));
-}
-
-/** Other people write what we print, and a control character could command the terminal. */
-function printable(text: string): string {
-  return text.replaceAll('\r\n', '\n').replace(/[^\P{Cc}\n\t]/gu, '\uFFFD');
+  return toPrintableText(text.replace(/[\t\n\r]+/g, ' '));
 }
 
 /** JSON would make an empty object of an error, and a list of numbers of bytes. */

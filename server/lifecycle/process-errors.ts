@@ -1,6 +1,7 @@
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { failureToText } from '../../sdk/util/errors';
 import { explainMachineFault } from '../base/machine-faults';
+import { keepTerminalPlain } from './plain-terminal';
 
 const LOG_FIRST = 5;
 const REPEAT_LOG_EVERY = 100;
@@ -13,7 +14,7 @@ export function installMainProcessErrorLogging(): void {
   // A terminal or a pipe that has gone takes no more lines. Each would count as a failure of ours.
   for (const output of [process.stdout, process.stderr]) {
     output.on('error', () => {});
-    if (output.isTTY) disarm(output);
+    if (output.isTTY) keepTerminalPlain(output);
   }
   process.on('uncaughtException', (error) => {
     logProcessError('Uncaught exception in the main process', error);
@@ -37,16 +38,4 @@ function logProcessError(label: string, error: unknown): void {
   } catch {
     // A failure in here would end the process, which is what we are here to prevent.
   }
-}
-
-/** Other people write much of what we log, and a control character could command the terminal. */
-function disarm(terminal: NodeJS.WriteStream): void {
-  const write = terminal.write.bind(terminal) as (...args: unknown[]) => boolean;
-  const toPlain = (text: string) =>
-    text.replace(/\p{Cc}(?:\[[\d;]*m)?/gu, (found) => {
-      const isColour = found.startsWith('\u001b[');
-      return isColour || '\r\n\t'.includes(found.charAt(0)) ? found : `\uFFFD${found.slice(1)}`;
-    });
-  terminal.write = (chunk: unknown, ...rest: unknown[]) =>
-    write(typeof chunk === 'string' ? toPlain(chunk) : chunk, ...rest);
 }
