@@ -9,8 +9,8 @@ export class Surface {
 
   constructor() {
     this.#root.append(element('style', {}, styles), this.#content);
-    // The browser's own Ctrl+W would close the window, and with it the application.
-    onUserEvent(window, 'keydown', (event) => isCloseChord(event) && event.preventDefault(), true);
+    // The page still hears it, and closes a tab. Left alone, it would end the application.
+    onUserEvent(window, 'keydown', (event) => closesWindow(event) && event.preventDefault(), true);
     // The page's shortcuts rest while a box is open. The keys keep their own effects in the box.
     for (const type of ['keydown', 'keyup'] as const) {
       onUserEvent(window, type, (event) => this.hasBox && event.stopImmediatePropagation(), true);
@@ -35,8 +35,8 @@ export class Surface {
   }
 }
 
-function isCloseChord({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
-  return key.toLowerCase() === 'w' && (ctrlKey || metaKey) && !altKey && !shiftKey;
+function closesWindow({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  return (ctrlKey || metaKey) && /^(?:w|F4)$/i.test(key);
 }
 
 export function element<Tag extends keyof HTMLElementTagNameMap>(
