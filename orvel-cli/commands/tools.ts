@@ -30,7 +30,7 @@ export function addToolsCommands(program: Command): void {
   const tools = addCommand(program, 'tools', 'find and run tools', 'orvel tools list group');
   addCommand(
     tools,
-    'list [query]',
+    'list [words...]',
     'list the tools, or those that match; --json also shows their arguments',
     'orvel tools list create-group --json',
   ).action(withSession(list));
@@ -47,8 +47,8 @@ export function addToolsCommands(program: Command): void {
   );
 }
 
-async function list(session: Session, query?: string): Promise<void> {
-  const { tools, isComplete } = await listTools(session, query);
+async function list(session: Session, words: string[]): Promise<void> {
+  const { tools, isComplete } = await listTools(session, words.join(' '));
   tools.sort((a, b) => a.name.localeCompare(b.name));
   const usedWidth = FIXED_COLUMNS_WIDTH + Math.max(...tools.map(({ name }) => name.length));
   printList(

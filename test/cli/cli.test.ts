@@ -53,7 +53,7 @@ function start(t: TestContext, cli: OrvelCli, ...args: string[]) {
 test('the catalog is listed whole or by a query', async () => {
   const tools = await orvel.json<ToolCatalogEntry>('tools', 'list');
   assert.ok(tools.length >= 157);
-  const table = await orvel.text('tools', 'list', 'group owned');
+  const table = await orvel.text('tools', 'list', 'group', 'owned');
   assert.match(table, /^ID {25}NAME +RUNS {2}DESCRIPTION\n/);
   assert.match(table, /^000orvel0tool0creategroup {2}create-group +yes {3}Create a group/m);
   assert.doesNotMatch(table, /app-version/);

@@ -1,7 +1,7 @@
 // An invite link is kept in session storage until the accept screen takes it, so that it outlives
 // the reload that follows a first sign-in.
-import { observable } from '../../sdk/events/observable';
 import { extractInviteTokenText } from '../../sdk/invites/tokens';
+import { Listeners } from '../../sdk/util/listeners';
 import { type HostChannel, OPEN_URL_CHANNEL } from '../../shared/desktop-bridge';
 import { dropFragment } from './drop-fragment';
 
@@ -9,8 +9,8 @@ export const PENDING_INVITE_STORAGE_KEY = 'orvel.pendingInviteToken';
 
 const INVITE_LINK = /^[^#]*#invite=|^(orvel:\/\/i|https?:\/\/[^/?#]+\/i)\/?#/;
 
-/** The token that was captured last. */
-export const inviteCaptured = observable<string>();
+/** Told of each captured token, also when the same link is opened again. */
+export const inviteCaptured = new Listeners('Could not show an invite:');
 
 export function inviteTokenFromUrl(url: string): string | undefined {
   try {
@@ -22,7 +22,7 @@ export function inviteTokenFromUrl(url: string): string | undefined {
 
 export function stashPendingInvite(token: string, storage = window.sessionStorage): void {
   storage.setItem(PENDING_INVITE_STORAGE_KEY, token);
-  inviteCaptured(token);
+  inviteCaptured.notify();
 }
 
 export function peekPendingInvite(storage = window.sessionStorage): string | undefined {
@@ -32,7 +32,6 @@ export function peekPendingInvite(storage = window.sessionStorage): string | und
 export function consumePendingInvite(storage = window.sessionStorage): string | undefined {
   const token = peekPendingInvite(storage);
   storage.removeItem(PENDING_INVITE_STORAGE_KEY);
-  inviteCaptured(undefined); // so that the same link, opened again, is told again
   return token;
 }
 

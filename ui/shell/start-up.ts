@@ -33,7 +33,7 @@ export async function startUp(userId: string): Promise<void> {
   initializeHashNavigation();
   await resumeGroupNavigation();
   showPendingInvite();
-  inviteCaptured.subscribe(showPendingInvite);
+  inviteCaptured.add(showPendingInvite);
 }
 
 function showPendingInvite(): void {

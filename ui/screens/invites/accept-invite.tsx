@@ -43,8 +43,7 @@ export function AcceptInvite({ initialToken, onDone }: AcceptInviteProps) {
   useEffect(() => {
     const take = (token: string | undefined) => token && void showPreview(token);
     take(initialToken || consumePendingInvite());
-    const captures = inviteCaptured.subscribe(() => take(consumePendingInvite()));
-    return () => captures.dispose();
+    return inviteCaptured.add(() => take(consumePendingInvite()));
   }, [initialToken, showPreview]);
 
   function reset(): void {
