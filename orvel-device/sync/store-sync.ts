@@ -1,5 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { SyncGap } from '../../sdk/contracts/system/sync-check-shape';
+import { anchorsConfirmed } from '../../sdk/key-resolution/ask-beside';
 import { whenWritable } from '../../sdk/orm/sql/database';
 import { AccessLevel } from '../../sdk/system/levels';
 import { BoundedMap } from '../../sdk/util/bounded-map';
@@ -86,6 +87,7 @@ export class StoreSync {
     this.#unsubscribers = [
       store.onCommit((summary) => this.#noteCommit(summary)),
       dataContext.tableContainer.onDefinitionChanged(() => this.#reconsider('definitions')),
+      anchorsConfirmed.add(() => this.#reconsider('authority')),
     ];
     this.#reconsider('definitions');
   }

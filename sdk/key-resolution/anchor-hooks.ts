@@ -1,7 +1,6 @@
 import type { AnchorDocument } from '../identity/anchor-document';
 import type { AnchorRef } from '../identity/anchors';
 import type { SignedKeyContest } from '../identity/key-contest';
-import { BoundedMap } from '../util/bounded-map';
 
 /** What one anchor says about one user. An anchor that cannot answer abstains. */
 export type AnchorOutcome =
@@ -48,26 +47,12 @@ export function anchorsToAsk(record: { userId: string; anchors?: AnchorRef[] }):
   return registry ? [registry] : [];
 }
 
-const SLOW_MS = 3000;
-const REST_MS = 60_000;
-const restsUntilByUserId = new BoundedMap<string, number>(1000);
-
-/**
- * Asks all at once. Without a fetcher, every one of them abstains. So do, for a minute, those of a user
- * who has had us wait: a page of changes can hold a thousand keys, each to be asked about.
- */
-export async function askAnchors(
+/** Asks all at once. Without a fetcher, every one of them abstains. */
+export function askAnchors(
   anchors: readonly AnchorRef[],
   userId: string,
 ): Promise<AnchorOutcome[]> {
-  const startedAt = performance.now();
-  if (startedAt < (restsUntilByUserId.get(userId) ?? 0)) {
-    return anchors.map(() => ({ outcome: 'abstain' }));
-  }
-  const outcomes = await Promise.all(anchors.map((anchor) => askAnchor(anchor, userId)));
-  const endedAt = performance.now();
-  if (endedAt - startedAt > SLOW_MS) restsUntilByUserId.set(userId, endedAt + REST_MS);
-  return outcomes;
+  return Promise.all(anchors.map((anchor) => askAnchor(anchor, userId)));
 }
 
 export async function fetchContests(userId: string): Promise<SignedKeyContest[]> {

@@ -13,6 +13,9 @@ import {
   Users,
 } from '../data/users/users';
 import { sameAnchorList } from '../identity/anchors';
+import { anchorsToAsk } from './anchor-hooks';
+import type { AnchorListVerdict } from './anchor-verdicts';
+import type { AnchorQuestion } from './ask-beside';
 import { evaluatePresentedAnchors } from './presented-anchors';
 import { evaluatePresentedKey } from './presented-key';
 import { detectIdentityRotatedAway } from './rotated-away';
@@ -22,6 +25,8 @@ export interface UserRowChange {
   existing?: User;
   incoming: User;
   personalContext: DataContext;
+  /** By default the decision waits for the anchors' answer. See `askBeside`. */
+  putToAnchors?(question: AnchorQuestion): AnchorListVerdict | Promise<AnchorListVerdict>;
 }
 
 export const KEY_NOT_CONFIRMED = 'Key change is not confirmed by the anchors on record';
@@ -32,11 +37,8 @@ setUserRowChangeGuard((personalContext, incoming, existing) =>
 );
 
 /** Decides what becomes of a profile that would change what we know of a user's key or anchors. */
-export async function resolveUserRowChange({
-  existing,
-  incoming,
-  personalContext,
-}: UserRowChange): Promise<UserRowChangeDecision> {
+export async function resolveUserRowChange(change: UserRowChange): Promise<UserRowChangeDecision> {
+  const { existing, incoming, personalContext } = change;
   // Other people write a group's store, so what we know ourselves comes first.
   const personal = await Users(personalContext).get(incoming.userId);
   const base = personal?.publicKey ? personal : existing;
@@ -46,22 +48,18 @@ export async function resolveUserRowChange({
   if (isOwn && personal && sameUserIdentity(incoming, personal)) {
     return apply(withAnchorsOf(personal, incoming));
   }
-  // Now or never: once the new key is on our own row, no handshake finds anything changed.
-  if (isOwn && personal) {
-    await detectIdentityRotatedAway(personal, incoming, personalContext.userContext);
-  }
   if (!sameUserIdentity(incoming, base)) {
     if (personal && !isOwn && isOnTheWay(existing, incoming, personal)) {
       return apply(withAnchorsOf(personal, incoming));
     }
-    return resolveKeyChange(personalContext, base, incoming);
+    return resolveKeyChange(change, base);
   }
 
   if (sameAnchorList(incoming.anchors, base.anchors)) return apply(incoming);
   if (!incoming.anchors?.length) return apply(withAnchorsOf(base, incoming));
   if (!base.anchors?.length) return apply(withSignedAnchorsOnly(incoming));
   if (sameAnchorList(incoming.anchors, personal?.anchors)) return apply(incoming);
-  return resolveAnchorChange(personalContext, base, incoming);
+  return resolveAnchorChange(change, base);
 }
 
 /**
@@ -75,38 +73,60 @@ function isOnTheWay(known: User | undefined, incoming: User, record: User): bool
 }
 
 async function resolveKeyChange(
-  personalContext: DataContext,
+  { incoming, personalContext, putToAnchors = askAndWait }: UserRowChange,
   base: User,
-  incoming: User,
 ): Promise<UserRowChangeDecision> {
-  const { accepted, state } = await evaluatePresentedKey({
-    dataContext: personalContext,
-    userId: incoming.userId,
-    presentedKey: incoming.publicKey,
-    presentedBoxKey: incoming.publicBoxKey,
-    record: base,
+  const { userId, publicKey, publicBoxKey } = incoming;
+  const { userContext } = personalContext;
+  if (anchorsToAsk(base).length === 0) return { action: 'refuse', reason: KEY_NOT_CONFIRMED };
+  const verdict = await putToAnchors({
+    topic: [userContext.eventNamePrefix, base, publicKey, publicBoxKey],
+    line: keySucceeds(incoming, base.publicKey) ? userId : `${userId} without a hand-over`,
+    async ask() {
+      // Now or never: once the new key is on our own row, no handshake finds anything changed.
+      if (userId === userContext.userId) {
+        await detectIdentityRotatedAway(base, incoming, userContext);
+      }
+      const { accepted, state } = await evaluatePresentedKey({
+        dataContext: personalContext,
+        userId,
+        presentedKey: publicKey,
+        presentedBoxKey: publicBoxKey,
+        record: base,
+      });
+      if (accepted) return 'confirmed';
+      return state === 'pending' || state === 'recovery-pending' ? 'pending' : 'vetoed';
+    },
   });
-  if (!accepted) {
-    const mayYetBeConfirmed = state === 'pending' || state === 'recovery-pending';
-    return { action: mayYetBeConfirmed ? 'defer' : 'refuse', reason: KEY_NOT_CONFIRMED };
+  if (verdict !== 'confirmed') {
+    return { action: verdict === 'pending' ? 'defer' : 'refuse', reason: KEY_NOT_CONFIRMED };
   }
-  const personal = await Users(personalContext).get(incoming.userId);
+  const personal = await Users(personalContext).get(userId);
   return apply(withAnchorsOf(personal?.anchors?.length ? personal : base, incoming));
 }
 
 async function resolveAnchorChange(
-  personalContext: DataContext,
+  { incoming, personalContext, putToAnchors = askAndWait }: UserRowChange,
   base: User,
-  incoming: User,
 ): Promise<UserRowChangeDecision> {
-  const verdict = await evaluatePresentedAnchors({
-    dataContext: personalContext,
-    userId: incoming.userId,
-    recordAnchors: base.anchors,
-    presentedAnchors: incoming.anchors,
+  const { userId, anchors } = incoming;
+  const verdict = await putToAnchors({
+    topic: [personalContext.userContext.eventNamePrefix, base, anchors],
+    line: hasSignedUserAnchors(incoming) ? userId : `${userId} without a signature`,
+    ask: () =>
+      evaluatePresentedAnchors({
+        dataContext: personalContext,
+        userId,
+        recordAnchors: base.anchors,
+        presentedAnchors: anchors,
+      }),
   });
   if (verdict === 'pending') return { action: 'defer', reason: ANCHORS_NOT_CONFIRMED };
   return apply(verdict === 'confirmed' ? incoming : withAnchorsOf(base, incoming));
+}
+
+function askAndWait({ ask }: AnchorQuestion): Promise<AnchorListVerdict> {
+  return ask();
 }
 
 function apply(row: User): UserRowChangeDecision {

@@ -2,6 +2,7 @@ import { dropGreeting, isKnownByGrant } from '../data/users/on-record';
 import { isSelfSignedUser, sameUserIdentity } from '../data/users/signing';
 import type { User } from '../data/users/users';
 import { writeNotAuthorized } from '../data/write-check';
+import { askBeside } from '../key-resolution/ask-beside';
 import { resolveUserRowChange } from '../key-resolution/user-row-guard';
 import type { TableWriteCheck } from '../orm/types';
 
@@ -25,8 +26,12 @@ export const checkUser: TableWriteCheck<User> = async (stored, incoming, options
   const isReplaceable =
     stored && !sameUserIdentity(stored, incoming) && !(await isKnownByGrant(dataContext, recordId));
   const existing = isReplaceable ? undefined : stored;
-  const decision = await resolveUserRowChange({ existing, incoming, personalContext });
-  if (decision.action !== 'apply') throw refusal(decision.reason);
+  const change = { existing, incoming, personalContext, putToAnchors: askBeside };
+  const decision = await resolveUserRowChange(change);
+  if (decision.action !== 'apply') {
+    // What the anchors have yet to answer is not refused, and so tried again.
+    throw decision.action === 'defer' ? new Error(decision.reason) : refusal(decision.reason);
+  }
   takeAnchors(incoming, decision.row);
 
   if (existing?.signature && !incoming.signature) {

@@ -1,5 +1,7 @@
 import { isSelfSignedUser, keySucceeds, sameUserIdentity } from '../../../sdk/data/users/signing';
-import { type User, Users } from '../../../sdk/data/users/users';
+import { type User, Users, writeResolvedUserKey } from '../../../sdk/data/users/users';
+import { askBeside } from '../../../sdk/key-resolution/ask-beside';
+import { resolveUserRowChange } from '../../../sdk/key-resolution/user-row-guard';
 import { pausingEvery } from '../../../sdk/util/timers';
 import { foldIfPossible } from '../../store/active-set';
 import type { Change } from '../../store/change';
@@ -24,7 +26,10 @@ export async function restoreOverruledProfiles(
     const isOverruled = sameUserIdentity(offered, stored)
       ? !stored.signature
       : keySucceeds(offered, stored.publicKey) && !keySucceeds(stored, offered.publicKey);
-    // The table's own guard asks the anchors, as for any other key.
-    if (isOverruled && isSelfSignedUser(offered)) await users.save(offered).catch(() => {});
+    if (!isOverruled || !isSelfSignedUser(offered)) continue;
+    const personalContext = dataContext.userContext.userDataContext;
+    const profiles = { existing: stored, incoming: offered, personalContext };
+    const decision = await resolveUserRowChange({ ...profiles, putToAnchors: askBeside });
+    if (decision.action === 'apply') await writeResolvedUserKey(dataContext, decision.row);
   }
 }

@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import { GroupMembers } from '../../sdk/data/groups/members';
+import { Users } from '../../sdk/data/users/users';
+import { type AnchorOutcome, setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import { eventually } from '../../test/support/eventually';
+import { openGroupStore } from '../../test/support/group-store';
+import { notesMetaData } from '../../test/support/notes-table';
+import {
+  addMember,
+  foundGroup,
+  type Identity,
+  joinGroup,
+  newIdentity,
+  openPerson,
+  rotated,
+} from '../../test/support/people';
+import { converge, forgeChange } from '../../test/support/synced-stores';
+
+const { Reader, Writer } = GroupMemberRole;
+
+afterEach(() => setAnchorFetcher(undefined));
+
+const profileOf = ({ userId, user }: Identity) =>
+  forgeChange({ tableName: 'Users', recordId: userId, value: user });
+
+for (const [name, role] of Object.entries({ Reader, Writer })) {
+  test(`a ${name} whose anchors never answer holds up nobody, and counts under a new key once they do`, async () => {
+    const ann = await openPerson('Ann');
+    const group = await foundGroup(ann);
+    const bob = anchored(newIdentity('Bob'), anchorAt('bob'));
+    await addMember(group, bob, role);
+    const carol = await openPerson('Carol');
+    const [a, c] = [
+      await openGroupStore(ann, group.dataContextId),
+      await openGroupStore(carol, (await joinGroup(group, carol, Writer)).dataContextId),
+    ];
+    await converge(a, c);
+
+    const answers: ((answer: AnchorOutcome) => void)[] = [];
+    setAnchorFetcher(() => new Promise((answer) => answers.push(answer)));
+    const next = rotated(bob);
+    const sender = { userId: bob.userId, publicKey: bob.keys.publicKey, deviceId: newid() };
+    const madeUp = Array.from({ length: 50 }, () => newIdentity('Bob', bob.userId));
+    await a.receive([next, ...madeUp].map(profileOf), sender);
+    await (await c.table(notesMetaData())).save({ noteId: newid(), title: 'on time' });
+    await a.pullFrom(c);
+    assert.equal(await (await a.table(notesMetaData())).count(), 1);
+    assert.ok(answers.length > 0 && answers.length <= 10, `${answers.length} were asked at once`);
+    assert.equal((await Users(group).get(bob.userId))?.publicKey, bob.keys.publicKey);
+
+    setAnchorFetcher(async () => listing(next, 0));
+    for (const answer of answers) answer(listing(next, 0));
+    await eventually(async () => {
+      if (role === Reader) await a.receive([profileOf(next)], sender);
+      assert.equal((await Users(group).get(bob.userId))?.publicKey, next.keys.publicKey);
+    });
+    assert.equal(await GroupMembers(group).count(), 3);
+  });
+}
