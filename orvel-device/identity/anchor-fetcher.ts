@@ -1,4 +1,5 @@
 import { peekUserContext } from '../../sdk/context/current';
+import { countedAmong, profilesInGroups } from '../../sdk/data/users/on-record';
 import { Users } from '../../sdk/data/users/users';
 import { fetchedDocumentSchema } from '../../sdk/identity/anchor-document';
 import type { AnchorRef } from '../../sdk/identity/anchors';
@@ -66,15 +67,14 @@ export async function readRegistry(url: string, userId: string): Promise<Registr
 /** From the registries that the user chose too: we may use another service, or none. */
 async function fetchContestsOf(userId: string): Promise<SignedKeyContest[]> {
   const userContext = peekUserContext();
-  const stores = userContext
-    ? [userContext.userDataContext, ...userContext.groupDataContexts.values()]
-    : [];
-  const rows = await Promise.allSettled(stores.map((store) => Users(store).get(userId)));
-  const anchors = fulfilled(rows).find((row) => row?.anchors?.length)?.anchors ?? [];
+  const own = userContext && (await Users(userContext.userDataContext).get(userId));
+  const inGroups = userContext && !own ? await profilesInGroups(userContext, userId) : [];
+  const profiles = own ? [own] : countedAmong(inGroups).map(({ user }) => user);
+  const anchors = profiles.flatMap((profile) => profile.anchors ?? []);
   const views = await Promise.allSettled(
     registriesAmong(anchors).map((url) => readRegistry(url, userId)),
   );
-  return fulfilled(views).flatMap((view) => view?.contests ?? []);
+  return views.flatMap((view) => (view.status === 'fulfilled' && view.value?.contests) || []);
 }
 
 async function get(url: string | URL): Promise<Response> {
@@ -96,8 +96,4 @@ async function readJSON(response: Response, maxBytes: number): Promise<unknown> 
   } catch {
     return undefined;
   }
-}
-
-function fulfilled<Value>(results: PromiseSettledResult<Value>[]): Value[] {
-  return results.flatMap((result) => (result.status === 'fulfilled' ? [result.value] : []));
 }

@@ -10,7 +10,12 @@ import {
   isDeviceOwnerSigned,
   MAX_DEVICES_OF_A_USER,
 } from '../data/devices/devices';
-import { isDeviceOfKnown, isOfStranger, profilesInGroups } from '../data/users/on-record';
+import {
+  countedAmong,
+  isDeviceOfKnown,
+  isOfStranger,
+  profilesInGroups,
+} from '../data/users/on-record';
 import { UserTrustLevels } from '../data/users/trust-levels';
 import { cutDisplayName, type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
@@ -148,10 +153,8 @@ async function isAnothersDevice(
 
 async function findInGroups({ remote, userContext }: Meeting) {
   const profiles = await profilesInGroups(userContext, remote.userId);
-  const members = profiles.filter(({ isMember }) => isMember);
-  const isFellowMember = members.length > 0;
-  const counted = isFellowMember ? members : profiles;
-  // Whoever founds a group can name any key as anybody's there. Each store then goes by its own.
+  const counted = countedAmong(profiles);
+  // Each store goes by its own.
   const known = counted.find(({ user }) => user.publicKey === remote.publicKey) ?? counted[0];
 
   let lowestLevel: TrustLevel | undefined;
@@ -162,7 +165,7 @@ async function findInGroups({ remote, userContext }: Meeting) {
     if (trust) lowestLevel = lowerOf(trust.trustLevel, lowestLevel);
   }
   // Any Writer can rate anybody, and must not shut out those whom an Admin has let in.
-  if (lowestLevel !== undefined && isFellowMember) {
+  if (lowestLevel !== undefined && known?.isMember) {
     lowestLevel = higherOf(lowestLevel, TrustLevel.Unknown);
   }
   return { user: known?.user, lowestLevel };

@@ -1,4 +1,5 @@
 import type { UserContext } from '../../context/user-context';
+import { countedAmong, profilesInGroups } from '../../data/users/on-record';
 import { isSelfSignedUser, sameUserIdentity } from '../../data/users/signing';
 import { UserTrustLevels } from '../../data/users/trust-levels';
 import { Users } from '../../data/users/users';
@@ -8,26 +9,23 @@ import type { RemoteIdentity } from '../types';
 /** What this user's stores say of the one at the other end of a connection. */
 export type CallerStanding = 'unverified' | 'verified' | 'self';
 
-const TABLES_BEHIND_A_STANDING = ['Users', 'UserTrustLevels', 'Groups'];
+const TABLES_BEHIND_A_STANDING = ['Users', 'UserTrustLevels', 'Groups', 'GroupMembers'];
 
 /**
- * Whether the keys that the connection proved belong to the user it names. The first store with a
- * signed or a differing row settles it, so no group can overrule the personal store.
+ * Whether the keys that the connection proved belong to the user it names. No group can overrule the
+ * personal store, and none another: what a caller may do in each depends on the key that it knows.
  */
 export async function verifyRemoteContractIdentity(
   userContext: UserContext,
   remoteIdentity: RemoteIdentity,
 ): Promise<boolean> {
-  const { userDataContext, groupDataContexts } = userContext;
-  for (const dataContext of [userDataContext, ...groupDataContexts.values()]) {
-    const reading = Users(dataContext).get(remoteIdentity.userId);
-    // A damaged group store has no say: it must not shut out the members of all the others.
-    const user = await (dataContext.groupId ? reading.catch(() => undefined) : reading);
-    if (!user) continue;
-    if (!sameUserIdentity(user, remoteIdentity)) return false;
-    if (user.signature) return isSelfSignedUser(user);
-  }
-  return false;
+  const own = await Users(userContext.userDataContext).get(remoteIdentity.userId);
+  if (own && !sameUserIdentity(own, remoteIdentity)) return false;
+  if (own?.signature) return isSelfSignedUser(own);
+  const profiles = countedAmong(await profilesInGroups(userContext, remoteIdentity.userId));
+  return profiles.some(
+    ({ user }) => sameUserIdentity(user, remoteIdentity) && isSelfSignedUser(user),
+  );
 }
 
 export async function isSelfTrustedContractCaller(

@@ -297,6 +297,27 @@ test('a damaged group store has no say in who a caller is; a damaged personal on
   await assert.rejects(verify(), /malformed/);
 });
 
+test('whatever one group says of a member shuts them out of no other', async (t) => {
+  const [planted, granted, theirs] = [
+    await foundGroup(host),
+    await foundGroup(host),
+    await foundGroup(host),
+  ];
+  t.after(() => {
+    for (const { dataContextId } of [planted, granted, theirs])
+      userContext.removeGroupDataContext(dataContextId);
+  });
+  const member = newIdentity();
+  const impostor = newIdentity('Impostor', member.userId);
+  const verifies = (identity: Identity) =>
+    verifyRemoteContractIdentity(userContext, remoteIdentityOf(identity));
+  await Users(planted).save({ ...impostor.user });
+  await addMember(theirs, member, GroupMemberRole.Reader);
+  assert.deepEqual([await verifies(member), await verifies(impostor)], [true, false]);
+  await addMember(granted, impostor, GroupMemberRole.Reader);
+  assert.equal(await verifies(member), true);
+});
+
 test('an unsigned row proves nothing, but no group can overrule it', async () => {
   const unsigned = ({ user: { signature: _, ...row } }: Identity) => row;
   const verifies = (identity: Identity) =>

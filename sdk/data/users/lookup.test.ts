@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { openPerson } from '../../../test/support/people';
+import { addMember, foundGroup, newIdentity, openPerson } from '../../../test/support/people';
 import type { DataContext } from '../../context/data-context';
-import { TrustLevel } from '../../system/levels';
+import { GroupMemberRole, TrustLevel } from '../../system/levels';
 import { newid } from '../../util/ids';
 import { getUserById, type UserLookupOptions, usersCursor } from './lookup';
 import { setUserTrustLevel } from './trust-levels';
@@ -66,4 +66,13 @@ test('one user is found in the first readable store that has them, with its trus
   assert.equal(await find(newid()), undefined);
   t.mock.method(Users(second), 'get', () => Promise.reject(new Error('unreadable')));
   assert.deepEqual(await find(far), ['far, third', 'otherDataContexts', Trusted]);
+});
+
+test('a name that somebody made up in one group hides no member of another', async () => {
+  const me = await openPerson('me');
+  const ann = newIdentity('Ann');
+  const [planted, theirs] = [await foundGroup(me), await foundGroup(me)];
+  await Users(planted).save({ ...newIdentity('Impostor', ann.userId).user });
+  await addMember(theirs, ann, GroupMemberRole.Reader);
+  assert.equal((await getUserById(ann.userId, { currentDataContext: me.personal }))?.name, 'Ann');
 });

@@ -4,6 +4,7 @@ import type { UserContext } from '../../context/user-context';
 import { Cursor } from '../../orm/query/cursor';
 import type { DataFilter } from '../../orm/types';
 import { TrustLevel } from '../../system/levels';
+import { isMemberOf } from './on-record';
 import { getUserTrustLevel, readTrustLevels } from './trust-levels';
 import { type User, Users } from './users';
 
@@ -88,15 +89,21 @@ function tiersOf(
   return tiers;
 }
 
-/** One store that cannot be read must not hide the user in the others. */
+/**
+ * In the first store that has the user, or better in the first group that has given them a role: in any
+ * other, somebody may have made them up. One that cannot be read must not hide them in the others.
+ */
 async function findUser(stores: readonly DataContext[], userId: string) {
+  let first: { store: DataContext; user: User } | undefined;
   for (const store of stores) {
     try {
       const user = await Users(store).get(userId);
-      if (user) return { store, user };
+      if (!user) continue;
+      first ??= { store, user };
+      if (stores.length === 1 || (await isMemberOf(store, user))) return { store, user };
     } catch {}
   }
-  return undefined;
+  return first;
 }
 
 /** For one walk: it reads each store's trust levels once, not once for each user. */

@@ -12,7 +12,7 @@ export interface GroupProfile {
   readonly group: DataContext;
   readonly groupName: string;
   readonly user: User;
-  /** An Admin has granted a role to this very key. Anybody in the group can write the profile itself. */
+  /** See `isMemberOf`. */
   readonly isMember: boolean;
 }
 
@@ -27,13 +27,31 @@ export async function profilesInGroups(
   const profileIn = async (group: DataContext): Promise<GroupProfile[]> => {
     const user = await Users(group).get(userId);
     if (!user?.publicKey) return [];
-    const authority = await getGroupAuthority(userContext, group.dataContextId);
-    const isMember = isGroupMember(authority, user);
-    return [{ group, groupName: authority.group?.name ?? '', user, isMember }];
+    const { group: row } = await getGroupAuthority(userContext, group.dataContextId);
+    const isMember = await isMemberOf(group, user);
+    return [{ group, groupName: row?.name ?? '', user, isMember }];
   };
   const groups = [...userContext.groupDataContexts.values()];
   const found = (await Promise.all(groups.map((group) => profileIn(group).catch(() => [])))).flat();
   return found.filter(({ user }) => !found.some((other) => hasReplaced(other.user, user)));
+}
+
+/** Whether an Admin has granted a role to this very key. Anybody in the group can write the profile itself. */
+export async function isMemberOf(
+  { dataContextId, userContext }: DataContext,
+  user: Pick<User, 'userId' | 'publicKey'>,
+): Promise<boolean> {
+  return isGroupMember(await getGroupAuthority(userContext, dataContextId), user);
+}
+
+/**
+ * Those by which the groups know the user. Anybody in a group can write a profile under any id, so one
+ * for whose key an Admin has granted a role sets aside all others. They still may differ: whoever founds
+ * a group can grant a role to any key.
+ */
+export function countedAmong(profiles: readonly GroupProfile[]): readonly GroupProfile[] {
+  const ofMembers = profiles.filter(({ isMember }) => isMember);
+  return ofMembers.length > 0 ? ofMembers : profiles;
 }
 
 /**
