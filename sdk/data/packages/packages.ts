@@ -16,6 +16,7 @@ import {
   type Unsigned,
 } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
+import { keySucceeds } from '../users/signing';
 import type { PackageVersion, PackageVersionsTable } from './versions';
 
 export const packageSchema = z.object({
@@ -94,7 +95,10 @@ export class PackagesTable extends Table<Package> {
     return saved;
   }
 
-  /** Otherwise the version that a group runs would go with the role of the Admin who released it. */
+  /**
+   * Otherwise the version that a group runs would go with the role of the Admin who released it. The
+   * founder's stays, also after a change of her key, as long as nobody has signed over it.
+   */
   async #vouchForSelected({ activePackageVersionId, signature }: Package): Promise<void> {
     const group = await dataContextOfTable(this);
     const versions = group.tableContainer.getTable<PackageVersion, PackageVersionsTable>(
@@ -103,8 +107,11 @@ export class PackagesTable extends Table<Package> {
     const version = await versions.get(activePackageVersionId!);
     const ownKey = getPublicKeyFromObjectSignature({ signature });
     if (!version || version.versionTag === 'dev') return;
-    if (getPublicKeyFromObjectSignature(version) === ownKey) return;
-    const { roles } = await followerOf(group).current();
+    const signingKey = getPublicKeyFromObjectSignature(version);
+    if (signingKey === ownKey) return;
+    const { founderUserId = '', newerUsers, roles, users } = await followerOf(group).current();
+    const founder = newerUsers.get(founderUserId) ?? users.get(founderUserId);
+    if (founder && keySucceeds(founder, signingKey)) return;
     const isAdmin = (roles.get(group.userContext.userId) ?? 0) >= GroupMemberRole.Admin;
     if (isAdmin) await versions.signAndSave(version, UNASKED);
   }
