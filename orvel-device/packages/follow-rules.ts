@@ -48,8 +48,12 @@ export async function activateBestEligibleVersion(
   }
   if (!best || best === active) return unmoved;
   const activePackageVersionId = best.packageVersionId;
-  const select = () =>
-    Packages(dataContext).signAndSave({ ...row, activePackageVersionId }, UNASKED);
+  const select = async () => {
+    // Loading takes a while, in which others may have chosen. Signed over, their word would go with our role.
+    const current = await readApprovedPackage(dataContext, packageId);
+    if (!current || current.activePackageVersionId !== row.activePackageVersionId) return;
+    await Packages(dataContext).signAndSave({ ...current, activePackageVersionId }, UNASKED);
+  };
   const { activePackageVersionId: ownChoice } = await readPackagePrefs(packageId, dataContext);
   try {
     await (ownChoice ? select() : selectOnceLoaded(dataContext, row, best, select));

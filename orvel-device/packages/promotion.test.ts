@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { newKeys } from '../../sdk/crypto/keys';
 import { addSignatureToObject } from '../../sdk/crypto/signatures';
 import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
-import { Packages } from '../../sdk/data/packages/packages';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { readPackagePrefs } from '../../sdk/data/packages/preferences';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import { createIsolatedPackageTableGateway } from '../../sdk/package-runtime/gateways/stored-tables';
@@ -160,4 +160,29 @@ test('a version that cannot load is selected for nobody, and the one before it r
   await Packages(group).signAndSave(following);
   assert.equal((await activateBestEligibleVersion(group, row)).activated, false);
   assert.equal(stateOf(row), 'running 1.0.0');
+});
+
+test('a release that others select while it is being loaded here is not selected over them', async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const { store: group, loader, stateOf } = loadingIn(await foundGroup(person));
+  const { packageId, row } = await storePackage(group);
+  await loader.loadAllPackages();
+  const release = await storeVersion(group, packageId, { version: '1.1.0' });
+  const publisher = newKeys();
+  const packageAuthorSignature = signPackageAuthor(release, publisher.secretKey);
+  await PackageVersions(group).signAndSave({ ...release, packageAuthorSignature });
+  const { publicKey: publishPublicKey } = publisher;
+  const following = { ...row, publishPublicKey, versionFollowRange: 'latest' } as const;
+  await Packages(group).signAndSave(following);
+
+  const { packageVersionId: activePackageVersionId } = release;
+  const load = loader.loadPackage.bind(loader);
+  let selected: Package | undefined;
+  t.mock.method(loader, 'loadPackage', async (...args: Parameters<typeof load>) => {
+    selected ??= await Packages(group).signAndSave({ ...following, activePackageVersionId });
+    return load(...args);
+  });
+  await activateBestEligibleVersion(group, row);
+  assert.equal(stateOf(row), 'running 1.1.0');
+  assert.deepEqual(await Packages(group).get(packageId), selected);
 });

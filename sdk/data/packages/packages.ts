@@ -111,7 +111,7 @@ export class PackagesTable extends Table<Package> {
     if (signingKey === ownKey) return;
     const { founderUserId = '', newerUsers, roles, users } = await followerOf(group).current();
     const founder = newerUsers.get(founderUserId) ?? users.get(founderUserId);
-    if (founder && keySucceeds(founder, signingKey)) return;
+    if (founder && signingKey && keySucceeds(founder, signingKey)) return;
     const isAdmin = (roles.get(group.userContext.userId) ?? 0) >= GroupMemberRole.Admin;
     if (isAdmin) await versions.signAndSave(version, UNASKED);
   }
