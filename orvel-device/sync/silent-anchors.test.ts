@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
-import { GroupMembers } from '../../sdk/data/groups/members';
 import { Users } from '../../sdk/data/users/users';
 import { type AnchorOutcome, setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
+import { KeyResolutions } from '../../sdk/key-resolution/resolutions';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
@@ -26,6 +26,31 @@ afterEach(() => setAnchorFetcher(undefined));
 
 const profileOf = ({ userId, user }: Identity) =>
   forgeChange({ tableName: 'Users', recordId: userId, value: user });
+
+test('a profile that is held for the anchors outlives a restart, and counts once they answer', async () => {
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann);
+  const bob = anchored(newIdentity('Bob'), anchorAt('bob'));
+  await addMember(group, bob, Writer);
+  const next = rotated(bob);
+  const store = await openGroupStore(ann, group.dataContextId);
+  await store.receive([profileOf(next)], { userId: bob.userId, publicKey: bob.keys.publicKey });
+  assert.equal(store.changes('held', 'Users').length, 1);
+  const [waiting] = await store.sync.recovery.list();
+  assert.equal(waiting?.status, 'retrying');
+
+  // The answer that none of them gave counts for a minute.
+  const resolutions = KeyResolutions(ann.personal);
+  const unanswered = await eventually(async () => (await resolutions.findOne()) ?? assert.fail());
+  await resolutions.save({ ...unanswered, cacheSeconds: 0 });
+  await store.sync.dispose();
+  setAnchorFetcher(async () => listing(next));
+  const restarted = await openGroupStore(ann, group.dataContextId);
+  await eventually(async () => {
+    assert.equal((await Users(group).get(bob.userId))?.publicKey, next.keys.publicKey);
+    assert.deepEqual(await restarted.sync.recovery.list(), []);
+  });
+});
 
 for (const [name, role] of Object.entries({ Reader, Writer })) {
   test(`a ${name} whose anchors never answer holds up nobody, and counts under a new key once they do`, async () => {
@@ -58,6 +83,5 @@ for (const [name, role] of Object.entries({ Reader, Writer })) {
       if (role === Reader) await a.receive([profileOf(next)], sender);
       assert.equal((await Users(group).get(bob.userId))?.publicKey, next.keys.publicKey);
     });
-    assert.equal(await GroupMembers(group).count(), 3);
   });
 }

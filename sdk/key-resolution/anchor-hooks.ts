@@ -8,7 +8,7 @@ export type AnchorOutcome =
   | { outcome: 'veto' }
   | { outcome: 'document'; document: AnchorDocument; maxAgeSeconds?: number };
 
-/** Must settle in bounded time: a handshake or a page of changes is waiting for it. */
+/** Must settle in bounded time: a handshake is waiting for it. A pull never does: see `askBeside`. */
 export type AnchorFetcher = (anchor: AnchorRef, userId: string) => Promise<AnchorOutcome>;
 
 /** The anchor to ask about a user who has none on record. */

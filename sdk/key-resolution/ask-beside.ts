@@ -27,7 +27,9 @@ const MAX_IN_LINE = 20;
 const KEPT_MS = 5 * 60_000;
 
 /** Told when the anchors have confirmed what somebody could not wait for. It has to be judged again. */
-export const anchorsConfirmed = new Listeners('Could not judge anew what the anchors have confirmed');
+export const anchorsConfirmed = new Listeners(
+  'Could not judge anew what the anchors have confirmed',
+);
 
 const places = new LimitedQueue(ASKED_AT_ONCE);
 const lines = new KeyedQueue();
