@@ -211,6 +211,7 @@ export class UserContext {
       async (change) => {
         const { dataObject } = change.data;
         if (dataObject.userId !== this.userId) return refreshPersonalUserRow(change);
+        if (change.dataContextId === this.userId || this.#disposed) return;
         if (await isEarlierProfile(this, dataObject)) this.#returnOfOwnProfile.request();
       },
     );

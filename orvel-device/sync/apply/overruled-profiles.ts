@@ -30,6 +30,7 @@ export async function restoreOverruledProfiles(
     const personalContext = dataContext.userContext.userDataContext;
     const profiles = { existing: stored, incoming: offered, personalContext };
     const decision = await resolveUserRowChange({ ...profiles, putToAnchors: askBeside });
-    if (decision.action === 'apply') await writeResolvedUserKey(dataContext, decision.row);
+    if (decision.action !== 'apply') continue;
+    await writeResolvedUserKey(dataContext, decision.row).catch(() => {});
   }
 }
