@@ -13,6 +13,7 @@ import {
 } from '../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
+import { fetchScreens } from '../../sdk/package-loading/screens';
 import {
   readValidPackagePrefs,
   resolveDevicePackageVersion,
@@ -20,6 +21,7 @@ import {
 import { errorMessage } from '../../sdk/util/errors';
 import { hasIdForm } from '../../sdk/util/ids';
 import type { ConnectionManager } from '../net/connection-manager';
+import type { DeviceLink } from '../net/device-link';
 import { BUNDLE_FILE_NAMES } from './bundle-files';
 import { inPackageTurn, packageDataContexts } from './contexts';
 import { readApprovedPackage } from './follow-rules';
@@ -62,17 +64,27 @@ export function followPackageChanges(
     });
   }
 
-  // A bundle that no connected device had may be on the one that has come now.
-  const retryUnavailable: Parameters<typeof connections.onLinkOpened>[0] = ({ sharedStoreIds }) => {
-    for (const { dataContextId, packageLoader } of packageDataContexts(userContext)) {
-      if (!sharedStoreIds.includes(dataContextId)) continue;
-      const states = Object.values(packageLoader?.getPackageRuntimeStates() ?? {});
-      for (const { packageId, status } of states)
-        if (status === 'unavailable') follow(dataContextId, packageId);
+  /** What no connected device had may be on the one that has come now. */
+  async function fetchMissingFiles({ sharedStoreIds }: Pick<DeviceLink, 'sharedStoreIds'>) {
+    const states = packageDataContexts(userContext)
+      .filter(({ dataContextId }) => sharedStoreIds.includes(dataContextId))
+      .flatMap((dataContext) =>
+        Object.values(dataContext.packageLoader?.getPackageRuntimeStates() ?? {}).map((state) => ({
+          ...state,
+          dataContext,
+        })),
+      );
+    for (const { dataContext, packageId, status } of states) {
+      if (status === 'unavailable') follow(dataContext.dataContextId, packageId);
     }
-  };
-  connections.onLinkOpened(retryUnavailable);
-  connections.onSharingChanged(retryUnavailable);
+    for (const { dataContext, running } of states) {
+      const version = await readPackageVersion(dataContext, running?.packageVersionId);
+      if (version) await fetchScreens(version, dataContext);
+    }
+  }
+
+  connections.onLinkOpened((link) => void fetchMissingFiles(link));
+  connections.onSharingChanged((link) => void fetchMissingFiles(link));
   userContext.subscribeToDataChangedAcrossAllGroups<Package>(
     Packages(personal),
     ({ dataContextId, data }) => follow(dataContextId, data.dataObject.packageId),

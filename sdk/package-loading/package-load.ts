@@ -1,5 +1,4 @@
 import type { DataContext } from '../context/data-context';
-import { Files } from '../data/files/files-table';
 import type { Package } from '../data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../data/packages/versions';
 import { errorMessage, toError } from '../util/errors';
@@ -15,6 +14,7 @@ import {
 import type { LoadGuard } from './load-turns';
 import { assertPackageVersionRunnable } from './runnable';
 import type { PackageInstance, RunningPackages } from './running-packages';
+import { fetchScreens } from './screens';
 import type { StateBoard } from './state-board';
 
 export interface LoadPackageOptions {
@@ -97,15 +97,19 @@ export class PackageLoad {
   }
 
   async #loadSelected(selected: SelectedVersion): Promise<PackageInstance | undefined> {
-    const { running } = this.#services;
+    const { dataContext, running } = this.#services;
     const { localPath, onlyIfChanged } = this.#options;
     const bundle = await readSelectedBundle(selected, localPath);
     if (!bundle) return this.#reportUnavailable();
+    const screensFetched = fetchScreens(selected.version, dataContext);
+    const loaded = running.get(this.#row.packageId);
+    // The version that runs serves its own screens meanwhile. Without one, the tools need not wait.
+    if (loaded) await screensFetched;
     this.#guard.assertCurrent();
-    const loaded = onlyIfChanged && running.get(this.#row.packageId);
     if (
       loaded &&
-      (await running.keepRunningBuild(selected.version, bundle.identity, this.#guard))
+      onlyIfChanged &&
+      (await running.keepRunningBuild(selected, bundle.identity, this.#guard))
     ) {
       this.#guard.assertCurrent();
       return loaded;
@@ -142,9 +146,6 @@ export class PackageLoad {
       const build = bundleToBuild(selected, bundle);
       const instance = await this.#services.running.install(build, this.#guard);
       if (instance) await storeManifest(build);
-      fetchScreens(selected).catch((error) =>
-        console.warn(`The screens of ${selected.row.name} are not here yet`, errorMessage(error)),
-      );
       return instance;
     } catch (cause) {
       const error = new Error(toError(cause).message, { cause });
@@ -166,13 +167,6 @@ export class PackageLoad {
       ? "The selected version's bundle file is not on this device yet"
       : 'No package version with a bundle is selected';
     board.record(packageId, { ...board.get(packageId), status: 'unavailable', reason });
-  }
-}
-
-/** The window reads them when somebody opens the app, and nobody who has them may be connected then. */
-async function fetchScreens({ dataContext, version }: SelectedVersion): Promise<void> {
-  for (const fileId of [version.routesBundleFileId, version.uiBundleFileId]) {
-    if (fileId) await Files(dataContext).getFileContents(fileId);
   }
 }
 

@@ -46,7 +46,7 @@ export async function assertPackageVersionRunnable(
 
 /** Fails unless these are the bytes that the signed version row names. */
 export function assertPackageBundleIntegrity(
-  version: PackageVersion,
+  version: Partial<Pick<PackageVersion, `${PackageBundleKind}BundleFileHash`>>,
   kind: PackageBundleKind,
   bundle: FileData,
 ): void {

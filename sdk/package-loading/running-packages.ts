@@ -10,13 +10,15 @@ import type {
   IsolatedWorkerOutput,
 } from '../package-runtime/runtime';
 import type { AppNav } from '../system/app-nav';
-import { hasProviderCode, type PackageBuild } from './bundles';
+import { deepEqual } from '../util/deep-equal';
+import { hasProviderCode, type PackageBuild, type SelectedVersion } from './bundles';
 import { type LoadGuard, type LoadTurns, WorkInFlight } from './load-turns';
 import { matchBuildToRows } from './match-build';
 import { consumedContractServed } from './provider-binding';
 import type { RequiredContracts } from './required-contracts';
 import { type ContractRequirements, type MissingContract, waitingReason } from './requirements';
 import { mentionSourcesOf, type PackageRuntimeStatus, versionFieldsOf } from './runtime-state';
+import { screensOf } from './screens';
 import type { StateBoard } from './state-board';
 
 /** What a successful load gives. */
@@ -92,6 +94,7 @@ export class RunningPackages {
     }
 
     const { provided: provides, consumes } = await this.#start({ ...build, version }, guard);
+    const screens = await screensOf(version, build.dataContext);
     guard.assertCurrent();
     const instance = { packageId, appNavs };
     this.#instancesByPackageId.set(packageId, instance);
@@ -100,6 +103,7 @@ export class RunningPackages {
       status: 'running',
       running: {
         ...shown,
+        ...screens,
         kind: 'isolated',
         executionMode,
         provides,
@@ -110,9 +114,12 @@ export class RunningPackages {
     return instance;
   }
 
-  /** Whether this very build runs already. If it has been released since, the runtime is told. */
+  /**
+   * Whether this very code runs already. If it has been released since, or has got other screens, the
+   * runtime or the window is told.
+   */
   async keepRunningBuild(
-    version: PackageVersion,
+    { version, dataContext }: Pick<SelectedVersion, 'version' | 'dataContext'>,
     identity: string,
     guard: LoadGuard,
   ): Promise<boolean> {
@@ -125,8 +132,9 @@ export class RunningPackages {
       running?.version === version.version &&
       this.#identitiesByPackageId.get(packageId) === identity;
     if (!isSameBuild) return false;
-    const isSameVersion = running.packageVersionId === version.packageVersionId;
-    if (isSameVersion && running.versionTag === version.versionTag) return true;
+    const screens = await screensOf(version, dataContext);
+    const kept = { ...running, ...versionFieldsOf(version), ...screens };
+    if (deepEqual(kept, running)) return true;
     if (!runtime?.updateContractLifecycle) return false;
     try {
       await runtime.updateContractLifecycle(packageId, lifecycleOf(version, guard));
@@ -134,8 +142,7 @@ export class RunningPackages {
     } catch {
       return false; // installing the build anew either works or tells what is wrong
     }
-    const promoted = { ...running, ...versionFieldsOf(version) };
-    board.record(packageId, { ...(board.get(packageId) ?? state), running: promoted });
+    board.record(packageId, { ...(board.get(packageId) ?? state), running: kept });
     return true;
   }
 

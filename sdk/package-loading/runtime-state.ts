@@ -8,6 +8,7 @@ import type {
 import type { IsolatedInstallResult, IsolatedPackageHealth } from '../package-runtime/runtime';
 import type { AppNav } from '../system/app-nav';
 import type { MissingContract } from './requirements';
+import type { ScreensBundle } from './screens';
 
 /** How one package of one data context is doing on this device. */
 export interface PackageRuntimeState {
@@ -43,7 +44,7 @@ export interface PackageVersionFields {
   versionTag?: string;
 }
 
-export interface RunningPackageVersion extends PackageVersionFields {
+export interface RunningPackageVersion extends PackageVersionFields, ScreensBundle {
   kind: 'isolated';
   executionMode: IsolatedExecutionMode;
   mentionSources?: PackageMentionSource[];

@@ -1,6 +1,8 @@
 // The whole application with its window, whose user can also be admitted to a group.
 import '../../server/main';
 import { getUserContext } from '../../sdk/context/current';
+import { getChunkStore } from '../../sdk/data/files/chunk-registry';
+import { Files } from '../../sdk/data/files/files-table';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import type { GroupMemberRole } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
@@ -19,6 +21,16 @@ const commands = {
       return { itemId: newid(), title: `Item ${index}`, isDone: index % 2 === 0 };
     });
     await tableContainer.getTable(`Items_${packageId}`).bulkSave(items);
+  },
+
+  /** Whether this device could open any of its personal apps on its own. */
+  async hasAllFiles(): Promise<boolean> {
+    const files = await Files((await getUserContext()).userDataContext).list();
+    const chunks = await getChunkStore();
+    const isHere = files.flatMap(({ chunkHashes = [] }) =>
+      chunkHashes.map((hash) => chunks.has(hash)),
+    );
+    return !(await Promise.all(isHere)).includes(false);
   },
 
   async setRole(groupId: string, userId: string, role: GroupMemberRole): Promise<void> {

@@ -12,6 +12,9 @@ type ApprovalRequest = Omit<Parameters<typeof buildGroupApproval>[1], 'approverD
 export const memberCommands = {
   /** Answers the id of the device that listens there. */
   connect: connectToAddress,
+  async disconnect(deviceId: string): Promise<void> {
+    await (await connectionManagerPromise).disconnectDevice(deviceId);
+  },
   async approve(request: ApprovalRequest): Promise<GroupApproval> {
     const approverDeviceId = (await connectionManagerPromise).localDevice.deviceId;
     return buildGroupApproval(await getUserContext(), { ...request, approverDeviceId });

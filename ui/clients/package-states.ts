@@ -1,19 +1,20 @@
 import { useMemo, useSyncExternalStore } from 'react';
 import type { MissingContract } from '../../sdk/package-loading/requirements';
 import type { PackageRuntimeState } from '../../sdk/package-loading/runtime-state';
+import type { ScreensBundle } from '../../sdk/package-loading/screens';
 import { useHostValue } from '../base/hooks/use-host-value';
 import { usePromise } from '../base/hooks/use-promise';
 import { packagesContract } from './packages';
 
 export type PackageRuntimeStates = Record<string, PackageRuntimeState>;
 
-/** Whether a package's screens may be loaded, and of which version. */
+/** Whether a package's screens may be loaded, and which. */
 export interface PackageScreenGate {
   ready: boolean;
   /** Only while the package waits with no version running. */
   missing?: MissingContract[];
-  /** The version that still runs while its update waits. */
-  servingPackageVersionId?: string;
+  /** Those of the version that runs, whichever is selected. Absent while none runs. */
+  running?: ScreensBundle;
 }
 
 export interface PackageStatusBadge {
@@ -41,10 +42,6 @@ export function usePackageScreenGate(packageId?: string): PackageScreenGate {
 
 export function packageWaiting(state?: PackageRuntimeState): PackageRuntimeState['waiting'] {
   return state?.status === 'waiting' && !state.running ? state.waiting : undefined;
-}
-
-export function servingVersionWhileUpdateWaits(state?: PackageRuntimeState): string | undefined {
-  return state?.status === 'waiting' ? state.running?.packageVersionId : undefined;
 }
 
 export function packageStatusBadge(state?: PackageRuntimeState): PackageStatusBadge | undefined {
@@ -75,6 +72,8 @@ function subscribeToStates(notify: () => void): () => void {
 }
 
 function stateToGate(state?: PackageRuntimeState): PackageScreenGate {
+  // The host has yet to come to it, and its screens would find no tools.
+  if (!state) return { ready: false };
   const missing = packageWaiting(state)?.missing.map(
     ({ contractId, version, name, providerPackageIds }) => ({
       contractId,
@@ -83,5 +82,6 @@ function stateToGate(state?: PackageRuntimeState): PackageScreenGate {
       providerPackageIds: providerPackageIds?.length ? providerPackageIds : undefined,
     }),
   );
-  return { ready: true, missing, servingPackageVersionId: servingVersionWhileUpdateWaits(state) };
+  const { uiBundleFileId, uiBundleFileHash } = state.running ?? {};
+  return { ready: true, missing, running: state.running && { uiBundleFileId, uiBundleFileHash } };
 }

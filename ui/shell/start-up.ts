@@ -8,7 +8,6 @@ import { inviteCaptured, peekPendingInvite } from '../navigation/invite-capture'
 import { mainContentPath } from '../navigation/main-content-path';
 import { resumeGroupNavigation } from '../navigation/open-in-group';
 import { loadAllRoutes } from '../navigation/packages/routes-bundles';
-import { reloadUIBundlesOnChange } from '../navigation/packages/ui-bundles';
 import { IDENTITY_ACCEPT_PATH } from '../navigation/routes/identity-routes';
 import { reloadOnGroupSwitch } from '../navigation/switch-group';
 import { activeTabs } from '../navigation/tabs/tab-state';
@@ -21,7 +20,6 @@ export async function startUp(userId: string): Promise<void> {
   reloadOnGroupSwitch(await getUserContext());
   await loadGlobals();
   await loadAllRoutes();
-  reloadUIBundlesOnChange();
   // With all that decides the look, or the window would be drawn in its defaults first.
   await Promise.all([
     activeTabs.loadingPromise,

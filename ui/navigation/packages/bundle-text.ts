@@ -1,27 +1,50 @@
+import type { DataContext } from '../../../sdk/context/data-context';
 import { hostContract } from '../../../sdk/contracts/host-client/host-contract';
 import type { FilesContract } from '../../../sdk/contracts/system/file-contents';
 import { bytesToText } from '../../../sdk/crypto/utf8';
+import type { PackageVersion } from '../../../sdk/data/packages/versions';
 import { FILES_MAX_FILE_BYTES, readWholeFile } from '../../../sdk/define/whole-file';
 import { repeatAfterOutage } from '../../../sdk/events/outages';
 import { assertPackageBundleIntegrity } from '../../../sdk/package-loading/runnable';
 import { filesContractId } from '../../../sdk/system/ids';
+import { BoundedMap } from '../../../sdk/util/bounded-map';
 import { ACTIVE_STORE } from '../../clients/target-store';
-import type { RunnableVersion } from './runnable-version';
 
 /** A burst of changes to a package's rows loads its bundles once. */
 export const RELOAD_DELAY_MS = 200;
 
 const { tools } = hostContract<FilesContract>(filesContractId, 1, ACTIVE_STORE);
 
+/** A version, or what the host has told of the one that it runs. */
+export interface BundleOwner {
+  pv: Partial<
+    Pick<PackageVersion, `${'routes' | 'ui'}BundleFileId` | `${'routes' | 'ui'}BundleFileHash`>
+  >;
+  dataContext: DataContext;
+}
+
+/** Read for a load that is likely to come. Few, since each can be megabytes. */
+const earlyTextsByFileId = new BoundedMap<string, Promise<string>>(8);
+
 /** The text of a version's bundle; empty when it has none. A group's must be the one it signed. */
 export async function readBundle(
-  { pv, dataContext }: RunnableVersion,
+  { pv, dataContext }: BundleOwner,
   kind: 'routes' | 'ui',
 ): Promise<string> {
   const fileId = pv[`${kind}BundleFileId`];
-  const text = fileId ? await readBundleText(fileId) : '';
+  if (!fileId) return '';
+  const early = earlyTextsByFileId.get(fileId);
+  earlyTextsByFileId.delete(fileId);
+  const text = await (early ?? readBundleText(fileId));
   if (text && dataContext.groupId) assertPackageBundleIntegrity(pv, kind, text);
   return text;
+}
+
+/** Begins to read a text that `readBundle` will take. That is also who hears of a failure. */
+export function readBundleEarly(fileId: string): void {
+  const text = readBundleText(fileId);
+  text.catch(() => {});
+  earlyTextsByFileId.set(fileId, text);
 }
 
 async function readBundleText(fileId: string): Promise<string> {

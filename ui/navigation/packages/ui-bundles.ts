@@ -1,76 +1,52 @@
-// A package's views are loaded when the first of them is shown, and again when its version changes.
-import { Packages } from '../../../sdk/data/packages/packages';
-import { debounceByArgs } from '../../../sdk/util/debounce-by-args';
-import { packagesContract } from '../../clients/packages';
+// A package's views are loaded when the first of them is shown, and again when the host runs others.
+import { getDefaultDataContext } from '../../../sdk/context/current';
+import type { ScreensBundle } from '../../../sdk/package-loading/screens';
 import { type IOrvelUI, orvelUIsById, packageReloaded } from '../routes/registry';
-import { RELOAD_DELAY_MS, readBundle, runBundle } from './bundle-text';
-import {
-  deviceChoiceWatcher,
-  type NamedPackage,
-  onSelectedPackageVersionChanged,
-  resolveRunnableVersion,
-} from './runnable-version';
-
-export interface UIBundleOptions {
-  /** The bundle's text, if reading it has begun already. */
-  read?: Promise<string>;
-  /** Without it, the selected version. */
-  servingPackageVersionId?: string;
-  /** Without it, a load of the same version is shared, also one that has failed. */
-  force?: boolean;
-}
+import { readBundle, readBundleEarly, runBundle } from './bundle-text';
+import { type NamedPackage, resolveRunnableVersion } from './runnable-version';
 
 interface Load {
-  servingPackageVersionId?: string;
-  completion?: Promise<void>;
+  /** Of the views that run; absent for those of the selected version, while none runs. */
+  runningFileId?: string;
+  completion: Promise<void>;
 }
 
 const loadsByPackageId = new Map<string, Load>();
-const readFileIdsByPackageId = new Map<string, string | undefined>();
-const reloadUIBundle = debounceByArgs((packageId: string) => {
-  reload(packageId).catch((error) =>
-    console.warn(`Couldn't reload the UI of package ${packageId}`, error),
-  );
-}, RELOAD_DELAY_MS);
-const watchDeviceChoice = deviceChoiceWatcher(reloadUIBundle);
 
-export async function loadUIBundle(
+/**
+ * Loads the views that the host runs: any others would look for tools that are not there yet, or not any
+ * more. Without `running`, those of the selected version. The same views are loaded once, also if that has
+ * failed, unless `force` is set.
+ */
+export function loadUIBundle(
   owner: NamedPackage,
-  { read, servingPackageVersionId, force }: UIBundleOptions = {},
+  running?: ScreensBundle,
+  { force = false } = {},
 ): Promise<void> {
+  const runningFileId = running && (running.uiBundleFileId ?? '');
   const earlier = loadsByPackageId.get(owner.packageId);
-  if (earlier && earlier.servingPackageVersionId === servingPackageVersionId && !force) {
-    return earlier.completion;
-  }
-  const load: Load = { servingPackageVersionId };
+  if (earlier && earlier.runningFileId === runningFileId && !force) return earlier.completion;
+  const load: Load = { runningFileId, completion: Promise.resolve() };
   loadsByPackageId.set(owner.packageId, load);
-  watchDeviceChoice(owner.packageId);
-  load.completion = runLoad(owner, load, read ?? readUIBundle(owner, servingPackageVersionId));
+  load.completion = runLoad(owner, load, readUIBundle(owner, running)).then(() => {
+    if (earlier) packageReloaded(Date.now());
+  });
   return load.completion;
 }
 
-export function hasUIBundleLoad(packageId: string): boolean {
-  return loadsByPackageId.has(packageId);
+/** For before the host has told what it runs, which is nearly always what is selected. */
+export async function prefetchUIBundle(owner: NamedPackage): Promise<void> {
+  if (loadsByPackageId.has(owner.packageId)) return;
+  const fileId = (await resolveRunnableVersion(owner))?.pv.uiBundleFileId;
+  if (fileId && !loadsByPackageId.has(owner.packageId)) readBundleEarly(fileId);
 }
 
 /** Empty when there is no version that may run, or it has no views. */
-export async function readUIBundle(
-  owner: NamedPackage,
-  servingPackageVersionId?: string,
-): Promise<string> {
-  const version = await resolveRunnableVersion(owner, servingPackageVersionId);
-  readFileIdsByPackageId.set(owner.packageId, version?.pv.uiBundleFileId);
+async function readUIBundle(owner: NamedPackage, running?: ScreensBundle): Promise<string> {
+  const version = running
+    ? { pv: running, dataContext: await getDefaultDataContext() }
+    : await resolveRunnableVersion(owner);
   return version ? readBundle(version, 'ui') : '';
-}
-
-export function reloadUIBundlesOnChange(): void {
-  function reloadIfLoaded(packageId: string): void {
-    if (hasUIBundleLoad(packageId)) reloadUIBundle(packageId);
-  }
-  Packages().dataChanged.subscribe(({ dataObject }) => reloadIfLoaded(dataObject.packageId), {
-    onReconnect: () => Promise.all([...loadsByPackageId.keys()].map(reloadIfOutdated)),
-  });
-  onSelectedPackageVersionChanged(reloadIfLoaded);
 }
 
 async function runLoad(
@@ -95,43 +71,4 @@ async function runLoad(
     console.error(`Error while loading ui module for ${name}`, error);
     throw error;
   }
-}
-
-/** A view that is loaded again starts afresh, and what was typed into it is gone. */
-async function reloadIfOutdated(packageId: string): Promise<void> {
-  const row = await Packages().get(packageId);
-  const { servingPackageVersionId } = loadsByPackageId.get(packageId) ?? {};
-  const version = row && (await resolveRunnableVersion(row, servingPackageVersionId));
-  const isCurrent = version?.pv.uiBundleFileId === readFileIdsByPackageId.get(packageId);
-  if (version && !isCurrent) reloadUIBundle(packageId);
-}
-
-async function reload(packageId: string): Promise<void> {
-  const row = await Packages().get(packageId);
-  if (!row) return;
-  const servingPackageVersionId = loadsByPackageId.get(packageId)?.servingPackageVersionId;
-  const version = await resolveRunnableVersion(row, servingPackageVersionId);
-  if (version) await hostRuns(packageId, version.pv.packageVersionId);
-  await loadUIBundle(row, { servingPackageVersionId, force: true });
-  console.log(`reloaded UI bundle for ${row.name}`);
-  packageReloaded(Date.now());
-}
-
-const HOST_PATIENCE_MS = 30_000;
-
-/** Views that come before their tools find no provider, and do not ask again. */
-function hostRuns(packageId: string, packageVersionId: string): Promise<void> {
-  const { runtimeStates } = packagesContract.observables;
-  return new Promise((resolve) => {
-    const isRunning = () =>
-      runtimeStates()?.[packageId]?.running?.packageVersionId === packageVersionId;
-    if (isRunning()) return resolve();
-    const end = () => {
-      clearTimeout(timer);
-      subscription.dispose();
-      resolve();
-    };
-    const timer = setTimeout(end, HOST_PATIENCE_MS);
-    const subscription = runtimeStates.subscribe(() => isRunning() && end());
-  });
 }

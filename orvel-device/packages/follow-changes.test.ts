@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { getChunkStore, setChunkDownloader } from '../../sdk/data/files/chunk-registry';
+import { Files } from '../../sdk/data/files/files-table';
+import { Packages } from '../../sdk/data/packages/packages';
+import type { PackageVersion } from '../../sdk/data/packages/versions';
+import { Listeners } from '../../sdk/util/listeners';
+import { eventually } from '../../test/support/eventually';
+import { openLoadingPerson } from '../../test/support/loading';
+import { storePackage, storeVersion } from '../../test/support/stored-packages';
+import type { DeviceLink } from '../net/device-link';
+import { followPackageChanges } from './follow-changes';
+
+test("an app's files are fetched before it moves to a release, and when a device comes that may have them", async (t) => {
+  const { person, store, loader, stateOf } = await openLoadingPerson(t);
+  const chunks = await getChunkStore();
+  const far = new Map<string, Uint8Array>();
+  const asked: string[] = [];
+  let isConnected = false;
+  setChunkDownloader(async (hash) => {
+    asked.push(stateOf(app));
+    const bytes = isConnected ? far.get(hash) : undefined;
+    if (bytes) await chunks.put(hash, bytes);
+    return bytes;
+  });
+
+  /** Leaves the bundle's contents on another device alone. */
+  async function takeAway(fileId?: string): Promise<void> {
+    const { chunkHashes = [] } = (await Files(store).get(fileId!))!;
+    for (const hash of chunkHashes) far.set(hash, (await chunks.get(hash))!);
+    await chunks.delete(chunkHashes, Infinity);
+  }
+  const hasScreens = async ({ routesBundleFileId, uiBundleFileId }: PackageVersion) => {
+    const files = [routesBundleFileId, uiBundleFileId].map((id) => Files(store).get(id!));
+    const hashes = (await Promise.all(files)).flatMap((file) => file?.chunkHashes ?? []);
+    return (await Promise.all(hashes.map((hash) => chunks.has(hash)))).every(Boolean);
+  };
+  const screensOf = (version: string) => ({
+    version,
+    routesBundle: `routes ${version}`,
+    uiBundle: `views ${version}`,
+  });
+
+  const app = await storePackage(store, screensOf('1.0.0'));
+  const absent = await storePackage(store);
+  await takeAway(absent.version.packageBundleFileId);
+  await loader.loadAllPackages();
+  assert.match(stateOf(absent), /^unavailable/);
+  asked.length = 0;
+
+  const opened = new Listeners<[DeviceLink]>('Failed:');
+  const connections = { onLinkOpened: opened.add.bind(opened), onSharingChanged: () => () => {} };
+  followPackageChanges(person.userContext, connections);
+
+  async function release(version: string): Promise<PackageVersion> {
+    const next = await storeVersion(store, app.packageId, screensOf(version));
+    await takeAway(next.routesBundleFileId);
+    await takeAway(next.uiBundleFileId);
+    const activePackageVersionId = next.packageVersionId;
+    await Packages(store).signAndSave({ ...app.row, activePackageVersionId });
+    await eventually(() => assert.equal(stateOf(app), `running ${version}`));
+    return next;
+  }
+  isConnected = true;
+  assert.ok(await hasScreens(await release('1.0.1')));
+  assert.deepEqual(new Set(asked), new Set(['running 1.0.0']));
+
+  isConnected = false;
+  const alone = await release('1.0.2');
+  assert.ok(!(await hasScreens(alone)));
+
+  isConnected = true;
+  opened.notify({ sharedStoreIds: [store.dataContextId] } as Partial<DeviceLink> as DeviceLink);
+  await eventually(async () => {
+    assert.equal(stateOf(absent), 'running 1.0.0');
+    assert.ok(await hasScreens(alone));
+  });
+});
