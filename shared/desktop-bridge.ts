@@ -12,6 +12,12 @@ export const BRIDGE_CHANNELS = {
   getDeletedTables: 'data-explorer:get-deleted-tables',
 } as const;
 
+/** The variables of the host's environment that the page's code reads too. None is a secret. */
+export const PAGE_SETTINGS = [
+  'ORVEL_CORE_PUBLISH_PUBLIC_KEY',
+  'ORVEL_CORE_REVOKED_PUBLISH_PUBLIC_KEYS',
+] as const;
+
 /** Carries each `orvel://` link to the page, as its one argument. */
 export const OPEN_URL_CHANNEL = 'orvel-open-url';
 

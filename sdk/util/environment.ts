@@ -1,8 +1,12 @@
 import { platform } from './platform';
 
-/** A variable of the environment, which the window and the sandbox lack. Empty counts as unset. */
+/**
+ * A variable of the environment. The window has only those that its host hands it, and the sandbox
+ * has none. Empty counts as unset.
+ */
 export function environmentSetting(name: string): string | undefined {
-  return platform.process?.env?.[name] || undefined;
+  const variables = platform.process?.env ?? platform.desktopAPI?.settings;
+  return variables?.[name] || undefined;
 }
 
 /** A variable that holds a wait in milliseconds; nothing when it holds anything else. */

@@ -11,6 +11,7 @@ interface PlatformGlobals {
   setImmediate?(work: () => void): unknown;
 
   window?: object;
+  desktopAPI?: { settings?: Record<string, string | undefined> };
   document?: PageDocument;
   navigator?: { clipboard?: { writeText?(text: string): Promise<void> } };
   Element?: abstract new () => { outerHTML: string };

@@ -58,7 +58,7 @@ export async function shell(...args: Parameters<typeof runInShell>): Promise<str
 }
 
 export async function getPackage(
-  { orvel }: CliHost,
+  { orvel }: Pick<CliHost, 'orvel'>,
   packageId: string,
   groupId = 'personal',
 ): Promise<PackageDetails> {

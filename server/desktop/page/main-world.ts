@@ -7,7 +7,7 @@ import {
 } from '../../../shared/desktop-bridge';
 import { BRIDGE_EVENT, type BridgeDelivery, type BridgeRequest } from './messages';
 
-declare const hostPlatform: string;
+declare const hostFacts: { platform: string; settings: Record<string, string | undefined> };
 
 const callsById = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
 const callbacksByChannel = new Map<string, HostChannelCallback[]>();
@@ -20,7 +20,7 @@ dispatchEvent(new MessageEvent(BRIDGE_EVENT, { ports: [port2] }));
 farWorld.onmessage = ({ data }) => receive(fromJSONString(data));
 
 expose('desktopAPI', {
-  platform: hostPlatform,
+  ...hostFacts,
   ...requests('getPort', 'getClientToken'),
   networkViewer: requests('runDiagnostics'),
   dataExplorer: requests(

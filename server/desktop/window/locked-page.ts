@@ -1,5 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { pathToFileURL } from 'node:url';
+import { environmentSetting } from '../../../sdk/util/environment';
+import { PAGE_SETTINGS } from '../../../shared/desktop-bridge';
 import type { Browser } from '../browser/browser';
 import type { Protocol, Session } from '../browser/devtools-pipe';
 import farWorldScript from '../page/isolated-world.ts?script';
@@ -27,6 +29,12 @@ interface PageEvents {
   closed: [];
 }
 
+/** What the page has to know before its first script runs. */
+function hostFacts() {
+  const settings = PAGE_SETTINGS.map((name) => [name, environmentSetting(name)]);
+  return { platform: process.platform, settings: Object.fromEntries(settings) };
+}
+
 /** The content of a browser's window, with the bridge in it, and held to one page. */
 export class LockedPage extends EventEmitter<PageEvents> {
   readonly browser: Browser;
@@ -50,7 +58,7 @@ export class LockedPage extends EventEmitter<PageEvents> {
         source: farWorldScript,
       }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `{ const hostPlatform = ${JSON.stringify(process.platform)}; ${nearWorldScript} } globalThis.process ??= { env: ${JSON.stringify({ ORVEL_CORE_PUBLISH_PUBLIC_KEY: process.env.ORVEL_CORE_PUBLISH_PUBLIC_KEY, ORVEL_CORE_REVOKED_PUBLISH_PUBLIC_KEYS: process.env.ORVEL_CORE_REVOKED_PUBLISH_PUBLIC_KEYS })} };`,
+        source: `{ const hostFacts = ${JSON.stringify(hostFacts())}; ${nearWorldScript} }`,
       }),
     ]);
     return page;
