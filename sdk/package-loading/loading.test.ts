@@ -181,9 +181,13 @@ test('packages wait for the contracts they require, and start and stop with thei
     consuming(middle),
   ]);
 
+  const absent = providedContract('Absent');
+  const stuck = await storePackage(store, { consumes: [consuming(base), consuming(absent)] });
+  await loader.loadPackage(stuck.row);
   const bottom = await storePackage(store, providing(base));
   await loader.loadPackage(bottom.row);
   await eventually(() => assert.equal(stateOf(top), 'running 1.0.0'));
+  assert.equal(stateOf(stuck), `waiting: ${waitingFor(`contract ${absent.contractId} v1`)}`);
 
   await loader.unloadPackage(bottom.packageId);
   await loader.requirements.checksSettled();
@@ -278,6 +282,12 @@ test('a dev version runs from its folder, and is installed again only when it ha
   await reload();
   assert.deepEqual(runtime().steps.slice(2), ['replace 1.0.0', 'promote stable']);
   assert.equal(loader.runtimeStates()[packageId]?.running?.versionTag, 'stable');
+
+  const screens = { uiBundleFileId: newid(), uiBundleFileHash: 'other screens' };
+  await PackageVersions(store).signAndSave({ ...notes.version, ...screens, versionTag: 'stable' });
+  await reload(); // the same code runs on, and the window is told
+  const { uiBundleFileId, uiBundleFileHash } = loader.runtimeStates()[packageId]!.running!;
+  assert.deepEqual({ uiBundleFileId, uiBundleFileHash }, screens);
 });
 
 test('a call that names a package loads it once, and a broken one is not tried again', async (t) => {

@@ -134,14 +134,19 @@ export class RunningPackages {
     if (!isSameBuild) return false;
     const screens = await screensOf(version, dataContext);
     const kept = { ...running, ...versionFieldsOf(version), ...screens };
-    if (deepEqual(kept, running)) return true;
-    if (!runtime?.updateContractLifecycle) return false;
-    try {
-      await runtime.updateContractLifecycle(packageId, lifecycleOf(version, guard));
-      guard.assertCurrent();
-    } catch {
-      return false; // installing the build anew either works or tells what is wrong
+    const isSameVersion =
+      running.packageVersionId === version.packageVersionId &&
+      running.versionTag === version.versionTag;
+    if (!isSameVersion) {
+      if (!runtime?.updateContractLifecycle) return false;
+      try {
+        await runtime.updateContractLifecycle(packageId, lifecycleOf(version, guard));
+      } catch {
+        return false; // installing the build anew either works or tells what is wrong
+      }
     }
+    if (!guard.isCurrent()) return false;
+    if (deepEqual(kept, running)) return true;
     board.record(packageId, { ...(board.get(packageId) ?? state), running: kept });
     return true;
   }
@@ -171,6 +176,15 @@ export class RunningPackages {
       board.record(packageId, { status, ...(reason && { reason }) }),
     );
     requirements.requestCheck();
+  }
+
+  /** Of a version that goes on waiting, while one or another of its contracts comes or goes. */
+  noteMissing(packageId: string, versionId: string | undefined, missing: MissingContract[]): void {
+    const { board } = this.#services;
+    const { status, waiting, running } = board.get(packageId) ?? {};
+    if (status !== 'waiting' || !waiting || waiting.packageVersionId !== versionId) return;
+    if (deepEqual(waiting.missing, missing)) return;
+    board.recordWaiting(packageId, { ...waiting, missing }, running);
   }
 
   async stopForRequirements(
