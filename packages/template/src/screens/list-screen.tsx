@@ -135,12 +135,22 @@ function EmptyList() {
 
 function Failure({ error }: { error?: Error }) {
   if (!error) return null;
-  // The refusals of a tool, by its access level, and of a table.
-  const mayOnlyRead = /^(Permission denied|Write not authorized)/.test(error.message);
   return (
     <div className="alert alert-danger my-2 py-2 text-break" role="alert">
       <i className="bi bi-exclamation-circle me-2" aria-hidden="true" />
-      {mayOnlyRead ? 'You can only read in this group' : error.message}
+      {failureText(error)}
     </div>
   );
+}
+
+function failureText({ message }: Error): string {
+  // The refusals of a tool, by its access level, and of a table.
+  if (/^(Permission denied|Write not authorized)/.test(message)) {
+    return 'You can only read in this group';
+  }
+  // The window has lost its host, and finds it again by itself.
+  if (/^(Host connection|Timed out waiting for host)/.test(message)) {
+    return 'The connection to Orvel was lost. Check what was saved before you try again.';
+  }
+  return message;
 }
