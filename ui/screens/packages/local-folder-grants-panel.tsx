@@ -141,6 +141,7 @@ function GrantsTable({ grants, isBusy, onRevoke }: GrantsTableProps) {
 
 function GrantForm({ packageId, isBusy, onRequest }: GrantFormProps) {
   const [knownGroups] = useObservable(groups);
+  const ownGroups = knownGroups.filter(({ disabled }) => !disabled);
   const [groupId, setGroupId] = useState('');
   const [mode, setMode] = useState<FolderGrantRequest['mode']>('readwrite');
   const idOf = (field: string) => `local-folder-${field}-${packageId ?? 'device'}`;
@@ -164,7 +165,7 @@ function GrantForm({ packageId, isBusy, onRequest }: GrantFormProps) {
           onChange={({ target }) => setGroupId(target.value)}
         >
           <option value="">Select a group</option>
-          {knownGroups.map((group) => (
+          {ownGroups.map((group) => (
             <option key={group.groupId} value={group.groupId}>
               {group.name || group.groupId}
             </option>
