@@ -15,6 +15,7 @@ import {
   type HttpContract,
   type HttpRequest,
 } from '../../sdk/contracts/system/http';
+import { Files } from '../../sdk/data/files/files-table';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { setPackageNetworkPolicy } from '../../sdk/package-runtime/network-policies';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -22,6 +23,7 @@ import { deterministicPvarId, newid } from '../../sdk/util/ids';
 import { makeCertificate } from '../../test/support/certificate';
 import { eventually } from '../../test/support/eventually';
 import { bootDevice } from '../../test/support/running-device';
+import { storePackage } from '../../test/support/stored-packages';
 import { consumerIn } from '../../test/support/system-consumer';
 import { MAX_BYTES_IN_FLIGHT } from '../http/package-requests';
 
@@ -264,4 +266,12 @@ test('a policy is described without its secrets, and is empty for a package that
     allowedHosts: [],
     credentials: [],
   });
+
+  const network = { allowedHosts: ['api.example.org'] };
+  const off = await storePackage(device.personal, { network }, { disabled: true });
+  const describeOff = () =>
+    httpAs(undefined, device.personal).describePolicy({ packageId: off.packageId });
+  assert.deepEqual(await describeOff(), { ...network, credentials: [] });
+  await Files(device.personal).deleteFile(off.version.packageBundleFileId);
+  await assert.rejects(describeOff(), /Couldn't read what Notes declares/); // not that it declares none
 });

@@ -7,6 +7,7 @@ import { getPersistentVar } from '../../sdk/data/settings/persistent-vars-table'
 import { getPackageNetworkPolicy } from '../../sdk/package-runtime/network-policies';
 import { AccessLevel } from '../../sdk/system/levels';
 import { PackageRequests, type SecretReader } from '../http/package-requests';
+import { readDeclaredNetwork } from '../packages/descriptions';
 import { ownsPackageSecrets } from '../packages/same-package';
 import { getDeviceRuntime } from '../runtime/device-runtime';
 import { decryptDataForGroup } from '../store/secrets';
@@ -36,9 +37,11 @@ export function provideHttp(): void {
         },
         describePolicy: {
           accessLevel: AccessLevel.Reader,
-          run({ packageId }) {
+          async run({ packageId }) {
             const { allowedHosts = [], credentials = [] } =
-              getPackageNetworkPolicy(dataContextId, packageId) ?? {};
+              getPackageNetworkPolicy(dataContextId, packageId) ??
+              (await readDeclaredNetwork(dataContext, packageId)) ??
+              {};
             return {
               allowedHosts,
               credentials: credentials.map(({ ref, header, secretVar, scope = 'user' }) => {

@@ -9,9 +9,10 @@ import { Groups } from '../../sdk/data/groups/groups';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { getEffectivePackagePrefs, readPackagePrefs } from '../../sdk/data/packages/preferences';
 import { PackageVersions } from '../../sdk/data/packages/versions';
-import type { SelectedVersion } from '../../sdk/package-loading/bundles';
+import { readManifest, type SelectedVersion } from '../../sdk/package-loading/bundles';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { versionFieldsOf } from '../../sdk/package-loading/runtime-state';
+import type { IsolatedNetworkDeclaration } from '../../sdk/package-runtime/artifact/types';
 import { otherDataContexts, requirePackage } from './contexts';
 import { peekPackagesHost } from './host';
 import { findPackageFolder } from './source/package-folder';
@@ -69,6 +70,20 @@ export async function readRequestedVersion(dataContext: DataContext, row: Packag
     dataContext,
     getEffectivePackagePrefs(row, prefs).activePackageVersionId,
   );
+}
+
+/** Of a package that does not run: which hosts it would ask for. Fails when that cannot be read here. */
+export async function readDeclaredNetwork(
+  dataContext: DataContext,
+  packageId: string,
+): Promise<IsolatedNetworkDeclaration | undefined> {
+  const row = await Packages(dataContext).get(packageId);
+  if (!row || dataContext.packageLoader?.getPackageRuntimeState(packageId)?.running)
+    return undefined;
+  const version = await readRequestedVersion(dataContext, row);
+  const manifest = version && (await readManifest({ dataContext, row, version }));
+  if (!manifest) throw new Error(`Couldn't read what ${row.name} declares`);
+  return manifest.network;
 }
 
 /** The enabled packages of the user's other stores that this one lacks, each as a copy would take it. */
