@@ -72,7 +72,7 @@ export async function readRequestedVersion(dataContext: DataContext, row: Packag
   );
 }
 
-/** Of a package that does not run: which hosts it would ask for. Fails when that cannot be read here. */
+/** The hosts that a package would ask for which does not run. Fails when they cannot be read here. */
 export async function readDeclaredNetwork(
   dataContext: DataContext,
   packageId: string,

@@ -10,7 +10,7 @@ import { errorMessage } from '../util/errors';
  */
 export type ScreensBundle = Pick<PackageVersion, 'uiBundleFileId' | 'uiBundleFileHash'>;
 
-/** Nothing for a dev version that a stranger has replaced while this device runs its own folder's code. */
+/** None of a dev version that somebody else has replaced: this device runs its own folder's code. */
 export async function screensOf(
   version: PackageVersion,
   dataContext: DataContext,

@@ -260,6 +260,11 @@ test("the author's builds in a group show in her open tab, and the members keep 
   await ann.see('Second try');
   await ben.see('Nothing left');
 
+  await orvel.text('packages', 'activate', packageId, '-c', groupId); // follows the group again
+  await ann.see('Nothing left');
+  await rebuild(screenSource, 'Second try', 'Third try');
+  await ann.see('Third try');
+
   await ann.goTo(`packages/${packageId}`);
   await ann.button('Toggle Dropdown').click();
   await ann.reloadBy(() => ann.button('Reload Package').click());

@@ -14,13 +14,12 @@ export interface RunnableVersion {
   dataContext: DataContext;
 }
 
-/** The version whose screens may run: the given one, else this device's choice, else the store's. */
+/** The version whose screens may run: this device's choice, or else the store's. */
 export async function resolveRunnableVersion(
   owner: NamedPackage,
-  packageVersionId?: string,
 ): Promise<RunnableVersion | undefined> {
   try {
-    return await findRunnableVersion(owner, packageVersionId);
+    return await findRunnableVersion(owner);
   } catch (error) {
     console.warn(`Not showing ${owner.name}: ${errorMessage(error)}`);
     return undefined;
@@ -28,14 +27,14 @@ export async function resolveRunnableVersion(
 }
 
 /** The same, but it fails with the reason why a version may not run. */
-export async function findRunnableVersion(
-  { packageId, name }: NamedPackage,
-  packageVersionId?: string,
-): Promise<RunnableVersion | undefined> {
+export async function findRunnableVersion({
+  packageId,
+  name,
+}: NamedPackage): Promise<RunnableVersion | undefined> {
   const dataContext = await getDefaultDataContext();
   const row = await Packages(dataContext).get(packageId);
   if (!row || row.disabled) return undefined;
-  const chosenId = packageVersionId || (await readDeviceChoice(packageId));
+  const chosenId = await readDeviceChoice(packageId);
   const versionId = chosenId || row.activePackageVersionId;
   const pv = versionId ? await PackageVersions(dataContext).get(versionId) : undefined;
   if (!pv) return undefined;

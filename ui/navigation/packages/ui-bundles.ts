@@ -14,9 +14,9 @@ interface Load {
 const loadsByPackageId = new Map<string, Load>();
 
 /**
- * Loads the views that the host runs: any others would look for tools that are not there yet, or not any
- * more. Without `running`, those of the selected version. The same views are loaded once, also if that has
- * failed, unless `force` is set.
+ * Loads the views of the version that the host runs: others would look for tools that are not there
+ * yet, or no longer. Without `running`, those of the selected one. The same views are loaded once,
+ * also if that has failed, unless `force` is set.
  */
 export function loadUIBundle(
   owner: NamedPackage,
