@@ -12,6 +12,10 @@ import {
   updatePackagePrefs,
 } from '../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import {
+  type PersistentVarRow,
+  PersistentVars,
+} from '../../sdk/data/settings/persistent-vars-table';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { fetchScreens } from '../../sdk/package-loading/screens';
 import {
@@ -29,6 +33,9 @@ import { findReleaseOf } from './released-build';
 import { approveRenamedPackage, restoreSelectedRelease } from './removed-packages';
 import { followGroup } from './selection';
 
+/** Of the variable `packagePrefsVar` in the personal store. */
+const PREFS_NAME = /^packagePrefs_([0-9a-z]{25})_([0-9a-z]{25})$/;
+
 /**
  * Keeps what runs in step with the rows: a package that another member adds, updates, disables or
  * removes starts or stops here too. It ends with the user context.
@@ -41,11 +48,12 @@ export function followPackageChanges(
   /** One synchronisation brings many rows of a package, and one look at them all is enough. */
   const waitingKeys = new Set<string>();
 
+  const contextOf = (dataContextId: string) =>
+    packageDataContexts(userContext).find((context) => context.dataContextId === dataContextId);
+
   function follow(dataContextId: string, packageId: string): void {
     const key = `${dataContextId}:${packageId}`;
-    const dataContext = packageDataContexts(userContext).find(
-      (context) => context.dataContextId === dataContextId,
-    );
+    const dataContext = contextOf(dataContextId);
     if (!dataContext?.packageLoader || waitingKeys.has(key)) return;
     waitingKeys.add(key);
     inPackageTurn(dataContext, packageId, async () => {
@@ -96,6 +104,17 @@ export function followPackageChanges(
       if (source === 'remote' || dataObject.versionTag !== 'dev') {
         follow(dataContextId, dataObject.packageId);
       }
+    },
+  );
+  // This device's choice. Mostly its version has been loaded before it was noted.
+  userContext.subscribeToDataChangedAcrossAllGroups<PersistentVarRow>(
+    PersistentVars(personal),
+    ({ data: { dataObject } }) => {
+      const [, packageId = '', storeId = ''] = PREFS_NAME.exec(dataObject.name) ?? [];
+      const chosenId = Object(dataObject.value?.value).activePackageVersionId;
+      const { running } =
+        contextOf(storeId)?.packageLoader?.getPackageRuntimeState(packageId) ?? {};
+      if (chosenId && running && running.packageVersionId !== chosenId) follow(storeId, packageId);
     },
   );
   userContext.subscribeToDataChangedAcrossAllGroups<FileRow>(
