@@ -72,27 +72,26 @@ export function followPackageChanges(
     });
   }
 
-  /** What no connected device had may be on the one that has come now. */
-  async function fetchMissingFiles({ sharedStoreIds }: Pick<DeviceLink, 'sharedStoreIds'>) {
-    const states = packageDataContexts(userContext)
-      .filter(({ dataContextId }) => sharedStoreIds.includes(dataContextId))
-      .flatMap((dataContext) =>
-        Object.values(dataContext.packageLoader?.getPackageRuntimeStates() ?? {}).map((state) => ({
-          ...state,
-          dataContext,
-        })),
-      );
-    for (const { dataContext, packageId, status } of states) {
+  async function fetchMissingFiles(dataContext: DataContext): Promise<void> {
+    const states = Object.values(dataContext.packageLoader?.getPackageRuntimeStates() ?? {});
+    for (const { packageId, status } of states) {
       if (status === 'unavailable') follow(dataContext.dataContextId, packageId);
     }
-    for (const { dataContext, running } of states) {
+    for (const { running } of states) {
       const version = await readPackageVersion(dataContext, running?.packageVersionId);
       if (version) await fetchScreens(version, dataContext);
     }
   }
 
-  connections.onLinkOpened((link) => void fetchMissingFiles(link));
-  connections.onSharingChanged((link) => void fetchMissingFiles(link));
+  /** What no connected device had may be on the one that has come now. */
+  function askNewcomer({ sharedStoreIds }: DeviceLink): void {
+    for (const dataContext of packageDataContexts(userContext)) {
+      if (sharedStoreIds.includes(dataContext.dataContextId)) void fetchMissingFiles(dataContext);
+    }
+  }
+
+  connections.onLinkOpened(askNewcomer);
+  connections.onSharingChanged(askNewcomer);
   userContext.subscribeToDataChangedAcrossAllGroups<Package>(
     Packages(personal),
     ({ dataContextId, data }) => follow(dataContextId, data.dataObject.packageId),
@@ -109,7 +108,8 @@ export function followPackageChanges(
   // This device's choice. Mostly its version has been loaded before it was noted.
   userContext.subscribeToDataChangedAcrossAllGroups<PersistentVarRow>(
     PersistentVars(personal),
-    ({ data: { dataObject } }) => {
+    ({ dataContextId, data: { dataObject } }) => {
+      if (dataContextId !== personal.dataContextId) return;
       const [, packageId = '', storeId = ''] = PREFS_NAME.exec(dataObject.name) ?? [];
       const chosenId = Object(dataObject.value?.value).activePackageVersionId;
       const { running } =
