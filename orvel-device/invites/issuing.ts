@@ -19,6 +19,7 @@ import {
   inviteUrl,
   newInviteNonce,
 } from '../../sdk/invites/tokens';
+import { learnPresentKey } from '../../sdk/key-resolution/present-key';
 import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
 import { type GroupMemberRole, getRoleLabel } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
@@ -86,6 +87,7 @@ export async function inviteDirectly(
   const { userContext, rows } = context;
   const group = await groupToInviteTo(userContext, groupId, role);
   const personal = userContext.userDataContext;
+  await learnPresentKey(personal, userId); // what is sealed for an earlier key, they cannot open
   const contact = await findUserOnRecord(personal, userId);
   if (!contact?.publicKey) throw new Error('Contact not found');
   const { name, publicKey, publicBoxKey } = contact;

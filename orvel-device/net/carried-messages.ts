@@ -2,10 +2,9 @@ import { z } from 'zod';
 import type { DataBox } from '../../sdk/crypto/boxes';
 import { derivePublicBoxKey } from '../../sdk/crypto/keys';
 import { openSignedObject } from '../../sdk/crypto/signatures';
-import { findUserOnRecord } from '../../sdk/data/users/on-record';
 import { unboxSignedObject } from '../../sdk/device-links/handshake-records';
 import { dataBoxSchema } from '../../sdk/invites/shapes';
-import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
+import { learnPresentKey } from '../../sdk/key-resolution/present-key';
 import { toDeviceAddress } from '../../sdk/services/addresses';
 import { DELIVER_SIGNAL_CALL, SEND_SIGNAL_CALL } from '../../sdk/services/calls';
 import { BoundedMap } from '../../sdk/util/bounded-map';
@@ -141,25 +140,16 @@ export class CarriedMessages {
     const isKnown = async () =>
       (await directory.storeIdsReadableBy(sender)).length > 0 ||
       (isOpenToContacts && (await directory.isContactOrInvited(sender)));
-    // Behind routers this is the one way in which we hear that somebody has replaced their key.
-    if (
-      !(await isKnown()) &&
-      !((await this.#hasReplacedKey(sender, publicBoxKey)) && (await isKnown()))
-    )
-      return undefined;
+    if (!(await isKnown())) {
+      // Behind routers, this is how we hear that somebody has replaced their key.
+      await learnPresentKey(this.#manager.userContext.userDataContext, userId);
+      if (!(await isKnown())) return undefined;
+    }
 
     return this.#answersByQuestion.getOrMake(`${sender.publicKey}:${id}`, async () => {
       const answer = { purpose: ANSWER_PURPOSE, id, body: await handler(body, sender) };
       return localDevice.signAndBoxDataForDevice(answer, { publicBoxKey });
     });
-  }
-
-  async #hasReplacedKey({ userId, publicKey }: CarriedSender, presentedBoxKey: string) {
-    const dataContext = this.#manager.userContext.userDataContext;
-    const record = await findUserOnRecord(dataContext, userId, publicKey);
-    if (!record || record.publicKey === publicKey) return false;
-    const claim = { dataContext, userId, presentedKey: publicKey, presentedBoxKey, record };
-    return (await evaluatePresentedKey(claim)).accepted;
   }
 }
 

@@ -1,3 +1,4 @@
+import { learnPresentKey } from '../../sdk/key-resolution/present-key';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutOutsideText } from '../../sdk/util/outside-text';
@@ -17,7 +18,7 @@ export interface SchedulerState {
 
 interface DialHistory {
   readonly backoff: Backoff;
-  addresses: readonly string[];
+  readonly target: Pick<KnownDevice, 'addresses' | 'publicKey'>;
 }
 
 // Nothing tells a process that its addresses have changed: it has to look.
@@ -152,7 +153,7 @@ export class NetworkManager {
 
   #dialWanted(stores: readonly StoreDevices[]): void {
     const connections = this.#connections;
-    this.#noteAddresses(stores.flatMap((store) => store.devices));
+    this.#noteTargets(stores.flatMap((store) => store.devices));
     const { toDial, coverage } = planConnections({
       localDeviceId: connections.localDevice.deviceId,
       stores,
@@ -170,15 +171,16 @@ export class NetworkManager {
     return this.#connections.MAX_CONNECTIONS - usedSlots - this.#dialsByDeviceId.size;
   }
 
-  /** A device that has moved deserves a fresh try; one that no store lists is forgotten. */
-  #noteAddresses(devices: readonly KnownDevice[]): void {
+  /** A device that has moved or changed its key deserves a fresh try; an unlisted one is forgotten. */
+  #noteTargets(devices: readonly KnownDevice[]): void {
     const listed = new Set(devices.map((device) => device.deviceId));
     for (const deviceId of this.#historiesByDeviceId.keys()) {
       if (!listed.has(deviceId)) this.#historiesByDeviceId.delete(deviceId);
     }
-    for (const { deviceId, addresses } of devices) {
-      if (deepEqual(this.#historiesByDeviceId.get(deviceId)?.addresses, addresses)) continue;
-      this.#historiesByDeviceId.set(deviceId, { backoff: new Backoff(), addresses });
+    for (const { deviceId, addresses, publicKey } of devices) {
+      const target = { addresses, publicKey };
+      if (deepEqual(this.#historiesByDeviceId.get(deviceId)?.target, target)) continue;
+      this.#historiesByDeviceId.set(deviceId, { backoff: new Backoff(), target });
     }
   }
 
@@ -201,7 +203,11 @@ export class NetworkManager {
     const backoff = this.#backoffOf(deviceId);
     const dial = this.#tryProtocols(device, reason, managers).then(() => {
       this.#dialsByDeviceId.delete(deviceId);
-      if (!this.#connections.getLink(deviceId)) backoff?.fail();
+      if (!this.#connections.getLink(deviceId) && !this.#connections.onDisposed()) {
+        backoff?.fail();
+        // Not waited for. A key that is news brings on a fresh try.
+        void learnPresentKey(this.#connections.userContext.userDataContext, device.userId);
+      }
       void this.review();
     });
     this.#dialsByDeviceId.set(deviceId, dial);

@@ -20,6 +20,7 @@ import { unrefTimer } from '../../sdk/util/timers';
 export interface KnownDevice {
   readonly deviceId: string;
   readonly userId: string;
+  /** Its owner's present one, of which the groups may not have heard yet. */
   readonly publicKey: string;
   readonly storeIds: readonly string[];
   /** From the newest reachability that its owner signed. */
@@ -33,7 +34,8 @@ export interface StoreDevices {
 }
 
 type Identity = Pick<DeviceInfo, 'userId' | 'publicKey'>;
-type Sighting = { storeId: string; row: DeviceRow; publicKey: string };
+/** `publicKey` counts in that store, `newerKey` has replaced it. */
+type Sighting = { storeId: string; row: DeviceRow; publicKey: string; newerKey?: string };
 
 const WATCHED_TABLES = ['Devices', 'Groups', 'GroupMembers', 'Users', 'Invites'];
 // A synchronisation brings these rows by the hundred.
@@ -170,7 +172,8 @@ export class StoreDirectory {
 
 /** In a group only a signed row says whose a device is; a device that we met has proven it. */
 async function readMemberDevices(group: DataContext, met: DeviceRow[]): Promise<Sighting[]> {
-  const { roles, keys } = await getGroupAuthority(group.userContext, group.dataContextId);
+  const authority = await getGroupAuthority(group.userContext, group.dataContextId);
+  const { roles, keys, newerUsers } = authority;
   const claimed: DeviceRow[] = [];
   // A page at a time: any Writer can note devices without end, and few are claimed by a member.
   for await (const row of Devices(group).cursor()) {
@@ -179,7 +182,8 @@ async function readMemberDevices(group: DataContext, met: DeviceRow[]): Promise<
   return [...met, ...claimed].flatMap((row) => {
     const publicKey = keys.get(row.userId);
     const isMember = (roles.get(row.userId) ?? GroupMemberRole.None) >= GroupMemberRole.Reader;
-    return publicKey && isMember ? { storeId: group.dataContextId, row, publicKey } : [];
+    const newerKey = newerUsers.get(row.userId)?.publicKey;
+    return publicKey && isMember ? { storeId: group.dataContextId, row, publicKey, newerKey } : [];
   });
 }
 
@@ -192,7 +196,7 @@ function mergeSightings(sightings: Sighting[]): KnownDevice[] {
     else if (earlier[0].row.userId === sighting.row.userId) earlier.push(sighting);
   }
   return [...sightingsByDeviceId.values()].map((all) => {
-    const [{ row, publicKey }] = all;
+    const [{ row, publicKey, newerKey = publicKey }] = all;
     const [newest] = all
       .filter((sighting) => isDeviceReachabilitySigned(sighting.row, sighting.publicKey))
       .flatMap((sighting) => sighting.row.reachability ?? [])
@@ -201,7 +205,7 @@ function mergeSightings(sightings: Sighting[]): KnownDevice[] {
     return {
       deviceId: row.deviceId,
       userId: row.userId,
-      publicKey,
+      publicKey: newerKey,
       storeIds,
       addresses: newest?.addresses ?? [],
     };

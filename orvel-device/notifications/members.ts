@@ -4,7 +4,7 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 
 export interface Member {
   readonly userId: string;
-  /** The key that counts for them in the group. */
+  /** Their present one, of which the group may not have heard yet. */
   readonly publicKey?: string;
   /** Absent until their signed profile has arrived. */
   readonly publicBoxKey?: string;
@@ -19,8 +19,9 @@ export async function findMember(
 ): Promise<Member | undefined> {
   // Asking about any other group would create a store for it.
   if (!userContext.groupIds().includes(groupId)) return undefined;
-  const { roles, keys, users } = await getGroupAuthority(userContext, groupId);
+  const { roles, keys, newerUsers, users } = await getGroupAuthority(userContext, groupId);
   if ((roles.get(userId) ?? GroupMemberRole.None) < GroupMemberRole.Reader) return undefined;
-  const { publicBoxKey, name } = users.get(userId) ?? {};
-  return { userId, publicKey: keys.get(userId), publicBoxKey, name: name || undefined };
+  const known = newerUsers.get(userId) ?? users.get(userId);
+  const { publicKey = keys.get(userId), publicBoxKey, name } = known ?? {};
+  return { userId, publicKey, publicBoxKey, name: name || undefined };
 }

@@ -12,6 +12,7 @@ import type {
   NotifyInput,
   RetractInput,
 } from '../../sdk/contracts/system/notifications-shape';
+import { getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
 import type { NotificationAttention } from '../../sdk/data/notifications/attention';
 import {
   isNotificationRetraction,
@@ -28,6 +29,7 @@ import {
 } from '../../sdk/data/notifications/settings';
 import { type PersistentVar, userVar } from '../../sdk/data/settings/persistent-var';
 import { observable, type Subscribable } from '../../sdk/events/observable';
+import { learnPresentKey } from '../../sdk/key-resolution/present-key';
 import { cutText } from '../../sdk/util/text';
 import type { Network } from '../net/managers';
 import { Courier, type NotificationMailbox } from './courier';
@@ -227,7 +229,11 @@ export class NotificationsService {
     if (!from || !(await findMember(this.#userContext, groupId, recipientUserId))) {
       throw new Error('Permission denied: sender and recipient must both be members of the group');
     }
-    if (sender.publicKey !== from.publicKey) {
+    const authority = await getGroupAuthority(this.#userContext, groupId);
+    const { publicKey = '' } = sender;
+    if (!isGroupMember(authority, { userId: fromUserId, publicKey })) {
+      // Not waited for, since other letters are behind this one. It comes again.
+      void learnPresentKey(this.#userContext.userDataContext, fromUserId);
       throw new Error("Permission denied: the sender's key does not count in the group");
     }
     // The signed profile goes before whatever name the record claims.

@@ -2,8 +2,7 @@ import type { DataContext } from '../context/data-context';
 import { getGroupAuthority } from '../data/authority/authority';
 import { chainOfGrants } from '../data/authority/grant-chain';
 import { type GroupMember, GroupMembers } from '../data/groups/members';
-import { dropGreeting } from '../data/users/on-record';
-import { sameUserIdentity } from '../data/users/signing';
+import { AS_FIRST_NOTE, noteFellowMember } from '../data/users/on-record';
 import { type User, Users } from '../data/users/users';
 import { GroupMemberRole } from '../system/levels';
 import { MAX_SEED_ENTRIES } from './approval-message';
@@ -44,15 +43,6 @@ export async function introduceUser(
   user: User,
   { isForGroupOnly = false } = {},
 ): Promise<void> {
-  const options = { restoreIfDeleted: true, weakInsert: true, insertOnly: true };
-  if (!isForGroupOnly) {
-    const personal = groupContext.userContext.userDataContext;
-    await dropGreeting(personal, user);
-    const personalUsers = Users(personal);
-    const known = await personalUsers.save({ ...user }, options);
-    // Left unsigned, it could lose to an impostor's row that another of our devices noted earlier.
-    const isPlaceholder = !known.signature && sameUserIdentity(known, user);
-    if (isPlaceholder && user.signature) await personalUsers.save({ ...user });
-  }
-  await Users(groupContext).save({ ...user }, options);
+  if (!isForGroupOnly) await noteFellowMember(groupContext.userContext.userDataContext, user);
+  await Users(groupContext).save({ ...user }, AS_FIRST_NOTE);
 }

@@ -2,8 +2,12 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { createServer } from 'node:https';
+import { type AddressInfo, createServer as createTcpServer } from 'node:net';
 import type { TestContext } from 'node:test';
+import { createContractConsumer } from '../../sdk/contracts/consumer/consumer';
 import type { IdentityTools } from '../../sdk/contracts/system/identity-shape';
+import { getInvitesContractDefinition } from '../../sdk/contracts/system/invites';
+import type { InvitesContract, InviteTools } from '../../sdk/contracts/system/invites-shape';
 import type { GroupMemberRole } from '../../sdk/system/levels';
 import { hostEnvironment, NO_DISPLAY } from '../support/application';
 import { makeCertificate } from '../support/certificate';
@@ -55,6 +59,7 @@ export async function startWorld(t: Owner, settings: Record<string, string> = {}
 export class Host {
   program!: Program<IdentityCommands>;
   identity!: IdentityTools;
+  invites!: InviteTools;
   readonly #home = scratchFolder();
   readonly #env: Record<string, string>;
 
@@ -92,11 +97,22 @@ export class Host {
 
   async restart(death?: Death): Promise<void> {
     await this.launch(death);
-    ({ identity: this.identity } = await openCommandLine(this.#home));
+    const { identity, transport } = await openCommandLine(this.#home);
+    this.identity = identity;
+    const invites = getInvitesContractDefinition();
+    this.invites = createContractConsumer<InvitesContract>(invites, transport).tools;
   }
 
   async connectTo(other: { address: string }): Promise<void> {
     await eventually(() => this.call('connect', other.address));
+  }
+
+  /** As behind a router: from its next start on, nobody gets through to its listener. */
+  async wallOff(t: Owner): Promise<void> {
+    const wall = createTcpServer((tcp) => tcp.destroy());
+    await once(wall.listen(0, '127.0.0.1'), 'listening');
+    t.after(() => wall.close());
+    this.#env.SOCKET_SERVER_PORT = String((wall.address() as AddressInfo).port);
   }
 
   /** Does what makes the host ask for its restart, and grants it. */

@@ -4,7 +4,7 @@ import { getGroupAuthority, isGroupMember } from '../authority/authority';
 import type { DeviceRow } from '../devices/devices';
 import { GroupMembers, membershipFilter } from '../groups/members';
 import { isContact } from './contacts';
-import { keySucceeds } from './signing';
+import { keySucceeds, sameUserIdentity } from './signing';
 import { type User, Users } from './users';
 
 /** The profile of a user in the store of one group. */
@@ -18,6 +18,9 @@ export interface GroupProfile {
 
 /** `groupName` is that of the group which vouches for the profile, and absent for the user's own record. */
 export type UserOnRecord = User & { readonly groupName?: string };
+
+/** For a profile that must not replace what a store knows. */
+export const AS_FIRST_NOTE = { restoreIfDeleted: true, weakInsert: true, insertOnly: true };
 
 /** How each group knows the user. A store that cannot be read must not hide them in the others. */
 export async function profilesInGroups(
@@ -96,6 +99,16 @@ export async function dropGreeting(
 ): Promise<void> {
   const stored = await Users(personal).get(user.userId);
   if (stored && !stored.signature) await dropStrangersProfile(personal, user);
+}
+
+/** Takes in a profile that a group brings. What the personal store knows of the person already is kept. */
+export async function noteFellowMember(personal: DataContext, user: User): Promise<void> {
+  await dropGreeting(personal, user);
+  const users = Users(personal);
+  const known = await users.save({ ...user }, AS_FIRST_NOTE);
+  // Left unsigned, it could lose to an impostor's row that another of our devices noted earlier.
+  const isPlaceholder = !known.signature && sameUserIdentity(known, user);
+  if (isPlaceholder && user.signature) await users.save({ ...user });
 }
 
 /** Whether neither the user nor a group vouches for a profile in the personal store. */

@@ -1,0 +1,70 @@
+import assert from 'node:assert/strict';
+import { afterEach, test } from 'node:test';
+import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import {
+  addMember,
+  foundGroup,
+  type Identity,
+  joinGroup,
+  newIdentity,
+  openPerson,
+  type Person,
+  rotated,
+} from '../../test/support/people';
+import { GroupMembers } from '../data/groups/members';
+import { Users } from '../data/users/users';
+import { GroupMemberRole } from '../system/levels';
+import { setAnchorFetcher } from './anchor-hooks';
+import { learnPresentKey } from './present-key';
+
+afterEach(() => setAnchorFetcher(undefined));
+
+/** Brings Carl into a new group that shows him this person as a member. */
+async function showIn(groupOf: string, member: Identity, carl: Person): Promise<void> {
+  const group = await foundGroup(await openPerson(groupOf));
+  const membership = await addMember(group, member, GroupMemberRole.Writer);
+  const atCarl = await joinGroup(group, carl, GroupMemberRole.Writer);
+  await GroupMembers(atCarl).save(membership);
+}
+
+/** Carl knows Bob through a group alone. */
+async function knownThroughGroup() {
+  const carl = await openPerson('Carl');
+  const bob = anchored(newIdentity('Bob'), anchorAt('bob'));
+  await showIn('Ann', bob, carl);
+  const keyAtCarl = async () => (await Users(carl.personal).get(bob.userId))?.publicKey;
+  assert.equal(await keyAtCarl(), undefined);
+  return { carl, bob, keyAtCarl };
+}
+
+function answerWith(identity: Identity): () => number {
+  let count = 0;
+  setAnchorFetcher(async () => {
+    count++;
+    return listing(identity);
+  });
+  return () => count;
+}
+
+test("a fellow member's new key is taken over, and their anchors are spared from then on", async () => {
+  const { carl, bob, keyAtCarl } = await knownThroughGroup();
+  const next = rotated(bob);
+  const asked = answerWith(next);
+  await learnPresentKey(carl.personal, newIdentity().userId);
+  assert.equal(asked(), 0, 'a stranger');
+  await Promise.all(Array.from({ length: 20 }, () => learnPresentKey(carl.personal, bob.userId)));
+  assert.equal(await keyAtCarl(), next.keys.publicKey);
+  const count = asked();
+  assert.ok(count < 5, `asked ${count} times`);
+  await learnPresentKey(carl.personal, bob.userId);
+  assert.equal(asked(), count);
+});
+
+test('somebody whom two groups know under different keys is noted under neither', async () => {
+  const { carl, bob, keyAtCarl } = await knownThroughGroup();
+  const rival = anchored(newIdentity('Bob', bob.userId), anchorAt('rival'));
+  await showIn('Mallory', rival, carl);
+  answerWith(rotated(rival));
+  await learnPresentKey(carl.personal, bob.userId);
+  assert.equal(await keyAtCarl(), undefined);
+});

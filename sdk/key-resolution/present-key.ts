@@ -1,0 +1,63 @@
+import type { DataContext } from '../context/data-context';
+import { derivePublicBoxKey } from '../crypto/keys';
+import { findUserOnRecord, noteFellowMember, type UserOnRecord } from '../data/users/on-record';
+import { BoundedMap } from '../util/bounded-map';
+import { anchorsToAsk, askAnchors } from './anchor-hooks';
+import { ANCHOR_CACHE_MS } from './anchor-verdicts';
+import { evaluatePresentedKey } from './presented-key';
+
+interface Question {
+  askedAt: number;
+  whenAnswered: Promise<void>;
+}
+
+/** Each costs a round of the anchors, and a person's own anchor could list hundreds. */
+const MAX_LISTED_KEYS = 4;
+
+const questionsByPerson = new BoundedMap<string, Question>(1000);
+
+/**
+ * Asks the anchors of somebody we know whether they have a new key, and takes it over if it counts. For
+ * whoever cannot reach them under the known one, or hears from them under another. It never fails.
+ *
+ * Strangers can call in anybody's name, with a new key each time. So it is not their key that is looked
+ * up but the person's own, and that once a minute.
+ */
+export async function learnPresentKey(personal: DataContext, userId: string): Promise<void> {
+  const { userContext } = personal;
+  try {
+    const record = await findUserOnRecord(personal, userId);
+    if (!record?.publicKey || userId === userContext.userId) return;
+    const person = `${userContext.eventNamePrefix}${userId}`;
+    let question = questionsByPerson.get(person);
+    if (!question || performance.now() - question.askedAt > ANCHOR_CACHE_MS) {
+      question = { askedAt: performance.now(), whenAnswered: takeNewKey(personal, record) };
+      questionsByPerson.set(person, question);
+    }
+    await question.whenAnswered;
+  } catch (error) {
+    if (!userContext.disposed) console.error(`Could not ask for the key of ${userId}:`, error);
+  }
+}
+
+async function takeNewKey(personal: DataContext, record: UserOnRecord): Promise<void> {
+  const { userId, groupName, ...fields } = record;
+  const outcomes = await askAnchors(anchorsToAsk(record), userId);
+  const documents = outcomes.flatMap((answer) => ('document' in answer ? answer.document : []));
+  const listedKeys = new Set(documents.flatMap(({ keys }) => keys.map((key) => key.publicKey)));
+  if (listedKeys.size === 0 || listedKeys.has(record.publicKey)) return;
+  if (personal.userContext.disposed) return; // meanwhile, and a read would open the store again
+
+  if (groupName !== undefined) {
+    // Of two groups that know them under different keys, one may show a false person.
+    const rival = await findUserOnRecord(personal, userId, record.publicKey);
+    if (rival?.publicKey !== record.publicKey) return;
+    await noteFellowMember(personal, { userId, ...fields }); // the new key goes on our own record
+  }
+  for (const presentedKey of [...listedKeys].slice(0, MAX_LISTED_KEYS)) {
+    const presentedBoxKey = derivePublicBoxKey(presentedKey);
+    if (!presentedBoxKey) continue;
+    const claim = { dataContext: personal, userId, presentedKey, presentedBoxKey, record };
+    if ((await evaluatePresentedKey(claim)).accepted) return;
+  }
+}

@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { eventually } from '../support/eventually';
+import { newUser } from '../support/peers';
+import { admit, Host, startWorld } from './world';
+
+test('two members whose devices cannot dial each other meet again, whoever of them has replaced the key', async (t) => {
+  const world = await startWorld(t);
+  const [ada, bob, founder] = [newUser(), newUser(), newUser()];
+  const [adasHost, bobsHost, foundersHost] = await Promise.all([
+    Host.start(t, world.env, ada),
+    Host.start(t, world.env, bob),
+    Host.start(t, world.env, founder),
+  ]);
+  const pair = [
+    { host: adasHost, ...ada },
+    { host: bobsHost, ...bob },
+  ];
+  const groupId = await foundersHost.call('createGroup', 'Theirs');
+  for (const { host, ...user } of pair) {
+    await world.bindEmail(host.identity, user.userId);
+    await admit(foundersHost, groupId, host, user, GroupMemberRole.Writer);
+  }
+  for (const { host } of pair) await host.connectTo(foundersHost);
+  // They know each other through the group alone.
+  for (const [host, other] of [
+    [adasHost, bob],
+    [bobsHost, ada],
+  ] as const) {
+    await eventually(async () =>
+      assert.ok((await host.call('profile', other.userId, groupId))?.anchors),
+    );
+    assert.equal(await host.call('profile', other.userId), undefined);
+  }
+  const stopBoth = () => Promise.all(pair.map(({ host }) => host.program.stop('SIGKILL')));
+  await foundersHost.program.stop('SIGKILL');
+  await stopBoth();
+  for (const { host } of pair) await host.wallOff(t);
+
+  for (const rotating of [pair.slice(0, 1), pair]) {
+    for (const { host, userId } of rotating) {
+      await host.restart();
+      await world.openSession(host.identity, userId);
+      await host.restartBy(() => host.identity.rotateKey());
+      await host.program.stop('SIGKILL');
+    }
+    await Promise.all(pair.map(({ host }) => host.restart()));
+    const name = `Ada after ${rotating.length}`;
+    await adasHost.call('introduce', name);
+    await eventually(async () =>
+      assert.equal((await bobsHost.call('profile', ada.userId, groupId))?.name, name),
+    );
+    await stopBoth();
+  }
+});
+
+test('a contact who has replaced the key since we last met gets an invite that they can open', async (t) => {
+  const world = await startWorld(t);
+  const [ada, bob] = [newUser(), newUser()];
+  const [adasHost, bobsHost] = await Promise.all([
+    Host.start(t, world.env, ada),
+    Host.start(t, world.env, bob),
+  ]);
+  await adasHost.program.stop('SIGKILL');
+  await adasHost.wallOff(t);
+  await adasHost.restart();
+  await world.bindEmail(bobsHost.identity, bob.userId);
+  for (const { identity } of [adasHost, bobsHost]) {
+    await eventually(() => identity.registerWithOrvelServices());
+  }
+  const { invite } = await adasHost.invites.createContactInvite();
+  await bobsHost.invites.acceptInvite({ token: invite.encoded });
+  await eventually(async () => assert.ok(await adasHost.call('profile', bob.userId)));
+
+  await adasHost.program.stop('SIGKILL');
+  await world.openSession(bobsHost.identity, bob.userId);
+  await bobsHost.wallOff(t);
+  await bobsHost.restartBy(() => bobsHost.identity.rotateKey());
+  await adasHost.restart();
+  const groupId = await adasHost.call('createGroup', 'Theirs');
+  await adasHost.invites.inviteContactToGroup({ groupId, userId: bob.userId });
+  const { inviteId } = await eventually(async () => {
+    const { invites } = await bobsHost.invites.listInvites({ status: 'pending', direction: 'in' });
+    return invites[0] ?? assert.fail('No invite has come');
+  });
+  const { result } = await bobsHost.invites.acceptInvite({ inviteId });
+  assert.equal(result.status, 'accepted');
+});
