@@ -1,7 +1,12 @@
+import type { UserContext } from '../../sdk/context/user-context';
 import { derivePublicBoxKey, hydrateKeys } from '../../sdk/crypto/keys';
 import type { StagedKey } from '../../sdk/identity/staged-key';
 import { anchorsToAsk } from '../../sdk/key-resolution/anchor-hooks';
-import { warnOfRecovery } from '../../sdk/key-resolution/recovery-notices';
+import {
+  recoveryNoticesOf,
+  removeRecoveryNotice,
+  warnOfRecovery,
+} from '../../sdk/key-resolution/recovery-notices';
 import { reviewAnnouncedRecoveries } from '../../sdk/key-resolution/review-recoveries';
 import {
   detectIdentityRotatedAway,
@@ -16,32 +21,27 @@ import { isServiceAnchor } from './service-anchor';
 type StagedKeySource = () => Promise<StagedKey | undefined>;
 
 const HOUR_MS = 60 * 60_000;
-const DAY_MS = 24 * HOUR_MS;
 /** Each costs a round of the anchors and a stored row, and a document could list hundreds. */
 const MAX_UNKNOWN_KEYS = 8;
 
 /**
- * Asks the user's own anchors now and daily. A thief who recovers the account never presents the
+ * Asks the user's own anchors now and hourly. A thief who recovers the account never presents the
  * new key to its owner, who would not hear of it in time to contest. Answers the function that stops.
  */
 export function watchOwnAnchors(account: Account, getStagedKey?: StagedKeySource): () => void {
-  let answeredAt = 0;
   const report = (error: unknown) => {
     if (!account.userContext.disposed) console.error('Could not check the own anchors:', error);
   };
-  // By the clock, not by one long timer, which stands still while the machine sleeps.
-  async function checkIfDue(): Promise<void> {
-    if (Math.abs(Date.now() - answeredAt) < DAY_MS) return;
+  async function check(): Promise<void> {
+    await checkOwnAnchors(account, getStagedKey);
     await reviewAnnouncedRecoveries(account.userContext);
-    const views = await checkOwnAnchors(account, getStagedKey);
-    if (views.some(({ document }) => document)) answeredAt = Date.now();
   }
 
   const subscription = identityRotatedAwayEvent.event.subscribe((notice) =>
     leaveRetiredKey(account, notice).catch(report),
   );
-  const timer = setInterval(() => checkIfDue().catch(report), HOUR_MS).unref();
-  checkIfDue().catch(report);
+  const timer = setInterval(() => check().catch(report), HOUR_MS).unref();
+  check().catch(report);
   return () => {
     clearInterval(timer);
     subscription.unsubscribe();
@@ -49,9 +49,9 @@ export function watchOwnAnchors(account: Account, getStagedKey?: StagedKeySource
 }
 
 /**
- * Raises the notice of a recovery, or of a rotation elsewhere, for a key that is news to us. An
- * account that came back by its kept key alone has lost its anchors. Then the service is asked, whose
- * word is enough to warn the user, and for nothing else.
+ * Raises the notice of a recovery, or of a rotation elsewhere, for a key that is news to us. One anchor
+ * is enough to warn: contacts would not take the key on its word, but that anchor is lost unless the user
+ * contests. An account that came back by its kept key alone has no anchors, and the service is asked.
  */
 export async function checkOwnAnchors(
   account: Account,
@@ -80,12 +80,12 @@ export async function checkOwnAnchors(
       { userId, publicKey, publicBoxKey },
       userContext,
     );
-    // One anchor is enough to warn: contacts would not take the key, but that anchor will.
     if (!notice) {
       const claim = { dataContext: userContext.userDataContext, userId, presentedKey: publicKey };
       await warnOfRecovery(claim, keys.publicKey);
     }
   }
+  if (documents.length === views.length) await dropOldNotices(userContext, unknownKeys);
   if (anchors.length === 0) return views; // nor may the service make itself an anchor
 
   // Binding an email had to wait for the user to name the service at their https anchors.
@@ -93,4 +93,13 @@ export async function checkOwnAnchors(
     await addServiceAnchor(account).catch(() => {}); // it is tried again at the next check
   }
   return views;
+}
+
+/** For when every anchor has answered, and none gives cause for them any more. */
+async function dropOldNotices(userContext: UserContext, unknownKeys: Set<string>): Promise<void> {
+  const notices = await recoveryNoticesOf(userContext).loadingPromise;
+  for (const { own, userId, pendingPublicKey: presentedKey } of notices()) {
+    if (!own || unknownKeys.has(presentedKey)) continue;
+    await removeRecoveryNotice({ dataContext: userContext.userDataContext, userId, presentedKey });
+  }
 }
