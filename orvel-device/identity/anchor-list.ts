@@ -36,11 +36,12 @@ export async function setAnchors(account: Account, given: AnchorRef[]): Promise<
   const behind = views.filter(({ document }) => document && !isListIn(document, anchors));
   if (behind.length > 0) throw updateFirst(behind, profile, anchors);
 
-  // Contacts ask the list that they have about the next one. If nothing there ever answers, as where an
-  // address is mistyped, they stay with it for good, and with the present key.
+  // Contacts ask the list that they have about the next one, and about a new key. Where an address is
+  // mistyped, nothing would ever answer them.
   if (anchors.length > 0 && !anchors.some(isServiceAnchor)) {
     const next = await viewAnchors(anchors, userId);
-    if (!next.some(({ document }) => document)) throw updateFirst(next, profile, anchors);
+    const isShown = next.some(({ document }) => document && isListIn(document, anchors));
+    if (!isShown) throw updateFirst(next, profile, anchors);
   }
 
   const service = [...onRecord, ...anchors].find(isServiceAnchor);
@@ -89,6 +90,8 @@ async function publishAtService(account: Account, anchors: AnchorRef[], token?: 
   const { publicKey } = account.keys;
   const view = await readRegistry(requireServiceAnchor().url, userId);
   if (!view?.document.keys.some((entry) => entry.publicKey === publicKey)) {
+    // Whoever has taken the account there must not keep its owner from leaving.
+    if (!anchors.some(isServiceAnchor)) return;
     throw new Error("The key registry does not hold this account's current key");
   }
   if (isListIn(view.document, anchors)) return;

@@ -45,16 +45,36 @@ export function resolvePresentedKey({
   return { state, successionByRecordKey, cacheSeconds };
 }
 
+/**
+ * `signedBy` is the key on record, where it has signed the list. Then an anchor that names a stranger's key,
+ * as after a taken mailbox, has no say beside one that names this: its owner could never drop it.
+ */
 export function resolvePresentedAnchors({
   userId,
   presented,
   outcomes,
+  signedBy,
 }: {
   userId: string;
   presented: readonly AnchorRef[] | undefined;
   outcomes: readonly AnchorOutcome[];
+  signedBy?: string;
 }): AnchorListVerdict {
-  return countVotes(userId, outcomes, ({ anchors }) => sameAnchorList(anchors, presented));
+  const isFaithful = (vote: AnchorOutcome) =>
+    'document' in vote && !!signedBy && namesKey(vote.document, userId, signedBy);
+  const counted = outcomes.filter((vote) => !('document' in vote) || isFaithful(vote));
+  return countVotes(userId, outcomes.some(isFaithful) ? counted : outcomes, ({ anchors }) =>
+    sameAnchorList(anchors, presented),
+  );
+}
+
+/** Or one that it has handed over to. */
+function namesKey({ keys, handOvers }: AnchorDocument, userId: string, recordPublicKey: string) {
+  return keys.some(
+    (entry) =>
+      entry.publicKey === recordPublicKey ||
+      findSuccession({ userId, recordPublicKey, entry, handOvers }) !== undefined,
+  );
 }
 
 /** One dissent outweighs any agreement, so a thief has to take every anchor that answers. */

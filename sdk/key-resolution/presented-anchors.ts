@@ -1,29 +1,88 @@
 import type { DataContext } from '../context/data-context';
 import { Users, writeResolvedUserKey } from '../data/users/users';
 import { type AnchorRef, sameAnchorList } from '../identity/anchors';
+import { newid } from '../util/ids';
 import { askAnchors, getAnchorFetcher } from './anchor-hooks';
 import { type AnchorListVerdict, resolvePresentedAnchors } from './anchor-verdicts';
+import { isRecoveryDue, startRecoveryTimer } from './recovery-wait';
+import {
+  findResolution,
+  inTurn,
+  type KeyClaim,
+  type KeyResolution,
+  KeyResolutions,
+} from './resolutions';
 
-/** Only the anchors on record can name their successors: a stolen key alone must not swap them. */
-export async function evaluatePresentedAnchors({
-  dataContext,
-  userId,
-  recordAnchors,
-  presentedAnchors,
-}: {
+export interface PresentedAnchors {
   dataContext: DataContext;
   userId: string;
   recordAnchors: AnchorRef[] | undefined;
   presentedAnchors: AnchorRef[] | undefined;
-}): Promise<AnchorListVerdict> {
-  if (sameAnchorList(recordAnchors, presentedAnchors)) return 'confirmed';
+  /** The key on record, where it has signed the presented list. */
+  signedBy?: string;
+}
+
+/**
+ * Only the anchors on record can name their successors: a stolen key alone must not swap them, unless
+ * they are gone for good.
+ */
+export async function evaluatePresentedAnchors(
+  request: PresentedAnchors,
+): Promise<AnchorListVerdict> {
+  const { dataContext, userId, recordAnchors, presentedAnchors: presented, signedBy } = request;
+  if (sameAnchorList(recordAnchors, presented)) return 'confirmed';
   if (!recordAnchors?.length || !getAnchorFetcher()) return 'vetoed';
   const outcomes = await askAnchors(recordAnchors, userId);
-  const verdict = resolvePresentedAnchors({ userId, presented: presentedAnchors, outcomes });
+  const answer = resolvePresentedAnchors({ userId, presented, outcomes, signedBy });
+  const verdict = await outwaitSilence(answer, request);
   if (verdict !== 'confirmed') return verdict;
   const stored = await Users(dataContext).get(userId);
-  if (stored?.publicKey) {
-    await writeResolvedUserKey(dataContext, { ...stored, anchors: presentedAnchors });
+  if (stored?.publicKey && sameAnchorList(stored.anchors, recordAnchors)) {
+    await writeResolvedUserKey(dataContext, { ...stored, anchors: presented });
   }
   return verdict;
+}
+
+/**
+ * A mistyped address or a site that was given up never answers again. After three days of that, the user's
+ * signature is enough. The new anchors have to show the list too: else it may be our own line that is down.
+ */
+async function outwaitSilence(
+  answer: AnchorListVerdict,
+  request: PresentedAnchors,
+): Promise<AnchorListVerdict> {
+  const { dataContext, userId, presentedAnchors: presented, signedBy } = request;
+  if (!signedBy || !presented?.length) return answer;
+  const resolutions = KeyResolutions(dataContext);
+  const claim = { dataContext, userId, presentedKey: JSON.stringify(presented) };
+  return inTurn(claim, async () => {
+    const known = await findResolution(claim, signedBy);
+    if (answer !== 'pending') {
+      if (known) await resolutions.delete(known);
+      return answer;
+    }
+    const outcomes = await askAnchors(presented, userId);
+    if (resolvePresentedAnchors({ userId, presented, outcomes }) !== 'confirmed') return answer;
+    const waiting = known ?? (await resolutions.save(newWait(claim, signedBy)));
+    if (isRecoveryDue(waiting)) return 'confirmed';
+    startRecoveryTimer(claim, waiting, () => evaluatePresentedAnchors(request));
+    return answer;
+  });
+}
+
+function newWait({ userId, presentedKey }: KeyClaim, recordKey: string): KeyResolution {
+  const now = new Date().toISOString();
+  return {
+    resolutionId: newid(),
+    userId,
+    presentedKey,
+    recordKey,
+    firstSeenAt: now,
+    listedSince: now,
+    lastCheckedAt: now,
+    state: 'pending',
+    successionByRecordKey: false,
+    contested: false,
+    cacheSeconds: 0,
+  };
 }

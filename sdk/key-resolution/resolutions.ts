@@ -16,6 +16,7 @@ export type KeyResolutionState = (typeof KEY_RESOLUTION_STATES)[number];
 export const keyResolutionSchema = z.object({
   resolutionId: zodPeerId,
   userId: zodPeerId,
+  /** Or the text of a list of anchors, which waits in the same way. */
   presentedKey: z.string(),
   /** The key that the presented one would replace. */
   recordKey: z.string().optional(),

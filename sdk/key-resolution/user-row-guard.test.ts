@@ -37,7 +37,7 @@ test('a key or an anchor list changes only with the word of the anchors on recor
   for (const [name, [known, incoming, answer, expected]] of Object.entries(cases)) {
     const { personal: personalContext, close } = await openPerson();
     if (known) await Users(personalContext).save({ ...known });
-    setAnchorFetcher(async ({ url }) => (url === OLD.url ? answer : assert.fail('asked the new')));
+    setAnchorFetcher(async ({ url }) => (url === OLD.url ? answer : listing(moved)));
     // What the group's store holds must not outweigh what we know ourselves.
     const existing = known && incoming;
     const decision = await resolveUserRowChange({ existing, incoming, personalContext });
@@ -48,6 +48,60 @@ test('a key or an anchor list changes only with the word of the anchors on recor
     assert.deepEqual(outcome, expected, name);
     close();
   }
+});
+
+test('anchors that are gone for good give way after three days to a list that the key on record signed', async (t) => {
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: Date.now() });
+  const { personal: personalContext } = await openPerson();
+  const bob = anchored(newIdentity('Bob'), OLD);
+  const moved = anchored(bob, NEW);
+  await Users(personalContext).save({ ...bob.user });
+  const answers: Record<string, AnchorOutcome> = {};
+  setAnchorFetcher(async ({ url }) => answers[url] ?? { outcome: 'abstain' });
+  const offer = async (incoming: User) => {
+    const decision = await resolveUserRowChange({ incoming, personalContext });
+    return decision.action === 'apply' ? decision.row.anchors?.[0]?.url : decision.action;
+  };
+  const passDays = (days: number) => t.mock.timers.tick(days * 86_400_000);
+
+  const planted = { ...moved.user, anchorsSignature: bob.user.anchorsSignature };
+  for (const [days, old, next, expected] of [
+    [0, undefined, undefined, 'defer'], // perhaps we are offline
+    [4, undefined, moved, 'defer'],
+    [2, bob, moved, OLD.url],
+    [2, undefined, moved, 'defer'],
+    [2, undefined, moved, 'defer'],
+    [2, undefined, moved, NEW.url],
+  ] as const) {
+    passDays(days);
+    if (old) answers[OLD.url] = listing(old);
+    else delete answers[OLD.url];
+    if (next) answers[NEW.url] = listing(next);
+    if (expected === NEW.url) assert.equal(await offer(planted), 'defer');
+    assert.equal(await offer(moved.user), expected);
+  }
+});
+
+test('an anchor that names a stranger cannot keep the user from dropping it, while another names them', async () => {
+  const bob = anchored(newIdentity('Bob'), OLD, NEW);
+  const left = anchored(bob, OLD);
+  const thief = anchored(newIdentity('Bob', bob.userId), OLD, NEW);
+  const listsAfter = async (old: typeof bob, taken: typeof bob, incoming: User) => {
+    const { personal: personalContext } = await openPerson();
+    await Users(personalContext).save({ ...bob.user });
+    setAnchorFetcher(async ({ url }) => listing(url === OLD.url ? old : taken));
+    const decision = await resolveUserRowChange({ incoming, personalContext });
+    return decision.action === 'apply' && decision.row.anchors?.length;
+  };
+  assert.equal(await listsAfter(left, thief, left.user), 1);
+  assert.equal(await listsAfter(left, bob, left.user), 2, 'the other one still names the user');
+  assert.equal(
+    await listsAfter(bob, thief, left.user),
+    2,
+    'the faithful one does not show the list',
+  );
+  const planted = { ...left.user, anchorsSignature: bob.user.anchorsSignature };
+  assert.equal(await listsAfter(left, thief, planted), 2, 'unsigned');
 });
 
 test("what one group's false record leads to counts for no other record of the user", async () => {

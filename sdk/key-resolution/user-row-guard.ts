@@ -119,6 +119,7 @@ async function resolveAnchorChange(
         userId,
         recordAnchors: base.anchors,
         presentedAnchors: anchors,
+        signedBy: hasSignedUserAnchors(incoming) ? base.publicKey : undefined,
       }),
   });
   if (verdict === 'pending') return { action: 'defer', reason: ANCHORS_NOT_CONFIRMED };

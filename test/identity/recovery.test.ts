@@ -3,12 +3,20 @@ import { execFile } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { test } from 'node:test';
 import { promisify } from 'node:util';
+import { callRegistry } from '../../orvel-device/identity/service-anchor';
+import { newKeys } from '../../sdk/crypto/keys';
+import { signKeyClaim } from '../../sdk/identity/account-statements';
+import {
+  EMAIL_SESSION_FINISH_CALL,
+  EMAIL_SESSION_START_CALL,
+  PUBLISH_KEY_CALL,
+} from '../../sdk/services/registry';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { eventually } from '../support/eventually';
 import { cliEnvironment, OrvelCli } from '../support/orvel-cli';
 import { newUser } from '../support/peers';
 import { homeEnvironment } from '../support/scratch';
-import { admit, Host, startWorld } from './world';
+import { admit, documentIn, Host, startWorld } from './world';
 
 test("a thief's recovery is contested and never adopted; a lost key is recovered by email", async (t) => {
   const world = await startWorld(t);
@@ -146,3 +154,61 @@ test('whoever has lost every device gets the account back with what the README s
   const { userId, publicKey } = await host.identity.getKeyInfo();
   assert.deepEqual([userId, publicKey === ada.keys.publicKey], [ada.userId, false]);
 });
+
+for (const isInTime of [true, false]) {
+  test(`an owner with an https anchor hears of a taken mailbox, and ${isInTime ? 'takes it back' : 'after three days leaves the service'}`, async (t) => {
+    const world = await startWorld(t);
+    const { site, service, mail } = world;
+    const [ada, bob] = [newUser(), newUser()];
+    const { userId } = ada;
+    const [owner, friend] = await Promise.all([
+      Host.start(t, world.env, ada),
+      Host.start(t, world.env, bob),
+    ]);
+    await world.setAnchors(owner.identity, [site.anchor]);
+    site.place(await world.bindEmail(owner.identity, userId).catch(documentIn));
+    await owner.identity.getKeyInfo(); // takes the service in, now that the document names it
+    const groupId = await friend.call('createGroup', 'His');
+    await admit(friend, groupId, owner, ada, GroupMemberRole.Admin);
+    await owner.connectTo(friend);
+    const atFriend = () => friend.call('profile', userId);
+    await eventually(async () => assert.equal((await atFriend())?.anchors?.length, 2));
+
+    // No program of ours would publish a key that the https anchor does not show.
+    const email = world.emailOf(userId);
+    await callRegistry(EMAIL_SESSION_START_CALL, { userId }, service.url);
+    const code = mail.codeFor(email);
+    const { token } = await callRegistry(EMAIL_SESSION_FINISH_CALL, { userId, code }, service.url);
+    const { secretKey, publicKey: pendingKey } = newKeys();
+    const issuedAt = new Date().toISOString();
+    const signed = signKeyClaim({ userId, issuedAt }, secretKey);
+    const entry = { publicKey: pendingKey, issuedAt };
+    await callRegistry(PUBLISH_KEY_CALL, { userId, token, entry, signed }, service.url);
+
+    await owner.restart();
+    const ownNotices = async () =>
+      (await owner.call('notices')).map((notice) => [notice.pendingPublicKey, notice.contested]);
+    await eventually(async () => assert.deepEqual(await ownNotices(), [[pendingKey, false]]));
+    await owner.identity.getKeyInfo();
+    assert.deepEqual(await ownNotices(), [[pendingKey, false]]);
+
+    if (isInTime) {
+      await owner.identity.contestRecovery({ pendingKey });
+      const safe = `safe-${email}`;
+      await owner.identity.bindEmailStart({ email: safe });
+      await owner.identity.bindEmailVerify({ email: safe, code: mail.codeFor(safe) });
+      return;
+    }
+    process.env.ORVEL_RECOVERY_DELAY_MS = '0'; // the service runs in this process
+    t.after(() => delete process.env.ORVEL_RECOVERY_DELAY_MS);
+    await assert.rejects(owner.identity.getRecoveryEmail(), /under another key/);
+    await world.setAnchors(owner.identity, [site.anchor]);
+    await owner.connectTo(friend);
+    await eventually(async () => assert.equal((await atFriend())?.anchors?.length, 1));
+    const { manualDocument, newPublicKey } = await owner.identity.rotateKey();
+    site.place(manualDocument);
+    await owner.restartBy(() => owner.identity.rotateKey({ confirm: true }));
+    await owner.connectTo(friend);
+    await eventually(async () => assert.equal((await atFriend())?.publicKey, newPublicKey));
+  });
+}

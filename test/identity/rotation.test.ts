@@ -4,7 +4,7 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 import { startTestService } from '../support/cloud-service';
 import { eventually } from '../support/eventually';
 import { newUser } from '../support/peers';
-import { admit, Host, startWorld } from './world';
+import { admit, documentIn, Host, startWorld } from './world';
 
 const { Admin, Founder, Writer } = GroupMemberRole;
 
@@ -167,16 +167,16 @@ test('with an https anchor, nothing changes until the user has placed each docum
   const ada = newUser();
   const host = await Host.start(t, world.env, ada);
   const onRecord = async () => (await host.identity.getKeyInfo()).anchors?.onRecord;
-  const documentIn = (error: Error) =>
-    /first: (\{.*\})/.exec(error.message)?.[1] ?? assert.fail(error);
   await host.call('saveSecret', 'personal', 'user');
   const inTheClear = { type: 'https', url: 'http://127.0.0.1/' } as const;
   await assert.rejects(host.identity.setAnchors({ anchors: [inTheClear] }), /must use https/);
 
-  // A first list is just signed, and a last anchor that never answered can go again.
-  for (const anchors of [[site.anchor], [], [site.anchor]]) {
-    assert.deepEqual(await host.identity.setAnchors({ anchors }), { anchors });
-  }
+  const mistyped = { ...site.anchor, url: `${site.anchor.url}x` };
+  await assert.rejects(host.identity.setAnchors({ anchors: [mistyped] }), /Place this document/);
+  await world.setAnchors(host.identity, [site.anchor]);
+  site.place(undefined); // a last anchor that is gone can be taken back
+  assert.deepEqual(await host.identity.setAnchors({ anchors: [] }), { anchors: [] });
+  await world.setAnchors(host.identity, [site.anchor]);
   site.place(await world.bindEmail(host.identity, ada.userId).catch(documentIn));
   assert.deepEqual(await onRecord(), [site.anchor, { type: 'orvel-services', url: service.url }]);
   await assert.rejects(host.identity.setAnchors({ anchors: [site.anchor] }), /Place this document/);
@@ -227,13 +227,14 @@ test('whoever rotates with a site of their own alone keeps their mailbox, and ca
 });
 
 test('a name that is typed on a device that is apart undoes no rotation, and an old key that comes back is noticed', async (t) => {
-  const { env, site } = await startWorld(t);
+  const world = await startWorld(t);
+  const { env, site } = world;
   const ada = newUser();
   const { userId } = ada;
   const apart = { ...env, ORVEL_SERVICES_URL: '' };
   const [desk, laptop] = await Promise.all([Host.start(t, apart, ada), Host.start(t, apart)]);
   await desk.call('introduce', 'Ada');
-  await desk.identity.setAnchors({ anchors: [site.anchor] });
+  await world.setAnchors(desk.identity, [site.anchor]);
   const groupId = await desk.call('createGroup', 'Hers');
   const { manualDocument, newPublicKey } = await desk.identity.rotateKey();
   site.place(manualDocument);

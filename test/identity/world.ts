@@ -8,6 +8,7 @@ import { createContractConsumer } from '../../sdk/contracts/consumer/consumer';
 import type { IdentityTools } from '../../sdk/contracts/system/identity-shape';
 import { getInvitesContractDefinition } from '../../sdk/contracts/system/invites';
 import type { InvitesContract, InviteTools } from '../../sdk/contracts/system/invites-shape';
+import type { AnchorRef } from '../../sdk/identity/anchors';
 import type { GroupMemberRole } from '../../sdk/system/levels';
 import { hostEnvironment, NO_DISPLAY } from '../support/application';
 import { makeCertificate } from '../support/certificate';
@@ -48,11 +49,21 @@ export async function startWorld(t: Owner, settings: Record<string, string> = {}
       await identity.bindEmailStart({ email });
       await identity.bindEmailVerify({ email, code: mail.codeFor(email) });
     },
+    /** As a user does it, who is told first which document to place at their site. */
+    async setAnchors(identity: IdentityTools, anchors: AnchorRef[]): Promise<void> {
+      const setting = identity.setAnchors({ anchors });
+      site.place(await setting.then(() => assert.fail('Nothing had to be placed'), documentIn));
+      await identity.setAnchors({ anchors });
+    },
     async openSession(identity: IdentityTools, userId: string): Promise<void> {
       await identity.startAnchorSession({ userId });
       await identity.confirmAnchorSession({ userId, code: mail.codeFor(emailOf(userId)) });
     },
   };
+}
+
+export function documentIn(refusal: Error): string {
+  return /first: (\{.*\})/.exec(refusal.message)?.[1] ?? assert.fail(refusal);
 }
 
 /** A host without a window, with a home and a keychain that outlast its runs. */
@@ -143,9 +154,10 @@ async function startSite(t: Owner) {
   const { keyPath, certificatePath } = makeCertificate('subjectAltName=IP:127.0.0.1');
   let placed: string | undefined;
   const tls = { key: readFileSync(keyPath), cert: readFileSync(certificatePath) };
-  const server = createServer(tls, (_request, response) =>
-    response.writeHead(placed ? 200 : 404, { 'Cache-Control': 'max-age=0' }).end(placed),
-  );
+  const server = createServer(tls, ({ url }, response) => {
+    const document = url === '/identity.json' ? placed : undefined;
+    response.writeHead(document ? 200 : 404, { 'Cache-Control': 'max-age=0' }).end(document);
+  });
   const port = await freePort();
   await once(server.listen(port, '127.0.0.1'), 'listening');
   t.after(() => server.close().closeAllConnections());
