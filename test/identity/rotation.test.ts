@@ -268,3 +268,34 @@ test('a name that is typed on a device that is apart undoes no rotation, and an 
   await desk.identity.getKeyInfo();
   assert.equal((await desk.call('notices'))[0]?.pendingPublicKey, ada.keys.publicKey);
 });
+
+test('contacts follow a user whose only anchor is gone to the next one, and through the rotation after that', async (t) => {
+  const world = await startWorld(t);
+  const { site, env } = world;
+  const [ada, bob] = [newUser(), newUser()];
+  const { userId } = ada;
+  const [owner, friend] = await Promise.all([
+    Host.start(t, env, ada),
+    Host.start(t, { ...env, ORVEL_RECOVERY_DELAY_MS: '3000' }, bob),
+  ]);
+  await world.setAnchors(owner.identity, [site.anchor]);
+  const groupId = await friend.call('createGroup', 'His');
+  await admit(friend, groupId, owner, ada, Writer);
+  await owner.connectTo(friend);
+  const untilAnchorIs = (type: string) =>
+    eventually(async () =>
+      assert.equal((await friend.call('profile', userId))?.anchors?.[0]?.type, type),
+    );
+  await untilAnchorIs('https');
+
+  site.place(undefined);
+  await owner.identity.setAnchors({ anchors: [] });
+  await world.bindEmail(owner.identity, userId);
+  await untilAnchorIs('orvel-services');
+  await world.openSession(owner.identity, userId);
+  const { newPublicKey } = await owner.restartBy(() => owner.identity.rotateKey());
+  await owner.connectTo(friend);
+  await eventually(async () =>
+    assert.equal((await friend.call('profile', userId, groupId))?.publicKey, newPublicKey),
+  );
+});
