@@ -17,7 +17,10 @@ import { GroupMemberRole } from '../system/levels';
 import { setAnchorFetcher } from './anchor-hooks';
 import { learnPresentKey } from './present-key';
 
-afterEach(() => setAnchorFetcher(undefined));
+afterEach(() => {
+  setAnchorFetcher(undefined);
+  delete process.env.ORVEL_RECOVERY_DELAY_MS;
+});
 
 /** Brings Carl into a new group that shows him this person as a member. */
 async function showIn(groupOf: string, member: Identity, carl: Person): Promise<void> {
@@ -65,6 +68,14 @@ test('somebody whom two groups know under different keys is noted under neither'
   const rival = anchored(newIdentity('Bob', bob.userId), anchorAt('rival'));
   await showIn('Mallory', rival, carl);
   answerWith(rotated(rival));
+  await learnPresentKey(carl.personal, bob.userId);
+  assert.equal(await keyAtCarl(), undefined);
+});
+
+test('a key without a hand-over is not noted for somebody whom only a group knows', async () => {
+  const { carl, bob, keyAtCarl } = await knownThroughGroup();
+  process.env.ORVEL_RECOVERY_DELAY_MS = '0';
+  answerWith(newIdentity('Bob', bob.userId));
   await learnPresentKey(carl.personal, bob.userId);
   assert.equal(await keyAtCarl(), undefined);
 });

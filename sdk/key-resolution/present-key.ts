@@ -1,7 +1,9 @@
 import type { DataContext } from '../context/data-context';
 import { derivePublicBoxKey } from '../crypto/keys';
 import { findUserOnRecord, noteFellowMember, type UserOnRecord } from '../data/users/on-record';
+import type { User } from '../data/users/users';
 import { BoundedMap } from '../util/bounded-map';
+import { adoptKey } from './adopt-key';
 import { anchorsToAsk, askAnchors } from './anchor-hooks';
 import { ANCHOR_CACHE_MS } from './anchor-verdicts';
 import { evaluatePresentedKey } from './presented-key';
@@ -48,16 +50,23 @@ async function takeNewKey(personal: DataContext, record: UserOnRecord): Promise<
   if (listedKeys.size === 0 || listedKeys.has(record.publicKey)) return;
   if (personal.userContext.disposed) return; // meanwhile, and a read would open the store again
 
-  if (groupName !== undefined) {
-    // Of two groups that know them under different keys, one may show a false person.
-    const rival = await findUserOnRecord(personal, userId, record.publicKey);
-    if (rival?.publicKey !== record.publicKey) return;
-    await noteFellowMember(personal, { userId, ...fields }); // the new key goes on our own record
-  }
   for (const presentedKey of [...listedKeys].slice(0, MAX_LISTED_KEYS)) {
     const presentedBoxKey = derivePublicBoxKey(presentedKey);
     if (!presentedBoxKey) continue;
     const claim = { dataContext: personal, userId, presentedKey, presentedBoxKey, record };
-    if ((await evaluatePresentedKey(claim)).accepted) return;
+    const adopt = groupName === undefined;
+    const { accepted, state } = await evaluatePresentedKey({ ...claim, adopt });
+    if (!accepted) continue;
+    // Somebody known through a group alone has no row of ours yet that could hold the new key.
+    if (!adopt && state === 'confirmed-rotation' && !(await hasRival(personal, record))) {
+      await noteFellowMember(personal, { userId, ...fields });
+      await adoptKey(claim, presentedBoxKey);
+    }
+    return;
   }
+}
+
+/** Of two groups that know somebody under different keys, one may show a false person. */
+async function hasRival(personal: DataContext, { userId, publicKey }: User): Promise<boolean> {
+  return (await findUserOnRecord(personal, userId, publicKey))?.publicKey !== publicKey;
 }
