@@ -7,6 +7,9 @@ import type { KeyResolution } from './resolutions';
 /** The longest time for which a verdict is reused. An anchor may ask for less. */
 export const ANCHOR_CACHE_MS = 60_000;
 
+/** Of one document. Its author can list hundreds, and each may take several signatures to check. */
+const MAX_NAMED_KEYS = 16;
+
 export type AnchorKeyVerdict = Pick<
   KeyResolution,
   'state' | 'successionByRecordKey' | 'cacheSeconds'
@@ -70,11 +73,13 @@ export function resolvePresentedAnchors({
 
 /** Or one that it has handed over to. */
 function namesKey({ keys, handOvers }: AnchorDocument, userId: string, recordPublicKey: string) {
-  return keys.some(
-    (entry) =>
-      entry.publicKey === recordPublicKey ||
-      findSuccession({ userId, recordPublicKey, entry, handOvers }) !== undefined,
-  );
+  return keys
+    .slice(0, MAX_NAMED_KEYS)
+    .some(
+      (entry) =>
+        entry.publicKey === recordPublicKey ||
+        findSuccession({ userId, recordPublicKey, entry, handOvers }) !== undefined,
+    );
 }
 
 /** One dissent outweighs any agreement, so a thief has to take every anchor that answers. */

@@ -4,6 +4,7 @@ import { type AnchorRef, sameAnchorList } from '../identity/anchors';
 import { newid } from '../util/ids';
 import { askAnchors, getAnchorFetcher } from './anchor-hooks';
 import { type AnchorListVerdict, resolvePresentedAnchors } from './anchor-verdicts';
+import { makeRoom } from './presented-key';
 import { isRecoveryDue, startRecoveryTimer } from './recovery-wait';
 import {
   findResolution,
@@ -63,6 +64,7 @@ async function outwaitSilence(
     }
     const outcomes = await askAnchors(presented, userId);
     if (resolvePresentedAnchors({ userId, presented, outcomes }) !== 'confirmed') return answer;
+    if (!known) await makeRoom(claim, signedBy);
     const waiting = known ?? (await resolutions.save(newWait(claim, signedBy)));
     if (isRecoveryDue(waiting)) return 'confirmed';
     startRecoveryTimer(claim, waiting, () => evaluatePresentedAnchors(request));

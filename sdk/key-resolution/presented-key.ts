@@ -85,7 +85,7 @@ async function resolveAnew(
   const isNewlyContested =
     verdict.state === 'confirmed-recovery' &&
     isContested(claim, record.publicKey, await fetchContests(userId));
-  if (!known) await makeRoom(claim, record);
+  if (!known) await makeRoom(claim, record.publicKey);
   const now = new Date().toISOString();
   return KeyResolutions(dataContext).save({
     resolutionId: known?.resolutionId ?? newid(),
@@ -100,8 +100,9 @@ async function resolveAnew(
   });
 }
 
-async function makeRoom(claim: KeyClaim, record: User): Promise<void> {
-  for (const { presentedKey } of await forgetOldest(claim, record.publicKey)) {
+/** For one more resolution about the user. */
+export async function makeRoom(claim: KeyClaim, recordPublicKey: string): Promise<void> {
+  for (const { presentedKey } of await forgetOldest(claim, recordPublicKey)) {
     const forgotten = { ...claim, presentedKey };
     cancelRecoveryTimer(forgotten);
     await removeRecoveryNotice(forgotten);
