@@ -72,7 +72,7 @@ function recoveryToNews({ own, contested, pendingPublicKey, readyAt }: RecoveryN
     {
       key: `recovery:${pendingPublicKey}`,
       title: "Somebody is replacing this account's key",
-      body: `If that is not you, contest it before ${until}. After that, your other devices and your contacts take the new key for yours.`,
+      body: `If that is not you, contest it before ${until}. After that, your other devices and your contacts may take the new key for yours.`,
     },
   ];
 }
