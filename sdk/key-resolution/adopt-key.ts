@@ -1,4 +1,5 @@
 import { Users, writeResolvedUserKey } from '../data/users/users';
+import type { AnchorOutcome } from './anchor-hooks';
 import type { KeyClaim } from './resolutions';
 import { fetchSuccessionTo } from './succession';
 
@@ -6,13 +7,14 @@ import { fetchSuccessionTo } from './succession';
 export async function adoptKey(
   { dataContext, userId, presentedKey: publicKey }: KeyClaim,
   publicBoxKey: string,
+  outcomes?: readonly AnchorOutcome[],
 ): Promise<void> {
   const stored = await Users(dataContext).get(userId);
   if (!stored || (stored.publicKey === publicKey && stored.publicBoxKey === publicBoxKey)) return;
   // The row stays unsigned until the user's own copy arrives, signed by the new key.
   const { signature: _byOldKey, ...profile } = stored;
   // Groups that have not heard of it go by the earlier key, which only the hand-overs tie to this one.
-  const keySuccession = await fetchSuccessionTo(publicKey, stored);
+  const keySuccession = await fetchSuccessionTo(publicKey, stored, outcomes);
   await writeResolvedUserKey(dataContext, {
     ...profile,
     publicKey,

@@ -57,10 +57,8 @@ test("a fellow member's new key is taken over, and their anchors are spared from
   assert.equal(asked(), 0, 'a stranger');
   await Promise.all(Array.from({ length: 20 }, () => learnPresentKey(carl.personal, bob.userId)));
   assert.equal(await keyAtCarl(), next.keys.publicKey);
-  const count = asked();
-  assert.ok(count < 5, `asked ${count} times`);
   await learnPresentKey(carl.personal, bob.userId);
-  assert.equal(asked(), count);
+  assert.equal(asked(), 1);
 });
 
 test('somebody whom two groups know under different keys is noted under neither', async () => {

@@ -53,14 +53,16 @@ async function takeNewKey(personal: DataContext, record: UserOnRecord): Promise<
   for (const presentedKey of [...listedKeys].slice(0, MAX_LISTED_KEYS)) {
     const presentedBoxKey = derivePublicBoxKey(presentedKey);
     if (!presentedBoxKey) continue;
-    const claim = { dataContext: personal, userId, presentedKey, presentedBoxKey, record };
+    // Not asked again: who has had us wait would have nothing to say for a minute.
+    const presented = { presentedKey, presentedBoxKey, outcomes };
+    const claim = { dataContext: personal, userId, record, ...presented };
     const adopt = groupName === undefined;
     const { accepted, state } = await evaluatePresentedKey({ ...claim, adopt });
     if (!accepted) continue;
     // Somebody known through a group alone has no row of ours yet that could hold the new key.
     if (!adopt && state === 'confirmed-rotation' && !(await hasRival(personal, record))) {
       await noteFellowMember(personal, { userId, ...fields });
-      await adoptKey(claim, presentedBoxKey);
+      await adoptKey(claim, presentedBoxKey, outcomes);
     }
     return;
   }

@@ -2,7 +2,7 @@ import { derivePublicBoxKey } from '../crypto/keys';
 import { type User, Users } from '../data/users/users';
 import { newid } from '../util/ids';
 import { adoptKey } from './adopt-key';
-import { anchorsToAsk, askAnchors, fetchContests } from './anchor-hooks';
+import { type AnchorOutcome, anchorsToAsk, askAnchors, fetchContests } from './anchor-hooks';
 import { type AnchorKeyVerdict, resolvePresentedKey } from './anchor-verdicts';
 import { isContested, markContested } from './contests';
 import { removeRecoveryNotice, writeRecoveryNotice } from './recovery-notices';
@@ -23,6 +23,8 @@ export interface PresentedKey extends KeyClaim {
   record?: User;
   /** Unless false, an accepted key is written on the stored row. */
   adopt?: boolean;
+  /** What the anchors on record have just said, from a caller who has asked them. */
+  outcomes?: readonly AnchorOutcome[];
 }
 
 export type KeyVerdict =
@@ -48,7 +50,7 @@ async function evaluate(presented: PresentedKey): Promise<KeyVerdict> {
 
   const known = await findResolution(presented, record.publicKey);
   const resolution =
-    known && isFresh(known)
+    known && isFresh(known) && !presented.outcomes
       ? await withLateContests(presented, record, known)
       : await resolveAnew(presented, record, known);
   switch (resolution.state) {
@@ -76,7 +78,7 @@ async function withLateContests(
 }
 
 async function resolveAnew(
-  claim: KeyClaim,
+  claim: PresentedKey,
   record: User,
   known: KeyResolution | undefined,
 ): Promise<KeyResolution> {
@@ -116,14 +118,14 @@ function listedSince({ state }: AnchorKeyVerdict, known: KeyResolution | undefin
 }
 
 async function anchorVerdict(
-  { userId, presentedKey }: KeyClaim,
+  { userId, presentedKey, outcomes }: PresentedKey,
   record: User,
 ): Promise<AnchorKeyVerdict> {
   const verdict = resolvePresentedKey({
     userId,
     recordPublicKey: record.publicKey,
     presentedPublicKey: presentedKey,
-    outcomes: await askAnchors(anchorsToAsk(record), userId),
+    outcomes: outcomes ?? (await askAnchors(anchorsToAsk(record), userId)),
   });
   if (record.anchors?.length) return verdict;
   // The user never chose the registry, so it may only pass on what their own key has signed.
@@ -142,7 +144,9 @@ async function finishRecovery(
     return { accepted: true, state: 'confirmed-recovery' };
   }
   if (!resolution.contested) {
-    startRecoveryTimer(presented, resolution, () => reviewRecovery(presented));
+    // By then, what the anchors say now is days old.
+    const later = { ...presented, outcomes: undefined };
+    startRecoveryTimer(presented, resolution, () => reviewRecovery(later));
   }
   // Someone known only through a group has no profile here on which the new key could be accepted.
   const stored = await Users(presented.dataContext).get(presented.userId);
@@ -163,5 +167,6 @@ export async function reviewRecovery(presented: PresentedKey): Promise<void> {
 }
 
 async function adoptIfAsked(presented: PresentedKey): Promise<void> {
-  if (presented.adopt !== false) await adoptKey(presented, presented.presentedBoxKey);
+  const { adopt, presentedBoxKey, outcomes } = presented;
+  if (adopt !== false) await adoptKey(presented, presentedBoxKey, outcomes);
 }

@@ -1,7 +1,7 @@
 import { type KeySuccessionLink, MAX_KEY_SUCCESSION, type User } from '../data/users/users';
 import type { AnchorDocument, AnchorKeyEntry } from '../identity/anchor-document';
 import { findSuccession } from '../identity/key-succession';
-import { anchorsToAsk, askAnchors } from './anchor-hooks';
+import { type AnchorOutcome, anchorsToAsk, askAnchors } from './anchor-hooks';
 
 /** The profile's chain of keys with these hand-overs at its end. The oldest links make room. */
 export function extendSuccession(
@@ -27,13 +27,14 @@ export function handOversOf({ publicKey, keySuccession = [] }: User): AnchorKeyE
 export async function fetchSuccessionTo(
   publicKey: string,
   record: User,
+  outcomes?: readonly AnchorOutcome[],
 ): Promise<KeySuccessionLink[] | undefined> {
   const { userId, publicKey: recordPublicKey } = record;
   const successionIn = ({ keys, handOvers }: AnchorDocument) =>
     keys
       .filter((entry) => entry.publicKey === publicKey)
       .map((entry) => findSuccession({ userId, recordPublicKey, entry, handOvers }));
-  const succession = (await askAnchors(anchorsToAsk(record), userId))
+  const succession = (outcomes ?? (await askAnchors(anchorsToAsk(record), userId)))
     .flatMap((answer) => (answer.outcome === 'document' ? successionIn(answer.document) : []))
     .find((found) => found !== undefined);
   return succession && extendSuccession(record, ...succession);
