@@ -53,7 +53,7 @@ async function takeNewKey(personal: DataContext, record: UserOnRecord): Promise<
   for (const presentedKey of [...listedKeys].slice(0, MAX_LISTED_KEYS)) {
     const presentedBoxKey = derivePublicBoxKey(presentedKey);
     if (!presentedBoxKey) continue;
-    // Not asked again: who has had us wait would have nothing to say for a minute.
+    // One answer settles it: a second might differ, or not come.
     const presented = { presentedKey, presentedBoxKey, outcomes };
     const claim = { dataContext: personal, userId, record, ...presented };
     const adopt = groupName === undefined;
