@@ -19,7 +19,6 @@ const withFields = {
 
 const required = fieldOf('f');
 const optional = fieldOf('f', { optional: true });
-const openList = fieldOf('f', { type: 'any', isArray: true });
 
 function messages(implementation: ContractDefinition, contract: ContractDefinition): string[] {
   return validateProviderSatisfiesContract(implementation, contract).errors.map((e) => e.message);
@@ -48,7 +47,6 @@ test('which fields satisfy a contract depends on the way the values travel', () 
     [[required], [fieldOf('f', { isArray: true })], 'table input output payload'],
     [[fieldOf('f', { isArray: true })], [required], 'table input output payload'],
     [[file], [fieldOf('f', { type: 'id' })], 'table'],
-    [[fieldOf('f', { isArray: true })], [openList], ''],
   ];
   for (const [contract, implementation, refusedIn] of cases) {
     const refusing = Object.entries(withFields)
@@ -90,7 +88,6 @@ test('a shape is its names, types and defaults; not its words, policy or order',
     [tools('m'), definitionOf({ tools: [reworded], name: 'Other' }), []],
     [input({ enumValues: ['a', 'b'] }), input({ enumValues: ['b', 'a', 'a'] }), []],
     [input({ enumValues: ['a'] }), input({}), []],
-    [input({ isArray: true }), withFields.input([openList]), []],
     [input({ defaultValue: new Date(0) }), input({ defaultValue: new Date(0).toJSON() }), []],
     [withFields.input([required, fieldOf('g')]), withFields.input([fieldOf('g'), required]), []],
     [input({ enumValues: ['a'] }), input({ enumValues: ['a', 'b'] }), changed],

@@ -1,4 +1,4 @@
-import { areOpenedLists, isFileReferenceField } from '../../orm/schema/fields';
+import { isFileReferenceField } from '../../orm/schema/fields';
 import type { Field } from '../../orm/types';
 import type {
   ContractDefinition,
@@ -138,7 +138,7 @@ function* fieldErrors(
 }
 
 function incompatibility(required: Field, offered: Field, direction: Direction) {
-  if (required.type !== offered.type && !areOpenedLists(required, offered)) {
+  if (required.type !== offered.type) {
     return `type mismatch: contract requires '${required.type}', implementation has '${offered.type}'`;
   }
   if (required.isArray && !offered.isArray) {

@@ -1,4 +1,3 @@
-import { areOpenedLists } from '../../orm/schema/fields';
 import { deepEqual } from '../../util/deep-equal';
 import { isObject } from '../../util/serial-json';
 import { contractKey } from '../contract-key';
@@ -90,7 +89,6 @@ function isSameShape(first: unknown, second: unknown, key?: string): boolean {
     if (NEVER_COMPARED.has(member)) return true;
     const isUnsaid = first[member] === undefined || second[member] === undefined;
     if (isUnsaid && COMPARED_WHEN_BOTH_HAVE_IT.has(member)) return true;
-    if (member === 'type' && areOpenedLists(first, second)) return true;
     return isSameShape(first[member], second[member], member);
   });
 }

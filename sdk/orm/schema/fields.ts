@@ -3,8 +3,6 @@ import { isPlainObject } from '../../util/plain-object';
 import { type Field, FieldType, type Row } from '../types';
 import { FILE_SUBTYPE } from './id-schema';
 
-type FieldKind = { type?: unknown; isArray?: unknown };
-
 /** A field declaration without its name, as it describes a single value. */
 export const unnamedFieldSchema = z.object({
   description: z.string().optional(),
@@ -25,23 +23,6 @@ export { FILE_SUBTYPE };
 
 export function isFileReferenceField(field: Pick<Field, 'type' | 'subType'>): boolean {
   return field.type === FieldType.id && field.subType === FILE_SUBTYPE;
-}
-
-/**
- * Whether both are lists, of which one may hold anything. That is no change of type: a list of lists was
- * once declared as a list of what those hold.
- */
-export function areOpenedLists(first: FieldKind, second: FieldKind): boolean {
-  const isOpen = first.type === FieldType.any || second.type === FieldType.any;
-  return isOpen && first.isArray === true && second.isArray === true;
-}
-
-/** The fields, with every list opened that the others let hold anything. */
-export function withOpenedLists(fields: readonly Field[], others: readonly Field[]): Field[] {
-  return fields.map((field) => {
-    const other = others.find(({ name }) => name === field.name);
-    return other && areOpenedLists(field, other) ? { ...field, type: FieldType.any } : field;
-  });
 }
 
 /** What decides whether two table definitions differ; defaults, enumerations and nesting don't. */

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { getFullTableName } from '../../util/full-table-name';
 import { simpleObjectHash } from '../../util/simple-hash';
 import { schemaToFields, zodAnyObject } from '../schema/field-schemas';
-import { comparableTableFields, withOpenedLists } from '../schema/fields';
+import { comparableTableFields } from '../schema/fields';
 import type { ITableMetaData } from '../types';
 import { registerSystemTableDefinition } from './system-tables';
 
@@ -57,10 +57,9 @@ export function checkVersionedUpdate(
 }
 
 export function hasSameSchema(first: ITableMetaData, second: ITableMetaData): boolean {
-  return comparableHash(first, second) === comparableHash(second, first);
+  return comparableHash(first) === comparableHash(second);
 }
 
-function comparableHash(metaData: ITableMetaData, other: ITableMetaData): number {
-  const fields = withOpenedLists(metaData.fields, other.fields);
-  return simpleObjectHash({ ...metaData, fields: comparableTableFields(fields) });
+function comparableHash(metaData: ITableMetaData): number {
+  return simpleObjectHash({ ...metaData, fields: comparableTableFields(metaData.fields) });
 }

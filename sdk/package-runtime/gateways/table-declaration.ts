@@ -5,7 +5,6 @@ import {
   validateTableIndexes,
   withSignedTableFields,
 } from '../../orm/schema/definition-rules';
-import { areOpenedLists, withOpenedLists } from '../../orm/schema/fields';
 import { hasSameSchema, type TableDefinitionRecord } from '../../orm/table/definitions';
 import { type Field, FieldType, type ITableMetaData, type TableIndex } from '../../orm/types';
 import { copyValue } from '../../util/copy-value';
@@ -68,9 +67,7 @@ export function reconcileDefinitions(
       `Refusing isolated table schema downgrade from version ${known.versionNumber} to ${incoming.versionNumber}`,
     );
   }
-  if (incoming.versionNumber > known.versionNumber) return incoming;
-  const fields = withOpenedLists(known.fields, incoming.fields);
-  return deepEqual(fields, known.fields) ? known : { ...known, fields };
+  return incoming.versionNumber > known.versionNumber ? incoming : known;
 }
 
 /** Fails where the two cannot both be of the package's author, whichever is the later one. */
@@ -137,11 +134,13 @@ function hasSameType(one: Field, other: Field): boolean {
   return one.type === other.type && (one.isArray ?? false) === (other.isArray ?? false);
 }
 
-/** A text shows every value, and an "any" field may hold just what the new type says. */
+/** A text shows every value, and what one field holds as "any" may be just what the other says. */
 function canBecome(earlier: Field, field: Field): boolean {
-  const isOpen = earlier.type === FieldType.any && !earlier.isArray;
-  const isText = field.type === FieldType.string && !field.isArray;
-  return isOpen || isText || areOpenedLists(earlier, field);
+  if (field.type === FieldType.string && !field.isArray) return true;
+  if (earlier.type === FieldType.any && !earlier.isArray) return true;
+  // A list of lists was once declared as a list of what those hold.
+  const areLists = earlier.isArray === true && field.isArray === true;
+  return areLists && [earlier.type, field.type].includes(FieldType.any);
 }
 
 function checkedMetaData(declaration: IsolatedTableDeclaration): PackageTableMetaData {
