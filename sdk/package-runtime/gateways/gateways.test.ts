@@ -265,6 +265,23 @@ test('an author hears of a change that rows would not survive; a release runs al
   await storeGateway(t).register({ ...sized, ...refused[0]![1], versionNumber: 4 });
 });
 
+test('a value that no package could save keeps no row from being read or followed', async (t) => {
+  const size: Field = { name: 'size', type: 'number' };
+  const meta: Field = { name: 'meta', type: 'any', optional: true };
+  const notes = newTable({ fields: [...fields, size, meta] });
+  const gateway = storeGateway(t);
+  await gateway.register(notes);
+  const heard: unknown[] = [];
+  await gateway.subscribe(notes, 'dataChanged', ({ dataObject }) => heard.push(dataObject));
+  const table = group.tableContainer.getTableByName(`Notes_${notes.packageId}`);
+  const endless = { self: {} };
+  endless.self = endless;
+  const id = newid();
+  await table.save({ id, title: 'a', size: Number.POSITIVE_INFINITY, meta: endless });
+  const expected = [{ id, title: 'a', size: 0 }];
+  assert.deepEqual([await gateway.call(notes, 'list', []), heard], [expected, expected]);
+});
+
 test('a field that gets a sounder type keeps its values, also those of earlier builds', async (t) => {
   const typed = (members: Record<string, Partial<Field>>) => [
     ...fields,

@@ -1,9 +1,11 @@
 import { isolatedTableArgs } from '../../define/isolated-table-args';
 import type { Event } from '../../events/events';
 import { escapeFilterText, replaceOperands } from '../../orm/query/filter-operands';
-import type { DataChangedEvent, Row } from '../../orm/types';
+import { globalDefaultValues } from '../../orm/sql/values';
+import type { DataChangedEvent, Field, Row } from '../../orm/types';
 import { KeyedQueue } from '../../util/keyed-queue';
 import { isPlainObject } from '../../util/plain-object';
+import { isObject } from '../../util/serial-json';
 import { copyIsolatedValue } from './copy-isolated-value';
 import {
   declarationToMetaData,
@@ -90,8 +92,10 @@ export class TableGateway implements IsolatedPackageTableGateway {
     if (operation === 'save' || operation === 'insert' || operation === 'update') {
       assertIsRecord(copies[0]);
     }
-    const kept = await this.#reach(table);
-    return shapeResult(await Reflect.apply(kept[operation], kept, copies));
+    const { kept, fields } = await this.#reach(table);
+    const result: unknown = await Reflect.apply(kept[operation], kept, copies);
+    const shape = (row: unknown) => (isObject(row) ? rowForPackage(row, fields) : row);
+    return Array.isArray(result) ? result.map(shape) : shape(result);
   }
 
   async subscribe(
@@ -102,17 +106,19 @@ export class TableGateway implements IsolatedPackageTableGateway {
     if (!ISOLATED_CONTRACT_TABLE_EVENTS.some((name) => name === event)) {
       throw new Error(`Unsupported isolated table event '${event}'`);
     }
-    const subscription = (await this.#reach(table)).dataChanged.subscribe((change) => {
-      callback({ ...change, dataObject: copyIsolatedValue({ ...change.dataObject }) });
+    const { kept, fields } = await this.#reach(table);
+    const subscription = kept.dataChanged.subscribe((change) => {
+      callback({ ...change, dataObject: rowForPackage(change.dataObject, fields) });
     });
     return () => void subscription.unsubscribe();
   }
 
-  async #reach(table: IsolatedTableRef): Promise<KeptTable> {
+  async #reach(table: IsolatedTableRef): Promise<{ kept: KeptTable; fields: readonly Field[] }> {
     await this.#registrations.idle();
     const declared = this.#declaredByKey.get(tableKey(table));
     if (!declared) throw new Error(`Undeclared isolated table ${table.tableName}`);
-    return this.#keeper.open(declared, { isDraft: this.#drafts.has(declared) });
+    const kept = await this.#keeper.open(declared, { isDraft: this.#drafts.has(declared) });
+    return { kept, fields: declared.fields };
   }
 }
 
@@ -146,8 +152,23 @@ function assertIsRecord(record: unknown): void {
   if (!isPlainObject(record)) throw new Error('Isolated table record must be a plain object');
 }
 
-/** A row of any class keeps only its own fields. */
-function shapeResult(result: unknown): unknown {
-  const ownFields = (row: unknown) => (typeof row === 'object' && row ? { ...row } : row);
-  return copyIsolatedValue(Array.isArray(result) ? result.map(ownFields) : ownFields(result));
+/**
+ * A copy with the row's own fields. What no package could have saved, such as an endless number from
+ * another member's program, counts as missing: one such row must not keep all others from being read.
+ */
+function rowForPackage(row: Row, fields: readonly Field[]): Row {
+  try {
+    return copyIsolatedValue({ ...row });
+  } catch {
+    const members = fields.map((field) => [field.name, copyOrDefault(row[field.name], field)]);
+    return Object.fromEntries(members.filter(([, value]) => value !== undefined));
+  }
+}
+
+function copyOrDefault(value: unknown, field: Field): unknown {
+  try {
+    return copyIsolatedValue(value);
+  } catch {
+    return field.optional ? undefined : globalDefaultValues(field);
+  }
 }
