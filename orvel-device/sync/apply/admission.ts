@@ -1,6 +1,7 @@
 import { getGroupAuthority } from '../../../sdk/data/authority/authority';
 import { countDevicesOf, MAX_DEVICES_OF_A_USER } from '../../../sdk/data/devices/devices';
 import { isKnownByGrant } from '../../../sdk/data/users/on-record';
+import { valueToText } from '../../../sdk/orm/sql/values';
 import type { Row } from '../../../sdk/orm/types';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { idTime } from '../../../sdk/util/ids';
@@ -21,6 +22,9 @@ import { type SyncContext, writeCheckOf } from '../context';
 
 const { CHANGE_TIMESTAMP_TOLERANCE_MS, CLOCK_SKEW_TOLERANCE_MS } = PeerDeviceConsts;
 
+/** Any letter can also be spelled by its number. */
+const MAY_HOLD_DATE = /__DATE|\\u00/;
+
 /** Dated too far ahead to be taken now. A definition's time is its version number, not a time. */
 export function isEarly(
   { changeId, tableName, createdAt }: Pick<Change, 'changeId' | 'tableName' | 'createdAt'>,
@@ -37,6 +41,8 @@ export function fitsTable(rows: TrackedRows, change: Change): boolean {
   let value: unknown;
   try {
     value = textToValue(change.value);
+    // A date without a time can be read and never stored: its row would take no later change either.
+    if (change.value && MAY_HOLD_DATE.test(change.value)) valueToText(value);
   } catch {
     return false;
   }
