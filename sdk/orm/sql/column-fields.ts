@@ -7,14 +7,15 @@ import { columnValue } from './values';
 export interface ColumnField extends Field {
   /** It may hold any value, so a text that reads like another value is marked as a text. */
   readonly isOpen?: boolean;
+  /** Its choices are numbers, which sort as such. */
+  readonly prefersNumbers?: boolean;
   /** Earlier versions of Orvel signed a record as its text, and that is what those rows hold. */
   readonly mayHoldSignedTexts?: boolean;
 }
 
 /**
- * What a package saves in an "any" field comes back as it was: a choice of numbers has a column of
- * numbers, and every other value one that also holds objects. The readers of built-in tables decode
- * such fields themselves.
+ * What a package saves in an "any" field comes back as it was, whatever choices its definition names:
+ * that may be another device's. The readers of built-in tables decode such fields themselves.
  */
 export function columnFields(metaData: ITableMetaData): readonly ColumnField[] {
   const { fields, signedBy, signedKey } = metaData;
@@ -23,18 +24,15 @@ export function columnFields(metaData: ITableMetaData): readonly ColumnField[] {
     const isOpen = field.type === FieldType.any || field.type === FieldType.blob;
     // The id of a signed row follows from its key fields, in the form that they have always had.
     if (!isOpen || field.isArray || signedKey?.includes(field.name)) return field;
-    const type = choiceType(field);
-    if (type) return { ...field, type };
-    return { ...field, type: FieldType.object, isOpen, mayHoldSignedTexts: signedBy !== undefined };
+    const prefersNumbers = hasNumericChoices(field);
+    const mayHoldSignedTexts = signedBy !== undefined;
+    return { ...field, type: FieldType.object, isOpen, prefersNumbers, mayHoldSignedTexts };
   });
 }
 
-/** The type that all choices have, if they have one. */
-function choiceType({ enumValues }: Field): FieldType | undefined {
-  // Another device's definition may hold anything here, and must not keep its table from opening.
-  if (!Array.isArray(enumValues) || enumValues.length === 0) return undefined;
-  const types = [FieldType.string, FieldType.number, FieldType.boolean];
-  return types.find((type) => enumValues.every((value) => typeof value === type));
+function hasNumericChoices({ enumValues }: Field): boolean {
+  if (!Array.isArray(enumValues) || enumValues.length === 0) return false;
+  return enumValues.every((value) => typeof value === 'number');
 }
 
 /** The filter with the values for open columns in the form that they have there. */

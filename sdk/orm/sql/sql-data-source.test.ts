@@ -206,6 +206,18 @@ test('a flag that has become a text reads "true" or "false"', async () => {
   assert.deepEqual(new Set(rows.map((row) => row.done)), new Set(['true', 'false']));
 });
 
+test('a choice of numbers sorts as numbers, and holds anything else as it was', async () => {
+  const level: Field = { name: 'level', type: 'any', enumValues: [5, 10] };
+  const metaData = notes([level], { packageId: newid(), versionNumber: 1 });
+  const source = new SQLDataSource(testDatabase(), metaData);
+  const levels = [5, 10, { a: 1 }, '007', '{"a":1}', true];
+  await source.bulkSave(levels.map((value) => ({ level: value })));
+  const rows = await source.list({}, { sortBy: ['level'] });
+  assert.deepEqual([rows[0]?.level, rows[1]?.level], [5, 10]);
+  assert.deepEqual(new Set(rows.map((row) => row.level)), new Set(levels));
+  for (const value of [10, '007', true]) assert.equal(await source.count({ level: value }), 1);
+});
+
 test('a batch is all or nothing', async () => {
   const source = new SQLDataSource(testDatabase(), notes([title]));
   await assert.rejects(source.bulkSave([{ title: 'a' }, { title: 1 }]), /Validation on insert/);

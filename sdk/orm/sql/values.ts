@@ -70,8 +70,8 @@ export function globalDefaultValues(field: Pick<Field, 'type' | 'isArray'>): unk
   }
 }
 
-export function columnType({ type }: Field): 'REAL' | 'INTEGER' | 'TEXT' {
-  if (type === FieldType.number) return 'REAL';
+export function columnType({ type, prefersNumbers }: ColumnField): 'REAL' | 'INTEGER' | 'TEXT' {
+  if (type === FieldType.number || prefersNumbers) return 'REAL';
   return type === FieldType.boolean ? 'INTEGER' : 'TEXT';
 }
 
@@ -87,8 +87,13 @@ export function columnValue(field: ColumnField, value: unknown): SqlValue {
 /** A text stays as it is, to be found by searches, unless it would be read as another value. */
 function openColumnValue(field: ColumnField, value: unknown): SqlValue {
   if (typeof value === 'function') return null;
+  const read = typeof value === 'string' ? decodeOrKeep(value) : value;
+  if (field.prefersNumbers) {
+    // Earlier versions gave a chosen number back as a text. Every other text is marked, since the column
+    // would turn one like "007" into a number.
+    return Number.isFinite(read) ? Number(read) : valueToText(value);
+  }
   if (typeof value !== 'string') return valueToText(value);
-  const read = decodeOrKeep(value);
   const isSignedText = field.mayHoldSignedTexts && typeof read === 'object' && read !== null;
   return read === value || isSignedText ? value : valueToText(value);
 }
