@@ -173,7 +173,7 @@ export class StoreDirectory {
 /** In a group only a signed row says whose a device is; a device that we met has proven it. */
 async function readMemberDevices(group: DataContext, met: DeviceRow[]): Promise<Sighting[]> {
   const authority = await getGroupAuthority(group.userContext, group.dataContextId);
-  const { roles, keys, newerUsers } = authority;
+  const { roles, keys } = authority;
   const claimed: DeviceRow[] = [];
   // A page at a time: any Writer can note devices without end, and few are claimed by a member.
   for await (const row of Devices(group).cursor()) {
@@ -182,7 +182,7 @@ async function readMemberDevices(group: DataContext, met: DeviceRow[]): Promise<
   return [...met, ...claimed].flatMap((row) => {
     const publicKey = keys.get(row.userId);
     const isMember = (roles.get(row.userId) ?? GroupMemberRole.None) >= GroupMemberRole.Reader;
-    const newerKey = newerUsers.get(row.userId)?.publicKey;
+    const newerKey = newerRecordOf(authority, row.userId)?.publicKey;
     return publicKey && isMember ? { storeId: group.dataContextId, row, publicKey, newerKey } : [];
   });
 }

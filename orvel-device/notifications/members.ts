@@ -1,5 +1,5 @@
 import type { UserContext } from '../../sdk/context/user-context';
-import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import { getGroupAuthority, newerRecordOf } from '../../sdk/data/authority/authority';
 import { GroupMemberRole } from '../../sdk/system/levels';
 
 export interface Member {
@@ -19,9 +19,12 @@ export async function findMember(
 ): Promise<Member | undefined> {
   // Asking about any other group would create a store for it.
   if (!userContext.groupIds().includes(groupId)) return undefined;
-  const { roles, keys, newerUsers, users } = await getGroupAuthority(userContext, groupId);
+  const authority = await getGroupAuthority(userContext, groupId);
+  const { roles, keys, users } = authority;
   if ((roles.get(userId) ?? GroupMemberRole.None) < GroupMemberRole.Reader) return undefined;
-  const known = newerUsers.get(userId) ?? users.get(userId);
+  const profile = users.get(userId);
+  const isPresent = profile?.publicKey === keys.get(userId);
+  const known = newerRecordOf(authority, userId) ?? (isPresent ? profile : undefined);
   const { publicKey = keys.get(userId), publicBoxKey, name } = known ?? {};
   return { userId, publicKey, publicBoxKey, name: name || undefined };
 }

@@ -66,6 +66,15 @@ export class ChangeLog {
     return new Map([...ofRecords].map(([recordId, own]) => [recordId, liveChangesIn(own)]));
   }
 
+  /** All that is known of a record, oldest first: what was overruled stays for two weeks. */
+  historyOf(tableName: string, recordId: string): Change[] {
+    return this.#db.allSync<Change>(
+      `SELECT ${CHANGE_COLUMNS}, value FROM ChangeTrackingV2
+      WHERE tableName = ? AND recordId = ? ORDER BY createdAt`,
+      [tableName, recordId],
+    );
+  }
+
   /** Only inside a transaction: stamps must become visible in their order, or readers pass some by. */
   append(change: Change, state: 'active' | 'held'): void {
     this.#appendCount++;

@@ -132,6 +132,29 @@ test('a profile under the id of somebody who has yet to join does not shut them 
   }
 });
 
+test("a made-up profile makes way for a member's own, in whatever order the grant comes", async () => {
+  const { ann, a, b, group } = await groupOf(Writer);
+  const { userId, publicKey } = b;
+  for (const order of ['012', '021', '102', '120', '201', '210']) {
+    const carol = newIdentity('Carol');
+    const recordId = carol.userId;
+    const grant = signedMembership(group.dataContextId, ann, carol, Writer);
+    const { user } = newIdentity('Mallory', carol.userId);
+    const changes = [
+      forgeChange({ tableName: 'Users', recordId, value: user, createdAt: Date.now() + 60_000 }),
+      forgeChange({ tableName: 'Users', recordId, value: carol.user }),
+      forgeChange({
+        ...{ tableName: 'GroupMembers', recordId: grant.groupMemberId, value: grant },
+        createdAt: grant.signedAt,
+      }),
+    ];
+    for (const place of order) await a.receive([changes[+place]], { userId, publicKey });
+    assert.equal((await Users(group).get(carol.userId))?.name, 'Carol', order);
+    const level = await getUserAccessLevel(group, carol.userId, carol.keys.publicKey);
+    assert.equal(level, AccessLevel.Writer, order);
+  }
+});
+
 for (const [name, role] of Object.entries({ Reader, Writer })) {
   test(`a ${name} can sign for no more devices than anybody has`, async () => {
     const { bob, a, b } = await groupOf(role);

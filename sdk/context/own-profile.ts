@@ -1,5 +1,11 @@
 import type { KeySet } from '../crypto/keys';
-import { isSelfSignedUser, signUserObject, verifyUserSignature } from '../data/users/signing';
+import { findGrantedKey } from '../data/users/on-record';
+import {
+  isSelfSignedUser,
+  keySucceeds,
+  signUserObject,
+  verifyUserSignature,
+} from '../data/users/signing';
 import { cutDisplayName, type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { clearRotatedAwayNotice, detectIdentityRotatedAway } from '../key-resolution/rotated-away';
@@ -50,6 +56,9 @@ export async function copyOwnProfileTo(groupContext: DataContext): Promise<void>
   if (isUnderOtherKey && !(await mayReplace(groupContext, inGroup, own))) return;
   // On a new device a group may arrive before the profile does. Its roles hang on the hand-overs.
   if (!isUnderOtherKey && inGroup?.keySuccession && !own.keySuccession) return;
+  // After a recovery, the others go on by the key that they let in.
+  const grantedKey = await findGrantedKey(groupContext, own.userId);
+  if (grantedKey && !keySucceeds(own, grantedKey)) return;
   try {
     await Users(groupContext).save(own, { weakInsert: !own.name });
   } catch (error) {

@@ -18,11 +18,11 @@ export async function refreshPersonalGroupRow({
     return;
   }
   try {
-    const { group } = await getGroupAuthority(userContext, groupId);
+    const { founderKey, group } = await getGroupAuthority(userContext, groupId);
     if (!group) return;
     const personalCopies = Groups(userContext.userDataContext);
     const stored = await personalCopies.get(groupId);
-    const refreshed = personalCopyOfGroupRow(group, stored);
+    const refreshed = personalCopyOfGroupRow(group, stored, founderKey);
     // Without `restoreIfDeleted`: a group that was deleted meanwhile must stay so.
     if (!deepEqual(refreshed, stored)) await personalCopies.save({ ...refreshed }, UNASKED);
   } catch (error) {

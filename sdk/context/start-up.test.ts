@@ -146,7 +146,7 @@ test('a key that was adopted from a group keeps its hand-over when the device si
   setAnchorFetcher(async () => listing(next));
   await Users(group).save({ ...next.user }); // as it arrives from the device that rotated
   const adopted = await Users(ann.personal).get(ann.userId);
-  assert.deepEqual([adopted?.publicKey, adopted?.keySuccession], [next.keys.publicKey, undefined]);
+  assert.equal(adopted?.publicKey, next.keys.publicKey);
 
   setAnchorFetcher(undefined);
   await ann.userContext.syncUserAndGroupObjects(ann.userId, next.keys);

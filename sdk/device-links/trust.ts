@@ -18,6 +18,7 @@ import {
 } from '../data/users/on-record';
 import { UserTrustLevels } from '../data/users/trust-levels';
 import { cutDisplayName, type User, Users } from '../data/users/users';
+import { adoptKey } from '../key-resolution/adopt-key';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { detectIdentityRotatedAway } from '../key-resolution/rotated-away';
 import { TrustLevel } from '../system/levels';
@@ -97,6 +98,10 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
     const isRecord = user === ownUser && !!user.signature;
     const isRival = !stored && !isRecord && (await isRivalOfStranger(user, meeting));
     return isRival ? lowerOf(TrustLevel.NewDevice, inGroups?.lowestLevel) : TrustLevel.Untrusted;
+  }
+
+  if (inGroups?.user && inGroups.user.publicKey !== remote.publicKey) {
+    await noteNewKey(inGroups.user, meeting);
   }
 
   // Of two strangers under one device id, the first may be the false one, just as under a user id.
@@ -189,6 +194,16 @@ async function areKeysAccepted(user: User, { remote, personal }: Meeting): Promi
     record: user,
   });
   return verdict.accepted;
+}
+
+/**
+ * A group hears of a fellow member's new key from their device, which may only read the group here once
+ * we know the key. Two who have both replaced theirs would wait for each other.
+ */
+async function noteNewKey(known: User, { remote, personal }: Meeting): Promise<void> {
+  const { userId, publicKey, publicBoxKey } = remote;
+  await Users(personal).save({ ...known }, AS_FIRST_SIGHT);
+  await adoptKey({ dataContext: personal, userId, presentedKey: publicKey }, publicBoxKey);
 }
 
 function touched(stored: DeviceRow | undefined, { remote, serverUrl }: Meeting): DeviceRow {

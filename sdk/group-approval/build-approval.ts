@@ -3,13 +3,13 @@ import type { UserContext } from '../context/user-context';
 import { boxDataWithKeys } from '../crypto/boxes';
 import type { KeySet, PublicKeys } from '../crypto/keys';
 import { getGroupAuthority, getUserRole } from '../data/authority/authority';
-import { roleInGroupAuthority } from '../data/authority/queries';
+import { readmitsFounder, roleInGroupAuthority } from '../data/authority/queries';
 import { Devices } from '../data/devices/devices';
 import type { Group } from '../data/groups/groups';
 import { type GroupMember, GroupMembers, membershipFilter } from '../data/groups/members';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { groupRowToShare } from '../data/groups/share';
-import { isKnownByGrant } from '../data/users/on-record';
+import { findGrantedKey } from '../data/users/on-record';
 import { keySucceeds, sameUserIdentity } from '../data/users/signing';
 import { type User, Users, writeResolvedUserKey } from '../data/users/users';
 import { INVITE_NAME_MAX_LENGTH } from '../invites/shapes';
@@ -53,7 +53,7 @@ export async function buildGroupApproval(
   const boxedSecret = boxDataWithKeys(groupSecretKey, joiner.publicBoxKey, secretKey);
   const me = await Users(userDataContext).get(userId);
   if (!me) throw new Error('My user object was not found in the DB. Is the user setup?');
-  const isKnown = await isKnownByGrant(groupContext, joiner.userId);
+  const isKnown = (await findGrantedKey(groupContext, joiner.userId)) !== undefined;
   await assertKeyIsTheirs(groupContext, joiner, isKnown);
 
   const profile = {
@@ -65,18 +65,20 @@ export async function buildGroupApproval(
   const inGroup = await Users(groupContext).get(joiner.userId);
   const known = isKnown ? inGroup : undefined;
   await introduceUser(groupContext, known ? await withNewKey(known, profile) : profile);
-  if (inGroup && !sameUserIdentity(inGroup, profile) && !isKnown) {
-    await writeResolvedUserKey(groupContext, profile);
+  const isProfileReplaced = inGroup && !keySucceeds(inGroup, joiner.publicKey);
+  if (isProfileReplaced && joiner.userId !== group.founderUserId) {
+    await writeResolvedUserKey(groupContext, known ? await withNewKey(known, profile) : profile);
   }
   const membership = held ?? (await grant(groupContext, joiner.userId, joiner.publicKey, role));
 
+  const { founderKey } = await getGroupAuthority(userContext, groupId);
   const approver = { userId, publicKey, publicBoxKey };
   const deviceName = (await Devices(userDataContext).get(approverDeviceId))?.name;
   const device = { ...approver, deviceId: approverDeviceId, ...(deviceName && { deviceName }) };
   return {
     kind: 'group-approval',
     ...(inviteNonce && { inviteNonce }),
-    group,
+    group: { ...group, ...(founderKey && { founderKey }) },
     membership,
     seed: { ...(await authoritySeed(groupContext)), devices: [device] },
     // A profile's name may be longer than an invite can carry.
@@ -133,8 +135,8 @@ async function assertKeyIsTheirs(
   const { userContext, dataContextId: groupId } = groupContext;
   const dataContext = userContext.userDataContext;
   const personal = await Users(dataContext).get(userId);
-  const { users } = await getGroupAuthority(userContext, groupId);
-  const counted = isKnownHere ? users.get(userId) : undefined;
+  const authority = await getGroupAuthority(userContext, groupId);
+  const counted = isKnownHere ? authority.users.get(userId) : undefined;
   const record = personal?.publicKey ? personal : counted;
   const { accepted, state } = await evaluatePresentedKey({
     dataContext,
@@ -149,6 +151,7 @@ async function assertKeyIsTheirs(
   const member = await GroupMembers(groupContext).findOne(membershipFilter({ groupId, userId }));
   const grantedKey = member?.deleted ? undefined : member?.publicKey;
   if (!grantedKey || grantedKey === publicKey) return;
+  if (readmitsFounder(authority, { userId, publicKey })) return;
   const proof = counted?.publicKey === publicKey ? counted : record;
   if (!proof || !keySucceeds(proof, grantedKey)) {
     throw new Error(

@@ -1,6 +1,7 @@
 import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
 import { openBoxWithSecretKey } from '../crypto/boxes';
+import { derivePublicBoxKey } from '../crypto/keys';
 import { Groups } from '../data/groups/groups';
 import { restoreGroup } from '../data/groups/lifecycle';
 import { saveGroupSecretKey, validateGroupSecretKey } from '../data/groups/secret-key';
@@ -9,6 +10,7 @@ import { dropStrangersProfile, findUserOnRecord, keyMismatchText } from '../data
 import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
 import type { User } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
+import { findResolution } from '../key-resolution/resolutions';
 import type { GroupApproval } from './approval-message';
 import { introduceUser } from './approval-seed';
 
@@ -66,16 +68,23 @@ async function assertFounderKey(
   personal: DataContext,
   { group, seed }: GroupApproval,
 ): Promise<void> {
-  const founder = seed.users.find(({ userId }) => userId === group.founderUserId);
+  const userId = group.founderUserId;
+  const isOwn = userId === personal.userContext.userId;
+  if (isOwn && group.founderKey) return; // we may have lost that key, and so know no profile with it
+  const founder = seed.users.find((user) => user.userId === userId);
   if (!founder || !isSelfSignedUser(founder)) {
     throw new Error("Group approval does not name the founder's key");
   }
-  const { userId, publicKey, publicBoxKey } = founder;
-  await dropStrangersProfile(personal, founder);
+  const publicKey = group.founderKey ?? founder.publicKey;
+  const publicBoxKey = derivePublicBoxKey(publicKey) ?? '';
+  await dropStrangersProfile(personal, { userId, publicKey });
   const known = await findUserOnRecord(personal, userId, publicKey);
-  if (!known?.publicKey || userId === personal.userContext.userId) return;
+  if (!known?.publicKey || isOwn) return;
   // The approver may not have heard yet of a new key that we know.
   if (known.publicKey !== publicKey && keySucceeds(known, publicKey)) return;
+  const recovered = { dataContext: personal, userId, presentedKey: known.publicKey };
+  // It was the founder's when we met them, and the group rests on it.
+  if ((await findResolution(recovered, publicKey))?.state === 'confirmed-recovery') return;
   const presented = {
     userId,
     presentedKey: publicKey,

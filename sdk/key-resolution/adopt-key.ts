@@ -1,7 +1,7 @@
 import { Users, writeResolvedUserKey } from '../data/users/users';
 import type { AnchorOutcome } from './anchor-hooks';
 import type { KeyClaim } from './resolutions';
-import { fetchSuccessionTo } from './succession';
+import { fetchLaterSuccessionTo, fetchSuccessionTo } from './succession';
 
 /** Puts a confirmed key on the user's stored row, if there is one. */
 export async function adoptKey(
@@ -14,11 +14,13 @@ export async function adoptKey(
   // The row stays unsigned until the user's own copy arrives, signed by the new key.
   const { signature: _byOldKey, ...profile } = stored;
   // Groups that have not heard of it go by the earlier key, which only the hand-overs tie to this one.
-  const keySuccession = await fetchSuccessionTo(publicKey, stored, outcomes);
+  const keySuccession =
+    (await fetchSuccessionTo(publicKey, stored, outcomes)) ??
+    (await fetchLaterSuccessionTo(publicKey, stored, outcomes));
   await writeResolvedUserKey(dataContext, {
     ...profile,
     publicKey,
     publicBoxKey,
-    ...(keySuccession && { keySuccession }),
+    ...(keySuccession.length > 0 && { keySuccession }),
   });
 }

@@ -1,11 +1,18 @@
 import { type KeySuccessionLink, MAX_KEY_SUCCESSION, type User } from '../data/users/users';
 import type { AnchorDocument, AnchorKeyEntry } from '../identity/anchor-document';
-import { findSuccession } from '../identity/key-succession';
+import { findSuccession, lineageOf } from '../identity/key-succession';
 import { type AnchorOutcome, anchorsToAsk, askAnchors } from './anchor-hooks';
+
+interface KeySearch {
+  readonly publicKey: string;
+  readonly record: User;
+  /** What the anchors have answered already. */
+  readonly outcomes?: readonly AnchorOutcome[];
+}
 
 /** The profile's chain of keys with these hand-overs at its end. The oldest links make room. */
 export function extendSuccession(
-  { keySuccession = [] }: User,
+  { keySuccession = [] }: Pick<User, 'keySuccession'>,
   ...handOvers: AnchorKeyEntry[]
 ): KeySuccessionLink[] {
   const links = handOvers.flatMap(({ authorizedBy, issuedAt }) =>
@@ -30,12 +37,29 @@ export async function fetchSuccessionTo(
   outcomes?: readonly AnchorOutcome[],
 ): Promise<KeySuccessionLink[] | undefined> {
   const { userId, publicKey: recordPublicKey } = record;
-  const successionIn = ({ keys, handOvers }: AnchorDocument) =>
-    keys
-      .filter((entry) => entry.publicKey === publicKey)
-      .map((entry) => findSuccession({ userId, recordPublicKey, entry, handOvers }));
-  const succession = (outcomes ?? (await askAnchors(anchorsToAsk(record), userId)))
-    .flatMap((answer) => (answer.outcome === 'document' ? successionIn(answer.document) : []))
-    .find((found) => found !== undefined);
+  const succession = await findAtAnchors({ publicKey, record, outcomes }, (entry, handOvers) =>
+    findSuccession({ userId, recordPublicKey, entry, handOvers }),
+  );
   return succession && extendSuccession(record, ...succession);
+}
+
+/** The hand-overs since the account was recovered, to which none leads from the key on record. */
+export async function fetchLaterSuccessionTo(
+  publicKey: string,
+  record: User,
+  outcomes?: readonly AnchorOutcome[],
+): Promise<KeySuccessionLink[]> {
+  const lineage = await findAtAnchors({ publicKey, record, outcomes }, lineageOf);
+  return extendSuccession({}, ...(lineage ?? []));
+}
+
+async function findAtAnchors<Found>(
+  { publicKey, record, outcomes }: KeySearch,
+  find: (entry: AnchorKeyEntry, handOvers: readonly AnchorKeyEntry[]) => Found | undefined,
+): Promise<Found | undefined> {
+  const foundIn = ({ keys, handOvers = [] }: AnchorDocument) =>
+    keys.filter((entry) => entry.publicKey === publicKey).map((entry) => find(entry, handOvers));
+  return (outcomes ?? (await askAnchors(anchorsToAsk(record), record.userId)))
+    .flatMap((answer) => (answer.outcome === 'document' ? foundIn(answer.document) : []))
+    .find((found) => found !== undefined);
 }

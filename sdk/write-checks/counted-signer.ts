@@ -50,7 +50,7 @@ export async function signerBehind(
   { dataContext, isVouchedFor, ownerId }: Vouching,
 ): Promise<GroupSigner> {
   const { Writer } = GroupMemberRole;
-  const counted = groupSigner(await authorityOf(dataContext), row);
+  const counted = groupSigner(await authorityOf(dataContext), row, ownerId);
   if (counted && counted.signerRole >= Writer) return counted;
   const publicKey = isVouchedFor ? signedByKey(row) : undefined;
   const member = publicKey && (await formerMember(dataContext, publicKey, ownerId));
@@ -64,16 +64,21 @@ async function formerMember(
   publicKey: string,
   ownerId?: string,
 ): Promise<GroupMember | undefined> {
-  const filter = { publicKey: escapeFilterText(publicKey) };
-  const member = await GroupMembers(group).findOne(filter);
-  if (member) return member;
-  const users = Users(group);
-  const holder = await (ownerId ? users.get(ownerId) : users.findOne(filter));
-  if (!holder || !keySucceeds(holder, publicKey)) return undefined;
+  const [members, users] = [GroupMembers(group), Users(group)];
+  const hasKey = { publicKey: escapeFilterText(publicKey) };
+  const holder = ownerId
+    ? { userId: ownerId }
+    : ((await members.findOne(hasKey)) ?? (await users.findOne(hasKey)));
+  if (!holder) return undefined;
   const { userId } = holder;
-  const ofHolder = membershipFilter({ groupId: group.dataContextId, userId });
-  const granted = await GroupMembers(group).findOne(ofHolder);
-  return granted?.publicKey && keySucceeds(holder, granted.publicKey) ? granted : undefined;
+  const member = await members.findOne(membershipFilter({ groupId: group.dataContextId, userId }));
+  if (!member?.publicKey) return undefined;
+  if (member.publicKey === publicKey) return member;
+  const profile = await users.get(userId);
+  const hasHadBoth = [publicKey, member.publicKey].every(
+    (key) => profile && keySucceeds(profile, key),
+  );
+  return hasHadBoth ? member : undefined;
 }
 
 export async function roleBehind(

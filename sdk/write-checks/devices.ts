@@ -18,8 +18,8 @@ export const checkDevice: TableWriteCheck<DeviceRow> = async (stored, incoming, 
   if (!dataContext.groupId) return;
   if (incoming && incoming.deviceId !== recordId) throw refusal('the row names another device');
 
-  const { users } = await authorityOf(dataContext);
-  const keyOf = ({ userId }: DeviceRow) => users.get(userId)?.publicKey;
+  const { keys, users } = await authorityOf(dataContext);
+  const keyOf = ({ userId }: DeviceRow) => keys.get(userId) ?? users.get(userId)?.publicKey;
   const isOwnerSigned = (row?: DeviceRow) => !!row && isDeviceOwnerSigned(row, keyOf(row));
   const owner = await firstProvenOwner(
     dataContext,

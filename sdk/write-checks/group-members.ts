@@ -1,3 +1,4 @@
+import { isFounder, readmitsFounder } from '../data/authority/authority';
 import {
   type GroupMember,
   GroupMembers,
@@ -31,10 +32,13 @@ export const checkGroupMember: TableWriteCheck<GroupMember> = async (stored, inc
     incoming,
     dataContext,
   );
-  if (incoming.userId === authority.founderUserId && signer !== incoming.userId) {
+  const isOfFounder = isFounder(authority, incoming.userId);
+  const isReadmission = isOfFounder && readmitsFounder(authority, incoming);
+  if (isOfFounder && !isReadmission && signer !== incoming.userId) {
     throw refusal("only the founder writes the founder's row");
   }
-  const presentRole = authority.roles.get(incoming.userId) ?? GroupMemberRole.None;
+  const heldRole = isReadmission ? undefined : authority.roles.get(incoming.userId);
+  const presentRole = heldRole ?? GroupMemberRole.None;
   if (!mayGrant(signerRole, incoming.role) || signerRole < presentRole) {
     throw refusal(`${signer} (${roleToText(signerRole)}) can't set this membership`);
   }

@@ -1,6 +1,14 @@
-import { dropGreeting, isKnownByGrant } from '../data/users/on-record';
-import { isSelfSignedUser, sameUserIdentity } from '../data/users/signing';
-import type { User } from '../data/users/users';
+import type { DataContext } from '../context/data-context';
+import { dropGreeting, findGrantedKey } from '../data/users/on-record';
+import {
+  hasSignedUserAnchors,
+  isProfileOf,
+  isSelfSignedUser,
+  keySucceeds,
+  replacesKeyOf,
+  sameUserIdentity,
+} from '../data/users/signing';
+import { type User, Users } from '../data/users/users';
 import { writeNotAuthorized } from '../data/write-check';
 import { askBeside } from '../key-resolution/ask-beside';
 import { resolveUserRowChange } from '../key-resolution/user-row-guard';
@@ -21,25 +29,53 @@ export const checkUser: TableWriteCheck<User> = async (stored, incoming, options
     throw refusal("the profile isn't signed by its own key");
   }
 
-  const personalContext = dataContext.userContext.userDataContext;
-  await dropGreeting(personalContext, incoming);
-  const isReplaceable =
-    stored && !sameUserIdentity(stored, incoming) && !(await isKnownByGrant(dataContext, recordId));
-  const existing = isReplaceable ? undefined : stored;
-  const change = { existing, incoming, personalContext, putToAnchors: askBeside };
-  const decision = await resolveUserRowChange(change);
-  if (decision.action !== 'apply') {
-    // What the anchors have yet to answer is not refused, and so tried again.
-    throw decision.action === 'defer' ? new Error(decision.reason) : refusal(decision.reason);
+  const grantedKey = await findGrantedKey(dataContext, recordId);
+  if (grantedKey && !isProfileOf(grantedKey, incoming)) {
+    throw refusal('the group has let in this user with another key');
   }
-  takeAnchors(incoming, decision.row);
+  // Whoever was first to put in a profile has no right to the user by that.
+  const isBinding =
+    stored && (grantedKey ? isProfileOf(grantedKey, stored) : sameUserIdentity(stored, incoming));
+  const existing = isBinding ? stored : undefined;
+  if (existing && replacesKeyOf(existing, incoming)) throw refusal('the user has a newer key');
+  const personalContext = dataContext.userContext.userDataContext;
+  const record = await recordOf(incoming, personalContext);
+  const isOwn = recordId === personalContext.userContext.userId;
+  if (grantedKey && record && !isOwn && !canJudge(record, incoming, grantedKey)) {
+    takeAnchors(incoming, existing ?? (hasSignedUserAnchors(incoming) ? incoming : {}));
+  } else {
+    const change = { existing, incoming, personalContext, putToAnchors: askBeside };
+    const decision = await resolveUserRowChange(change);
+    if (decision.action !== 'apply') {
+      // What the anchors have yet to answer is not refused, and so tried again.
+      throw decision.action === 'defer' ? new Error(decision.reason) : refusal(decision.reason);
+    }
+    takeAnchors(incoming, decision.row);
+  }
 
   if (existing?.signature && !incoming.signature) {
     throw refusal("an unsigned profile can't replace a signed one");
   }
 };
 
-function takeAnchors(row: User, { anchors, anchorsSignature }: User): void {
+/** What we know ourselves of that user, once a stranger's greeting has made way. */
+async function recordOf(incoming: User, personal: DataContext): Promise<User | undefined> {
+  const record = await Users(personal).get(incoming.userId);
+  if (!record || record.signature) return record;
+  await dropGreeting(personal, incoming);
+  return Users(personal).get(incoming.userId);
+}
+
+/**
+ * Whether the anchors on our own record can tell anything of this profile. They cannot when the record is
+ * of somebody else under the same id, or of the same person after a recovery: then the grant is enough.
+ */
+function canJudge(record: User, incoming: User, grantedKey: string): boolean {
+  if (!record.publicKey || keySucceeds(record, grantedKey)) return true;
+  return incoming.publicKey !== grantedKey && keySucceeds(incoming, record.publicKey);
+}
+
+function takeAnchors(row: User, { anchors, anchorsSignature }: Partial<User>): void {
   if (anchors) row.anchors = anchors;
   else delete row.anchors;
   if (anchorsSignature) row.anchorsSignature = anchorsSignature;

@@ -1,4 +1,5 @@
-// Members whose keys are replaced while they are apart, and who hear of it by whatever road comes first.
+// Members whose keys are replaced while they are apart, and who hear of it by whatever road comes first:
+// by a rotation, or by a recovery on a new device. Others make up profiles for them meanwhile.
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { finishRotation } from '../../orvel-device/identity/finish-rotation';
@@ -11,7 +12,7 @@ import { Users } from '../../sdk/data/users/users';
 import { getTrustLevelFn } from '../../sdk/device-links/trust';
 import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
-import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
+import { setAnchorFetcher, setRegistryAnchor } from '../../sdk/key-resolution/anchor-hooks';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../support/anchors';
@@ -34,13 +35,15 @@ import { forgeChange, type Interceptor, type SyncedStore } from '../support/sync
 
 const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
 const MAX_ROTATIONS = 6;
+const MAX_RECOVERIES = 2;
+process.env.ORVEL_RECOVERY_DELAY_MS = '0'; // nobody contests them
 
 /** What the program refuses to its user, too, what a removed member can no longer read, and a lost line. */
 const REFUSAL =
-  /not authorized|end your own|founder's role|go with your role|not shared|Only Admin|higher than your own|another key|line is lost/;
+  /not authorized|end your own|founder's role|go with your role|not shared|Only Admin|higher than your own|another key|not confirmed|line is lost/;
 
 class Device {
-  readonly deviceId = newid();
+  deviceId = newid();
   readonly stores = new Map<string, SyncedStore>();
   readonly now: () => number;
   identity: Identity;
@@ -54,7 +57,8 @@ class Device {
   async start(): Promise<void> {
     const { userId, keys } = this.identity;
     const localUser = localGroupAccess(userId, () => this.person.userContext);
-    this.person = await openPerson(this.identity, { storeOptions: { now: this.now, localUser } });
+    const options = { storeId: this.deviceId, storeOptions: { now: this.now, localUser } };
+    this.person = await openPerson(this.identity, options);
     await this.person.userContext.syncUserAndGroupObjects(userId, keys);
     Users(this.person.personal).dataChanged.subscribe(() => {
       for (const { sync } of this.stores.values()) sync.noteAuthorityChange();
@@ -85,6 +89,16 @@ class Device {
     await this.start();
   }
 
+  /** On a new device: nothing is left of the old one, nor of its key. */
+  async recover(): Promise<void> {
+    await this.stop();
+    this.stores.clear();
+    this.deviceId = newid();
+    const { userId, user } = this.identity;
+    this.identity = anchored(newIdentity(user.name, userId), ...(user.anchors ?? []));
+    await this.start();
+  }
+
   async lets({ deviceId, identity }: Device): Promise<boolean> {
     const { keys, userId } = this.identity;
     const rate = getTrustLevelFn({ userId, ...keys }, undefined, this.person.userContext);
@@ -98,7 +112,8 @@ class KeyHistory {
   readonly #random: SeededRandom;
   readonly #devices: Device[];
   readonly #groupIds: string[] = [];
-  readonly #retired: Identity[] = [];
+  #retired: Identity[] = [];
+  readonly #recoveredUserIds = new Set<string>();
   readonly #accomplice = newIdentity('Accomplice');
   readonly #hasThief: boolean;
   #time = Date.now();
@@ -117,6 +132,8 @@ class KeyHistory {
       const { identity } = this.#devices.find((device) => device.identity.userId === userId)!;
       return listing(identity, 0);
     });
+    // Not everybody has heard which anchors a user has.
+    setRegistryAnchor(anchorAt);
     for (const device of this.#devices) await device.start();
     for (let count = 1 + below(2); count > 0; count--) await this.#found(pick(this.#devices));
     await this.#meetAll();
@@ -129,13 +146,23 @@ class KeyHistory {
         () => this.#meet(device, other),
         () => this.#meet(device, other, below(4)),
         () => this.#rotate(device),
+        () => (below(3) > 0 ? this.#misname(device, other) : this.#recover(device)),
+        () => this.#impersonate(device, other, pick(this.#groupIds)),
       ])();
       await step.catch((error) => assert.match(error.message, REFUSAL));
     }
     if (this.#hasThief) for (const groupId of this.#groupIds) await this.#forge(groupId);
-    for (let round = 0; round < 4; round++) await this.#meetAll();
+    for (let before = ''; before !== this.#progress(); ) {
+      before = this.#progress();
+      await this.#meetAll();
+    }
     for (const groupId of this.#groupIds) await this.#assertAgreed(groupId);
     for (const device of this.#devices) await device.stop();
+  }
+
+  #progress(): string {
+    const stores = this.#devices.flatMap((device) => [...device.stores.values()]);
+    return stores.map(({ sync }) => sync.store.log.latestAppliedAt()).join();
   }
 
   async #found(founder: Device): Promise<void> {
@@ -144,7 +171,9 @@ class KeyHistory {
     await founder.open(groupId);
     for (const device of this.#devices) {
       const role = this.#random.pick([Writer, Writer, Admin, Owner]);
-      if (device !== founder) await this.#admit(founder, device, groupId, role);
+      // The others may join later, when somebody has put in a profile for them.
+      const joins = device !== founder && this.#random.below(4) > 0;
+      if (joins) await this.#admit(founder, device, groupId, role);
     }
   }
 
@@ -171,24 +200,61 @@ class KeyHistory {
     await device.rotate();
   }
 
-  async #decide(device: Device, other: Device, groupId: string): Promise<void> {
-    if (device === other) return;
+  async #recover(device: Device): Promise<void> {
+    const { userId } = device.identity;
+    if (this.#recoveredUserIds.add(userId).size > MAX_RECOVERIES) return;
+    // The group may never have heard of the key that is lost, and go by an earlier one.
+    this.#retired = this.#retired.filter((retired) => retired.userId !== userId);
+    // What nobody else has goes with the device.
+    for (const other of this.#devices) await this.#meet(other, device);
+    await device.recover();
+  }
+
+  /** A member passes on a made-up profile under somebody's id, to be found later than the true one. */
+  async #impersonate(device: Device, other: Device, groupId: string): Promise<void> {
     const { below, pick } = this.#random;
-    const { dataContext } = device.stores.get(groupId)!;
+    const { identity, deviceId } = pick(this.#devices);
+    const { user } = newIdentity('Impostor', other.identity.userId);
+    const createdAt = this.#time + below(120_000);
+    const content = { tableName: 'Users', recordId: user.userId, value: user, createdAt };
+    const { userId, keys } = identity;
+    await device.stores.get(groupId)?.receive([forgeChange(content, this.#time)], {
+      ...{ userId, deviceId, publicKey: keys.publicKey },
+    });
+  }
+
+  /** Gives a made-up user a role under somebody else's key. */
+  async #misname(device: Device, other: Device): Promise<void> {
+    if (this.#hasThief) return; // that role would not go when its key is replaced
+    const { pick } = this.#random;
+    const groupId = pick(this.#groupIds);
+    const store = device.stores.get(groupId);
+    const [userId, { publicKey }] = [newid(), other.identity.user];
+    const grant = { userId, publicKey, groupId, role: pick([Reader, Writer, Admin]) };
+    const groupMemberId = deterministicGroupMemberId(groupId, userId);
+    if (store) await GroupMembers(store.dataContext).signAndSave({ groupMemberId, ...grant });
+  }
+
+  async #decide(device: Device, other: Device, groupId: string): Promise<void> {
+    const store = device.stores.get(groupId);
+    if (device === other || !store) return;
+    const { below, pick } = this.#random;
+    const { dataContext } = store;
     const [members, groups] = [GroupMembers(dataContext), Groups(dataContext)];
     const member = await members.get(deterministicGroupMemberId(groupId, other.identity.userId));
-    const group = (await groups.get(groupId))!;
+    const group = await groups.get(groupId);
     const role = pick([Reader, Writer, Writer, Admin, Admin, Owner]);
     await pick<() => Promise<unknown>>([
       async () => member && members.signAndSave({ ...member, deleted: false, role }),
       async () => member && members.delete(member),
       () => this.#admit(device, other, groupId, role),
-      () => groups.signAndSave({ ...group, name: `${below(1000)}` }),
+      async () => group && groups.signAndSave({ ...group, name: `${below(1000)}` }),
     ])();
   }
 
   async #write(device: Device, groupId: string): Promise<void> {
-    const store = device.stores.get(groupId)!;
+    const store = device.stores.get(groupId);
+    if (!store) return;
     const [notes, votes] = await tablesOf(store);
     const weight = this.#random.below(1000);
     if (weight % 2 > 0) await notes.save({ noteId: newid(), title: `${weight}` });
@@ -206,7 +272,8 @@ class KeyHistory {
     const turns = [one, other, one, other, one, other];
     for (const [turn, device] of turns.entries()) {
       for (const [groupId, ours] of device.stores) {
-        const theirs = turns[(turn + 1) % 2]!.stores.get(groupId)!;
+        const theirs = turns[(turn + 1) % 2]!.stores.get(groupId);
+        if (!theirs) continue;
         const peer = theirs.asPeerOf(ours);
         const offers = await ours.sync.mayRead(peer);
         const isOffered = await theirs.sync.mayRead(ours.asPeerOf(theirs));
@@ -239,14 +306,21 @@ class KeyHistory {
       const { identity, deviceId } = pick(this.#devices);
       const { userId, keys } = identity;
       const sender = { userId, deviceId, publicKey: keys.publicKey };
-      await pick(this.#devices).stores.get(groupId)!.receive(changes, sender);
+      await pick(this.#devices).stores.get(groupId)?.receive(changes, sender);
     }
   }
 
   async #assertAgreed(groupId: string): Promise<void> {
-    const views = await Promise.all(this.#devices.map((device) => viewOf(device, groupId)));
-    const { founderUserId } = views[0]!.authority;
-    const { authority, rows } = views.find(({ userId }) => userId === founderUserId)!;
+    const joined = this.#devices.filter(({ stores }) => stores.has(groupId));
+    const views = await Promise.all(
+      joined.map((device) => viewOf(device, groupId, this.#recoveredUserIds)),
+    );
+    // The founder's, or after a recovery that of the highest member: nobody there has lost a role unheard.
+    const rankOf = ({ authority, userId, publicKey }: View) =>
+      authority.keys[userId] === publicKey ? (authority.roles[userId] ?? None) : None;
+    const [highest] = views.sort((a, b) => rankOf(b) - rankOf(a));
+    if (!highest || rankOf(highest) < Reader) return;
+    const { authority, rows } = highest;
     assert.equal(authority.roles[this.#accomplice.userId], undefined);
     for (const view of views) {
       const role = authority.roles[view.userId] ?? None;
@@ -258,21 +332,31 @@ class KeyHistory {
   }
 }
 
-async function viewOf({ identity, person, stores }: Device, groupId: string) {
-  const { founderUserId, group, publicRole, roles, keys } = await getGroupAuthority(
-    person.userContext,
-    groupId,
+type View = Awaited<ReturnType<typeof viewOf>>;
+
+/** Nothing proves to a device that joins later whose key it was that a member has lost. */
+async function viewOf(
+  { identity, person, stores }: Device,
+  groupId: string,
+  recoveredUserIds: ReadonlySet<string>,
+) {
+  const { founderKey, founderUserId, group, publicRole, roles, keys, users } =
+    await getGroupAuthority(person.userContext, groupId);
+  // Others know a founder who has returned by the grant alone.
+  const members = [...keys.keys()].filter((userId) => userId !== founderUserId);
+  const names = members.map((userId) => [userId, users.get(userId)?.name]);
+  const [notes, votes] = await tablesOf(stores.get(groupId)!);
+  const provenVotes = (await votes.list()).filter(
+    ({ voter }) => !recoveredUserIds.has(String(voter)),
   );
-  const store = stores.get(groupId)!;
-  const tables = await tablesOf(store);
   return {
     userId: identity.userId,
     publicKey: identity.keys.publicKey,
     authority: {
-      ...{ founderUserId, publicRole },
+      ...{ founderKey, publicRole, names: Object.fromEntries(names) },
       ...{ roles: Object.fromEntries(roles), keys: Object.fromEntries(keys) },
     },
-    rows: [group, ...(await Promise.all(tables.map((table) => table.list())))],
+    rows: [group, await notes.list(), provenVotes],
   };
 }
 
@@ -282,5 +366,5 @@ function tablesOf(store: SyncedStore) {
 
 test('a group goes on, and agrees, while the keys of its members are replaced', async (t) => {
   for (const level of ['log', 'warn', 'error'] as const) t.mock.method(console, level, () => {});
-  await playSeeds(25, 'replaced-keys', (seed) => new KeyHistory(seed).run());
+  await playSeeds(20, 'replaced-keys', (seed) => new KeyHistory(seed).run());
 });

@@ -206,7 +206,7 @@ test('a forged, stale or over-reaching row is refused with its reason, and alter
     ],
     [
       [offer('Users', cat.userId, newIdentity('Cat', cat.userId).user)],
-      'Users: Key change is not confirmed by the anchors on record',
+      'Users: the group has let in this user with another key',
     ],
     [
       [

@@ -1,6 +1,6 @@
 import { getGroupAuthority } from '../../../sdk/data/authority/authority';
 import { countDevicesOf, MAX_DEVICES_OF_A_USER } from '../../../sdk/data/devices/devices';
-import { isKnownByGrant } from '../../../sdk/data/users/on-record';
+import { findGrantedKey } from '../../../sdk/data/users/on-record';
 import { valueToText } from '../../../sdk/orm/sql/values';
 import type { Row } from '../../../sdk/orm/types';
 import { GroupMemberRole } from '../../../sdk/system/levels';
@@ -113,7 +113,9 @@ export async function dropExcessDevices(
 async function mayHaveProfile({ dataContext }: SyncContext, userId: string): Promise<boolean> {
   const { userContext, dataContextId } = dataContext;
   const { publicRole } = await getGroupAuthority(userContext, dataContextId);
-  return publicRole > GroupMemberRole.None || isKnownByGrant(dataContext, userId);
+  return (
+    publicRole > GroupMemberRole.None || (await findGrantedKey(dataContext, userId)) !== undefined
+  );
 }
 
 function rowOf(active: readonly Change[]): Row {

@@ -1,3 +1,4 @@
+import { groupMembersTableName } from '../../../sdk/data/authority/tables';
 import { groupBy } from '../../../sdk/util/group-by';
 import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
 import type { Change } from '../../store/change';
@@ -14,7 +15,7 @@ import {
   openVerdict,
   type Verdict,
 } from './check-changes';
-import { restoreOverruledProfiles } from './overruled-profiles';
+import { restoreOverruledProfiles, restoreProfilesOfMembers } from './overruled-profiles';
 import { settleCollisions } from './unique-conflicts';
 import { type ApplyCause, writeVerdict } from './write-verdict';
 
@@ -175,7 +176,7 @@ async function applyPart(
     options,
   );
   if (tableName === USERS_TABLE && context.store.groupId) {
-    await restoreOverruledProfiles(context, [...records.values()].flat());
+    await restoreOverruledProfiles(context, rows, [...records.values()].flat());
   }
   return hasDeferred || hasDropped;
 }
@@ -226,9 +227,13 @@ async function writeRecords(
       { sourceDeviceId: cause.sourceDeviceId },
     );
     if (collisions.length > 0) onCollisions?.(collisions);
-    if (recordIds.length === 0) return hasDropped;
+    if (recordIds.length === 0) break;
     if (round === MAX_CHECK_ROUNDS) throw new Error(`Records of ${rows.tableName} keep changing`);
   }
+  if (rows.tableName === groupMembersTableName && store.groupId) {
+    await restoreProfilesOfMembers(context, [...records.keys()]);
+  }
+  return hasDropped;
 }
 
 /** Answers those whose rows broke a unique index. */

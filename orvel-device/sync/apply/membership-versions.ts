@@ -34,8 +34,8 @@ export class MembershipVersions {
   readonly byUserId = new Map<string, readonly SignedVersion[]>();
   /** Of everybody whom any version makes an Admin, or more. */
   readonly userIdsOfAdmins = new Set<string>();
-  /** By every key for which a role has ever counted here, whose it was. */
-  readonly userIdsByKey = new Map<string, string>();
+  /** By every key for which a role has ever counted here, who had it. An Admin can give several the same. */
+  readonly userIdsByKey = new Map<string, Set<string>>();
   /** Rises with every record that is read. */
   revision = 0;
   readonly #store: TrackedStore;
@@ -72,7 +72,9 @@ export class MembershipVersions {
       const { active, held } = log.liveChangesOf(groupMembersTableName, recordId);
       const accepted = signedVersionsIn(active, groupId);
       for (const { grantedKey, userId } of accepted) {
-        if (grantedKey) this.userIdsByKey.set(grantedKey, userId);
+        if (!grantedKey) continue;
+        const userIds = this.userIdsByKey.get(grantedKey) ?? new Set();
+        this.userIdsByKey.set(grantedKey, userIds.add(userId));
       }
       this.#replace(recordId, [...accepted, ...signedVersionsIn(held, groupId)]);
       await pause();

@@ -1,5 +1,10 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
-import { type GroupAuthority, getGroupAuthority } from '../../../sdk/data/authority/authority';
+import {
+  type GroupAuthority,
+  getGroupAuthority,
+  readmitsFounder,
+} from '../../../sdk/data/authority/authority';
+import { countedKey } from '../../../sdk/data/authority/counted-key';
 import {
   countedVersions,
   leadersOf,
@@ -7,8 +12,6 @@ import {
   possibleLeadersOf,
   type Roles,
 } from '../../../sdk/data/authority/counted-memberships';
-import { holderOfKey } from '../../../sdk/data/authority/queries';
-import { countedKey } from '../../../sdk/data/authority/verified-rows';
 import { groupMembersTableName } from '../../../sdk/data/groups/members';
 import type { Row } from '../../../sdk/orm/types';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
@@ -38,7 +41,7 @@ export async function leadersOfGroup(context: SyncContext): Promise<GroupLeader[
   const { authority, leaders } = await Memberships.of(context, []);
   return [...leaders]
     .map(([key, role]) => {
-      const roleInForce = holderOfKey(authority, key)?.signerRole ?? GroupMemberRole.None;
+      const roleInForce = authority.signersByKey.get(key)?.signerRole ?? GroupMemberRole.None;
       return { key, role, roleInForce };
     })
     .sort((a, b) => (a.key < b.key ? -1 : 1));
@@ -130,10 +133,9 @@ export class Memberships {
 }
 
 function leadershipOf(
-  { founderUserId = '', keys }: GroupAuthority,
+  { founderKey }: GroupAuthority,
   memberships: readonly (readonly KnownVersion[])[],
 ): Leadership {
-  const founderKey = keys.get(founderUserId);
   return {
     leaders: leadersOf(founderKey, memberships),
     possibleLeaders: possibleLeadersOf(founderKey, memberships),
@@ -156,18 +158,30 @@ function knownLeadership(
 /** One member's versions, earliest first, and of each voice only the latest, as in the store. */
 function membershipAmong(
   versions: readonly SignedVersion[],
-  { founderUserId, keys, newerUsers, users }: GroupAuthority,
+  authority: GroupAuthority,
 ): KnownVersion[] {
   const latestByVoice = new Map<string, SignedVersion>();
-  for (const version of versions.toSorted(compareChanges)) {
-    const { signingKey, userId, voice } = version;
-    // Only the founder writes the founder's row.
-    if (userId === founderUserId && signingKey !== keys.get(userId)) continue;
-    latestByVoice.delete(voice); // moves it to the end
-    latestByVoice.set(voice, version);
+  for (const version of withoutForeign(versions, authority).toSorted(compareChanges)) {
+    latestByVoice.delete(version.voice); // moves it to the end
+    latestByVoice.set(version.voice, version);
   }
   return [...latestByVoice.values()].map((version) => ({
     ...version,
-    key: countedKey(version.grantedKey, users.get(version.userId), newerUsers.get(version.userId)),
+    key: countedKey(version.grantedKey, authority.userRows.get(version.userId)),
   }));
+}
+
+/** Only the founder writes the founder's row, until others let them in again under another key. */
+function withoutForeign(
+  versions: readonly SignedVersion[],
+  authority: GroupAuthority,
+): readonly SignedVersion[] {
+  const { founderKey, founderUserId } = authority;
+  if (versions[0]?.userId !== founderUserId) return versions;
+  const readmissions = versions.filter(({ grantedKey, userId }) =>
+    readmitsFounder(authority, { userId, publicKey: grantedKey }),
+  );
+  return readmissions.length > 0
+    ? readmissions
+    : versions.filter(({ signingKey }) => signingKey === founderKey);
 }

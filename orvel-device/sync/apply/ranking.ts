@@ -104,12 +104,15 @@ async function hasLostItsWord(
 ): Promise<boolean> {
   const publicKey = stored && active.length > 0 ? signedByKey(stored) : undefined;
   if (!publicKey || tableName === groupsTableName) return false;
-  const userId = (await MembershipVersions.of(store)).userIdsByKey.get(publicKey);
-  if (userId === undefined) return false;
+  const userIds = (await MembershipVersions.of(store)).userIdsByKey.get(publicKey);
+  if (!userIds) return false;
   const groupId = dataContext.dataContextId;
-  const signer = await GroupMembers(dataContext).findOne(membershipFilter({ groupId, userId }));
   const granted = tableName === groupMembersTableName ? Number(stored?.role) : 0;
-  return !mayGrant(signer?.role ?? 0, granted);
+  for (const userId of userIds) {
+    const signer = await GroupMembers(dataContext).findOne(membershipFilter({ groupId, userId }));
+    if (mayGrant(signer?.role ?? 0, granted)) return false;
+  }
+  return true;
 }
 
 /**

@@ -33,12 +33,10 @@ export async function endOfOwnRole(
   const own = versions.ofRecord(recordId).find((version) => version.userId === userId);
   if (!own) return undefined;
   const users = Users(dataContext);
-  const { newerUsers } = await getGroupAuthority(
-    dataContext.userContext,
-    dataContext.dataContextId,
-  );
-  const known = newerUsers.get(userId) ?? (await users.get(userId));
-  if ((known?.publicKey ?? own.grantedKey) !== publicKey) return undefined;
+  const { userRows } = await getGroupAuthority(dataContext.userContext, dataContext.dataContextId);
+  // Our own record may have a newer key than the group has heard of.
+  const known = userRows.get(userId)?.find((row) => row.publicKey === publicKey);
+  if (!known && own.grantedKey !== publicKey) return undefined;
 
   const changeIds: string[] = [];
   const userIds = new Set([userId]);
@@ -52,10 +50,10 @@ export async function endOfOwnRole(
     }
     for (const { changeId, signingKey } of versions.byUserId.get(id) ?? []) {
       changeIds.push(changeId);
-      const publicKey = escapeFilterText(signingKey);
-      const granterId =
-        versions.userIdsByKey.get(signingKey) ?? (await users.findOne({ publicKey }))?.userId;
-      if (granterId) userIds.add(granterId);
+      for (const granterId of versions.userIdsByKey.get(signingKey) ?? []) userIds.add(granterId);
+      if (versions.userIdsByKey.has(signingKey)) continue;
+      const granter = await users.findOne({ publicKey: escapeFilterText(signingKey) });
+      if (granter) userIds.add(granter.userId);
     }
   }
   const { changes } = getChanges(context, changeIds);

@@ -1,6 +1,6 @@
 import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { SnapshotMap } from './snapshot-map';
-import type { GroupAuthority } from './types';
+import type { GroupAuthority, GroupSigner } from './types';
 
 /** A role for a user, as offered by one membership row. */
 export interface Claim {
@@ -18,6 +18,13 @@ interface Admission extends Omit<Claim, 'signingKey'> {
   readonly pass: number;
 }
 
+/** All who were admitted for one key, in admission order. */
+interface Holders {
+  readonly admissions: readonly Admission[];
+  /** On whose role the key's word counts: the highest, or whoever may grant could take it from them. */
+  readonly signer: GroupSigner;
+}
+
 /**
  * Counts the claims to a role whose signer may grant it. They are walked in passes, lowest role
  * first, and one is admitted once its signer is. Each admission remembers its pass, so a few users
@@ -25,25 +32,28 @@ interface Admission extends Omit<Claim, 'signingKey'> {
  */
 export class Admissions {
   readonly #admissionsByUserId = new SnapshotMap<Admission>();
-  /** Each list in admission order. */
-  readonly #admissionsByKey = new SnapshotMap<readonly Admission[]>();
+  readonly #holdersByKey = new SnapshotMap<Holders>();
 
   keyOf(userId: string): string | undefined {
     return this.#admissionsByUserId.get(userId)?.key;
   }
 
-  admitFounder(userId: string, key: string | undefined): void {
-    this.#add({ userId, key, role: GroupMemberRole.Founder, groupMemberId: '', pass: 0 });
+  /** One who has returned under another key is a member like others. What the first key signed stays. */
+  admitFounder(userId: string, key: string | undefined, hasReturned: boolean): void {
+    const founder = { userId, key, role: GroupMemberRole.Founder, groupMemberId: '', pass: 0 };
+    if (!hasReturned) this.#admissionsByUserId.set(userId, founder);
+    if (key !== undefined) this.#setHolders(key, [founder]);
   }
 
   remove(userId: string): void {
-    const key = this.keyOf(userId);
+    const admission = this.#admissionsByUserId.get(userId);
     this.#admissionsByUserId.delete(userId);
-    if (key === undefined) return;
-    const others =
-      this.#admissionsByKey.get(key)?.filter((admission) => admission.userId !== userId) ?? [];
-    if (others.length > 0) this.#admissionsByKey.set(key, others);
-    else this.#admissionsByKey.delete(key);
+    if (admission?.key === undefined) return;
+    const holders = this.#holdersByKey.get(admission.key)?.admissions ?? [];
+    this.#setHolders(
+      admission.key,
+      holders.filter((other) => other !== admission),
+    );
   }
 
   /** No user who is admitted already may depend on the users of these claims. */
@@ -59,20 +69,23 @@ export class Admissions {
     }
   }
 
-  snapshot(): Pick<GroupAuthority, 'roles' | 'keys' | 'userIdsByKey'> {
+  snapshot(): Pick<GroupAuthority, 'roles' | 'keys' | 'signersByKey'> {
     return {
       roles: this.#admissionsByUserId.snapshot((admission) => admission.role, compareAdmissions),
       keys: this.#admissionsByUserId.snapshot((admission) => admission.key, compareAdmissions),
-      userIdsByKey: this.#admissionsByKey.snapshot((admissions) => admissions[0]?.userId),
+      signersByKey: this.#holdersByKey.snapshot((holders) => holders.signer),
     };
   }
 
-  /** The first pass that reaches the claim after its signer was admitted. */
+  /** The first pass that reaches the claim after somebody with its signer's key may grant it. */
   #passOf(claim: Claim): number {
-    const signer = this.#admissionsByKey.get(claim.signingKey)?.[0];
-    if (!signer || !mayGrant(signer.role, claim.role)) return NEVER;
-    const isLaterInSamePass = signer.pass > 0 && compareClaims(signer, claim) < 0;
-    return isLaterInSamePass ? signer.pass : signer.pass + 1;
+    let first = NEVER;
+    for (const signer of this.#holdersByKey.get(claim.signingKey)?.admissions ?? []) {
+      if (!mayGrant(signer.role, claim.role)) continue;
+      const isLaterInSamePass = signer.pass > 0 && compareClaims(signer, claim) < 0;
+      first = Math.min(first, isLaterInSamePass ? signer.pass : signer.pass + 1);
+    }
+    return first;
   }
 
   #isAdmitted({ userId }: Claim): boolean {
@@ -82,8 +95,19 @@ export class Admissions {
   #add(admission: Admission): void {
     this.#admissionsByUserId.set(admission.userId, admission);
     if (admission.key === undefined) return;
-    const holders = [...(this.#admissionsByKey.get(admission.key) ?? []), admission];
-    this.#admissionsByKey.set(admission.key, holders.sort(compareAdmissions));
+    const holders = [...(this.#holdersByKey.get(admission.key)?.admissions ?? []), admission];
+    this.#setHolders(admission.key, holders.sort(compareAdmissions));
+  }
+
+  #setHolders(key: string, admissions: readonly Admission[]): void {
+    const [first, ...others] = admissions;
+    if (!first) {
+      this.#holdersByKey.delete(key);
+      return;
+    }
+    const highest = others.reduce((best, one) => (one.role > best.role ? one : best), first);
+    const signer = { signer: highest.userId, signerRole: highest.role };
+    this.#holdersByKey.set(key, { admissions, signer });
   }
 }
 

@@ -15,7 +15,14 @@ import '../groups/groups';
 import { getUserTrustLevel } from '../users/trust-levels';
 
 export { computeGroupAuthority } from './compute';
-export { groupSigner, isGroupMember, roleInGroupAuthority } from './queries';
+export {
+  groupSigner,
+  isFounder,
+  isGroupMember,
+  newerRecordOf,
+  readmitsFounder,
+  roleInGroupAuthority,
+} from './queries';
 export type { GroupAuthority, GroupAuthorityInput, GroupSigner } from './types';
 
 /**

@@ -99,6 +99,17 @@ test('strangers and members with another key get the public role, blocked users 
   });
 });
 
+test('a role under the key of somebody else takes nothing from those whom they let in', () => {
+  const stranger = { ...ann, userId: newid() };
+  const members = [grant(founder, ann, Owner), grant(ann, bob, Writer)];
+  for (const role of [Reader, Admin, None]) {
+    const authority = authorityOf({ members: [grant(founder, stranger, role), ...members] });
+    assert.equal(authority.roles.get(bob.userId), Writer);
+    const { signer, signerRole } = groupSigner(authority, groupRow(ann), stranger.userId)!;
+    assert.deepEqual([signer, signerRole], role ? [stranger.userId, role] : [ann.userId, Owner]);
+  }
+});
+
 test('a group row cannot make public a role above its signer', () => {
   const members = [grant(founder, ann, Admin), grant(founder, bob, Writer)];
   const publicRoleBy = (signer: Identity, publicRole: GroupMemberRole) =>
@@ -108,7 +119,7 @@ test('a group row cannot make public a role above its signer', () => {
   assert.equal(publicRoleBy(bob, Reader), None);
 });
 
-test('a grant follows a key through its hand-overs, and ends at a broken link', () => {
+test('a grant follows a key through its hand-overs, up to a broken link', () => {
   const members = [grant(founder, ann, Writer)];
   const latest = rotated(rotated(ann));
   const followed = authorityOf({ members, users: [founder.user, latest.user] });
@@ -119,7 +130,8 @@ test('a grant follows a key through its hand-overs, and ends at a broken link', 
   );
   const broken = signUserObject({ ...latest.user, keySuccession }, latest.keys.secretKey);
   const ended = authorityOf({ members, users: [founder.user, broken] });
-  assert.equal(ended.roles.has(ann.userId), false);
+  assert.equal(ended.keys.get(ann.userId), ann.keys.publicKey);
+  assert.equal(roleInGroupAuthority(ended, ann.userId, latest.keys.publicKey), None);
 });
 
 test('a group goes by the earlier key until its own profile has the new one', () => {

@@ -11,8 +11,11 @@ export function chainOfGrants(
   const chain = new Set([userId]);
   for (const link of chain) {
     const membership = adminsByUserId.get(link);
-    const granter = membership && groupSigner(authority, membership)?.signer;
-    if (granter) chain.add(granter);
+    const granter = membership && groupSigner(authority, membership);
+    // What a founder signed who has lost that key does not rest on the role that they have now.
+    if (granter && authority.roles.get(granter.signer) === granter.signerRole) {
+      chain.add(granter.signer);
+    }
   }
   return chain;
 }

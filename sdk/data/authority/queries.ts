@@ -1,23 +1,48 @@
 import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
+import { keySucceeds } from '../users/signing';
+import type { User } from '../users/users';
 import type { GroupAuthority, GroupSigner } from './types';
 
-type MemberKeys = Pick<GroupAuthority, 'keys' | 'newerUsers'>;
+type MemberKeys = Pick<GroupAuthority, 'keys' | 'userRows'>;
 
-/** The counted member whose key signed the row. */
+/**
+ * The counted member whose key signed the row: `ownerId`, whom the row names as its signer, if the key is
+ * theirs. An Admin can give others a role under the same key.
+ */
 export function groupSigner(
-  authority: GroupAuthority,
+  { keys, roles, signersByKey }: GroupAuthority,
   row: { signature?: string },
+  ownerId = '',
 ): GroupSigner | undefined {
-  return holderOfKey(authority, signedByKey(row));
+  const key = signedByKey(row);
+  if (key === undefined) return undefined;
+  if (keys.get(ownerId) !== key) return signersByKey.get(key);
+  return { signer: ownerId, signerRole: roles.get(ownerId) ?? GroupMemberRole.None };
 }
 
-export function holderOfKey(
-  { roles, userIdsByKey }: Pick<GroupAuthority, 'roles' | 'userIdsByKey'>,
-  key: string | undefined,
-): GroupSigner | undefined {
-  const signer = key && userIdsByKey.get(key);
-  return signer ? { signer, signerRole: roles.get(signer) ?? GroupMemberRole.None } : undefined;
+/**
+ * Whether the founder still has the key that founded the group, or one that follows it. Otherwise the
+ * others keep their roles, and the founder has one only if somebody lets them in again.
+ */
+export function isFounder(
+  { founderKey, founderUserId, keys }: GroupAuthority,
+  userId: string,
+): boolean {
+  return userId === founderUserId && keys.get(userId) === founderKey;
+}
+
+/**
+ * Whether a membership would let the founder in again, under a key that our own record has confirmed and
+ * that the lost one did not hand over to. Anything else in the founder's row is for the founder to write.
+ */
+export function readmitsFounder(
+  { founderKey, founderUserId, userRows }: GroupAuthority,
+  { userId, publicKey }: { userId: string; publicKey?: string },
+): boolean {
+  if (userId !== founderUserId || !founderKey || !publicKey) return false;
+  const record = userRows.get(userId)?.[0];
+  return !!record && keySucceeds(record, publicKey) && !keySucceeds(record, founderKey);
 }
 
 /**
@@ -32,10 +57,6 @@ export function isGroupMember(
   return role >= GroupMemberRole.Reader && isKeyOf(authority, userId, publicKey);
 }
 
-function isKeyOf({ keys, newerUsers }: MemberKeys, userId: string, publicKey: string): boolean {
-  return keys.get(userId) === publicKey || newerUsers.get(userId)?.publicKey === publicKey;
-}
-
 /** A member who shows another key than the counted one is a stranger; a blocked user stays blocked. */
 export function roleInGroupAuthority(
   authority: GroupAuthority,
@@ -46,4 +67,17 @@ export function roleInGroupAuthority(
   if (role === undefined) return authority.publicRole;
   const showsOtherKey = publicKey !== undefined && !isKeyOf(authority, userId, publicKey);
   return role > GroupMemberRole.None && showsOtherKey ? authority.publicRole : role;
+}
+
+/** Our own record of a member, where it has a newer key than the one that the group has heard of. */
+export function newerRecordOf({ keys, userRows }: MemberKeys, userId: string): User | undefined {
+  const counted = keys.get(userId);
+  const record = userRows.get(userId)?.[0];
+  if (!counted || !record || record.publicKey === counted) return undefined;
+  return keySucceeds(record, counted) ? record : undefined;
+}
+
+function isKeyOf(authority: MemberKeys, userId: string, publicKey: string): boolean {
+  if (authority.keys.get(userId) === publicKey) return true;
+  return newerRecordOf(authority, userId)?.publicKey === publicKey;
 }

@@ -2,6 +2,7 @@ import type { GroupMemberRole } from '../../system/levels';
 import type { Group } from '../groups/groups';
 import type { GroupMember } from '../groups/members';
 import type { User } from '../users/users';
+import type { UserRows } from './counted-key';
 
 /**
  * A group's members with their roles and keys, as its signed rows prove them at one moment. It
@@ -11,20 +12,27 @@ export interface GroupAuthority {
   readonly groupId: string;
   /** Absent when the personal store has no copy of the group's row. */
   readonly founderUserId?: string;
+  /** The key on which all roles rest. After a recovery, the founder has another: see `isFounder`. */
+  readonly founderKey?: string;
   /** The role of everyone who is not in `roles`. */
   readonly publicRole: GroupMemberRole;
   /** By user id, in admission order, the founder first. A blocked user has `None`. */
   readonly roles: ReadonlyMap<string, GroupMemberRole>;
   /** The key each counted user signs with, by user id, in admission order. */
   readonly keys: ReadonlyMap<string, string>;
-  /** `keys` read backwards. Of several users with one key, the first admitted has it. */
-  readonly userIdsByKey: ReadonlyMap<string, string>;
-  /** Our own records, by user id, of those whose counted key has been replaced by a newer one. */
-  readonly newerUsers: ReadonlyMap<string, User>;
+  /**
+   * The key that the row of each member names, by user id, also once they have been removed. Empty for
+   * somebody who was blocked without ever having been let in.
+   */
+  readonly grantedKeys: ReadonlyMap<string, string>;
+  /** `keys` read backwards. Of several users with one key, the one with the highest role. */
+  readonly signersByKey: ReadonlyMap<string, GroupSigner>;
   /** The group store's row, when it is accepted. */
   readonly group?: Group;
   /** The self-signed profiles, by user id. */
   readonly users: ReadonlyMap<string, User>;
+  /** Whatever is stored of each user, signed or not: see `countedKey`. */
+  readonly userRows: ReadonlyMap<string, UserRows>;
 }
 
 export interface GroupAuthorityInput {

@@ -15,7 +15,7 @@ import { isSelfSignedUser, keySucceeds, sameUserIdentity, signUserObject } from 
 import type { User } from '../users/users';
 import { getGroupAuthority } from './authority';
 import { authorityTables } from './tables';
-import type { GroupAuthority, GroupAuthorityInput } from './types';
+import type { GroupAuthority, GroupAuthorityInput, GroupSigner } from './types';
 import { VerifiedRows } from './verified-rows';
 
 const { None, Reader, Writer, Admin, Owner, Founder } = GroupMemberRole;
@@ -51,7 +51,15 @@ function randomChange({ below, pick }: SeededRandom, rowsPerMember: number): Cha
     const fields = { groupId, name: '', description: '', publicKey: '', publicBoxKey: '' };
     const unsigned = { ...fields, founderUserId, publicRole: pick(ROLES) };
     const row = addSignatureToObject(unsigned, version(leader()).keys.secretKey);
-    return { table: pick(['pinnedGroups', 'groups']), id: groupId, row: unlessDeleted(row) };
+    const table = pick(['pinnedGroups', 'groups'] as const);
+    // As an older program leaves it, without the founder's key.
+    const isWithKey = table === 'pinnedGroups' && below(3) > 0;
+    const founderKey = isWithKey ? version(leader()).keys.publicKey : undefined;
+    return {
+      table,
+      id: groupId,
+      row: unlessDeleted({ ...row, ...(founderKey && { founderKey }) }),
+    };
   }
   if (kind < 6) {
     const { user } = version();
@@ -87,65 +95,113 @@ function* randomBatches(seed: number, count: number, rowsPerMember: number): Gen
 }
 
 /** The rules in their plainest form: everybody, from the start, pass after pass. */
-function fromScratch({ pinnedGroup, group, members, users: rows }: GroupAuthorityInput) {
-  const users = new Map<string, User>();
-  for (const row of rows) {
-    const record = rows.find(({ userId }) => userId === row.userId)!;
-    if (!sameUserIdentity(row, record) && !isReplacedBy(record, row)) continue;
-    // The group's own row comes last.
-    if (isSelfSignedUser(row)) users.set(row.userId, row);
+function fromScratch({ pinnedGroup, group, members, users }: GroupAuthorityInput) {
+  const userRows = new Map(users.map((row) => [row.userId, rowsOf(row.userId)]));
+  function rowsOf(userId: string): User[] {
+    return users.filter((row) => row.userId === userId);
   }
-  const newerUsers = new Map<string, User>();
-  for (const { userId, publicKey } of users.values()) {
-    const record = rows.find((row) => row.userId === userId)!;
-    if (record.publicKey !== publicKey) newerUsers.set(userId, record);
-  }
-  const pinnedKey = pinnedGroup && users.get(pinnedGroup.founderUserId)?.publicKey;
+  const followed = (userId: string, key: string) => {
+    const inGroup = rowsOf(userId).at(-1);
+    return inGroup && keySucceeds(inGroup, key) ? inGroup.publicKey : key;
+  };
+  const signedRow = (userId: string, isTheirs: (row: User) => boolean) =>
+    rowsOf(userId).findLast((row) => isTheirs(row) && isSelfSignedUser(row));
+  const onRecord = (userId: string) => {
+    const [record] = rowsOf(userId);
+    const isTheirs = (row: User) =>
+      sameUserIdentity(row, record!) ||
+      (row.publicKey !== record!.publicKey &&
+        (keySucceeds(row, record!.publicKey) || keySucceeds(record!, row.publicKey)));
+    return signedRow(userId, isTheirs);
+  };
+  const keyOfFounder = (userId: string) =>
+    userId === pinnedGroup?.founderUserId && pinnedGroup.founderKey
+      ? followed(userId, pinnedGroup.founderKey)
+      : onRecord(userId)?.publicKey;
+
+  const pinnedKey = pinnedGroup && keyOfFounder(pinnedGroup.founderUserId);
   const isByPinned = group && pinnedKey && signedByKey(group) === pinnedKey;
   const founderUserId = isByPinned ? group.founderUserId : pinnedGroup?.founderUserId;
+  const founderKey = founderUserId && keyOfFounder(founderUserId);
 
-  const roles = new Map<string, GroupMemberRole>(founderUserId ? [[founderUserId, Founder]] : []);
-  const founder = users.get(founderUserId ?? '');
-  const keys = new Map(founder ? [[founder.userId, founder.publicKey]] : []);
-  const mayGrant = (row: Group | GroupMember, role: number) => {
-    const signingKey = signedByKey(row);
-    const [signer = ''] = [...keys].find(([, key]) => key === signingKey) ?? [];
-    return (roles.get(signer) ?? None) >= Math.max(Admin, role);
-  };
   const candidates = members
     .filter((row) => !row.deleted)
     .sort((a, b) => a.role - b.role || (a.groupMemberId < b.groupMemberId ? -1 : 1));
+  const hasReturned = candidates.some(
+    (row) =>
+      row.userId === founderUserId &&
+      row.role > None &&
+      [signedByKey(row)!, row.publicKey!].every((key) => followed(row.userId, key) !== founderKey),
+  );
+  const roles = new Map<string, GroupMemberRole>();
+  const keys = new Map<string, string>();
+  if (founderUserId && !hasReturned) roles.set(founderUserId, Founder);
+  if (founderUserId && !hasReturned && founderKey) keys.set(founderUserId, founderKey);
+  const signersOf = (key: string | undefined) => [
+    ...(key && key === founderKey ? [{ signer: founderUserId!, signerRole: Founder }] : []),
+    ...[...keys]
+      .filter(([userId, held]) => held === key && (userId !== founderUserId || hasReturned))
+      .map(([signer]) => ({ signer, signerRole: roles.get(signer)! })),
+  ];
+  const mayGrant = (row: Group | GroupMember, role: number) =>
+    signersOf(signedByKey(row)).some(({ signerRole }) => signerRole >= Math.max(Admin, role));
   for (let before = -1; before < roles.size; ) {
     before = roles.size;
     for (const row of candidates) {
-      if (roles.has(row.userId) || !mayGrant(row, row.role)) continue;
-      const profile = users.get(row.userId);
-      const record = newerUsers.get(row.userId) ?? profile;
-      if (row.role > None && record && !keySucceeds(record, row.publicKey!)) continue;
-      if (row.role > None) keys.set(row.userId, profile?.publicKey ?? row.publicKey!);
-      roles.set(row.userId, row.role);
+      const { userId, publicKey, role } = row;
+      if (roles.has(userId) || !mayGrant(row, role)) continue;
+      if (userId === founderUserId && signedByKey(row) === founderKey) continue;
+      const record = rowsOf(userId)[0];
+      const isReturned = userId === founderUserId;
+      const latest = record && keySucceeds(record, publicKey!) ? record.publicKey : publicKey!;
+      if (role > None) keys.set(userId, isReturned ? latest : followed(userId, publicKey!));
+      roles.set(userId, role);
     }
   }
   const isAccepted =
     group &&
     group.founderUserId === founderUserId &&
     (isByPinned || mayGrant(group, group.publicRole ?? None));
-  const userIdsByKey = new Map([...keys].reverse().map(([userId, key]) => [key, userId]));
+  const signersByKey = new Map(
+    [...keys.values(), founderKey].flatMap((key) => {
+      const [first, ...others] = signersOf(key);
+      const higher = (best: GroupSigner, one: GroupSigner) =>
+        one.signerRole > best.signerRole ? one : best;
+      return first ? [[key!, others.reduce(higher, first)]] : [];
+    }),
+  );
+  const shown = new Map<string, User>();
+  for (const userId of userRows.keys()) {
+    const grantedKeys = members
+      .filter((row) => row.userId === userId && !row.deleted && row.publicKey !== signedByKey(row))
+      .map((row) => row.publicKey!);
+    if (userId === founderUserId && founderKey) grantedKeys.push(founderKey);
+    const isGranted = (row: User) => grantedKeys.some((key) => keySucceeds(row, key));
+    const row = grantedKeys.length > 0 ? signedRow(userId, isGranted) : onRecord(userId);
+    if (row) shown.set(userId, row);
+  }
+  if (hasReturned && userRows.has(founderUserId!)) {
+    userRows.set(founderUserId!, rowsOf(founderUserId!).slice(0, 1));
+  }
   const accepted = isAccepted ? group : undefined;
   const publicRole = accepted?.publicRole ?? None;
-  const counted = { roles, keys, userIdsByKey, newerUsers };
-  return { groupId, founderUserId, publicRole, ...counted, group: accepted, users };
+  const counted = { roles, keys, signersByKey, founderUserId, founderKey };
+  return { groupId, publicRole, ...counted, group: accepted, users: shown, userRows };
 }
 
-function isReplacedBy(record: User, { publicKey }: User): boolean {
-  return publicKey !== record.publicKey && keySucceeds(record, publicKey);
-}
-
-function comparable({ roles, keys, userIdsByKey, newerUsers, users, ...rest }: GroupAuthority) {
+function comparable({
+  roles,
+  keys,
+  signersByKey,
+  users,
+  userRows,
+  grantedKeys: _withOneRowForEach,
+  ...rest
+}: Omit<GroupAuthority, 'grantedKeys'> & Partial<GroupAuthority>): object {
   const unordered = {
-    userIdsByKey: new Map(userIdsByKey),
-    newerUsers: new Map(newerUsers),
+    signersByKey: new Map(signersByKey),
     users: new Map(users),
+    userRows: new Map(userRows),
   };
   return { ...rest, ...unordered, roles: [...roles], keys: [...keys] };
 }
@@ -156,7 +212,7 @@ test('rows that are changed one by one agree with one pass over everything, in o
     const groups = new Map<string, Group | undefined>();
     const users = { personalUsers: new Map<string, User>(), users: new Map<string, User>() };
     const members = new Map<string, GroupMember>();
-    const answers: [GroupAuthority, GroupAuthority][] = [];
+    const answers: [GroupAuthority, ReturnType<typeof fromScratch>][] = [];
     for (const batch of randomBatches(seed, 80, 3)) {
       for (const { table, id, row } of batch) {
         if (table === 'members') {

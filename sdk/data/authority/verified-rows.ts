@@ -6,40 +6,54 @@ import type { GroupMember } from '../groups/members';
 import { isSelfSignedUser, keySucceeds, sameUserIdentity } from '../users/signing';
 import type { User } from '../users/users';
 import { Admissions, type Claim } from './admissions';
+import { countedKey, type UserRows } from './counted-key';
 import { type Grant, Grants } from './grants';
-import { holderOfKey } from './queries';
 import { SnapshotMap } from './snapshot-map';
 import type { GroupAuthority } from './types';
 
 interface Founder {
   userId: string;
   key: string | undefined;
+  /** Lost that key, recovered the account, and was let in again under another. */
+  hasReturned: boolean;
 }
 
 /** What the rows of one user come to, worked out when somebody first asks. */
 class Profile {
-  readonly #rows: readonly User[];
+  readonly rows: UserRows;
+  /** Those that tell which key counts. The group keeps the profile of the first key for its founder. */
+  readonly memberRows: UserRows;
+  /** The keys by which the group knows the user. Without any, the first row fixes who that is. */
+  readonly #grantedKeys: readonly string[];
   #verified: { row: User | undefined } | undefined;
 
-  constructor(rows: readonly User[]) {
-    this.#rows = rows;
+  constructor(rows: UserRows, grantedKeys: readonly string[], hasReturned: boolean) {
+    this.rows = rows;
+    this.memberRows = hasReturned ? rows.slice(0, 1) : rows;
+    this.#grantedKeys = grantedKeys;
   }
 
-  /** Absent without a row that the user has signed. */
+  /** Absent without a row that the user has signed. The group's own goes before ours. */
   get row(): User | undefined {
-    this.#verified ??= { row: profileAmong(this.#rows) };
+    this.#verified ??= {
+      row:
+        this.#grantedKeys.length > 0
+          ? ownRow(this.rows, (row) => this.#grantedKeys.some((key) => keySucceeds(row, key)))
+          : this.rowOnRecord,
+    };
     return this.#verified.row;
   }
 
-  /** Our own record, where it has a newer key than the one that counts in the group. */
-  get newer(): User | undefined {
-    const record = recordAmong(this.#rows);
-    return this.row && this.row.publicKey !== record?.publicKey ? record : undefined;
+  /** By what we know ourselves. */
+  get rowOnRecord(): User | undefined {
+    const record = this.rows.find(({ publicKey }) => publicKey);
+    return record && ownRow(this.rows, (row) => isSamePerson(row, record));
   }
 
   /** All of it that a role can depend on. */
   get keys() {
-    return [this.row, this.newer].map((row) => [row?.publicKey, row?.keySuccession]);
+    const row = this.memberRows.at(-1);
+    return [row?.publicKey, row?.keySuccession];
   }
 }
 
@@ -52,8 +66,9 @@ export class VerifiedRows {
   readonly #groupId: string;
   readonly #profiles = new SnapshotMap<Profile>();
   readonly #grants = new Grants();
+  readonly #grantedKeys = new SnapshotMap<string>();
   readonly #touchedUserIds = new Set<string>();
-  #pinnedFounderId: string | undefined;
+  #pinned: Group | undefined;
   #group: { row: Group; signingKey: string | undefined } | undefined;
   #founder: Founder | undefined;
   #admissions = new Admissions();
@@ -63,7 +78,7 @@ export class VerifiedRows {
   }
 
   setGroupRows(pinned: Group | undefined, stored: Group | undefined): void {
-    this.#pinnedFounderId = pinned?.groupId === this.#groupId ? pinned.founderUserId : undefined;
+    this.#pinned = pinned?.groupId === this.#groupId ? pinned : undefined;
     this.#group =
       stored?.groupId === this.#groupId
         ? { row: stored, signingKey: signedByKey(stored) }
@@ -71,26 +86,24 @@ export class VerifiedRows {
   }
 
   /** Takes every row there is of the user, the personal store's first. */
-  setUserRows(userId: string, rows: readonly User[]): void {
+  setUserRows(userId: string, rows: UserRows): void {
     const known = this.#profiles.get(userId);
-    const profile = new Profile(rows);
-    if (rows.length > 0) this.#profiles.set(userId, profile);
-    else this.#profiles.delete(userId);
+    const profile = this.#setProfile(userId, rows);
     if (!this.#counts(userId)) return;
     if (!deepEqual(known?.keys, profile.keys)) this.#touchedUserIds.add(userId);
   }
 
   setMembership(groupMemberId: string, row: GroupMember | undefined): void {
+    if (row?.groupId === this.#groupId) this.#grantedKeys.set(row.userId, row.publicKey ?? '');
     const before = this.#grants.get(groupMemberId);
     const after = row?.groupId === this.#groupId ? membershipToGrant(row) : undefined;
     if (deepEqual(before, after)) return;
-    if (before) {
-      this.#grants.remove(before);
-      this.#touchedUserIds.add(before.userId);
-    }
-    if (after) {
-      this.#grants.add(after);
-      this.#touchedUserIds.add(after.userId);
+    if (before) this.#grants.remove(before);
+    if (after) this.#grants.add(after);
+    for (const grant of [before, after]) {
+      if (!grant) continue;
+      this.#touchedUserIds.add(grant.userId);
+      this.#setProfile(grant.userId);
     }
   }
 
@@ -104,16 +117,27 @@ export class VerifiedRows {
     return {
       groupId: this.#groupId,
       founderUserId: founder?.userId,
+      founderKey: founder?.key,
       publicRole: group?.publicRole ?? GroupMemberRole.None,
       ...members,
-      newerUsers: this.#profiles.snapshot((profile) => profile.newer),
+      grantedKeys: this.#grantedKeys.snapshot((key) => key),
       group,
       users: this.#profiles.snapshot((profile) => profile.row),
+      userRows: this.#profiles.snapshot((profile) => profile.memberRows),
     };
   }
 
-  #profileOf(userId: string): User | undefined {
-    return this.#profiles.get(userId)?.row;
+  #setProfile(userId: string, rows = this.#profiles.get(userId)?.rows ?? []): Profile {
+    // Nobody vouches for themselves, which is all that the founder's own membership does.
+    const grantedKeys = [...this.#grants.ofUser(userId)].flatMap(({ publicKey, signingKey }) =>
+      publicKey && publicKey !== signingKey ? [publicKey] : [],
+    );
+    const founder = userId === this.#founder?.userId ? this.#founder : undefined;
+    if (founder?.key) grantedKeys.push(founder.key);
+    const profile = new Profile(rows, grantedKeys, founder?.hasReturned ?? false);
+    if (rows.length > 0) this.#profiles.set(userId, profile);
+    else this.#profiles.delete(userId);
+    return profile;
   }
 
   /** Nobody's role depends on the keys of a user without a grant. One that comes later touches them. */
@@ -122,21 +146,38 @@ export class VerifiedRows {
   }
 
   #founderInForce(): Founder | undefined {
-    const userId = this.#groupOfPinnedFounder()?.founderUserId ?? this.#pinnedFounderId;
-    return userId ? { userId, key: this.#profileOf(userId)?.publicKey } : undefined;
+    const userId = this.#groupOfPinnedFounder()?.founderUserId ?? this.#pinned?.founderUserId;
+    if (!userId) return undefined;
+    const key = this.#founderKeyOf(userId);
+    const rows = this.#profiles.get(userId)?.rows;
+    const hasReturned = [...this.#grants.ofUser(userId)].some(
+      ({ publicKey, role, signingKey }) =>
+        role > GroupMemberRole.None &&
+        // The founder's own row may name a key from so long ago that the profile has dropped it.
+        [signingKey, publicKey].every((each) => countedKey(each, rows) !== key),
+    );
+    return { userId, key, hasReturned };
+  }
+
+  #founderKeyOf(userId: string): string | undefined {
+    const profile = this.#profiles.get(userId);
+    const pinnedKey = this.#pinned?.founderUserId === userId ? this.#pinned.founderKey : undefined;
+    return countedKey(pinnedKey, profile?.rows) ?? profile?.rowOnRecord?.publicKey;
   }
 
   /** The group store's row when the pinned founder signed it: only then may it name another. */
   #groupOfPinnedFounder(): Group | undefined {
-    if (!this.#pinnedFounderId || !this.#group?.signingKey) return undefined;
-    const pinnedKey = this.#profileOf(this.#pinnedFounderId)?.publicKey;
+    if (!this.#pinned || !this.#group?.signingKey) return undefined;
+    const pinnedKey = this.#founderKeyOf(this.#pinned.founderUserId);
     return this.#group.signingKey === pinnedKey ? this.#group.row : undefined;
   }
 
   #startOverUnder(founder: Founder | undefined): void {
+    const former = this.#founder;
     this.#founder = founder;
+    for (const each of [former, founder]) if (each) this.#setProfile(each.userId);
     this.#admissions = new Admissions();
-    if (founder) this.#admissions.admitFounder(founder.userId, founder.key);
+    if (founder) this.#admissions.admitFounder(founder.userId, founder.key, founder.hasReturned);
     for (const userId of this.#grants.userIds()) this.#touchedUserIds.add(userId);
   }
 
@@ -146,7 +187,7 @@ export class VerifiedRows {
     // The set grows while it is walked: whoever stands on a key that a touched user held, or may
     // now hold, is touched too.
     for (const userId of this.#touchedUserIds) {
-      if (userId === this.#founder?.userId) continue;
+      if (userId === this.#founder?.userId && !this.#founder.hasReturned) continue;
       const own = [...this.#grants.ofUser(userId)].flatMap((grant) => this.#claimOf(grant) ?? []);
       for (const key of [this.#admissions.keyOf(userId), ...own.map((claim) => claim.key)]) {
         if (key === undefined || followedKeys.has(key)) continue;
@@ -161,32 +202,21 @@ export class VerifiedRows {
   }
 
   #claimOf({ publicKey, ...claim }: Grant): Claim | undefined {
+    const { userId, signingKey } = claim;
+    // The founder is let in again by others, not by the key that is lost.
+    if (userId === this.#founder?.userId && signingKey === this.#founder.key) return undefined;
     if (claim.role <= GroupMemberRole.None) return claim;
-    const profile = this.#profiles.get(claim.userId);
-    const key = countedKey(publicKey, profile?.row, profile?.newer);
+    const key = countedKey(publicKey, this.#profiles.get(userId)?.memberRows);
     return key === undefined ? undefined : { ...claim, key };
   }
 
-  #acceptedGroup(members: Pick<GroupAuthority, 'roles' | 'userIdsByKey'>): Group | undefined {
+  #acceptedGroup({ signersByKey }: Pick<GroupAuthority, 'signersByKey'>): Group | undefined {
     const { row, signingKey } = this.#group ?? {};
     if (!row || row.founderUserId !== this.#founder?.userId) return undefined;
     if (this.#groupOfPinnedFounder()) return row;
-    const signer = holderOfKey(members, signingKey);
+    const signer = signingKey && signersByKey.get(signingKey);
     return signer && mayGrant(signer.signerRole, row.publicRole ?? 0) ? row : undefined;
   }
-}
-
-/**
- * The key for which a grant counts: its own, or the one that this was handed over to. Whoever made it may
- * have known a newer one than the group does.
- */
-export function countedKey(
-  granted: string | undefined,
-  profile?: User,
-  newer = profile,
-): string | undefined {
-  if (!granted || !newer) return granted || undefined;
-  return keySucceeds(newer, granted) ? profile?.publicKey : undefined;
 }
 
 export function rowsByUserId(users: readonly User[]): Map<string, User[]> {
@@ -195,23 +225,14 @@ export function rowsByUserId(users: readonly User[]): Map<string, User[]> {
   return rows;
 }
 
-/** The first row with a key fixes who the user is, so a group store cannot swap a known key. */
-function recordAmong(rows: readonly User[]): User | undefined {
-  return rows.find((row) => row.publicKey);
+/** The latest row of the user that they have signed: the group's own goes before ours. */
+function ownRow(rows: UserRows, isTheirs: (row: User) => boolean): User | undefined {
+  return rows.findLast((row) => isTheirs(row) && isSelfSignedUser(row));
 }
 
-/**
- * The group's own row goes before ours, even under a key that has since been handed over to the one on
- * record: what its user signed for the group rests on that key until it arrives signed anew.
- */
-function profileAmong(rows: readonly User[]): User | undefined {
-  const reference = recordAmong(rows);
-  if (!reference) return undefined;
-  const isTheirs = (row: User) =>
-    row.publicKey === reference.publicKey
-      ? sameUserIdentity(row, reference)
-      : keySucceeds(reference, row.publicKey);
-  return rows.findLast((row) => isTheirs(row) && isSelfSignedUser(row));
+function isSamePerson(row: User, record: User): boolean {
+  if (row.publicKey === record.publicKey) return sameUserIdentity(row, record);
+  return keySucceeds(record, row.publicKey) || keySucceeds(row, record.publicKey);
 }
 
 function membershipToGrant(row: GroupMember): Grant | undefined {

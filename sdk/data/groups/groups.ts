@@ -32,6 +32,8 @@ export const groupSchema = z.object({
     .object({ days: z.union([z.number().int().min(0), z.literal('never')]) })
     .optional(),
   founderUserId: zodPeerId,
+  /** In the personal copy: the key that the group rests on, whatever becomes of the founder's account. */
+  founderKey: z.string().optional(),
   signature: z.string(),
   signedAt: z.number().optional(),
   publicKey: z.string(),
@@ -56,7 +58,9 @@ export class GroupsTable extends Table<Group> {
 
   @ProxyClientTableMethodCalls()
   async signAndSave(group: Unsigned<Group>, options?: SaveOptions): Promise<Group> {
-    return stampSignAndSave(this, signerSlot.get(), { signature: '', ...group }, options);
+    const { founderKey, ...shared } = { signature: '', ...group };
+    const row = this.groupId || !founderKey ? shared : { ...shared, founderKey };
+    return stampSignAndSave(this, signerSlot.get(), row, options);
   }
 
   /** Signs the group's authority rows again as the signed-in user: all, or those of one key. */

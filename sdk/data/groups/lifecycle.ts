@@ -49,12 +49,22 @@ export function restoreGroup(userContext: UserContext, groupId: string): Promise
   return setDisabled(userContext, groupId, false);
 }
 
-/** The group's row as the personal store should hold it: `disabled` is the user's own choice. */
-export function personalCopyOfGroupRow(group: Group, personalCopy: Group | undefined): Group {
-  if (!personalCopy || personalCopy.disabled === group.disabled) return group;
-  const { disabled: _ofTheGroup, ...shared } = group;
-  const { disabled } = personalCopy;
-  return disabled === undefined ? shared : { ...shared, disabled };
+/**
+ * The group's row as the personal store should hold it: `disabled` is the user's own choice, and what
+ * we know of the founder's key is not for others to say.
+ */
+export function personalCopyOfGroupRow(
+  group: Group,
+  personalCopy: Group | undefined,
+  founderKey = personalCopy?.founderKey,
+): Group {
+  const { disabled: ofTheGroup, founderKey: _ofOthers, ...shared } = group;
+  const disabled = personalCopy ? personalCopy.disabled : ofTheGroup;
+  return {
+    ...shared,
+    ...(disabled !== undefined && { disabled }),
+    ...(founderKey && { founderKey }),
+  };
 }
 
 /** The name without blanks around it; fails for one that is empty or too long. */

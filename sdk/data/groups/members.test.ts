@@ -5,12 +5,13 @@ import {
   foundGroup,
   newIdentity,
   openPerson,
+  rotated,
   signedMembership,
 } from '../../../test/support/people';
 import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
 import { idFromKey, newid } from '../../util/ids';
-import { Users } from '../users/users';
+import { writeResolvedUserKey } from '../users/users';
 import { type GroupMember, GroupMembers } from './members';
 
 const { None, Reader, Writer, Founder } = GroupMemberRole;
@@ -25,11 +26,15 @@ test("a grant is for the member's signed key unless another is named", async () 
     message: `No signed profile for user ${bob.userId} on this device: pass the member's publicKey`,
   });
   assert.equal((await members.signAndSave({ ...grant, role: None })).publicKey, undefined);
-  await members.signAndSave({ ...grant, role: Reader, publicKey: 'named' });
-  assert.equal((await members.signAndSave({ ...grant, role: Writer })).publicKey, 'named');
-  await Users(group).save(bob.user);
-  const latest = await members.signAndSave({ ...grant, role: Writer });
-  assert.equal(latest.publicKey, bob.keys.publicKey);
+  await members.signAndSave({ ...grant, role: Reader, publicKey: bob.keys.publicKey });
+  const next = rotated(bob);
+  for (const [{ user }, publicKey] of [
+    [newIdentity('Impostor', bob.userId), bob.keys.publicKey],
+    [next, next.keys.publicKey],
+  ] as const) {
+    await writeResolvedUserKey(group, user);
+    assert.equal((await members.signAndSave({ ...grant, role: Writer })).publicKey, publicKey);
+  }
 
   const personal = signedMembership(ann.userId, ann, bob, Writer);
   await assert.rejects(GroupMembers(ann.personal).save(personal), {

@@ -12,7 +12,7 @@ import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
 import { followerOf } from '../authority/followers';
 import { chainOfGrants } from '../authority/grant-chain';
-import { roleInGroupAuthority } from '../authority/queries';
+import { isFounder, readmitsFounder, roleInGroupAuthority } from '../authority/queries';
 import { authorityTables, groupMembersTableName } from '../authority/tables';
 import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
@@ -55,7 +55,7 @@ const TAKES_APPROVALS =
 const FOUNDER_STAYS =
   "The founder's role cannot change, for all others in the group rest on it. To be rid of the group, the founder can remove it from their own list.";
 
-type MembershipChange = Pick<GroupMember, 'userId' | 'role'>;
+type MembershipChange = Pick<GroupMember, 'userId' | 'role' | 'publicKey'>;
 
 export interface MembershipSaveOptions extends SaveOptions {
   /**
@@ -114,13 +114,15 @@ export class GroupMembersTable extends Table<GroupMember> {
    * its granter's does, and two that rest on each other are both gone.
    */
   @ProxyClientTableMethodCalls()
-  async endsOwnRole({ userId, role }: MembershipChange): Promise<boolean> {
+  async endsOwnRole(change: MembershipChange): Promise<boolean> {
+    const { userId, role } = change;
     const ownUserId = await signedInUserId(this);
     const isLeaving = userId === ownUserId && role <= GroupMemberRole.None;
     if (!this.groupId || isLeaving) return false;
     const authority = await followerOf(await dataContextOfTable(this)).current();
     const held = authority.roles.get(userId) ?? GroupMemberRole.None;
-    if (authority.founderUserId === ownUserId || held < GroupMemberRole.Admin) return false;
+    if (isFounder(authority, ownUserId) || held < GroupMemberRole.Admin) return false;
+    if (readmitsFounder(authority, change)) return false;
     const admins = await this.list({
       deleted: { $ne: true },
       role: { $gte: GroupMemberRole.Admin },
@@ -172,10 +174,11 @@ export class GroupMembersTable extends Table<GroupMember> {
   }
 
   /** The row would go from everybody's list, and the role would count all the same. */
-  async #demotesFounder({ userId, role, deleted }: Unsigned<GroupMember>): Promise<boolean> {
+  async #demotesFounder(member: Unsigned<GroupMember>): Promise<boolean> {
+    const { userId, role, deleted } = member;
     if (!this.groupId || (role === GroupMemberRole.Founder && !deleted)) return false;
-    const { founderUserId } = await followerOf(await dataContextOfTable(this)).current();
-    return userId === founderUserId;
+    const authority = await followerOf(await dataContextOfTable(this)).current();
+    return isFounder(authority, userId) && !readmitsFounder(authority, member);
   }
 
   /**
@@ -200,10 +203,11 @@ export class GroupMembersTable extends Table<GroupMember> {
   async #keyLosingRank({ userId, role }: MembershipChange): Promise<string | undefined> {
     if (!this.groupId) return undefined;
     const group = await dataContextOfTable(this);
-    const { founderUserId, keys, roles } = await followerOf(group).current();
+    const authority = await followerOf(group).current();
+    const { keys, roles } = authority;
     const held = roles.get(userId) ?? GroupMemberRole.None;
     const ownRole = roles.get(group.userContext.userId) ?? GroupMemberRole.None;
-    const losesRank = userId !== founderUserId && held >= GroupMemberRole.Admin && role < held;
+    const losesRank = !isFounder(authority, userId) && held >= GroupMemberRole.Admin && role < held;
     return losesRank && ownRole >= held ? keys.get(userId) : undefined;
   }
 
@@ -233,8 +237,8 @@ export class GroupMembersTable extends Table<GroupMember> {
     if (publicKey) return publicKey;
     if (role <= GroupMemberRole.None) return stored?.publicKey;
     const { userContext } = await dataContextOfTable(this);
-    const { users } = await followerOf(userContext.getDataContext(groupId)).current();
-    const knownKey = users.get(userId)?.publicKey ?? stored?.publicKey;
+    const { keys, users } = await followerOf(userContext.getDataContext(groupId)).current();
+    const knownKey = keys.get(userId) ?? users.get(userId)?.publicKey ?? stored?.publicKey;
     if (knownKey) return knownKey;
     throw new Error(
       `No signed profile for user ${userId} on this device: pass the member's publicKey`,

@@ -1,4 +1,5 @@
 import type { DataContext } from '../../context/data-context';
+import { hydrateKeys } from '../../crypto/keys';
 import { addSignatureToObject, signedByKey as signingKeyOf } from '../../crypto/signatures';
 import { validateTableDefinitionRecord } from '../../orm/schema/definition-rules';
 import type { TableDefinitionRecord } from '../../orm/table/definitions';
@@ -7,14 +8,12 @@ import type { DataFilter, Row, SaveOptions } from '../../orm/types';
 import { UNASKED } from '../../orm/unasked';
 import { errorMessage } from '../../util/errors';
 import { nextTurn } from '../../util/timers';
-import { followerOf } from '../authority/followers';
 import { authorityTables } from '../authority/tables';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { SignedPackageTable } from '../signing/signed-package-table';
 import { type SignedRow, stampSignAndSave } from '../signing/signed-save';
 import { TableDefinitions } from '../table-definitions';
-import { keySucceeds } from '../users/signing';
 import { GroupMembers } from './members';
 
 export interface ResignReport {
@@ -52,27 +51,38 @@ export async function resignGroupAuthority(
     table: AuthorityTable<T>,
     filter: DataFilter,
     forHostSigner = (row: T): T => row,
+    signedBy = signedByKey,
   ): Promise<void> {
     report.resigned[table.tableName] = 0;
-    await resignEach(table, await table.list(filter), signedByKey, report, (row) =>
+    await resignEach(table, await table.list(filter), signedBy, report, (row) =>
       secretKey
         ? stampSignAndSave(table, (it) => addSignatureToObject(it, secretKey), row, options, row)
         : table.signAndSave(forHostSigner(row), options),
     );
   }
 
-  await resignTable(authorityTables(groupContext).groups, { groupId });
-  const { users } = await followerOf(groupContext).current();
-  await resignTable(GroupMembers(groupContext), { groupId }, ({ publicKey, ...row }) => {
-    const profile = users.get(row.userId);
-    // Without its key, the grant is made again for the one that the member has now. That must come
-    // from the earlier one: anybody can have put in a profile under the id of a newcomer.
-    const isReplaced = !profile || !publicKey || keySucceeds(profile, publicKey);
-    return isReplaced ? row : { ...row, publicKey };
-  });
+  const { groups } = authorityTables(groupContext);
+  const signerOfGroup = secretKey && (await signerToReplace(groupContext, secretKey));
+  await resignTable(groups, { groupId }, undefined, signerOfGroup || signedByKey);
+  // Without its key, the grant is made again for the one that the member has now.
+  await resignTable(
+    GroupMembers(groupContext),
+    { groupId },
+    ({ publicKey: _granted, ...row }) => row,
+  );
   await resignTable(Packages(groupContext), {});
   await resignTable(PackageVersions(groupContext), {});
   return report;
+}
+
+/**
+ * A founder whose key is replaced signs for the group also where an Admin has named it last: once that
+ * Admin is gone, the version of the founder's earlier key would not stand either.
+ */
+async function signerToReplace(group: DataContext, newSecretKey: string) {
+  const row = await authorityTables(group).groups.get(group.dataContextId);
+  const signer = row?.founderUserId === group.userContext.userId ? signingKeyOf(row) : undefined;
+  return signer === hydrateKeys(newSecretKey).publicKey ? undefined : signer;
 }
 
 /** Signs the user's own rows in every owner-signed table again, after their key changed. */

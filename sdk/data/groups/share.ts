@@ -55,7 +55,9 @@ export async function groupRowToShare(userContext: UserContext, groupId: string)
   const personalCopy = await Groups(userContext.userDataContext).get(groupId);
   if (!personalCopy) throw new Error('Group not found');
   const { group } = await getGroupAuthority(userContext, groupId);
-  return group && isSignedLater(personalCopy, group) ? group : personalCopy;
+  const { founderKey: _notSigned, ...row } =
+    group && isSignedLater(personalCopy, group) ? group : personalCopy;
+  return row;
 }
 
 /** Tests the form alone: whether the rows count is decided by their signatures. */
@@ -77,7 +79,8 @@ export async function seedGroupContextFromShare(
   const members = GroupMembers(groupContext);
   try {
     if (await maySeed(groups, group, await groups.get(group.groupId))) {
-      await storeOf(groups).save({ ...group });
+      const { founderKey: _notSigned, ...row } = group;
+      await storeOf(groups).save(row);
     }
     for (const member of [...groupMembers, ...extraMembers]) {
       if (!member.userId || member.groupId !== group.groupId) continue;

@@ -8,6 +8,7 @@ import type { SaveOptions } from '../../orm/types';
 import { UNASKED } from '../../orm/unasked';
 import { GroupMemberRole } from '../../system/levels';
 import { followerOf } from '../authority/followers';
+import { newerRecordOf } from '../authority/queries';
 import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
   checkOwnSave,
@@ -109,8 +110,9 @@ export class PackagesTable extends Table<Package> {
     if (!version || version.versionTag === 'dev') return;
     const signingKey = getPublicKeyFromObjectSignature(version);
     if (signingKey === ownKey) return;
-    const { founderUserId = '', newerUsers, roles, users } = await followerOf(group).current();
-    const founder = newerUsers.get(founderUserId) ?? users.get(founderUserId);
+    const authority = await followerOf(group).current();
+    const { founderUserId = '', roles, users } = authority;
+    const founder = newerRecordOf(authority, founderUserId) ?? users.get(founderUserId);
     if (founder && signingKey && keySucceeds(founder, signingKey)) return;
     const isAdmin = (roles.get(group.userContext.userId) ?? 0) >= GroupMemberRole.Admin;
     if (isAdmin) await versions.signAndSave(version, UNASKED);

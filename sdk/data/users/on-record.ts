@@ -1,10 +1,11 @@
 import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
+import { derivePublicBoxKey } from '../../crypto/keys';
+import { GroupMemberRole } from '../../system/levels';
 import { getGroupAuthority, isGroupMember } from '../authority/authority';
 import type { DeviceRow } from '../devices/devices';
-import { GroupMembers, membershipFilter } from '../groups/members';
 import { isContact } from './contacts';
-import { keySucceeds, sameUserIdentity } from './signing';
+import { keySucceeds, replacesKeyOf, sameUserIdentity } from './signing';
 import { type User, Users } from './users';
 
 /** The profile of a user in the store of one group. */
@@ -28,15 +29,27 @@ export async function profilesInGroups(
   userId: string,
 ): Promise<GroupProfile[]> {
   const profileIn = async (group: DataContext): Promise<GroupProfile[]> => {
-    const user = await Users(group).get(userId);
+    const { keys, ...authority } = await getGroupAuthority(userContext, group.dataContextId);
+    const stored = await Users(group).get(userId);
+    const memberKey = keys.get(userId);
+    const user = memberKey ? profileUnder(memberKey, userId, stored) : stored;
     if (!user?.publicKey) return [];
-    const { group: row } = await getGroupAuthority(userContext, group.dataContextId);
-    const isMember = await isMemberOf(group, user);
-    return [{ group, groupName: row?.name ?? '', user, isMember }];
+    const role = authority.roles.get(userId) ?? GroupMemberRole.None;
+    const isMember = memberKey !== undefined && role >= GroupMemberRole.Reader;
+    return [{ group, groupName: authority.group?.name ?? '', user, isMember }];
   };
   const groups = [...userContext.groupDataContexts.values()];
   const found = (await Promise.all(groups.map((group) => profileIn(group).catch(() => [])))).flat();
-  return found.filter(({ user }) => !found.some((other) => hasReplaced(other.user, user)));
+  // One group may not have heard yet of a key that another has.
+  return found.filter(({ user }) => !found.some((other) => replacesKeyOf(other.user, user)));
+}
+
+/** A grant names a key. The profile may be yet to come, or be one that somebody has made up. */
+function profileUnder(publicKey: string, userId: string, stored?: User): User | undefined {
+  const publicBoxKey = derivePublicBoxKey(publicKey);
+  if (!publicBoxKey) return undefined;
+  const isTheirs = stored?.publicKey === publicKey && stored.publicBoxKey === publicBoxKey;
+  return isTheirs ? stored : { userId, name: stored?.name ?? '', publicKey, publicBoxKey };
 }
 
 /** Whether an Admin has granted a role to this very key. Anybody in the group can write the profile itself. */
@@ -142,16 +155,15 @@ export function keyMismatchText(subject: string, record: UserOnRecord): string {
 }
 
 /**
- * Whether an Admin has ever given the user a role in the group. Until then anybody there can have
- * put in a profile under their id, so its key binds nobody.
+ * The key with which somebody has let the user into the group, at whatever time. Undefined until then:
+ * anybody there can have put in a profile under their id, so its key binds nobody.
  */
-export async function isKnownByGrant(group: DataContext, userId: string): Promise<boolean> {
-  const { dataContextId: groupId, userContext } = group;
-  if (await GroupMembers(group).findOne(membershipFilter({ groupId, userId }))) return true;
-  return (await getGroupAuthority(userContext, groupId)).founderUserId === userId;
-}
-
-/** One group may not have heard yet of a key that another has. */
-function hasReplaced(newer: User, older: User): boolean {
-  return newer.publicKey !== older.publicKey && keySucceeds(newer, older.publicKey);
+export async function findGrantedKey(
+  { dataContextId, userContext }: DataContext,
+  userId: string,
+): Promise<string | undefined> {
+  const authority = await getGroupAuthority(userContext, dataContextId);
+  const { founderKey = '', founderUserId, grantedKeys } = authority;
+  // The founder's profile proves what follows the first key, also once the founder has lost that.
+  return userId === founderUserId ? founderKey : grantedKeys.get(userId);
 }

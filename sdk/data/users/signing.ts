@@ -1,3 +1,4 @@
+import { derivePublicBoxKey } from '../../crypto/keys';
 import {
   addSignatureToObject,
   getPublicKeyFromObjectSignature,
@@ -88,6 +89,16 @@ export function keySucceeds(
       },
     }),
   );
+}
+
+/** Whether the first profile has a newer key, to which that of the other was handed over. */
+export function replacesKeyOf(newer: User, older: User): boolean {
+  return newer.publicKey !== older.publicKey && keySucceeds(newer, older.publicKey);
+}
+
+/** Whether it is the profile of whoever was let in with that key. Its box key follows from its own. */
+export function isProfileOf(grantedKey: string, user: User): boolean {
+  return keySucceeds(user, grantedKey) && user.publicBoxKey === derivePublicBoxKey(user.publicKey);
 }
 
 function anchorsStatement({ userId, publicKey, anchors }: User): object {

@@ -1,0 +1,18 @@
+import { keySucceeds } from '../users/signing';
+import type { User } from '../users/users';
+
+/** What is stored of one user: our own record first, the group's own profile last. */
+export type UserRows = readonly User[];
+
+/**
+ * Which key counts for a member: the one that a grant names, or another that it was handed over to, as the
+ * group's own profile proves. No other profile has a say, whoever brought it and whenever it came.
+ */
+export function countedKey(
+  grantedKey: string | undefined,
+  rows: UserRows | undefined,
+): string | undefined {
+  if (!grantedKey) return undefined;
+  const inGroup = rows?.at(-1);
+  return inGroup && keySucceeds(inGroup, grantedKey) ? inGroup.publicKey : grantedKey;
+}
