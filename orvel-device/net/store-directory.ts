@@ -1,6 +1,10 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
-import { getGroupAuthority, getUserAccessLevel } from '../../sdk/data/authority/authority';
+import {
+  getGroupAuthority,
+  getUserAccessLevel,
+  newerRecordOf,
+} from '../../sdk/data/authority/authority';
 import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import {
   type DeviceRow,

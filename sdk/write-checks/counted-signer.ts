@@ -51,7 +51,9 @@ export async function signerBehind(
 ): Promise<GroupSigner> {
   const { Writer } = GroupMemberRole;
   const counted = groupSigner(await authorityOf(dataContext), row, ownerId);
-  if (counted && counted.signerRole >= Writer) return counted;
+  // Somebody else may have been given a role under a key that the owner has had.
+  const isOwners = !ownerId || counted?.signer === ownerId;
+  if (counted && isOwners && counted.signerRole >= Writer) return counted;
   const publicKey = isVouchedFor ? signedByKey(row) : undefined;
   const member = publicKey && (await formerMember(dataContext, publicKey, ownerId));
   if (member) return { signer: member.userId, signerRole: Writer };
