@@ -131,7 +131,10 @@ async function replyTo(context: InviteContext, token: OrvelInvite): Promise<Invi
   return { kind: 'contact-reply', ...about, responder: me, responderDeviceId: deviceId };
 }
 
-/** Takes up an approval that could not be imported, brings back a removed group, or asks once more. */
+/**
+ * Takes up an approval that could not be imported, brings back a removed group, or asks once more: a
+ * mailbox may have lost the request, and a device that knew an earlier key of ours has given it up.
+ */
 async function acceptAgain(
   context: InviteContext,
   row: Invite,
@@ -139,14 +142,16 @@ async function acceptAgain(
 ): Promise<Invite> {
   const { userContext, rows } = context;
   const { inviter, group } = token;
-  if (row.status === 'pending') return row.mode === 'direct' ? acceptRow(context, row) : row;
-  if (!group) return row;
-  const { groupId, mode } = group;
-  const personalCopy = await Groups(userContext.userDataContext).get(groupId);
-  if (personalCopy) await restoreGroup(userContext, groupId);
-  if (await isStillMember(context, groupId, inviter)) return row;
+  if (row.status === 'pending') {
+    if (row.mode === 'direct') return acceptRow(context, row);
+  } else {
+    if (!group) return row;
+    const personalCopy = await Groups(userContext.userDataContext).get(group.groupId);
+    if (personalCopy) await restoreGroup(userContext, group.groupId);
+    if (await isStillMember(context, group.groupId, inviter)) return row;
+  }
   return rows.change(row, {
-    mode,
+    mode: group?.mode ?? row.mode,
     status: 'pending',
     recipientUserId: inviter.userId,
     resolvedAt: undefined,

@@ -206,6 +206,29 @@ for (const route of ['a direct link', 'the service alone'] as const) {
   });
 }
 
+test('a request that never arrived goes again when its link is used again', async (t) => {
+  const service = await startTestService(t);
+  const [ann, bob] = await startPeople(t, ['Ann', 'Bob'], { servicesUrl: service.url });
+  const groupId = await foundWithNotes(ann, 'Team');
+  const links = [
+    await invitesOn(ann).createContactInvite(),
+    await invitesOn(ann).createGroupInvite({ groupId }),
+  ];
+  await ann.program.stop();
+  const ask = async () => {
+    for (const { invite } of links) {
+      const { result } = await invitesOn(bob).acceptInvite({ token: invite.url });
+      assert.deepEqual([result.status, result.deliveryState], ['pending', 'sent']);
+    }
+  };
+  await ask();
+  service.database.exec('DELETE FROM letters');
+  await ask();
+  const back = await startPeer(t, ann);
+  await rowOn(back, { mode: 'contact', name: 'Bob', status: 'accepted' });
+  await rowOn(back, { groupId, name: 'Bob', status: 'pending' });
+});
+
 test('a group founded under a clock far ahead opens on other devices and for who follows its link', async (t) => {
   const ahead = await startPeer(t, { ...newUser(), clockOffsetMs: 30 * DAY_MS });
   const groupId = await foundWithNotes(ahead, 'Early');
