@@ -156,8 +156,12 @@ test("a joiner under a member's id needs that member's key, or the anchors' word
   await assert.rejects(approve(ann, groupId, impostor, Writer), /Key change is not confirmed/);
   assert.deepEqual([await roleOf(dan), await roleOf(impostor)], [Admin, None]);
 
-  const next = rotated(dan);
   t.after(() => setAnchorFetcher(undefined));
+  const recovered = newIdentity('Dan', dan.userId);
+  setAnchorFetcher(async () => listing(recovered));
+  await assert.rejects(approve(ann, groupId, recovered, Writer), /recovered .* Identity → Account/);
+
+  const next = rotated(dan);
   setAnchorFetcher(async () => listing(next));
   await approve(ann, groupId, next, Writer);
   assert.equal(await roleOf(next), Writer);

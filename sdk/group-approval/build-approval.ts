@@ -22,6 +22,9 @@ import { cutText } from '../util/text';
 import type { GroupApproval } from './approval-message';
 import { authoritySeed, introduceUser } from './approval-seed';
 
+const KEY_IS_RECOVERED =
+  'This person has recovered their account with a new key, which counts after three days. If you know that it is them, see whether Identity → Account lets you accept it now.';
+
 export interface GroupApprovalRequest {
   groupId: string;
   role: GroupMemberRole;
@@ -145,6 +148,7 @@ async function assertKeyIsTheirs(
     presentedBoxKey: publicBoxKey,
     record,
   });
+  if (state === 'recovery-pending') throw new Error(KEY_IS_RECOVERED);
   if (!accepted && state !== 'no-record') throw new Error(KEY_NOT_CONFIRMED);
 
   // Our record is of whoever we met first under this id, who need not be the member.
