@@ -14,8 +14,11 @@ export interface CodeSubject {
   email: string;
 }
 
-const LIFETIME_MINUTES = 10;
-const MAX_TRIES = 5;
+/**
+ * Anybody can ask for codes until no more are mailed that day. So the last one stays good until then, and it
+ * is too long to guess: to end it after some wrong tries would let a stranger end every one.
+ */
+const LIFETIME_MS = 24 * 60 * 60_000;
 /** The device that asked gives up after fifteen seconds. */
 const SMTP_TIMEOUTS = { connectionTimeout: 5000, greetingTimeout: 5000, socketTimeout: 10_000 };
 const USES = {
@@ -35,16 +38,12 @@ const settingsSchema = z
   })
   .refine((values) => !values.SMTP_URL || values.SMTP_FROM, 'SMTP_URL needs SMTP_FROM');
 
-/** Six digits that prove that somebody reads a mailbox. */
+/** Sixteen digits that prove that somebody reads a mailbox. */
 export class MailedCodes {
   readonly #transport: Transporter | undefined;
   readonly #from: string | undefined;
   readonly #origin: string;
-  readonly #codesBySubject = new BoundedMap<
-    string,
-    { code: string; endsAt: number; tries: number }
-  >(10_000);
-  // With five tries for each code, these also bound how often a stranger can guess.
+  readonly #codesBySubject = new BoundedMap<string, { code: string; endsAt: number }>(10_000);
   readonly #limitForUser = rateLimit(10, 'day');
   readonly #limitToMailbox = rateLimit(20, 'day');
   readonly #limitFromAddress = rateLimit(60, 'hour');
@@ -66,11 +65,10 @@ export class MailedCodes {
     if (purpose === 'bind') await this.#limitToMailbox(email.toLowerCase());
     await this.#limitInAll('');
 
-    const code = String(randomInt(1_000_000)).padStart(6, '0');
-    const endsAt = Date.now() + LIFETIME_MINUTES * 60_000;
-    this.#codesBySubject.set(subjectToText(subject), { code, endsAt, tries: 0 });
+    const code = this.#waitingCode(subject) ?? newCode();
+    this.#codesBySubject.set(subjectToText(subject), { code, endsAt: Date.now() + LIFETIME_MS });
     const text = [
-      `Your code is ${code}. It is good for ${LIFETIME_MINUTES} minutes.`,
+      `Your code is ${code}. It is good for a day.`,
       `Whoever has it can ${USES[purpose]}.`,
       'If you did not ask for it, give it to nobody.',
       // Somebody who has lost every device finds both nowhere else.
@@ -89,15 +87,26 @@ export class MailedCodes {
     }
   }
 
-  redeem(subject: CodeSubject, code: string): void {
-    const key = subjectToText(subject);
-    const sent = this.#codesBySubject.get(key);
-    if (!sent || Date.now() > sent.endsAt || ++sent.tries > MAX_TRIES) {
-      throw new Refusal('No code is waiting, or it has expired. Ask for a new one.');
-    }
-    if (code !== sent.code) throw new Refusal('That code is not right');
-    this.#codesBySubject.delete(key);
+  redeem(subject: CodeSubject, given: string): void {
+    const code = this.#waitingCode(subject);
+    if (!code) throw new Refusal('No code is waiting, or it has expired. Ask for a new one.');
+    if (withoutSpaces(given) !== withoutSpaces(code)) throw new Refusal('That code is not right');
+    this.#codesBySubject.delete(subjectToText(subject));
   }
+
+  #waitingCode(subject: CodeSubject): string | undefined {
+    const sent = this.#codesBySubject.get(subjectToText(subject));
+    return sent && Date.now() < sent.endsAt ? sent.code : undefined;
+  }
+}
+
+/** In groups of four, to be read from one screen and typed on another. */
+function newCode(): string {
+  return Array.from({ length: 4 }, () => String(randomInt(10_000)).padStart(4, '0')).join(' ');
+}
+
+function withoutSpaces(code: string): string {
+  return code.replace(/\s/g, '');
 }
 
 function subjectToText({ purpose, userId, email }: CodeSubject): string {

@@ -108,21 +108,21 @@ test('only a fresh statement of the right purpose, by the key on record, changes
   await assert.rejects(cloud.call(calls.EMAIL_UNBIND_CALL, unbind), /made before/);
 });
 
-test('a code has five tries, one use and ten minutes, and a stranger gets only so many', async (t) => {
+test('a code has one use and a day, and no stranger can spoil it or use up all of them', async (t) => {
   const { askForCode, redeem } = await withBoundEmail(t);
-  const guessed = await askForCode();
-  for (let tries = 0; tries < 5; tries++) await assert.rejects(redeem('guess'), /not right/);
-  await assert.rejects(redeem(guessed), /No code is waiting/);
-
-  const used = await askForCode();
-  await redeem(used);
-  await assert.rejects(redeem(used), /No code is waiting/);
-
-  const late = await askForCode();
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 11 * 60_000 });
-  await assert.rejects(redeem(late), /No code is waiting/);
-  for (let count = 3; count < 10; count++) await askForCode();
+  const code = await askForCode();
+  for (let tries = 0; tries < 20; tries++) await assert.rejects(redeem('0000'), /not right/);
+  for (let count = 1; count < 10; count++) assert.equal(await askForCode(), code);
   await assert.rejects(askForCode(), /Too many requests/);
+  await redeem(code.replaceAll(' ', ''));
+  await assert.rejects(redeem(code), /No code is waiting/);
+});
+
+test('a code ends after a day', async (t) => {
+  const { askForCode, redeem } = await withBoundEmail(t);
+  const late = await askForCode();
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 25 * 60 * 60_000 });
+  await assert.rejects(redeem(late), /No code is waiting/);
 });
 
 test("a session is its user's alone, and ends with its time or with the email", async (t) => {

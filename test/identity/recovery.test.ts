@@ -149,7 +149,7 @@ test('whoever has lost every device gets the account back with what the README s
   await paste(askForCode);
   const code = world.mail.codeFor(world.emailOf(ada.userId));
   const terminal = askForCode.replace(/^orvel .*/m, '');
-  const { stdout } = await paste(terminal + recover.replace('123456', code));
+  const { stdout } = await paste(terminal + recover.replace('1234 5678 1234 5678', code));
   assert.match(stdout, /"committed": true/);
   const { userId, publicKey } = await host.identity.getKeyInfo();
   assert.deepEqual([userId, publicKey === ada.keys.publicKey], [ada.userId, false]);

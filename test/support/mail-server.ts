@@ -32,7 +32,7 @@ export async function startMailServer(t: Pick<TestContext, 'after'>) {
     },
     /** From the latest mail to that address. */
     codeFor(address: string): string {
-      const code = /code is (\d{6})/.exec(mailsByRecipient.get(address) ?? '')?.[1];
+      const code = /code is ([\d ]+)/.exec(mailsByRecipient.get(address) ?? '')?.[1];
       return code ?? assert.fail(`No code was mailed to ${address}`);
     },
   };
