@@ -3,6 +3,7 @@ import {
   type ChunkConnection,
   type ChunkDatabase,
   hasChunkOwners,
+  IN_LIST,
   noteChunkOwners,
 } from './chunk-database';
 import { localStoreIds, type StoreSources, storeDatabase } from './local-stores';
@@ -36,6 +37,18 @@ export class ChunkOwners {
   /** See `StoreChunks.claim`. */
   async claim(storeId: string, hashes: readonly string[], sourceId = HERE): Promise<void> {
     claimIn(await this.#open(), storeId, hashes, sourceId);
+  }
+
+  /** Also for chunks that have been lost: the stores may fetch them again. */
+  async copyFrom(other: ChunkDatabase, hashes: readonly string[]): Promise<void> {
+    const rows = (await other.open()).all(`SELECT * FROM ChunkOwners WHERE hash ${IN_LIST}`, [
+      JSON.stringify(hashes),
+    ]);
+    (await this.#open()).run(
+      `INSERT OR IGNORE INTO ChunkOwners
+        SELECT value ->> 'hash', value ->> 'storeId', value ->> 'sourceId' FROM json_each(?)`,
+      [JSON.stringify(rows)],
+    );
   }
 
   async isOwner(storeId: string, hash: string): Promise<boolean> {

@@ -38,6 +38,7 @@ export class HostChunkStorage implements ChunkStore {
   readonly owners: ChunkOwners;
   readonly legacy: LegacyChunks;
   readonly now: () => number;
+  readonly #options: ChunkStorageOptions;
   readonly #transfers = new KeyedQueue<this>();
 
   constructor(options: ChunkStorageOptions) {
@@ -45,6 +46,7 @@ export class HostChunkStorage implements ChunkStore {
     this.owners = new ChunkOwners(this.database);
     this.legacy = new LegacyChunks(options);
     this.now = options.now ?? (() => Date.now());
+    this.#options = options;
   }
 
   has(hash: string): Promise<boolean> {
@@ -142,6 +144,28 @@ export class HostChunkStorage implements ChunkStore {
     if (hashBytes(bytes) !== hash) return 'corrupt';
     await this.put(hash, bytes);
     return 'copied';
+  }
+
+  /**
+   * Copies what can still be read of a damaged database. Most files have all their chunks there, and
+   * this device may be the only one that does.
+   */
+  async salvage(dbPath: string): Promise<void> {
+    const damaged = new HostChunkStorage({ ...this.#options, dbPath });
+    try {
+      let page = await damaged.list();
+      while (page.length > 0) {
+        for (const { hash } of page) {
+          const bytes = await damaged.#read(hash).catch(() => undefined);
+          if (bytes && hashBytes(bytes) === hash) await this.put(hash, bytes);
+        }
+        const hashes = page.map(({ hash }) => hash);
+        await this.owners.copyFrom(damaged.database, hashes);
+        page = await damaged.list({ after: hashes.at(-1) });
+      }
+    } finally {
+      damaged.close();
+    }
   }
 
   /** The next use opens it again. */

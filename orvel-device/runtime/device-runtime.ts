@@ -73,6 +73,7 @@ export class DeviceRuntime {
   readonly notifications: NotificationsService;
   readonly statusMonitor = new StatusMonitor(this);
   readonly #databases: OpenDatabases;
+  readonly #chunkStorage: HostChunkStorage;
   readonly #stopFollowingNames: () => void;
   readonly #stopKeyNews: () => Promise<void>;
   readonly #stopMembershipNews: () => Promise<void>;
@@ -83,6 +84,7 @@ export class DeviceRuntime {
     this.userContext = userContext;
     this.databaseFiles = databaseFiles;
     this.#databases = databases;
+    this.#chunkStorage = chunkStorage;
     this.storage = new DatabaseStorage(userContext, databases, databaseFiles);
     const { connectionManager, networkManager } = createNetwork({
       userContext,
@@ -121,7 +123,8 @@ export class DeviceRuntime {
 
   /**
    * The active store is emptied and fetched again, unless that would lose a change. A damaged one is set
-   * aside instead, since nobody can tell what it has, and damaged file contents are with it.
+   * aside instead, since nobody can tell what it has. So are damaged file contents, but for those that can
+   * still be read.
    */
   async deleteLocalDatabase(): Promise<void> {
     await waitForVariableWrites();
@@ -129,12 +132,19 @@ export class DeviceRuntime {
     try {
       await this.syncEngine.deleteLocalDatabase(dataContextId);
     } catch (error) {
-      // With nobody there to fill a new one, what can still be read of the old one is worth more.
-      const isAlone = this.connectionManager.getLinks().length === 0;
-      if (!groupId || isAlone || !this.databaseFiles.setAsideIfDamaged({ groupId })) throw error;
+      // With nobody there to fill a new one, what can still be read of the old one is worth more. Who may
+      // read the store here cannot be told while it is damaged, but who offers it can.
+      const isOffered = this.connectionManager
+        .getLinks()
+        .some(({ peerStoreIds }) => groupId && peerStoreIds?.includes(groupId));
+      if (!groupId || !isOffered || !this.databaseFiles.setAsideIfDamaged({ groupId })) throw error;
       await this.#beginGroupStoreAnew(groupId);
     }
-    this.databaseFiles.setAsideIfDamaged('chunks');
+    const damagedChunks = this.databaseFiles.setAsideIfDamaged('chunks');
+    if (!damagedChunks) return;
+    await this.#chunkStorage.salvage(damagedChunks).catch((error) => {
+      console.error(`Could not read all that ${damagedChunks} still has:`, error);
+    });
   }
 
   /** Runs once. The lock stays until the process ends: a late write opens its store again. */

@@ -25,10 +25,10 @@ export interface DatabaseFiles {
   list(): StoreFile[];
   delete(groupId: string): void;
   /**
-   * Renames a file that has proved damaged in use, deleting nothing, and answers whether it had. The next
+   * Renames a file that has proved damaged in use, deleting nothing, and answers its new path. The next
    * use begins a new one. The chunks are those of all the user's files.
    */
-  setAsideIfDamaged(file: { groupId: string } | 'chunks'): boolean;
+  setAsideIfDamaged(file: { groupId: string } | 'chunks'): string | undefined;
 }
 
 export interface RuntimeCredentialStore {

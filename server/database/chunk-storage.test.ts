@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, test } from 'node:test';
 import { hashBytes } from '../../sdk/crypto/hashes';
@@ -13,7 +22,7 @@ import { enterScratchHome } from '../../test/support/scratch';
 import { openTestUser } from '../../test/support/user-context';
 import { buildChunkStorage } from './chunk-storage';
 import { chunkDbPath, legacyFilesDir, migrationRecordPath } from './paths';
-import { setAsideUserDatabases } from './user-files';
+import { setAsideUserDatabases, userDatabaseFiles } from './user-files';
 
 beforeEach(() => void enterScratchHome());
 
@@ -49,6 +58,28 @@ test('an open chunk database is set aside with the stores, and written no furthe
   await storage.put('old', Uint8Array.of(1));
   assert.equal(setAsideUserDatabases(userId).length, 1);
   assert.equal(await storage.has('old'), false);
+});
+
+test('of a damaged chunk database, only the chunks on the damaged pages are lost', async () => {
+  const userId = newid();
+  const storage = buildChunkStorage(userId, () => TEST_DB_SECRET);
+  const ofStore = storage.ofStore('store');
+  const chunks = Array.from({ length: 9 }, () => contentOf(1));
+  for (const bytes of chunks) await ofStore.put(hashBytes(bytes), bytes);
+  storage.close();
+  const file = openSync(chunkDbPath(userId), 'r+');
+  writeSync(file, 'spoilt', statSync(chunkDbPath(userId)).size / 2);
+  closeSync(file);
+
+  const read = () =>
+    Promise.all(chunks.map((bytes) => ofStore.get(hashBytes(bytes)).catch(() => 'damaged')));
+  const spoilt = (await read()).indexOf('damaged');
+  const setAside = userDatabaseFiles(userId).setAsideIfDamaged('chunks');
+  await storage.salvage(setAside!);
+  assert.deepEqual(
+    await read(),
+    chunks.map((bytes, at) => (at === spoilt ? undefined : bytes)),
+  );
 });
 
 test('legacy chunks are read before the migration, but never wrong bytes or other paths', async () => {

@@ -30,10 +30,9 @@ export function userDatabaseFiles(userId: string): DatabaseFiles {
     },
     setAsideIfDamaged(file) {
       const path = file === 'chunks' ? chunkDbPath(userId) : storeFilePath(userId, file.groupId);
-      if (!takeDamageNote(path)) return false;
+      if (!takeDamageNote(path)) return undefined;
       if (file === 'chunks') forgetMigration(userId);
-      setAsideFile(path);
-      return true;
+      return setAsideFile(path).at(-1);
     },
   };
 }

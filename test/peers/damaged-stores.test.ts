@@ -63,6 +63,22 @@ test('a member without another device gets it back from the others', async (t) =
   await converged([founder, member], 300, groupId);
 });
 
+test('a damaged group store that nobody connected has stays as it is', async (t) => {
+  const [whole, other] = await Promise.all([startPeer(t, newUser()), startPeer(t, newUser())]);
+  const [shared, own] = [
+    await whole.call('createGroup', 'Team'),
+    await whole.call('createGroup', 'Own'),
+  ];
+  await whole.call('saveMany', 300, own);
+  await admit(whole, shared, other, GroupMemberRole.Writer);
+  const a = await restartOnDamaged(t, whole, new RegExp(`_group_${own}\\.sqlite$`));
+  await a.call('connect', other.address);
+  await converged([a, other], 0, shared);
+  await assert.rejects(a.call('count', own), /malformed/);
+  await assert.rejects(a.call('deleteLocalDatabase', own), /malformed/);
+  assert.ok(!filesOf(a).some((name) => name.includes('.stale-')));
+});
+
 test('damaged contents of files are set aside by it too, and fetched again', async (t) => {
   const { a: whole, b, groupId, file } = await startBoth(t);
   const a = await restartOnDamaged(t, whole, /_chunks\.sqlite$/);
