@@ -7,6 +7,8 @@ import { type DeviceLink, PING_TIMEOUT_MS } from './device-link';
 
 const HAS_CONNECTION_CALL = 'hasConnection';
 const SHARED_ID_CALL = 'sharedDeviceId';
+/** A device that is back after a power cut or from another network waits as long for its new link. */
+const EARLIER_LINK_TIMEOUT_MS = 3000;
 
 /** Of one connection id: a connection to ourselves has two ends here. */
 interface Ends {
@@ -67,13 +69,14 @@ export class SharedDeviceId {
     if (!this.#isOwnUser(link.device) || !earlier.isOpen) return false;
     const ask = (one: DeviceLink, call: string, about: string) =>
       withTimeout(one.connection.emit(call, about), PING_TIMEOUT_MS, 'No answer');
+    const { connection } = earlier;
+    const isKnown = await ask(link, HAS_CONNECTION_CALL, connection.connectionId).catch(() => true);
+    if (isKnown !== false) return false;
     try {
-      if ((await ask(link, HAS_CONNECTION_CALL, earlier.connection.connectionId)) !== false) {
-        return false;
-      }
       // A ping of its own: one under way may have been answered before that connection was closed.
-      await withTimeout(earlier.connection.ping(), PING_TIMEOUT_MS, 'No answer');
+      await withTimeout(connection.ping(), EARLIER_LINK_TIMEOUT_MS, 'No answer');
     } catch {
+      connection.closeLocal(); // it is dead, as the device has said, and must not be waited for again
       return false;
     }
     const { deviceId } = link;
