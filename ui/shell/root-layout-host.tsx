@@ -9,6 +9,7 @@ import { useRemoveStartUpLogo } from '../base/start-up-logo';
 import { identityContract } from '../clients/identity';
 import { ErrorBoundary } from '../components/error-boundary';
 import { captureInviteFromLocation, listenForOpenUrlInvites } from '../navigation/invite-capture';
+import { GroupTrouble, isGroupActive } from '../screens/first-run/group-trouble';
 import { SetupUser } from '../screens/first-run/setup-user';
 import { StartTrouble } from '../screens/first-run/start-trouble';
 import { WelcomeModal } from '../screens/first-run/welcome-modal';
@@ -60,7 +61,9 @@ function captureInvites(): () => void {
 function SignedInRoot({ userId }: { userId: string }) {
   const start = usePromise(() => orTrouble(() => startUp(userId).then(() => ({}))));
   if (!start) return null;
-  return 'trouble' in start ? <StartTrouble text={start.trouble} /> : <StartedShell />;
+  if (!('trouble' in start)) return <StartedShell />;
+  const Trouble = isGroupActive() ? GroupTrouble : StartTrouble;
+  return <Trouble text={start.trouble} />;
 }
 
 function StartedShell() {

@@ -1,0 +1,33 @@
+import { peekUserContext } from '../../../sdk/context/current';
+import { ActionButton } from '../../components/action-button';
+import { activeStoreId, switchGroup } from '../../navigation/switch-group';
+import { deleteLocalDatabase } from '../settings/maintenance';
+import { StartTrouble } from './start-trouble';
+
+/** The group that the window was to show. None for the personal store. */
+export function isGroupActive(): boolean {
+  const userContext = peekUserContext();
+  return userContext !== undefined && activeStoreId(userContext) !== userContext.userId;
+}
+
+/** In place of a group that does not open: it must not shut its user out of everything else. */
+export function GroupTrouble({ text }: { text: string }) {
+  const openPersonal = () => {
+    const userContext = peekUserContext();
+    if (userContext) switchGroup(userContext, userContext.userId);
+  };
+  return (
+    <StartTrouble
+      text={text}
+      heading="This group does not open"
+      lead="If its database is damaged, connect another device that has the group, and delete the local one. It is fetched again then."
+    >
+      <ActionButton label="Open Personal" look="btn-outline-secondary" onClick={openPersonal} />
+      <ActionButton
+        label="Delete Local Database"
+        look="btn-outline-danger"
+        onClick={deleteLocalDatabase}
+      />
+    </StartTrouble>
+  );
+}
