@@ -1,0 +1,28 @@
+import { readdirSync, statSync, truncateSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { startApp } from '../support/app';
+
+const app = await startApp();
+after(() => app.stop());
+
+test('a group whose database is damaged leaves the way to all else open', async () => {
+  await app.button('Current group: Personal').click();
+  await app.button('Create Group').click();
+  await app.page.keyboard.type('Engine Room');
+  await app.reloadBy(() => app.page.keyboard.press('Enter'));
+  await app.button('Current group: Engine Room').click();
+  await app.reloadBy(() => app.button('Personal').click());
+
+  await app.stop();
+  const folder = join(app.host.home, 'orvel', 'data', 'dbs');
+  const name = readdirSync(folder).find((each) => /_group_.*\.sqlite$/.test(each))!;
+  truncateSync(join(folder, name), statSync(join(folder, name)).size / 2);
+  await app.startAgain();
+  await app.button('Current group: Personal').click();
+  await app.button('Engine Room').click();
+  await app.see('This group does not open');
+  await app.button('Delete Local Database').waitFor();
+  await app.reloadBy(() => app.button('Open Personal').click());
+  await app.button('Current group: Personal').waitFor();
+});
