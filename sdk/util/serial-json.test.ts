@@ -99,6 +99,8 @@ test('the values that do not come back whole', () => {
   assert.equal(toJSONString([-Infinity, new Map([[1, 2]])]), '[null,{}]');
   assert.equal(toJSON(NaN), NaN);
   assert.deepEqual(fromJSON('__REGEXP /open'), /(?:)/);
+  const slowToCompile = ['__REGEXP /\\p{L}/u', `__REGEXP /${'a'.repeat(1000)}/`];
+  assert.deepEqual(fromJSON(slowToCompile), slowToCompile);
   assert.throws(() => toJSON(new Date(NaN)), RangeError);
 });
 

@@ -40,6 +40,13 @@ const MAX_SHALLOW_LENGTH = 2000;
  */
 const MAX_REPEATED_SIZE = 32_000_000;
 
+/**
+ * Of all regular expressions in one value. Compiling is slow, most of all where a name stands for
+ * thousands of characters: a megabyte of `\p{L}` from a stranger kept a host busy for half a minute.
+ */
+const MAX_REGEXP_LENGTH = 1000;
+const UNICODE_PROPERTY = /\\p/i;
+
 type Members = Record<string, unknown>;
 type Container = Members | unknown[];
 
@@ -197,6 +204,7 @@ const warnedReferences = new Set<string>();
 
 class Reader {
   readonly #readBinary: ((value: object) => Uint8Array | undefined) | undefined;
+  #regExpLength = 0;
   // Made on first use: most values share nothing.
   #targetsByReference: Map<string, { container: Container; isDefined: boolean }> | undefined;
 
@@ -238,7 +246,7 @@ class Reader {
     if (text.startsWith(`${TEXT}__`)) return text.slice(TEXT.length);
     if (text.startsWith(BYTES)) return base64ToBytes(text.slice(BYTES.length));
     if (text.startsWith(BUFFER)) return bytesToBuffer(base64ToBytes(text.slice(BUFFER.length)));
-    if (text.startsWith(REGEXP)) return readRegExp(text);
+    if (text.startsWith(REGEXP)) return this.#isCheapRegExp(text) ? readRegExp(text) : text;
     if (text.startsWith(ERROR)) {
       return readError(text.slice(ERROR.length));
     }
@@ -246,6 +254,11 @@ class Reader {
       return this.#target(text, text.includes('_obj_') ? {} : []).container;
     }
     return text;
+  }
+
+  #isCheapRegExp(text: string): boolean {
+    this.#regExpLength += text.length;
+    return this.#regExpLength <= MAX_REGEXP_LENGTH && !UNICODE_PROPERTY.test(text);
   }
 
   #readList(list: unknown[]): unknown[] {
