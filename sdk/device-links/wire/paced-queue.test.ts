@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { eventually } from '../../../test/support/eventually';
 import { nextTurn } from '../../util/timers';
-import { PacedQueue } from './paced-queue';
+import { PacedQueue, ReadingTime } from './paced-queue';
 
 const SHORT = new Uint8Array(1);
 
@@ -11,7 +11,7 @@ function keepBusy(ms: number): void {
 }
 
 test('whoever keeps us busy waits for a while, and is then read in order', async () => {
-  const queue = new PacedQueue();
+  const queue = new PacedQueue(new ReadingTime());
   const read: number[] = [];
   queue.push(SHORT, () => {
     keepBusy(400);
@@ -25,8 +25,25 @@ test('whoever keeps us busy waits for a while, and is then read in order', async
   assert.ok(queue.isEmpty);
 });
 
+test('many links get no more time than one, and a quiet one is read before them', async () => {
+  const time = new ReadingTime();
+  const read: string[] = [];
+  const flood = Array.from({ length: 4 }, () => new PacedQueue(time));
+  const quiet = new PacedQueue(time);
+  for (const queue of [...flood, ...flood]) {
+    queue.push(SHORT, () => {
+      keepBusy(100);
+      if (read.push('flood') === 4) quiet.push(SHORT, () => void read.push('quiet'));
+    });
+  }
+  const startedAt = performance.now();
+  await eventually(() => assert.equal(read.length, 9));
+  assert.equal(read.indexOf('quiet'), 4);
+  assert.ok(performance.now() - startedAt > 1500);
+});
+
 test('what waits has a bound, but one long message always has room', () => {
-  const queue = new PacedQueue();
+  const queue = new PacedQueue(new ReadingTime());
   queue.push(SHORT, () => keepBusy(400));
   assert.ok(queue.push(new Uint8Array(100 * 1024 * 1024), () => {}));
   assert.ok(!queue.push(SHORT, () => {}));
