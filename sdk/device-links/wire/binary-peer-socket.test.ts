@@ -5,6 +5,7 @@ import { decode } from '@msgpack/msgpack';
 import { captureConsole } from '../../../test/support/console';
 import { eventually } from '../../../test/support/eventually';
 import { MemoryTransport, transportPair } from '../../../test/support/links';
+import { CONTRACT_REQUEST_CHANNEL } from '../../contracts/channels';
 import { txDecode } from '../../crypto/payload';
 import { nextTurn } from '../../util/timers';
 import { createBinaryPeerSocket } from './binary-peer-socket';
@@ -273,6 +274,22 @@ test('callers hear of missing and failing handlers, and of their own mistakes', 
     () => loneSocket({ reassemblyTimeoutMs: 0 }),
     /Invalid binary peer receive limit reassemblyTimeoutMs: 0/,
   );
+});
+
+test('a tool of another person may answer with a long table, and takes none that is too long for it', async (t) => {
+  captureConsole(t);
+  const { left, right } = socketPair();
+  for (const socket of [left, right]) socket.limitPayloadsBy(() => 'member');
+  const table = Array.from({ length: 10_000 }, (_, id) => ({ id, name: 'a', price: 1, stock: 2 }));
+  right.on(CONTRACT_REQUEST_CHANNEL, (args, reply) => reply(undefined, args ? 'taken' : table));
+  assert.deepEqual(await call(left, CONTRACT_REQUEST_CHANNEL), table);
+  await assert.rejects(
+    call(left, CONTRACT_REQUEST_CHANNEL, table).catch((text) => Promise.reject(new Error(text))),
+    /more than 65536 values/,
+  );
+  assert.equal(await call(left, CONTRACT_REQUEST_CHANNEL, [1]), 'taken');
+  await assert.rejects(call(left, 'echo', table), /closed/);
+  assert.ok(right.wasOverloaded);
 });
 
 test('held calls wait for their handler, but only sealed ones', async (t) => {

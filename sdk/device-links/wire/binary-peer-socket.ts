@@ -1,3 +1,4 @@
+import { CONTRACT_REQUEST_CHANNEL } from '../../contracts/channels';
 import { PayloadTooLargeError } from '../../crypto/message-pack';
 import type { PayloadSender } from '../../crypto/payload';
 import { bufferToBytes } from '../../util/buffer';
@@ -36,12 +37,18 @@ import {
   decodeRpcMessage,
   encodeRpcMessage,
   type RpcMessage,
+  type SplitRpcMessage,
   splitRpcMessage,
 } from './rpc-message';
 import { SendQueue } from './send-queue';
 import { createSocketStats } from './socket-stats';
 
 const MAX_HELD_CALLS = 256;
+
+interface PendingCall {
+  readonly eventName: string;
+  readonly callback: AnswerCallback;
+}
 
 export function createBinaryPeerSocket(
   socketId: string,
@@ -66,7 +73,7 @@ export class BinaryPeerSocket implements PeerSocket {
   /** Of anyone but the user's own devices. */
   readonly #arrivals = new PacedQueue();
   readonly #handlersByEventName = new Map<string, CallHandler>();
-  readonly #callbacksById = new Map<string, AnswerCallback>();
+  readonly #pendingCallsById = new Map<string, PendingCall>();
   readonly #handlersByStreamId = new Map<string, (bytes: Uint8Array) => void>();
   readonly #closeListeners = new Listeners('Error in a socket close listener:');
   /** Not decoded yet: by the time they are answered, it is known who sent them. */
@@ -148,9 +155,9 @@ export class BinaryPeerSocket implements PeerSocket {
     }
     const callbackId = newid();
     const message = this.#encode({ type: 'call', callbackId, eventName, args });
-    this.#callbacksById.set(callbackId, callback);
+    this.#pendingCallsById.set(callbackId, { eventName, callback });
     this.#sendRpcMessage(message).catch((error) => this.#takeCallback(callbackId)?.(error));
-    return () => void this.#callbacksById.delete(callbackId);
+    return () => void this.#pendingCallsById.delete(callbackId);
   }
 
   on(eventName: string, handler: CallHandler): void {
@@ -334,28 +341,40 @@ export class BinaryPeerSocket implements PeerSocket {
   }
 
   #dispatch(bytes: Uint8Array): void {
-    if (this.#hold(bytes)) return;
-    const message = decodeRpcMessage(bytes, { sender: this.#sender });
+    const split = splitRpcMessage(bytes);
+    if (this.#hold(bytes, split.header)) return;
+    const message = this.#decode(split);
     if (message?.type === 'call') this.#answer(message.callbackId, message.eventName, message.args);
     else if (message) this.#takeCallback(message.callbackId)?.(message.error, message.result);
   }
 
-  #hold(bytes: Uint8Array): boolean {
+  /** Packages decide how long the calls and answers of their tools are, so no length is an attack. */
+  #decode(split: SplitRpcMessage): RpcMessage | undefined {
+    const { callbackId, eventName } = split.header;
+    const isAnswerOfTool =
+      this.#pendingCallsById.get(callbackId)?.eventName === CONTRACT_REQUEST_CHANNEL;
+    const sender = this.#sender;
+    try {
+      return decodeRpcMessage(split, {
+        sender: isAnswerOfTool && sender === 'member' ? 'self' : sender,
+      });
+    } catch (error) {
+      const isCallOfTool = eventName === CONTRACT_REQUEST_CHANNEL;
+      if (!isCallOfTool || !(error instanceof PayloadTooLargeError)) throw error;
+      this.#replyTo(callbackId)(errorMessage(error));
+    }
+  }
+
+  #hold(bytes: Uint8Array, { type, eventName }: SplitRpcMessage['header']): boolean {
     // Sealed calls only: anyone on the path could have slipped in a plain one.
     if (!this.#opener || !this.#heldCalls || this.#heldCalls.length >= MAX_HELD_CALLS) return false;
-    const { type, eventName } = splitRpcMessage(bytes).header;
     if (type !== 'call' || this.#handlersByEventName.has(eventName ?? '')) return false;
     this.#heldCalls.push(bytes);
     return true;
   }
 
   #answer(callbackId: string, eventName: string | undefined, args: unknown): void {
-    const reply: Reply = (error, result, options) => {
-      const answer = this.#encode({ type: 'callback', callbackId, error, result });
-      this.#sendRpcMessage(answer, options).catch((failure) =>
-        console.error(`Error sending a ${this.#protocol} answer:`, failure),
-      );
-    };
+    const reply = this.#replyTo(callbackId);
     const handler = eventName ? this.#handlersByEventName.get(eventName) : undefined;
     if (!handler) {
       const refusal = eventName
@@ -373,10 +392,19 @@ export class BinaryPeerSocket implements PeerSocket {
     }
   }
 
+  #replyTo(callbackId: string): Reply {
+    return (error, result, options) => {
+      const answer = this.#encode({ type: 'callback', callbackId, error, result });
+      this.#sendRpcMessage(answer, options).catch((failure) =>
+        console.error(`Error sending a ${this.#protocol} answer:`, failure),
+      );
+    };
+  }
+
   #takeCallback(callbackId: string): AnswerCallback | undefined {
-    const callback = this.#callbacksById.get(callbackId);
-    this.#callbacksById.delete(callbackId);
-    return callback;
+    const pending = this.#pendingCallsById.get(callbackId);
+    this.#pendingCallsById.delete(callbackId);
+    return pending?.callback;
   }
 
   #closeForOverload(reason: string): void {
@@ -397,8 +425,8 @@ export class BinaryPeerSocket implements PeerSocket {
     this.#arrivals.dispose();
     this.#reader.dispose();
     this.#sendQueue.dispose();
-    for (const callback of this.#callbacksById.values()) this.#failAsClosed(callback);
-    this.#callbacksById.clear();
+    for (const { callback } of this.#pendingCallsById.values()) this.#failAsClosed(callback);
+    this.#pendingCallsById.clear();
     onNextTurn(() => this.#wipeCiphers());
     this.#closeListeners.notifyAndClear();
   }

@@ -44,7 +44,12 @@ export function encodeRpcMessage(message: RpcMessage, options?: TxEncodeOptions)
 }
 
 /** The header, and the body as it came. */
-export function splitRpcMessage(bytes: Uint8Array) {
+export interface SplitRpcMessage {
+  readonly header: z.infer<typeof headerSchema>;
+  readonly body: Uint8Array;
+}
+
+export function splitRpcMessage(bytes: Uint8Array): SplitRpcMessage {
   const headerBytes = readUint32(bytes, 0);
   const headerEnd = UINT32_BYTES + headerBytes;
   if (!(headerEnd <= bytes.length)) throw new Error('Remote-call message ends inside its header');
@@ -56,10 +61,9 @@ export function splitRpcMessage(bytes: Uint8Array) {
 
 /** Nothing for a kind of message that this version does not know. */
 export function decodeRpcMessage(
-  bytes: Uint8Array,
+  { header, body }: SplitRpcMessage,
   options?: TxDecodeOptions,
 ): RpcMessage | undefined {
-  const { header, body } = splitRpcMessage(bytes);
   const { type, callbackId, isUint8ArrayData: isRaw } = header;
 
   if (type === 'call') {
