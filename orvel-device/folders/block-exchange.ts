@@ -6,6 +6,7 @@ import {
 } from '../../sdk/contracts/system/local-folders';
 import { getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
 import type { LocalFolderGrant } from '../../sdk/data/packages/local-folders';
+import { boundedArray } from '../../sdk/util/bounded-array';
 import { bufferToBytes } from '../../sdk/util/buffer';
 import type { SharerDialler } from '../files/chunk-exchange';
 import { answerInTurn } from '../mesh/answer-in-turn';
@@ -17,7 +18,7 @@ import { BLOCK_HASH } from './blocks';
 import type { FolderGrants } from './grants';
 
 const requestSchema = (maxHashes: number) =>
-  z.object({ groupId: z.string(), hashes: z.array(z.string().regex(BLOCK_HASH)).max(maxHashes) });
+  z.object({ groupId: z.string(), hashes: boundedArray(z.string().regex(BLOCK_HASH), maxHashes) });
 
 const SCHEMAS_BY_CALL = {
   [HAVE_CALL]: requestSchema(LOCAL_FOLDERS_HAVE_BATCH),

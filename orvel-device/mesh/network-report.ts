@@ -1,23 +1,23 @@
 import { z } from 'zod';
+import { boundedArray } from '../../sdk/util/bounded-array';
 
 export const NETWORK_INFO_CALL = 'net.info';
 
 // Far above what a device can hold; the election's work grows with the square of these.
-const deviceIdsSchema = z.array(z.string().max(25)).max(256);
+const deviceIdsSchema = boundedArray(z.string().max(25), 256);
 
 /** A device's place in the mesh of each store that it shares with the one it tells. */
 export const networkReportSchema = z.object({
   connectionSlotsAvailable: z.number(),
   /** Told to the user's own devices only. */
   load: z.object({ cpuPercent: z.number(), memPercent: z.number() }).optional(),
-  stores: z
-    .array(
-      z.object({
-        store: z.string().max(25),
-        connectedDeviceIds: deviceIdsSchema,
-        preferredDeviceIds: deviceIdsSchema,
-      }),
-    )
-    .max(10_000),
+  stores: boundedArray(
+    z.object({
+      store: z.string().max(25),
+      connectedDeviceIds: deviceIdsSchema,
+      preferredDeviceIds: deviceIdsSchema,
+    }),
+    1000,
+  ),
 });
 export type NetworkReport = z.infer<typeof networkReportSchema>;

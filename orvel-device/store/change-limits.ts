@@ -28,7 +28,7 @@ export function isWithinLimits({
   const maxBytes = maxValueBytes(tableName);
   // No character takes more than three bytes.
   if (value.length * 3 > maxBytes && Buffer.byteLength(value) > maxBytes) return false;
-  return value.length <= MAX_VALUE_PARTS || !hasTooManyParts(value);
+  return value.length <= MAX_VALUE_PARTS || !hasMoreParts(value, MAX_VALUE_PARTS);
 }
 
 /** A value that shares its parts too often would read back as mere text. */
@@ -42,14 +42,14 @@ function isReadable(json: string): boolean {
 }
 
 /** Counts the lists, records and members of a JSON text without building them. */
-function hasTooManyParts(json: string): boolean {
+export function hasMoreParts(json: string, maxParts: number): boolean {
   let count = 0;
   let isInText = false;
-  for (let at = 0; at < json.length && count <= MAX_VALUE_PARTS; at++) {
+  for (let at = 0; at < json.length && count <= maxParts; at++) {
     const code = json.charCodeAt(at);
     if (code === BACKSLASH) at++;
     else if (code === QUOTE) isInText = !isInText;
     else if (!isInText && (code === COMMA || code === LIST || code === RECORD)) count++;
   }
-  return count > MAX_VALUE_PARTS;
+  return count > maxParts;
 }

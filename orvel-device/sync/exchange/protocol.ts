@@ -1,5 +1,7 @@
 import { z } from 'zod';
+import { boundedArray } from '../../../sdk/util/bounded-array';
 import { bufferToBytes } from '../../../sdk/util/buffer';
+import { hasMoreParts } from '../../store/change-limits';
 import type { SyncCall, SyncPeer } from '../types';
 import { ID_PATTERN } from './offered-change';
 
@@ -13,14 +15,14 @@ const MAX_PAGE_BYTES = 8 * MAX_ANSWER_BYTES;
 /** The changes of one record may be more than a page. */
 const MAX_CHANGES = 10 * MAX_PAGE_SIZE;
 /** A change has ten members, and its value is one text. */
-const MAX_PAGE_VALUES = 15 * MAX_CHANGES;
-
-const [QUOTE, COMMA, OPENING_BRACKET, BACKSLASH, OPENING_BRACE] = Buffer.from('",[\\{');
+const MAX_PAGE_PARTS = 15 * MAX_CHANGES;
+/** One for each table, or a page of them. */
+const MAX_COUNTS = 10_000;
 
 const idSchema = z.string().regex(ID_PATTERN);
 const timeSchema = z.number().finite().nonnegative();
 const store = z.string().max(25);
-const storesSchema = z.object({ stores: z.array(store).max(10_000) });
+const storesSchema = z.object({ stores: boundedArray(store, 10_000) });
 
 const bytesSchema = (maxLength: number) =>
   z.instanceof(Uint8Array).refine(({ length }) => length <= maxLength);
@@ -50,7 +52,7 @@ export const requestSchemas = {
     idsOnly: z.boolean(),
   }),
   get: z.union([
-    z.object({ store, ids: z.array(idSchema).max(MAX_PAGE_SIZE) }),
+    z.object({ store, ids: boundedArray(idSchema, MAX_PAGE_SIZE) }),
     z.object({ store, id: idSchema, from: z.number().int().nonnegative() }),
   ]),
   record: z.object({ store, tableName: z.string(), recordId: z.string() }),
@@ -63,7 +65,7 @@ export const answerSchemas = {
   stores: storesSchema,
   list: z.object({
     changes: changesSchema.nullish(),
-    ids: z.array(idSchema).max(MAX_PAGE_SIZE).nullish(),
+    ids: boundedArray(idSchema, MAX_PAGE_SIZE).nullish(),
     /** The last apply time that was looked at. */
     through: timeSchema,
     /** The log ended here when the page was read. */
@@ -74,14 +76,14 @@ export const answerSchemas = {
     changes: changesSchema,
     looked: z.number().int().positive(),
     /** Deletes that are not served, but will take effect there if their row ever comes. */
-    waitingDeleteIds: z.array(idSchema).max(MAX_PAGE_SIZE).nullish(),
+    waitingDeleteIds: boundedArray(idSchema, MAX_PAGE_SIZE).nullish(),
   }),
   /** No bytes when the change is no longer active. */
   piece: z.object({ bytes: bytesSchema(MAX_ANSWER_BYTES).nullish() }),
   record: z.object({ changes: changesSchema }),
   count: z.object({
-    excludedTableNames: z.array(z.string()),
-    counts: z.array(
+    excludedTableNames: boundedArray(z.string(), MAX_COUNTS),
+    counts: boundedArray(
       z.object({
         tableName: z.string().min(1).max(256),
         prefix: z
@@ -91,6 +93,7 @@ export const answerSchemas = {
         count: z.number().int().positive(),
         sums: z.string(),
       }),
+      MAX_COUNTS,
     ),
   }),
 };
@@ -127,27 +130,13 @@ export function changesToBytes(changes: readonly unknown[]): Uint8Array {
   return bufferToBytes(Buffer.from(JSON.stringify(changes)));
 }
 
-function parseIfJson(bytes: Uint8Array): unknown {
-  if (!hasFewValues(bytes)) return undefined;
+function parseIfJson({ buffer, byteOffset, length }: Uint8Array): unknown {
+  const json = Buffer.from(buffer, byteOffset, length).toString();
+  // Counted first: the parser would be busy for long with millions of values.
+  if (hasMoreParts(json, MAX_PAGE_PARTS)) return undefined;
   try {
-    return JSON.parse(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString());
+    return JSON.parse(json);
   } catch {
     return undefined;
   }
-}
-
-/** Counts before anything is parsed: the parser would be busy for long with millions of values. */
-function hasFewValues(json: Uint8Array): boolean {
-  let count = 0;
-  let isInText = false;
-  for (let at = 0; at < json.length; at++) {
-    const byte = json[at];
-    if (byte === BACKSLASH) at++;
-    else if (byte === QUOTE) isInText = !isInText;
-    else if (isInText) continue;
-    else if (byte === COMMA || byte === OPENING_BRACKET || byte === OPENING_BRACE) {
-      if (++count > MAX_PAGE_VALUES) return false;
-    }
-  }
-  return true;
 }
