@@ -7,6 +7,7 @@ export const MAX_VALUE_BYTES = 128 * 1024 * 1024;
 /** The largest that people make have a page or two of description, or a table of a few hundred columns. */
 const MAX_START_VALUE_BYTES = 1024 * 1024;
 const MAX_VALUE_PARTS = 2_000_000;
+const MAX_START_VALUE_PARTS = 65_536;
 const MAX_KEY_LENGTH = 65_536;
 const SHARED_PART = '"__duplicate_ref_';
 
@@ -24,11 +25,12 @@ export function isWithinLimits({
 }: Pick<ChangeContent, 'tableName' | 'recordId' | 'path' | 'value'>): boolean {
   if (recordId.length + path.length > MAX_KEY_LENGTH) return false;
   if (value === null) return true;
-  if (value.includes(SHARED_PART) && !isReadable(value)) return false;
   const maxBytes = maxValueBytes(tableName);
   // No character takes more than three bytes.
   if (value.length * 3 > maxBytes && Buffer.byteLength(value) > maxBytes) return false;
-  return value.length <= MAX_VALUE_PARTS || !hasMoreParts(value, MAX_VALUE_PARTS);
+  const maxParts = isReadAtStart(tableName) ? MAX_START_VALUE_PARTS : MAX_VALUE_PARTS;
+  if (value.length > maxParts && hasMoreParts(value, maxParts)) return false;
+  return !value.includes(SHARED_PART) || isReadable(value);
 }
 
 /** A value that shares its parts too often would read back as mere text. */

@@ -299,6 +299,20 @@ test("the device records that a Reader's page names are not all in memory at onc
   assert.deepEqual(fetchedCountsAtChecks, [1, 2, 3]);
 });
 
+test('a long value that cannot count from a Reader is not even fetched', async () => {
+  const rules = { accessLevelOf: async () => AccessLevel.Reader };
+  const [store, other] = [await SyncedStore.open({ rules }), await SyncedStore.open()];
+  await store.table(notesMetaData());
+  const asked: string[] = [];
+  await store.pullFrom(other, async (name) => {
+    asked.push(name);
+    const { value: _, ...change } = noteChange(one);
+    const changes = changesToBytes([{ ...change, valueBytes: MAX_VALUE_BYTES }]);
+    return { changes, through: 1, isLast: true };
+  });
+  assert.deepEqual(asked, ['sync.list']);
+});
+
 test('of the answer that brought a piece of a long value, only the piece is kept', async () => {
   const answer = new Uint8Array(2 * MAX_ANSWER_BYTES);
   const letters = [...Buffer.from('ab')];

@@ -1,11 +1,17 @@
 import { AccessLevel } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
 import { PeerDeviceConsts } from '../../../sdk/util/peer-device-consts';
-import { nextTurn } from '../../../sdk/util/timers';
+import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
 import type { Change } from '../../store/change';
-import { DEVICES_TABLE } from '../../store/table-kinds';
+import { DEVICES_TABLE, hasSignedRows } from '../../store/table-kinds';
 import { isEarly } from '../apply/admission';
-import { type ApplyOptions, applyChanges, type Sender } from '../apply/apply-changes';
+import {
+  type ApplyOptions,
+  applyChanges,
+  openForSync,
+  type Sender,
+  TABLES_IN_A_TURN,
+} from '../apply/apply-changes';
 import { accessLevelOf, type SyncContext } from '../context';
 import { type Bookmark, ReaderBookmark, storedBookmark } from './bookmark';
 import { type OfferedChange, sizeOf } from './offered-change';
@@ -149,14 +155,14 @@ export class Puller {
     const firstEarly = offered.findIndex((change) => isEarly(change, store.now()));
     const isWhole = firstEarly < 0;
     const timely = isWhole ? offered : offered.slice(0, firstEarly);
-    const changes = await remote.complete(timely);
     const finish = () => {
       if (isWhole && through !== undefined) bookmark.moveTo(through);
     };
     if (bookmark instanceof ReaderBookmark) {
-      await this.#applyFromReader(remote, bookmark, changes, finish);
+      await this.#applyFromReader(remote, bookmark, timely, finish);
       return isWhole;
     }
+    const changes = await remote.complete(timely);
     // The look for missing ids went by the ids that the device claimed.
     const areIdsTrue = changes.every(({ changeId }, at) => changeId === timely[at]?.changeId);
     const options = { finish, missingAsOf: areIdsTrue ? missingAsOf : undefined };
@@ -167,12 +173,14 @@ export class Puller {
   async #applyFromReader(
     remote: RemoteStore,
     bookmark: ReaderBookmark,
-    changes: readonly Change[],
+    offered: readonly OfferedChange[],
     finish: () => void,
   ): Promise<void> {
     const sender = { deviceId: remote.peer.deviceId, isWriter: false };
     const reconsiderCount = this.#reconsiderCount;
-    let hasDeferred = false;
+    const { signed, hasUnknown } = await signedAmong(this.#context, offered);
+    const changes = await remote.complete(signed);
+    let hasDeferred = hasUnknown;
     for await (const batch of withRestOfDevices(remote, changes)) {
       if (await this.#commit(batch, sender)) hasDeferred = true;
     }
@@ -187,6 +195,24 @@ export class Puller {
   #commit(changes: readonly Change[], sender: Sender, options?: ApplyOptions): Promise<boolean> {
     return this.#context.exclusively(() => applyChanges(this.#context, changes, sender, options));
   }
+}
+
+/**
+ * All that can count from a Reader. The rest is left unread: a few kilobytes that unpack to a value of
+ * two million parts would keep us busy for a second each time.
+ */
+async function signedAmong(context: SyncContext, offered: readonly OfferedChange[]) {
+  const signed: OfferedChange[] = [];
+  let hasUnknown = false;
+  const pause = pausingEvery(TABLES_IN_A_TURN);
+  for (const [tableName, changes] of groupBy(offered, (change) => change.tableName)) {
+    await pause();
+    const tracked = await openForSync(context, tableName);
+    if (tracked === 'unknown') hasUnknown = true;
+    else if (tracked === 'unsynced') continue;
+    else if (tableName === DEVICES_TABLE || hasSignedRows(tracked.table)) signed.push(...changes);
+  }
+  return { signed, hasUnknown };
 }
 
 /**
