@@ -278,6 +278,8 @@ test('callers hear of missing and failing handlers, and of their own mistakes', 
 
 test('a tool of another person may answer with a long table, and takes none that is too long for it', async (t) => {
   captureConsole(t);
+  const staysAwake = setInterval(() => {}, 1000); // a pause in reading keeps no process alive
+  t.after(() => clearInterval(staysAwake));
   const { left, right } = socketPair();
   for (const socket of [left, right]) socket.limitPayloadsBy(() => 'member');
   const table = Array.from({ length: 10_000 }, (_, id) => ({ id, name: 'a', price: 1, stock: 2 }));
