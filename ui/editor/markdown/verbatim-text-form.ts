@@ -9,13 +9,15 @@ const VERBATIM = new RegExp(`${WEB_ADDRESS.source}|${mentionRegex().source}`, 'g
 const FORMAT_MARK = /[*_`~]/g;
 /** The library takes these for escapes when it reads a text, but writes them as they are. */
 const ESCAPE_LOOKALIKE = /\\(?=[!-/:-@[-`{-~])|&(?=#(?:\d+|x[\da-f]+);)/gi;
-const ONLY_SPACES = /^ +$/;
+/** Or its own marks would join the fence, and its own spaces would be taken for padding. */
+const NEEDS_PADDING = /^`|`$|^ .*[^ ].* $/;
 
 const MARKED_FORMATS = ['bold', 'italic', 'strikethrough', 'highlight'] as const;
-// The view counts all of Unicode's punctuation as such, and the editor's library only that of ASCII.
-const START = { punctuation: /^[\p{P}\p{S}]/u, letter: /^[^\s!-/:-@[-`{-~]/u };
+// The view counts all of Unicode's punctuation as such, and the editor's library only that of ASCII,
+// without the backslash, which is also how an escaped mark begins.
+const START = { punctuation: /^[\p{P}\p{S}]/u, letter: /^[^\s!-)+-/:-@[\]^{|}]/u };
 // Chromium finds no emoji at the end of a text by `[\p{P}\p{S}]$`.
-const END = { punctuation: /(?:\p{P}|\p{S})$/u, letter: /[^\s!-/:-@[-`{-~]$/u };
+const END = { punctuation: /(?:\p{P}|\p{S})$/u, letter: /[^\s!-/:-@[\]-`{-~]$/u };
 const ONE_LETTER = /^[^\s!-/:-@[-`{-~]$/u;
 
 /**
@@ -31,7 +33,7 @@ export const VERBATIM_TEXT: TextMatchTransformer = {
 
   export(node, _writeChildren, writeFormatted) {
     if (!$isTextNode(node)) return null;
-    const write = (text: string) => writeFormatted($withoutBlankBefore(node), text);
+    const write = (text: string) => writeFormatted($amongWords(node), text);
     if (node.hasFormat('code')) return $codeToText(node, write);
     const text = node.getTextContent();
     if ($isBlank(node)) {
@@ -40,8 +42,7 @@ export const VERBATIM_TEXT: TextMatchTransformer = {
       return `${before}${after}${text}`;
     }
     const verbatimParts = $isAutoLinkNode(node.getParent()) ? [text] : (text.match(VERBATIM) ?? []);
-    const escaped = escapeLastBackslash(node, text.replace(ESCAPE_LOOKALIKE, '\\$&'));
-    let written = write(keepMarksReadable(node, escaped));
+    let written = write(escapeText(node, text));
     for (const part of verbatimParts)
       written = written.replace(part.replace(FORMAT_MARK, '\\$&'), () => part);
     return written;
@@ -52,17 +53,14 @@ function $isBlank(node: LexicalNode | null): boolean {
   return $isTextNode(node) && !node.hasFormat('code') && !node.getTextContent().trim();
 }
 
-/** The node as if it followed the last word. The library would open a format anew after a blank. */
-function $withoutBlankBefore(node: TextNode): TextNode {
-  let previous = node.getPreviousSibling();
-  while (previous && $isBlank(previous)) previous = previous.getPreviousSibling();
-  return Object.create(node, { getPreviousSibling: { value: () => previous } });
-}
-
-/** Before a format, a link or a mention it would be read as the escape of their first mark. */
-function escapeLastBackslash(node: TextNode, text: string): string {
-  const next = node.getNextSibling();
-  return next && !$isLineBreakNode(next) ? text.replace(/\\$/, '\\\\') : text;
+/** The node beside its next words. The library would open a format anew after a blank or an address. */
+function $amongWords(node: TextNode): TextNode {
+  let previous = $textBefore(node);
+  while ($isTextNode(previous) && $isBlank(previous)) previous = $textBefore(previous);
+  return Object.create(node, {
+    getPreviousSibling: { value: () => previous },
+    getNextSibling: { value: () => $textAfter(node) },
+  });
 }
 
 /** An address in code is a node of its own, but two pieces of code side by side would be read as one. */
@@ -74,8 +72,16 @@ function $codeToText(node: TextNode, write: (code: string) => string): string {
     code = previous.getTextContent() + code;
     previous = $textBefore(previous);
   }
-  // The library pads spaces by more of them, and does not take those off when it reads them.
-  return ONLY_SPACES.test(code) ? write(code).replace(` ${code} `, () => code) : write(code);
+  return write('\0').replace('`\0`', () => toCodeSpan(code));
+}
+
+/** The library would take a longer fence, which opens a block where a line begins with three marks. */
+function toCodeSpan(code: string): string {
+  const runs = new Set(code.match(/`+/g));
+  let fence = '`';
+  while (runs.has(fence)) fence += '`';
+  const padding = NEEDS_PADDING.test(code) ? ' ' : '';
+  return fence + padding + code + padding + fence;
 }
 
 function $isSameCode(node: TextNode, neighbour: LexicalNode | null): neighbour is TextNode {
@@ -103,15 +109,17 @@ function $textAfter(node: TextNode): LexicalNode | null {
  * A format mark between a punctuation mark and a letter would be read as plain asterisks, as in
  * "**Note:**this". Written as a code, the letter counts as punctuation.
  */
-function keepMarksReadable(node: TextNode, text: string): string {
-  let readable = text;
-  if (isBesideMark(node, START, node.getPreviousSibling(), END)) {
-    readable = readable.replace(START.letter, letterToCode);
-  }
-  if (isBesideMark(node, END, node.getNextSibling(), START)) {
-    readable = readable.replace(END.letter, letterToCode);
-  }
-  return readable;
+function escapeText(node: TextNode, text: string): string {
+  const isStartCode = isBesideMark(node, START, node.getPreviousSibling(), END);
+  const first = (isStartCode && START.letter.exec(text)?.[0]) || '';
+  const others = text.slice(first.length);
+  const isEndCode = isBesideMark(node, END, node.getNextSibling(), START);
+  const last = (isEndCode && END.letter.exec(others)?.[0]) || '';
+  const middle = others.slice(0, others.length - last.length).replace(ESCAPE_LOOKALIKE, '\\$&');
+  // A last backslash before a code, a format, a link or a mention would escape its first mark.
+  const next = node.getNextSibling();
+  const endsLine = !last && (!next || $isLineBreakNode(next));
+  return toCode(first) + (endsLine ? middle : middle.replace(/\\$/, '\\\\')) + toCode(last);
 }
 
 /** Whether the mark of a neighbour's format stands between the node's edge and punctuation. */
@@ -151,6 +159,6 @@ function hasPunctuation(node: TextNode, { punctuation }: typeof START): boolean 
   return markCount > 1 || punctuation.test(node.getTextContent());
 }
 
-function letterToCode(letter: string): string {
-  return `&#${letter.codePointAt(0)};`;
+function toCode(letter: string): string {
+  return letter && `&#${letter.codePointAt(0)};`;
 }
