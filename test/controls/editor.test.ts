@@ -242,7 +242,10 @@ test('a format that is switched off after code, a tab and a space is stored with
   await page.keyboard.type('Place:');
   await press('Tab', 'Control+b');
   await page.keyboard.type('D');
-  await expectMarkdown('**Run `npm start`** in **Place:**\tD');
+  await press('Control+b');
+  await page.keyboard.type('C:\\');
+  await press('Tab', 'Tab');
+  await expectMarkdown('**Run `npm start`** in **Place:**\tD**C:\\\\**\t\t');
 });
 
 test('the picker inserts real records by keyboard and by mouse, and the owner gets no key meanwhile', async () => {

@@ -1,6 +1,12 @@
 import { $isAutoLinkNode } from '@lexical/link';
 import type { TextMatchTransformer } from '@lexical/markdown';
-import { $isLineBreakNode, $isTextNode, type LexicalNode, type TextNode } from 'lexical';
+import {
+  $isLineBreakNode,
+  $isTextNode,
+  type LexicalNode,
+  type TextFormatType,
+  type TextNode,
+} from 'lexical';
 import { mentionRegex } from '../../../sdk/mentions/tokens';
 import { WEB_ADDRESS } from '../addresses';
 
@@ -36,11 +42,7 @@ export const VERBATIM_TEXT: TextMatchTransformer = {
     const write = (text: string) => writeFormatted($amongWords(node), text);
     if (node.hasFormat('code')) return $codeToText(node, write);
     const text = node.getTextContent();
-    if ($isBlank(node)) {
-      // The library forgets to close a format that ends in such a node.
-      const [before, after] = write('\0').split('\0');
-      return `${before}${after}${text}`;
-    }
+    if (!text.trim()) return text; // the words around it write the marks
     const verbatimParts = $isAutoLinkNode(node.getParent()) ? [text] : (text.match(VERBATIM) ?? []);
     let written = write(escapeText(node, text));
     for (const part of verbatimParts)
@@ -49,18 +51,30 @@ export const VERBATIM_TEXT: TextMatchTransformer = {
   },
 };
 
-function $isBlank(node: LexicalNode | null): boolean {
+function $isBlank(node: LexicalNode | null): node is TextNode {
   return $isTextNode(node) && !node.hasFormat('code') && !node.getTextContent().trim();
 }
 
-/** The node beside its next words. The library would open a format anew after a blank or an address. */
+/** The node beside its next words. The library would begin and end formats at blanks and addresses. */
 function $amongWords(node: TextNode): TextNode {
   let previous = $textBefore(node);
-  while ($isTextNode(previous) && $isBlank(previous)) previous = $textBefore(previous);
+  while ($isBlank(previous)) previous = $textBefore(previous);
+  const next = $wordAfter(node);
   return Object.create(node, {
     getPreviousSibling: { value: () => previous },
-    getNextSibling: { value: () => $textAfter(node) },
+    getNextSibling: { value: () => next },
   });
+}
+
+/** Has only the formats that reach it without a gap. */
+function $wordAfter(node: TextNode): LexicalNode | null {
+  const blanks: TextNode[] = [];
+  let word = $textAfter(node);
+  for (; $isBlank(word); word = $textAfter(word)) blanks.push(word);
+  if (!$isTextNode(word)) return word;
+  const reached = [...blanks, word];
+  const hasFormat = (format: TextFormatType) => reached.every((each) => each.hasFormat(format));
+  return Object.create(word, { hasFormat: { value: hasFormat } });
 }
 
 /** An address in code is a node of its own, but two pieces of code side by side would be read as one. */
@@ -116,10 +130,14 @@ function escapeText(node: TextNode, text: string): string {
   const isEndCode = isBesideMark(node, END, node.getNextSibling(), START);
   const last = (isEndCode && END.letter.exec(others)?.[0]) || '';
   const middle = others.slice(0, others.length - last.length).replace(ESCAPE_LOOKALIKE, '\\$&');
-  // A last backslash before a code, a format, a link or a mention would escape its first mark.
+  // A last backslash before a mark, a code, a link or a mention would be read as its escape.
   const next = node.getNextSibling();
-  const endsLine = !last && (!next || $isLineBreakNode(next));
+  const endsLine = !last && !hasMark(node) && (!next || $isLineBreakNode(next));
   return toCode(first) + (endsLine ? middle : middle.replace(/\\$/, '\\\\')) + toCode(last);
+}
+
+function hasMark(node: TextNode): boolean {
+  return MARKED_FORMATS.some((format) => node.hasFormat(format));
 }
 
 /** Whether the mark of a neighbour's format stands between the node's edge and punctuation. */
