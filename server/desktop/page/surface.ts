@@ -35,8 +35,8 @@ export class Surface {
   }
 }
 
-function closesWindow({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
-  return (ctrlKey || metaKey) && /^(?:w|F4)$/i.test(key);
+function closesWindow({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
+  return (ctrlKey || metaKey) && (shiftKey ? /^(?:w|q|F4)$/i : /^(?:w|F4)$/i).test(key);
 }
 
 export function element<Tag extends keyof HTMLElementTagNameMap>(

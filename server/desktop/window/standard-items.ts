@@ -49,7 +49,6 @@ export const STANDARD_ITEMS: Record<MenuRole, StandardItem> = {
   zoom: { label: 'Zoom', act: (page) => toggleWindowState(page, 'maximized') },
   close: {
     label: 'Close',
-    shortcut: `${COMMAND}+W`,
     act: ({ browser }) =>
       browser.pipe.root.send('Target.closeTarget', { targetId: browser.windowTargetId }),
   },
