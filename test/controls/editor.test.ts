@@ -151,6 +151,10 @@ test('what is pasted is shown the same when it is opened again', async () => {
       '<a href="https://a.org"><img alt="A map"></a><a href="https://b.org"><img></a>',
       '[A map](https://a.org)[https://b.org](https://b.org)',
     ],
+    [
+      '<p>see <img alt="A map"> here, <b>or</b> <a href="https://a.org"><img alt="it"></a> a <img> b</p>',
+      'see A map here, **or** [it](https://a.org) a b',
+    ],
   ] as const) {
     await edit();
     await paste(html);

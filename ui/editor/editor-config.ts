@@ -55,13 +55,27 @@ export const EDITOR_CONFIG = {
     LinkNode,
   ],
   theme: THEME,
-  html: { import: { img: () => ({ conversion: pictureToText, priority: 0 as const }) } },
+  html: {
+    import: {
+      '#text': describePictures,
+      img: () => ({ conversion: pictureToText, priority: 0 as const }),
+    },
+  },
   onError(error: Error): never {
     throw error;
   },
 };
 
-/** The editor has no pictures, and would leave nothing of a pasted one. */
+/**
+ * The editor has no pictures, and would leave nothing of a pasted one, nor of the spaces beside it. So the
+ * first text that is read makes texts of them all.
+ */
+function describePictures({ ownerDocument }: Node): null {
+  for (const picture of [...(ownerDocument?.images ?? [])]) picture.replaceWith(picture.alt.trim());
+  return null; // the text itself is read as ever
+}
+
+/** For one without any text around it. */
 function pictureToText(picture: HTMLElement): DOMConversionOutput {
   const description = picture.getAttribute('alt')?.trim();
   return { node: description ? $createTextNode(description) : null };
