@@ -15,15 +15,8 @@ export const MISSING_NODE_MESSAGE = [
 export const OFFLINE_MESSAGE =
   'npm could not reach its registry, where a package gets its build tools. Connect to the internet and try again.';
 
-/** Downloaded tools serve again without a connection, and without one npm gives up in seconds. */
-const NPM_INSTALL = [
-  'install',
-  '--prefer-offline',
-  '--no-audit',
-  '--no-fund',
-  '--fetch-retry-mintimeout=1000',
-  '--fetch-retry-maxtimeout=3000',
-];
+const OFFLINE_CODE =
+  /npm err\S* code (eai_again|enotfound|enetunreach|etimedout|econnrefused|enotcached)/i;
 
 const FALLBACK_IDENTITY = { 'user.name': 'Orvel', 'user.email': 'orvel@localhost' };
 
@@ -45,7 +38,7 @@ export function rewriteMissingDevToolError(error: unknown): Error {
     text.includes(`'${tool}' is not recognized`) ||
     (text.includes('enoent') && text.includes(tool));
   if (isMissing('git')) return new Error(MISSING_GIT_MESSAGE);
-  if (/npm err\S* code (eai_again|enotfound|enetunreach|etimedout|econnrefused)/.test(text)) {
+  if (OFFLINE_CODE.test(text)) {
     return new Error(OFFLINE_MESSAGE, { cause: error });
   }
   return isMissing('node') || isMissing('npm') ? new Error(MISSING_NODE_MESSAGE) : toError(error);
@@ -56,7 +49,13 @@ export async function installAndBuild(
   cwd: string,
 ): Promise<void> {
   try {
-    await shell.exec('npm', NPM_INSTALL, { cwd });
+    // Without a connection npm would wait for each tool in turn, for minutes. Downloaded ones serve again.
+    const isOffline = await shell.exec('npm', ['ping', '--fetch-retries=0'], { cwd }).then(
+      () => false,
+      (error) => OFFLINE_CODE.test(errorMessage(error)), // some registries answer no ping
+    );
+    const source = isOffline ? '--offline' : '--prefer-offline';
+    await shell.exec('npm', ['install', source, '--no-audit', '--no-fund'], { cwd });
     await shell.exec('npm', ['run', 'build'], { cwd });
   } catch (error) {
     throw rewriteMissingDevToolError(error);

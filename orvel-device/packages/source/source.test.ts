@@ -108,8 +108,14 @@ test('a package that could not be built leaves no folder in the way of the next 
   const [tools, template] = [scratchFolder(), scratchFolder()];
   writeFiles(template, { 'package.json': '{}' });
   await startRepository(deps, template);
-  const script =
-    '#!/bin/sh\n[ "$1" != install ] || { echo "npm error code EAI_AGAIN" >&2; exit 1; }\n';
+  const script = `#!/bin/sh
+    case "$*" in
+      ping*) code=EAI_AGAIN ;;
+      install*--offline*) code=ENOTCACHED ;;
+      *) exit 0 ;;
+    esac
+    echo "npm error code $code" >&2
+    exit 1`;
   writeFiles(tools, { npm: script });
   chmodSync(join(tools, 'npm'), 0o755);
   const offline = depsWith(`${tools}${delimiter}${process.env.PATH}`);
