@@ -451,7 +451,7 @@ test('the view shows mentions as chips, and sends only web links to the host', a
   }
   configureHostShell({ openUrl, openPath: openUrl } as HostShellHooks);
   const content = `# Notes
-![old name](orvel://user/${ada.userId}), <$ref:Old_Name:${ada.userId}>, [*gone*](orvel://task/x) and [plan](orvel://task/${plan.taskId})
+![old name](orvel://user/${ada.userId}), <$ref:Old_Name:${ada.userId}>, [*go\u202ene*](orvel://task/x) and [plan](orvel://task/${plan.taskId})
 
 [web](HTTPS://a.org) [broken](http://broken.org) [path](http/../../bin/prog) [script](javascript:alert(1))
 

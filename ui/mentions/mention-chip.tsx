@@ -1,5 +1,6 @@
 import { createContext, type SyntheticEvent, useContext } from 'react';
 import type { MentionLink } from '../../sdk/mentions/links';
+import { abridged, SUMMARY_MAX_LENGTH } from '../base/abridged';
 import { classNames } from '../base/class-names';
 import { openMention } from './open-mention';
 import { joinDetails, MentionIcon } from './place-parts';
@@ -30,7 +31,7 @@ export function MentionChip({ kind, id, label }: MentionLink) {
         title={NOT_FOUND_TEXT}
       >
         <i className="bi bi-question-lg orvel-mention-icon" aria-hidden />
-        {label || id}
+        {abridged(label, SUMMARY_MAX_LENGTH) || id}
       </span>
     );
   }
@@ -64,7 +65,7 @@ export function MentionChip({ kind, id, label }: MentionLink) {
         iconClassName={place?.iconClassName}
         className="orvel-mention-icon"
       />
-      {place?.title || label}
+      {abridged(place?.title || label, SUMMARY_MAX_LENGTH)}
     </span>
   );
 }
