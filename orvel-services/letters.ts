@@ -1,3 +1,5 @@
+import type { AnchorKeyEntry } from '../sdk/identity/anchor-document';
+import { findSuccession } from '../sdk/identity/key-succession';
 import type { UserAddress } from '../sdk/services/addresses';
 import {
   LETTERS_PER_PAGE,
@@ -85,6 +87,18 @@ export class Letters {
         WHERE ${OF_RECIPIENT} AND letterId > @afterLetterId AND postedAt > @expiredAt
           AND kind IN (SELECT value FROM json_each(@kinds))
         ORDER BY letterId LIMIT ${LETTERS_PER_PAGE}`),
+      formerKeys: database
+        .prepare<object, string>(
+          'SELECT DISTINCT publicKey FROM letters WHERE userId = @userId AND publicKey <> @publicKey',
+        )
+        .pluck(),
+      // Under new ids, as whatever arrives: a device reads on from the last one that it has seen.
+      forward: database.prepare(`INSERT INTO letters
+        SELECT NULL, userId, @publicKey, senderKey, senderNetwork, kind, postedAt, bytes, envelope
+        FROM letters WHERE userId = @userId AND publicKey = @formerKey ORDER BY letterId`),
+      clear: database.prepare(
+        'DELETE FROM letters WHERE userId = @userId AND publicKey = @formerKey',
+      ),
       delete: remove(`${OF_RECIPIENT} AND letterId IN (SELECT value FROM json_each(@letterIds))`),
       expire: remove('postedAt <= @expiredAt'),
     };
@@ -129,6 +143,28 @@ export class Letters {
       if (bytes > PAGE_BYTES) break;
     }
     return letters;
+  }
+
+  /** Brings what waits under keys that have handed over to the present one. Answers whether there was any. */
+  async forward(
+    { userId, publicKey }: UserAddress,
+    handOvers: readonly AnchorKeyEntry[],
+  ): Promise<boolean> {
+    const entry = handOvers.find((each) => each.publicKey === publicKey);
+    const replacedKeys = this.#statements.formerKeys
+      .all({ userId, publicKey })
+      .filter(
+        (recordPublicKey) =>
+          entry && findSuccession({ userId, recordPublicKey, entry, handOvers }) !== undefined,
+      );
+    if (replacedKeys.length === 0) return false;
+    await this.#commit(() => {
+      for (const formerKey of replacedKeys) {
+        this.#statements.forward.run({ userId, publicKey, formerKey });
+        this.#statements.clear.run({ userId, formerKey });
+      }
+    });
+    return true;
   }
 
   async delete({ userId, publicKey }: UserAddress, letterIds: number[]): Promise<void> {

@@ -16,6 +16,7 @@ import { servePing } from './duties/ping';
 import { serveRegistration } from './duties/registration';
 import { serveRelay } from './duties/relay';
 import { serveSignals } from './duties/signals';
+import { Letters } from './letters';
 import { Registry } from './registry/registry';
 import { openServiceDevice } from './service-device';
 import { type Environment, readSettings, type Settings } from './settings';
@@ -31,6 +32,7 @@ export interface Service {
   readonly database: ServiceDatabase;
   readonly accounts: Accounts;
   readonly registry: Registry;
+  readonly letters: Letters;
   /** Plain HTTP. */
   readonly web: WebServer;
   /** Socket.IO namespaces, for those who have not proved who they are. */
@@ -82,6 +84,7 @@ export async function startService(environment: Environment): Promise<RunningSer
     database,
     accounts,
     registry: new Registry(database, accounts),
+    letters: new Letters(database, settings.maxMailBytes),
     web,
     sockets,
     links: new DeviceLinks(sockets, device, settings),

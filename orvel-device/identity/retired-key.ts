@@ -6,6 +6,7 @@ import {
   boxDataWithKeys,
   type DataBox,
   decryptData,
+  isBoxedFor,
   openBoxWithSecretKey,
 } from '../../sdk/crypto/boxes';
 import { derivePublicBoxKey, hydrateKeys } from '../../sdk/crypto/keys';
@@ -61,6 +62,12 @@ export async function inheritFromRetiredKeys(account: Account): Promise<void> {
   } catch (error) {
     console.error("Could not move this device's secrets to the new key:", error);
   }
+}
+
+/** The user's key, unless the box is for an earlier one: who sent it may not have heard of the new one. */
+export async function keyThatOpens(box: DataBox, { userContext, keys }: Account): Promise<string> {
+  const retiredKeys = await readRetiredKeys(userContext.userDataContext, keys.secretKey);
+  return retiredKeys.find((secretKey) => isBoxedFor(secretKey, box)) ?? keys.secretKey;
 }
 
 /** Seals anew what arrives under an earlier key, or before that key did. Answers how to stop. */

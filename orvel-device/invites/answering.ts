@@ -18,6 +18,7 @@ import {
   type InviteContext,
   outgoing,
   ownIdentity,
+  ownKeyFor,
   partiesOf,
 } from './invite-context';
 import { inviteIdOf } from './invite-rows';
@@ -161,9 +162,11 @@ async function acceptAgain(
 
 /** The row holds the box as it came, so the group's secret key is stored only sealed. */
 async function joinByHeldApproval(context: InviteContext, { payload }: Invite): Promise<void> {
-  const { userId, keys } = context.localDevice;
+  if (!payload) throw new Error('Invite holds no group approval');
+  const { userId } = context.localDevice;
   const envelope = { v: ORVEL_INVITE_VERSION, to: userId, box: payload };
-  const { message } = openInviteEnvelope(envelope, { userId, secretKey: keys.secretKey });
+  const secretKey = await ownKeyFor(context, payload);
+  const { message } = openInviteEnvelope(envelope, { userId, secretKey });
   if (message.kind !== 'group-approval') throw new Error('Invite holds no group approval');
   await join(context, message);
 }

@@ -1,10 +1,15 @@
+import type { DataContext } from '../../sdk/context/data-context';
 import type { DataBox } from '../../sdk/crypto/boxes';
 import { Devices } from '../../sdk/data/devices/devices';
+import { findUserOnRecord } from '../../sdk/data/users/on-record';
+import { keySucceeds } from '../../sdk/data/users/signing';
 import {
   type InviteEnvelope,
   type InviteIdentity,
   ORVEL_INVITE_VERSION,
 } from '../../sdk/invites/shapes';
+import { learnPresentKey } from '../../sdk/key-resolution/present-key';
+import type { UserAddress } from '../../sdk/services/addresses';
 import { withTimeout } from '../../sdk/util/timers';
 import type { Mailbox } from '../cloud-client/mailbox';
 import type { DeviceLink } from '../net/device-link';
@@ -29,13 +34,17 @@ export class Courier {
   }
 
   /** Answers whether the message has left our care. */
-  async deliver(box: DataBox, recipient: InviteIdentity): Promise<boolean> {
-    if (await this.handOver(box, recipient)) return true;
-    return this.#mailbox.post(envelopeOf(box, recipient), recipient);
+  async deliver(box: DataBox, named: InviteIdentity): Promise<boolean> {
+    const recipient = await this.#presentAddressOf(named);
+    if (await this.#deliverTo(recipient, box)) return true;
+    await learnPresentKey(this.#personal, named.userId);
+    const later = await this.#presentAddressOf(named);
+    return later.publicKey !== recipient.publicKey && this.#deliverTo(later, box);
   }
 
   /** To each connected device of theirs, since those may be out of touch with one another. */
-  handOver(box: DataBox, recipient: InviteIdentity): Promise<boolean> {
+  async handOver(box: DataBox, named: UserAddress): Promise<boolean> {
+    const recipient = await this.#presentAddressOf(named);
     const envelope = envelopeOf(box, recipient);
     const deliveries = this.#linksTo(recipient).map(async ({ connection }) => {
       const answer = connection.emit(INVITE_CALL, envelope);
@@ -54,6 +63,22 @@ export class Courier {
     await withTimeout(search, DIAL_PATIENCE_MS, 'Still looking').catch(() => {});
   }
 
+  async #deliverTo(recipient: UserAddress, box: DataBox): Promise<boolean> {
+    if (await this.handOver(box, recipient)) return true;
+    return this.#mailbox.post(envelopeOf(box, recipient), recipient);
+  }
+
+  /** Nobody answers under a key that was replaced since, though its owner still opens what is sealed for it. */
+  async #presentAddressOf({ userId, publicKey }: UserAddress): Promise<UserAddress> {
+    const record = await findUserOnRecord(this.#personal, userId);
+    const isReplaced = record && keySucceeds(record, publicKey);
+    return { userId, publicKey: isReplaced ? record.publicKey : publicKey };
+  }
+
+  get #personal(): DataContext {
+    return this.#network.connectionManager.userContext.userDataContext;
+  }
+
   /** An invite names a user, not a device: we try those that we have met, and then the neighbours. */
   async #search({ userId }: InviteIdentity, mayScan: boolean): Promise<void> {
     const { connectionManager, networkManager } = this.#network;
@@ -68,13 +93,13 @@ export class Courier {
   }
 
   /** By the key too: anybody can shake hands under a user id that we have no record of. */
-  #linksTo({ userId, publicKey }: InviteIdentity): DeviceLink[] {
+  #linksTo({ userId, publicKey }: UserAddress): DeviceLink[] {
     return this.#network.connectionManager
       .getLinks()
       .filter(({ device }) => device.userId === userId && device.publicKey === publicKey);
   }
 }
 
-function envelopeOf(box: DataBox, { userId }: InviteIdentity): InviteEnvelope {
+function envelopeOf(box: DataBox, { userId }: UserAddress): InviteEnvelope {
   return { v: ORVEL_INVITE_VERSION, to: userId, box };
 }

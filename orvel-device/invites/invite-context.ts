@@ -1,4 +1,5 @@
 import type { UserContext } from '../../sdk/context/user-context';
+import type { DataBox } from '../../sdk/crypto/boxes';
 import type { Invite } from '../../sdk/data/invites';
 import { anchorFields } from '../../sdk/data/users/signing';
 import type { Device } from '../../sdk/device-links/device';
@@ -6,6 +7,7 @@ import { sealInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { INVITE_NAME_MAX_LENGTH, type InviteIdentity } from '../../sdk/invites/shapes';
 import { cutText } from '../../sdk/util/text';
+import { keyThatOpens } from '../identity/retired-key';
 import type { Network } from '../net/managers';
 import type { InviteRows } from './invite-rows';
 
@@ -33,6 +35,14 @@ export async function ownIdentity({
     ...(me?.name && { displayName: cutText(me.name, INVITE_NAME_MAX_LENGTH) }),
     ...(me && anchorFields(me)),
   };
+}
+
+/** See `keyThatOpens`. */
+export function ownKeyFor(
+  { userContext, localDevice }: InviteContext,
+  box: DataBox,
+): Promise<string> {
+  return keyThatOpens(box, { userContext, keys: localDevice.keys });
 }
 
 export function outgoing(

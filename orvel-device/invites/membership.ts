@@ -12,7 +12,13 @@ import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { isOver } from './ended-grant';
-import { type InviteContext, type OutgoingMessage, outgoing, ownIdentity } from './invite-context';
+import {
+  type InviteContext,
+  type OutgoingMessage,
+  outgoing,
+  ownIdentity,
+  ownKeyFor,
+} from './invite-context';
 
 export interface Admission {
   groupId: string;
@@ -134,7 +140,7 @@ export async function join(context: InviteContext, approval: GroupApproval): Pro
   const { approverUserId: userId, approverDeviceId: deviceId } = await importGroupApproval(
     userContext,
     approval,
-    localDevice.keys,
+    { secretKey: await ownKeyFor(context, approval.boxedSecret) },
   );
   const personal = userContext.userDataContext;
   const met = await Devices(personal).get(deviceId);

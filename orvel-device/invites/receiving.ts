@@ -21,7 +21,7 @@ import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
 import { approveRequest } from './answering';
 import { addContact, isSamePerson } from './contacts';
-import { acceptanceOf, declineOf, type InviteContext } from './invite-context';
+import { acceptanceOf, declineOf, type InviteContext, ownKeyFor } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from './issuing';
 import { join, roleOf, withdrawGrant } from './membership';
@@ -56,10 +56,10 @@ export async function openMessage(
   context: InviteContext,
   unparsed: unknown,
 ): Promise<ReceivedMessage> {
-  const { userId, keys } = context.localDevice;
+  const { userId } = context.localDevice;
   const envelope = inviteEnvelopeSchema.parse(unparsed);
   const isContact = await isContactsBoxKey(context, envelope.box.fromPublicKey);
-  const me = { userId, secretKey: keys.secretKey };
+  const me = { userId, secretKey: await ownKeyFor(context, envelope.box) };
   const opened = openInviteEnvelope(envelope, me, {
     sender: isContact ? 'member' : 'stranger',
   });

@@ -12,6 +12,7 @@ import type {
   NotifyInput,
   RetractInput,
 } from '../../sdk/contracts/system/notifications-shape';
+import type { DataBox } from '../../sdk/crypto/boxes';
 import { getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
 import type { NotificationAttention } from '../../sdk/data/notifications/attention';
 import {
@@ -31,6 +32,7 @@ import { type PersistentVar, userVar } from '../../sdk/data/settings/persistent-
 import { observable, type Subscribable } from '../../sdk/events/observable';
 import { learnPresentKey } from '../../sdk/key-resolution/present-key';
 import { cutText } from '../../sdk/util/text';
+import { keyThatOpens } from '../identity/retired-key';
 import type { Network } from '../net/managers';
 import { Courier, type NotificationMailbox } from './courier';
 import { Inbox } from './inbox';
@@ -137,9 +139,11 @@ export class NotificationsService {
   }
 
   /** The same for an envelope from the mailbox, which has limits of its own. */
-  async receiveEnvelope(envelope: unknown): Promise<void> {
+  async receiveEnvelope(envelope: { readonly box: DataBox }): Promise<void> {
     const { userId, keys } = this.#network.connectionManager.localDevice;
-    const opened = openNotificationEnvelope(envelope, { userId, secretKey: keys.secretKey });
+    const account = { userContext: this.#userContext, keys };
+    const secretKey = await keyThatOpens(envelope.box, account);
+    const opened = openNotificationEnvelope(envelope, { userId, secretKey });
     const record = opened.delivery ?? opened.retraction;
     await this.#accept(record, { userId: record.fromUserId, publicKey: opened.senderPublicKey });
   }

@@ -8,7 +8,7 @@ import {
 import { coalesce } from '../../sdk/util/coalesce';
 import { sleep } from '../../sdk/util/timers';
 import type { Caller } from '../device-links';
-import { Letters, type Sender } from '../letters';
+import type { Sender } from '../letters';
 import { rateLimit } from '../rate-limit';
 import type { Service } from '../service';
 
@@ -19,8 +19,7 @@ const LETTER_OVERHEAD_BYTES = 1024;
 
 /** Keeps invites and notifications, sealed, until their recipient has dealt with them. */
 export function serveMailbox(service: Service): void {
-  const { links, accounts, database, settings, everyHour } = service;
-  const letters = new Letters(database, settings.maxMailBytes);
+  const { links, accounts, letters, everyHour } = service;
   const limitPostedBytes = rateLimit(16 * 1024 * 1024, 'hour');
   const limitFetches = rateLimit(2000, 'minute');
   const noticesByDevice = new WeakMap<Caller, () => Promise<void>>();

@@ -10,6 +10,7 @@ import {
   REGISTRATION_NONCE_CALL,
   registrationStatement,
 } from '../../sdk/services/calls';
+import { MAIL_ARRIVED_CALL } from '../../sdk/services/mail';
 import { Refusal } from '../../sdk/util/errors';
 import type { Caller } from '../device-links';
 import { rateLimit } from '../rate-limit';
@@ -22,6 +23,7 @@ export function serveRegistration({
   links,
   accounts,
   registry,
+  letters,
   settings: { origin },
   device,
 }: Service): void {
@@ -51,6 +53,9 @@ export function serveRegistration({
     if (!accounts.keyOf(userId)) await limitNewAccounts(address);
     else if (handOvers.length > 0 && !accounts.isRegistered(caller)) await limitNewKeys(address);
     registry.register(caller, handOvers);
+    if (await letters.forward(caller, handOvers)) {
+      void caller.call(MAIL_ARRIVED_CALL, undefined).catch(() => {});
+    }
     const token = await new SignJWT({ publicKey })
       .setProtectedHeader({ alg: 'EdDSA' })
       .setIssuer(origin)

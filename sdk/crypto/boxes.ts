@@ -47,6 +47,14 @@ export function openBoxWithSecretKey<Value = unknown>(
   return txDecode(plain, options);
 }
 
+/** Whether the key's holder can open the box. */
+export function isBoxedFor(
+  secretKey: string,
+  { contents, nonce, fromPublicKey }: DataBox,
+): boolean {
+  return open(contents, nonce, agreeOnKey(secretKey, fromPublicKey)) !== undefined;
+}
+
 export function isBoxedData(value: unknown): value is DataBox {
   return (
     isObject(value) &&

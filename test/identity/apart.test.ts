@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { eventually } from '../support/eventually';
 import { newUser } from '../support/peers';
@@ -56,15 +56,68 @@ test('two members whose devices cannot dial each other meet again, whoever of th
 });
 
 test('a contact who has replaced the key since we last met gets an invite that they can open', async (t) => {
+  const { world, bob, adasHost, bobsHost } = await startContactsApart(t);
+  await adasHost.program.stop('SIGKILL');
+  await world.openSession(bobsHost.identity, bob.userId);
+  await bobsHost.restartBy(() => bobsHost.identity.rotateKey());
+  await adasHost.restart();
+  const groupId = await adasHost.call('createGroup', 'Theirs');
+  await adasHost.invites.inviteContactToGroup({ groupId, userId: bob.userId });
+  const [inviteId] = await eventually(() => pendingInvites(bobsHost, 1));
+  const { result } = await bobsHost.invites.acceptInvite({ inviteId });
+  assert.equal(result.status, 'accepted');
+});
+
+test('what was sealed for a key before its user replaced it still arrives, and can be accepted', async (t) => {
+  const { world, bob, adasHost, bobsHost } = await startContactsApart(t);
+  const invite = async (name: string) => {
+    const groupId = await adasHost.call('createGroup', name);
+    await adasHost.invites.inviteContactToGroup({ groupId, userId: bob.userId });
+    return groupId;
+  };
+  const shownBefore = await invite('On his screen');
+  await eventually(() => pendingInvites(bobsHost, 1));
+  const { invite: link } = await bobsHost.invites.createContactInvite({ profile: true });
+
+  await bobsHost.program.stop('SIGKILL');
+  const waiting = await invite('At the service');
+  const { database } = world.service;
+  // Held back, as if it had come while the key was being replaced.
+  database.exec("UPDATE letters SET kind = 'held'");
+  await bobsHost.restart();
+  await world.openSession(bobsHost.identity, bob.userId);
+  await bobsHost.restartBy(async () => {
+    await bobsHost.identity.rotateKey();
+    database.exec("UPDATE letters SET kind = 'invite'");
+  });
+
+  for (const inviteId of await eventually(() => pendingInvites(bobsHost, 2))) {
+    await bobsHost.invites.acceptInvite({ inviteId });
+  }
+  await bobsHost.call('introduce', 'Bob within');
+  for (const groupId of [shownBefore, waiting]) {
+    await eventually(async () =>
+      assert.equal((await adasHost.call('profile', bob.userId, groupId))?.name, 'Bob within'),
+    );
+  }
+  const carolsHost = await Host.start(t, world.env, newUser());
+  await carolsHost.invites.acceptInvite({ token: link.encoded });
+  await eventually(() => pendingInvites(bobsHost, 1));
+});
+
+/** Two contacts who reach each other through the service alone. */
+async function startContactsApart(t: TestContext) {
   const world = await startWorld(t);
   const [ada, bob] = [newUser(), newUser()];
   const [adasHost, bobsHost] = await Promise.all([
     Host.start(t, world.env, ada),
     Host.start(t, world.env, bob),
   ]);
-  await adasHost.program.stop('SIGKILL');
-  await adasHost.wallOff(t);
-  await adasHost.restart();
+  for (const host of [adasHost, bobsHost]) {
+    await host.program.stop('SIGKILL');
+    await host.wallOff(t);
+    await host.restart();
+  }
   await world.bindEmail(bobsHost.identity, bob.userId);
   for (const { identity } of [adasHost, bobsHost]) {
     await eventually(() => identity.registerWithOrvelServices());
@@ -72,18 +125,11 @@ test('a contact who has replaced the key since we last met gets an invite that t
   const { invite } = await adasHost.invites.createContactInvite();
   await bobsHost.invites.acceptInvite({ token: invite.encoded });
   await eventually(async () => assert.ok(await adasHost.call('profile', bob.userId)));
+  return { world, bob, adasHost, bobsHost };
+}
 
-  await adasHost.program.stop('SIGKILL');
-  await world.openSession(bobsHost.identity, bob.userId);
-  await bobsHost.wallOff(t);
-  await bobsHost.restartBy(() => bobsHost.identity.rotateKey());
-  await adasHost.restart();
-  const groupId = await adasHost.call('createGroup', 'Theirs');
-  await adasHost.invites.inviteContactToGroup({ groupId, userId: bob.userId });
-  const { inviteId } = await eventually(async () => {
-    const { invites } = await bobsHost.invites.listInvites({ status: 'pending', direction: 'in' });
-    return invites[0] ?? assert.fail('No invite has come');
-  });
-  const { result } = await bobsHost.invites.acceptInvite({ inviteId });
-  assert.equal(result.status, 'accepted');
-});
+async function pendingInvites({ invites }: Host, count: number): Promise<string[]> {
+  const pending = await invites.listInvites({ status: 'pending', direction: 'in' });
+  assert.equal(pending.invites.length, count);
+  return pending.invites.map(({ inviteId }) => inviteId);
+}

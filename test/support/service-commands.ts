@@ -96,7 +96,7 @@ export const serviceCommands = {
     (await runtime()).notifications.setMailbox({ post });
     return mail;
   },
-  receiveEnvelope: async (envelope: unknown) =>
+  receiveEnvelope: async (envelope: NotificationEnvelope) =>
     (await runtime()).notifications.receiveEnvelope(envelope),
 };
 
