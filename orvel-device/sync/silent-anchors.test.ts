@@ -27,7 +27,7 @@ afterEach(() => setAnchorFetcher(undefined));
 const profileOf = ({ userId, user }: Identity) =>
   forgeChange({ tableName: 'Users', recordId: userId, value: user });
 
-test('a profile that is held for the anchors outlives a restart, and counts once they answer', async () => {
+test('a profile that is held for the anchors outlives a restart, and counts once they answer', async (t) => {
   const ann = await openPerson('Ann');
   const group = await foundGroup(ann);
   const bob = anchored(newIdentity('Bob'), anchorAt('bob'));
@@ -43,6 +43,8 @@ test('a profile that is held for the anchors outlives a restart, and counts once
   const resolutions = KeyResolutions(ann.personal);
   const unanswered = await eventually(async () => (await resolutions.findOne()) ?? assert.fail());
   await resolutions.save({ ...unanswered, cacheSeconds: 0 });
+  const now = performance.now.bind(performance);
+  t.mock.method(performance, 'now', () => now() + 60_000);
   await store.sync.dispose();
   setAnchorFetcher(async () => listing(next));
   const restarted = await openGroupStore(ann, group.dataContextId);
@@ -50,6 +52,25 @@ test('a profile that is held for the anchors outlives a restart, and counts once
     assert.equal((await Users(group).get(bob.userId))?.publicKey, next.keys.publicKey);
     assert.deepEqual(await restarted.sync.recovery.list(), []);
   });
+});
+
+test('silent anchors are asked about each list that is held, not again at every arrival', async () => {
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann);
+  const bob = anchored(newIdentity('Bob'), anchorAt('bob'));
+  await addMember(group, bob, Writer);
+  const store = await openGroupStore(ann, group.dataContextId);
+  let questionCount = 0;
+  setAnchorFetcher(async () => {
+    questionCount++;
+    return { outcome: 'abstain' };
+  });
+  for (let index = 1; index <= 10; index++) {
+    const sender = { userId: bob.userId, publicKey: bob.keys.publicKey, deviceId: newid() };
+    await store.receive([profileOf(anchored(bob, anchorAt(`next-${index}`)))], sender);
+    await eventually(() => assert.ok(questionCount >= 2 * index)); // the old anchor, and the next
+  }
+  assert.equal(questionCount, 20);
 });
 
 for (const [name, role] of Object.entries({ Reader, Writer })) {

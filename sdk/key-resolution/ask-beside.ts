@@ -3,7 +3,7 @@ import { idFromKey } from '../util/ids';
 import { KeyedQueue } from '../util/keyed-queue';
 import { LimitedQueue } from '../util/limited-queue';
 import { Listeners } from '../util/listeners';
-import type { AnchorListVerdict } from './anchor-verdicts';
+import { ANCHOR_CACHE_MS, type AnchorListVerdict } from './anchor-verdicts';
 
 /** Something that only a user's anchors can settle. */
 export interface AnchorQuestion {
@@ -44,7 +44,9 @@ export function askBeside(question: AnchorQuestion): AnchorListVerdict {
   const { topic, line } = question;
   const id = idFromKey(JSON.stringify(topic));
   const known = answersById.get(id);
-  if (known && performance.now() - known.askedAt < KEPT_MS) return known.verdict;
+  // Each profile that is held has all others judged again: a hundred would cost ten thousand questions.
+  const keptMs = known?.verdict === 'pending' ? ANCHOR_CACHE_MS : KEPT_MS;
+  if (known && performance.now() - known.askedAt < keptMs) return known.verdict;
   const ids = idsByLine.get(line) ?? new Set();
   const hasRoom = ids.size < MAX_IN_LINE && (ids.size > 0 || idsByLine.size < MAX_LINES);
   if (hasRoom && !ids.has(id)) {
@@ -62,6 +64,6 @@ async function takeAnswer(id: string, { line, ask }: AnchorQuestion): Promise<vo
   const ids = idsByLine.get(line);
   ids?.delete(id);
   if (ids?.size === 0) idsByLine.delete(line);
-  if (verdict !== 'pending') answersById.set(id, { verdict, askedAt: performance.now() });
+  answersById.set(id, { verdict, askedAt: performance.now() });
   if (verdict === 'confirmed') anchorsConfirmed.notify();
 }

@@ -24,6 +24,12 @@ export interface PresentedAnchors {
 }
 
 /**
+ * Asked only at both ends of the three days, the anchors would count as gone after two short outages, which
+ * a thief of the key can wait for, or bring about.
+ */
+const SILENCE_CHECK_MS = 60 * 60_000;
+
+/**
  * Only the anchors on record can name their successors: a stolen key alone must not swap them, unless
  * they are gone for good.
  */
@@ -63,11 +69,13 @@ async function outwaitSilence(
       return answer;
     }
     const outcomes = await askAnchors(presented, userId);
-    if (resolvePresentedAnchors({ userId, presented, outcomes }) !== 'confirmed') return answer;
+    const isShown = resolvePresentedAnchors({ userId, presented, outcomes }) === 'confirmed';
+    if (!known && !isShown) return answer;
     if (!known) await makeRoom(claim, signedBy);
     const waiting = known ?? (await resolutions.save(newWait(claim, signedBy)));
-    if (isRecoveryDue(waiting)) return 'confirmed';
-    startRecoveryTimer(claim, waiting, () => evaluatePresentedAnchors(request));
+    if (isRecoveryDue(waiting)) return isShown ? 'confirmed' : answer;
+    const askAgain = () => evaluatePresentedAnchors(request);
+    startRecoveryTimer(claim, waiting, askAgain, SILENCE_CHECK_MS);
     return answer;
   });
 }

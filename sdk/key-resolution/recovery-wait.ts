@@ -23,11 +23,12 @@ export function isRecoveryDue(resolution: KeyResolution): boolean {
   return !resolution.contested && Date.now() >= recoveryReadyAt(resolution);
 }
 
-/** Runs `check` when the wait is over, in place of the claim's earlier timer. */
+/** Runs `check` when the wait is over, or `intervalMs` is, in place of the claim's earlier timer. */
 export function startRecoveryTimer(
   claim: KeyClaim,
   resolution: KeyResolution,
   check: () => Promise<unknown>,
+  intervalMs = MAX_TIMER_MS,
 ): void {
   cancelRecoveryTimer(claim);
   const waitMs = Math.max(0, recoveryReadyAt(resolution) - Date.now());
@@ -37,7 +38,7 @@ export function startRecoveryTimer(
     if (claim.dataContext.userContext.disposed) return;
     check().catch((error) => console.error(`Recovery check failed for ${claim.userId}`, error));
   };
-  const timer = unrefTimer(setTimeout(fire, Math.min(waitMs, MAX_TIMER_MS)));
+  const timer = unrefTimer(setTimeout(fire, Math.min(waitMs, intervalMs)));
   timersByClaim.set(claimToText(claim), timer);
 }
 

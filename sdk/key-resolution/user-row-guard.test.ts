@@ -5,7 +5,9 @@ import { newIdentity, openPerson, rotated } from '../../test/support/people';
 import { withoutAnchors } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
 import type { AnchorRef } from '../identity/anchors';
+import { nextTurn } from '../util/timers';
 import { type AnchorOutcome, setAnchorFetcher } from './anchor-hooks';
+import { KeyResolutions } from './resolutions';
 import { rotatedAwayNoticeOf } from './rotated-away';
 import { resolveUserRowChange } from './user-row-guard';
 
@@ -80,6 +82,29 @@ test('anchors that are gone for good give way after three days to a list that th
     if (expected === NEW.url) assert.equal(await offer(planted), 'defer');
     assert.equal(await offer(moved.user), expected);
   }
+});
+
+test('an anchor that answers only between two outages is not gone', async (t) => {
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout'], now: Date.now() });
+  const { personal: personalContext } = await openPerson();
+  const bob = anchored(newIdentity('Bob'), OLD);
+  const moved = anchored(bob, NEW);
+  await Users(personalContext).save({ ...bob.user });
+  let isDown = true;
+  setAnchorFetcher(async ({ url }) => {
+    if (url === NEW.url) return listing(moved);
+    return isDown ? { outcome: 'abstain' } : listing(bob);
+  });
+  const offer = () => resolveUserRowChange({ incoming: moved.user, personalContext });
+  assert.equal((await offer()).action, 'defer');
+  const waits = KeyResolutions(personalContext);
+  assert.equal(await waits.count(), 1);
+  isDown = false;
+  t.mock.timers.tick(2 * 3_600_000);
+  for (let turn = 0; turn < 1000 && (await waits.count()) > 0; turn++) await nextTurn();
+  isDown = true;
+  t.mock.timers.tick(4 * 86_400_000);
+  assert.equal((await offer()).action, 'defer');
 });
 
 test('an anchor that names a stranger cannot keep the user from dropping it, while another names them', async () => {
