@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { Device } from '../sdk/device-links/device';
+import { handOverEntry } from '../sdk/identity/key-succession';
 import { scratchFolder } from '../test/support/scratch';
 import { openDatabase } from './database';
 import { Letters } from './letters';
@@ -36,4 +37,22 @@ test('letters that arrive together share the room that is left', async (t) => {
   const { post } = openLetters(t, 3.5 * letterBytes);
   const answers = await Promise.all(Array.from({ length: 5 }, post));
   assert.deepEqual(answers, [true, true, true, false, false]);
+});
+
+test('letters follow their user to a new key only by a hand-over that the old one signed', async (t) => {
+  const { letters, recipient, post } = openLetters(t, 1_000_000);
+  await post();
+  const [next, thief] = [new Device(recipient.userId), new Device(recipient.userId)];
+  const handOver = ({ userId, publicKey }: Device, { keys }: Device) =>
+    handOverEntry({ userId, publicKey, issuedAt: 'today' }, keys.secretKey);
+  const countFor = (device: Device) => letters.page(device, ['invite'], 0).length;
+
+  const forged = handOver(thief, thief);
+  forged.authorizedBy.publicKey = recipient.publicKey;
+  for (const handOvers of [[], [forged], [handOver(next, recipient)]]) {
+    assert.equal(await letters.forward(thief, handOvers), false);
+  }
+  assert.deepEqual([countFor(recipient), countFor(thief)], [1, 0]);
+  assert.equal(await letters.forward(next, [handOver(next, recipient)]), true);
+  assert.deepEqual([countFor(recipient), countFor(next)], [0, 1]);
 });
