@@ -8,7 +8,7 @@ import {
   type InviteIdentity,
   ORVEL_INVITE_VERSION,
 } from '../../sdk/invites/shapes';
-import { learnPresentKey } from '../../sdk/key-resolution/present-key';
+import { learnPresentKeyInTurn } from '../../sdk/key-resolution/present-key';
 import type { UserAddress } from '../../sdk/services/addresses';
 import { withTimeout } from '../../sdk/util/timers';
 import type { Mailbox } from '../cloud-client/mailbox';
@@ -34,12 +34,13 @@ export class Courier {
   }
 
   /** Answers whether the message has left our care. */
-  async deliver(box: DataBox, named: InviteIdentity): Promise<boolean> {
+  async deliver(box: DataBox, named: UserAddress): Promise<boolean> {
+    if (await this.handOver(box, named)) return true;
     const recipient = await this.#presentAddressOf(named);
-    if (await this.#deliverTo(recipient, box)) return true;
-    await learnPresentKey(this.#personal, named.userId);
-    const later = await this.#presentAddressOf(named);
-    return later.publicKey !== recipient.publicKey && this.#deliverTo(later, box);
+    if (await this.#mailbox.post(envelopeOf(box, recipient), recipient)) return true;
+    // Not waited for. The next try goes to the new key, if there is one.
+    void learnPresentKeyInTurn(this.#personal, named.userId);
+    return false;
   }
 
   /** To each connected device of theirs, since those may be out of touch with one another. */
@@ -61,11 +62,6 @@ export class Courier {
     if (this.#linksTo(recipient).length > 0) return;
     const search = this.#search(recipient, mayScan);
     await withTimeout(search, DIAL_PATIENCE_MS, 'Still looking').catch(() => {});
-  }
-
-  async #deliverTo(recipient: UserAddress, box: DataBox): Promise<boolean> {
-    if (await this.handOver(box, recipient)) return true;
-    return this.#mailbox.post(envelopeOf(box, recipient), recipient);
   }
 
   /** Nobody answers under a key that was replaced since, though its owner still opens what is sealed for it. */

@@ -4,7 +4,7 @@ import { derivePublicBoxKey } from '../../sdk/crypto/keys';
 import { openSignedObject } from '../../sdk/crypto/signatures';
 import { unboxSignedObject } from '../../sdk/device-links/handshake-records';
 import { dataBoxSchema } from '../../sdk/invites/shapes';
-import { learnPresentKey } from '../../sdk/key-resolution/present-key';
+import { learnPresentKeyInTurn } from '../../sdk/key-resolution/present-key';
 import { toDeviceAddress } from '../../sdk/services/addresses';
 import { DELIVER_SIGNAL_CALL, SEND_SIGNAL_CALL } from '../../sdk/services/calls';
 import { BoundedMap } from '../../sdk/util/bounded-map';
@@ -142,7 +142,7 @@ export class CarriedMessages {
       (isOpenToContacts && (await directory.isContactOrInvited(sender)));
     if (!(await isKnown())) {
       // Behind routers, this is how we hear that somebody has replaced their key.
-      await learnPresentKey(this.#manager.userContext.userDataContext, userId);
+      await learnPresentKeyInTurn(this.#manager.userContext.userDataContext, userId);
       if (!(await isKnown())) return undefined;
     }
 

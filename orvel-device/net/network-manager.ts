@@ -1,4 +1,4 @@
-import { learnPresentKey } from '../../sdk/key-resolution/present-key';
+import { learnPresentKeyInTurn } from '../../sdk/key-resolution/present-key';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutOutsideText } from '../../sdk/util/outside-text';
@@ -206,7 +206,7 @@ export class NetworkManager {
       if (!this.#connections.getLink(deviceId) && !this.#connections.onDisposed()) {
         backoff?.fail();
         // Not waited for. A key that is news brings on a fresh try.
-        void learnPresentKey(this.#connections.userContext.userDataContext, device.userId);
+        void learnPresentKeyInTurn(this.#connections.userContext.userDataContext, device.userId);
       }
       void this.review();
     });

@@ -30,7 +30,7 @@ import {
 } from '../../sdk/data/notifications/settings';
 import { type PersistentVar, userVar } from '../../sdk/data/settings/persistent-var';
 import { observable, type Subscribable } from '../../sdk/events/observable';
-import { learnPresentKey } from '../../sdk/key-resolution/present-key';
+import { learnPresentKeyInTurn } from '../../sdk/key-resolution/present-key';
 import { cutText } from '../../sdk/util/text';
 import { keyThatOpens } from '../identity/retired-key';
 import type { Network } from '../net/managers';
@@ -237,7 +237,7 @@ export class NotificationsService {
     const { publicKey = '' } = sender;
     if (!isGroupMember(authority, { userId: fromUserId, publicKey })) {
       // Not waited for, since other letters are behind this one. It comes again.
-      void learnPresentKey(this.#userContext.userDataContext, fromUserId);
+      void learnPresentKeyInTurn(this.#userContext.userDataContext, fromUserId);
       throw new Error("Permission denied: the sender's key does not count in the group");
     }
     // The signed profile goes before whatever name the record claims.

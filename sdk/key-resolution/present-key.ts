@@ -3,6 +3,7 @@ import { derivePublicBoxKey } from '../crypto/keys';
 import { findUserOnRecord, noteFellowMember, type UserOnRecord } from '../data/users/on-record';
 import type { User } from '../data/users/users';
 import { BoundedMap } from '../util/bounded-map';
+import { LimitedQueue } from '../util/limited-queue';
 import { adoptKey } from './adopt-key';
 import { anchorsToAsk, askAnchors } from './anchor-hooks';
 import { ANCHOR_CACHE_MS } from './anchor-verdicts';
@@ -16,7 +17,12 @@ interface Question {
 /** Each costs a round of the anchors, and a person's own anchor could list hundreds. */
 const MAX_LISTED_KEYS = 4;
 
-const questionsByPerson = new BoundedMap<string, Question>(1000);
+const MAX_PEOPLE = 1000;
+const questionsByPerson = new BoundedMap<string, Question>(MAX_PEOPLE);
+
+/** A link can let in hundreds of made-up people, each with anchors that take ten seconds to fail. */
+const places = new LimitedQueue(20);
+const turnsByPerson = new Map<string, Promise<void>>();
 
 /**
  * Asks the anchors of somebody we know whether they have a new key, and takes it over if it counts. For
@@ -40,6 +46,20 @@ export async function learnPresentKey(personal: DataContext, userId: string): Pr
   } catch (error) {
     if (!userContext.disposed) console.error(`Could not ask for the key of ${userId}:`, error);
   }
+}
+
+/** `learnPresentKey` for what others can bring about in any number: their calls, and dials that fail. */
+export function learnPresentKeyInTurn(personal: DataContext, userId: string): Promise<void> {
+  const { userContext } = personal;
+  const person = `${userContext.eventNamePrefix}${userId}`;
+  const running = turnsByPerson.get(person);
+  if (running || turnsByPerson.size >= MAX_PEOPLE) return running ?? Promise.resolve();
+  const turn = places.run(async () => {
+    if (!userContext.disposed) await learnPresentKey(personal, userId);
+    turnsByPerson.delete(person);
+  });
+  turnsByPerson.set(person, turn);
+  return turn;
 }
 
 async function takeNewKey(personal: DataContext, record: UserOnRecord): Promise<void> {

@@ -102,7 +102,10 @@ test('what was sealed for a key before its user replaced it still arrives, and c
   }
   const carolsHost = await Host.start(t, world.env, newUser());
   await carolsHost.invites.acceptInvite({ token: link.encoded });
-  await eventually(() => pendingInvites(bobsHost, 1));
+  await eventually(async () => {
+    await carolsHost.invites.syncMailbox();
+    await pendingInvites(bobsHost, 1);
+  });
 });
 
 /** Two contacts who reach each other through the service alone. */
