@@ -49,7 +49,13 @@ test("an app's files are fetched before it moves to a release, and when a device
   asked.length = 0;
 
   const opened = new Listeners<[DeviceLink]>('Failed:');
-  const connections = { onLinkOpened: opened.add.bind(opened), onSharingChanged: () => () => {} };
+  const link = { sharedStoreIds: [store.dataContextId] } as Partial<DeviceLink> as DeviceLink;
+  const connections = {
+    getLinks: () => [link],
+    onLinkOpened: opened.add.bind(opened),
+    onSharingChanged: () => () => {},
+  };
+  t.mock.timers.enable({ apis: ['setInterval'] });
   followPackageChanges(person.userContext, connections);
 
   async function release(version: string): Promise<PackageVersion> {
@@ -70,9 +76,19 @@ test("an app's files are fetched before it moves to a release, and when a device
   assert.ok(!(await hasScreens(alone)));
 
   isConnected = true;
-  opened.notify({ sharedStoreIds: [store.dataContextId] } as Partial<DeviceLink> as DeviceLink);
+  opened.notify(link);
   await eventually(async () => {
     assert.equal(stateOf(absent), 'running 1.0.0');
     assert.ok(await hasScreens(alone));
   });
+
+  isConnected = false;
+  const late = await release('1.0.3');
+  const lacksScreens = () =>
+    loader.getPackageRuntimeState(app.packageId)?.running?.lacksScreens ?? false;
+  await eventually(() => assert.ok(lacksScreens()));
+  isConnected = true; // the device that is connected has them by now, and says nothing
+  t.mock.timers.tick(30_000);
+  await eventually(() => assert.ok(!lacksScreens()));
+  assert.ok(await hasScreens(late));
 });

@@ -17,7 +17,7 @@ import {
   PersistentVars,
 } from '../../sdk/data/settings/persistent-vars-table';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
-import { fetchScreens } from '../../sdk/package-loading/screens';
+import { lacksFiles } from '../../sdk/package-loading/runtime-state';
 import {
   readValidPackagePrefs,
   resolveDevicePackageVersion,
@@ -33,6 +33,8 @@ import { findReleaseOf } from './released-build';
 import { approveRenamedPackage, restoreSelectedRelease } from './removed-packages';
 import { followGroup } from './selection';
 
+const RETRY_INTERVAL_MS = 30_000;
+
 /** Of the variable `packagePrefsVar` in the personal store. */
 const PREFS_NAME = /^packagePrefs_([0-9a-z]{25})_([0-9a-z]{25})$/;
 
@@ -42,7 +44,7 @@ const PREFS_NAME = /^packagePrefs_([0-9a-z]{25})_([0-9a-z]{25})$/;
  */
 export function followPackageChanges(
   userContext: UserContext,
-  connections: Pick<ConnectionManager, 'onLinkOpened' | 'onSharingChanged'>,
+  connections: Pick<ConnectionManager, 'getLinks' | 'onLinkOpened' | 'onSharingChanged'>,
 ): void {
   const personal = userContext.userDataContext;
   /** One synchronisation brings many rows of a package, and one look at them all is enough. */
@@ -72,26 +74,24 @@ export function followPackageChanges(
     });
   }
 
-  async function fetchMissingFiles(dataContext: DataContext): Promise<void> {
-    const states = Object.values(dataContext.packageLoader?.getPackageRuntimeStates() ?? {});
-    for (const { packageId, status } of states) {
-      if (status === 'unavailable') follow(dataContext.dataContextId, packageId);
-    }
-    for (const { running } of states) {
-      const version = await readPackageVersion(dataContext, running?.packageVersionId);
-      if (version) await fetchScreens(version, dataContext);
-    }
-  }
-
   /** What no connected device had may be on the one that has come now. */
-  function askNewcomer({ sharedStoreIds }: DeviceLink): void {
-    for (const dataContext of packageDataContexts(userContext)) {
-      if (sharedStoreIds.includes(dataContext.dataContextId)) void fetchMissingFiles(dataContext);
+  function fetchMissingFiles({ sharedStoreIds }: Pick<DeviceLink, 'sharedStoreIds'>): void {
+    for (const { dataContextId, packageLoader } of packageDataContexts(userContext)) {
+      if (!packageLoader || !sharedStoreIds.includes(dataContextId)) continue;
+      for (const state of Object.values(packageLoader.getPackageRuntimeStates())) {
+        if (lacksFiles(state)) follow(dataContextId, state.packageId);
+      }
     }
   }
 
-  connections.onLinkOpened(askNewcomer);
-  connections.onSharingChanged(askNewcomer);
+  connections.onLinkOpened(fetchMissingFiles);
+  connections.onSharingChanged(fetchMissingFiles);
+  // A connected device may itself have been fetching them still, and does not tell when it has them.
+  const retries = setInterval(() => {
+    if (userContext.disposed) return clearInterval(retries);
+    const sharedStoreIds = connections.getLinks().flatMap((link) => link.sharedStoreIds);
+    fetchMissingFiles({ sharedStoreIds });
+  }, RETRY_INTERVAL_MS).unref();
   userContext.subscribeToDataChangedAcrossAllGroups<Package>(
     Packages(personal),
     ({ dataContextId, data }) => follow(dataContextId, data.dataObject.packageId),

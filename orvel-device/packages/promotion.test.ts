@@ -23,7 +23,11 @@ import { promoteVersion } from './promotion';
 import { releaseIdOf } from './released-build';
 import { selectForDevice, selectForGroup } from './selection';
 
-const NO_LINKS = { onLinkOpened: () => () => {}, onSharingChanged: () => () => {} };
+const NO_LINKS = {
+  getLinks: () => [],
+  onLinkOpened: () => () => {},
+  onSharingChanged: () => () => {},
+};
 
 test('the author hears of a release that changes a contract of the release before it', async (t) => {
   const { person, store } = await openLoadingPerson(t);

@@ -2,6 +2,7 @@ import type { DataContext } from '../context/data-context';
 import type { Package } from '../data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../data/packages/versions';
 import { errorMessage, toError } from '../util/errors';
+import { withTimeout } from '../util/timers';
 import {
   assertHoldsArtifact,
   bundleToBuild,
@@ -37,6 +38,9 @@ export interface PackageLoadServices {
   running: RunningPackages;
   board: StateBoard;
 }
+
+/** Whoever selects another version meanwhile has to wait too, and a slow link takes hours for some files. */
+const SCREENS_PATIENCE_MS = 30_000;
 
 /** Names a failure of the artifact or of its installation: the only kind that a load passes on. */
 export const ISOLATED_PACKAGE_ARTIFACT_ERROR = 'IsolatedPackageArtifactError';
@@ -104,17 +108,18 @@ export class PackageLoad {
     const screensFetched = fetchScreens(selected.version, dataContext);
     const loaded = running.get(this.#row.packageId);
     // The version that runs serves its own screens meanwhile. Without one, the tools need not wait.
-    if (loaded) await screensFetched;
+    if (loaded) {
+      await withTimeout(screensFetched, SCREENS_PATIENCE_MS, 'Still fetching').catch(() => {});
+    }
     this.#guard.assertCurrent();
-    if (
+    const isKept =
       loaded &&
       onlyIfChanged &&
-      (await running.keepRunningBuild(selected, bundle.identity, this.#guard))
-    ) {
-      this.#guard.assertCurrent();
-      return loaded;
-    }
-    return this.#install(selected, bundle);
+      (await running.keepRunningBuild(selected, bundle.identity, this.#guard));
+    if (isKept) this.#guard.assertCurrent();
+    const instance = isKept ? loaded : await this.#install(selected, bundle);
+    void screensFetched.then((areHere) => running.noteScreens(selected.version, !areHere));
+    return instance;
   }
 
   async #fallBackToFolder(

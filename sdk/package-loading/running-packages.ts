@@ -151,6 +151,16 @@ export class RunningPackages {
     return true;
   }
 
+  /** Told after the version has started, since its tools need not wait for its screens. */
+  noteScreens({ packageId, packageVersionId }: PackageVersion, lacksScreens: boolean): void {
+    const { board } = this.#services;
+    const state = board.get(packageId);
+    const running = state?.running;
+    if (running?.packageVersionId !== packageVersionId) return;
+    if (Boolean(running.lacksScreens) === lacksScreens) return;
+    board.record(packageId, { ...state!, running: { ...running, lacksScreens } });
+  }
+
   /**
    * Whether the start hooks failed while an optional contract had no provider, and it has one now: a
    * start brings up all packages at once, so either may be the first.

@@ -50,6 +50,8 @@ export interface RunningPackageVersion extends PackageVersionFields, ScreensBund
   mentionSources?: PackageMentionSource[];
   provides: ContractVersion[];
   consumes: IsolatedInstallResult['consumes'];
+  /** No connected device had all of its screens yet. */
+  lacksScreens?: boolean;
 }
 
 export interface WaitingPackageVersion extends PackageVersionFields {
@@ -65,6 +67,11 @@ export interface PackageLoadError {
   packageVersionId?: string;
   version?: string;
   at: number;
+}
+
+/** Whether another device may have what this one still needs to run or to show the package. */
+export function lacksFiles({ status, running }: PackageRuntimeState): boolean {
+  return status === 'unavailable' || running?.lacksScreens === true;
 }
 
 export function versionFieldsOf({

@@ -22,20 +22,23 @@ export async function screensOf(
 
 /**
  * Brings a version's screens onto this device: when somebody opens the app, nobody who has them may be
- * connected. It never fails, since the version runs without them too.
+ * connected. Answers whether they are all here, and never fails: the version runs without them too.
  */
 export async function fetchScreens(
   { packageId, version, routesBundleFileId, uiBundleFileId }: PackageVersion,
   dataContext: DataContext,
-): Promise<void> {
+): Promise<boolean> {
   try {
+    let areHere = true;
     for (const fileId of [routesBundleFileId, uiBundleFileId]) {
-      if (fileId) await Files(dataContext).fetchFile(fileId);
+      if (fileId && !(await Files(dataContext).fetchFile(fileId))) areHere = false;
     }
+    return areHere;
   } catch (error) {
     console.warn(
       `[PackageLoader] Couldn't fetch the screens of ${packageId} v${version}:`,
       errorMessage(error),
     );
+    return false;
   }
 }

@@ -1,6 +1,7 @@
 // An app and its releases on devices that are not always connected: three real hosts with their windows.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import type { PackageVersion } from '../../sdk/data/packages/versions';
 import { packagesContractId } from '../../sdk/system/ids';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
@@ -75,6 +76,21 @@ test('an open app follows releases after a time apart, and one that was never op
       [unopened!]: `${version}.0.0`,
     });
   }
+
+  // Ann's device is itself still fetching the next release's screens, and those of a new app.
+  const screensOf = ({ routesBundleFileId, uiBundleFileId }: PackageVersion) => [
+    routesBundleFileId!,
+    uiBundleFileId!,
+  ];
+  const next = await ann.host.call('storeVersion', opened!, apps[0]!(4), groupId);
+  await ann.host.call('holdBack', screensOf(next), groupId);
+  const { packageVersionId: activePackageVersionId } = next;
+  await ann.host.call('changePackage', opened!, { activePackageVersionId }, groupId);
+  await ben.until(`${RUNNING_VERSIONS}['${opened}']`, '4.0.0');
+  await ben.see('Answer 3');
+  await ann.host.call('release', groupId);
+  await ben.see('Answer 4');
+
   await ann.stop();
   await ben.goTo(`package-nav/${unopened}/app`);
   await ben.see('Answer 3');

@@ -10,6 +10,19 @@ import { appCommands } from '../support/app-commands';
 import { serveCommands } from '../support/commands';
 import { memberCommands } from '../support/member-commands';
 
+const heldBackByHash = new Map<string, Uint8Array>();
+
+async function chunksOf(groupId: string) {
+  const store = await getChunkStore();
+  return store.ofStore?.(groupId) ?? store;
+}
+
+async function listChunks(fileIds: string[], groupId: string): Promise<string[]> {
+  const files = Files((await getUserContext()).getDataContext(groupId));
+  const rows = await Promise.all(fileIds.map((fileId) => files.get(fileId)));
+  return rows.flatMap((file) => file?.chunkHashes ?? []);
+}
+
 const commands = {
   ...memberCommands,
   ...appCommands,
@@ -31,6 +44,21 @@ const commands = {
       chunkHashes.map((hash) => chunks.has(hash)),
     );
     return !(await Promise.all(isHere)).includes(false);
+  },
+
+  /** As if this device were still fetching these files: it has their rows, and not yet what is in them. */
+  async holdBack(fileIds: string[], groupId: string): Promise<void> {
+    const chunks = await chunksOf(groupId);
+    for (const hash of await listChunks(fileIds, groupId)) {
+      heldBackByHash.set(hash, (await chunks.get(hash))!);
+    }
+    await (await getChunkStore()).delete([...heldBackByHash.keys()], Infinity);
+  },
+
+  async release(groupId: string): Promise<void> {
+    const chunks = await chunksOf(groupId);
+    for (const [hash, bytes] of heldBackByHash) await chunks.put(hash, bytes);
+    heldBackByHash.clear();
   },
 
   async setRole(groupId: string, userId: string, role: GroupMemberRole): Promise<void> {

@@ -15,6 +15,7 @@ export interface PackageScreenGate {
   missing?: MissingContract[];
   /** Those of the version that runs, whichever is selected. Absent while none runs. */
   running?: ScreensBundle;
+  lacksScreens?: boolean;
 }
 
 export interface PackageStatusBadge {
@@ -82,6 +83,7 @@ function stateToGate(state?: PackageRuntimeState): PackageScreenGate {
       providerPackageIds: providerPackageIds?.length ? providerPackageIds : undefined,
     }),
   );
-  const { uiBundleFileId, uiBundleFileHash } = state.running ?? {};
-  return { ready: true, missing, running: state.running && { uiBundleFileId, uiBundleFileHash } };
+  const { uiBundleFileId, uiBundleFileHash, lacksScreens } = state.running ?? {};
+  const running = state.running && { uiBundleFileId, uiBundleFileHash };
+  return { ready: true, missing, running, lacksScreens };
 }

@@ -8,6 +8,7 @@ import { type NamedPackage, resolveRunnableVersion } from './runnable-version';
 interface Load {
   /** Of the views that run; absent for those of the selected version, while none runs. */
   runningFileId?: string;
+  hasFailed?: boolean;
   completion: Promise<void>;
 }
 
@@ -16,16 +17,13 @@ const loadsByPackageId = new Map<string, Load>();
 /**
  * Loads the views of the version that the host runs: others would look for tools that are not there
  * yet, or no longer. Without `running`, those of the selected one. The same views are loaded once,
- * also if that has failed, unless `force` is set.
+ * unless that has failed.
  */
-export function loadUIBundle(
-  owner: NamedPackage,
-  running?: ScreensBundle,
-  { force = false } = {},
-): Promise<void> {
+export function loadUIBundle(owner: NamedPackage, running?: ScreensBundle): Promise<void> {
   const runningFileId = running && (running.uiBundleFileId ?? '');
   const earlier = loadsByPackageId.get(owner.packageId);
-  if (earlier && earlier.runningFileId === runningFileId && !force) return earlier.completion;
+  if (earlier && earlier.runningFileId === runningFileId && !earlier.hasFailed)
+    return earlier.completion;
   const load: Load = { runningFileId, completion: Promise.resolve() };
   loadsByPackageId.set(owner.packageId, load);
   load.completion = runLoad(owner, load, readUIBundle(owner, running)).then(() => {
@@ -68,6 +66,7 @@ async function runLoad(
     const sizeKB = Math.round(text.length / 1000);
     console.log(`finished loading ui bundle for ${name}: ${Date.now() - startMs}ms, ${sizeKB} KB`);
   } catch (error) {
+    load.hasFailed = true;
     console.error(`Error while loading ui module for ${name}`, error);
     throw error;
   }

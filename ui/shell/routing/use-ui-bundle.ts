@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { toError } from '../../../sdk/util/errors';
 import type { PackageScreenGate } from '../../clients/package-states';
 import type { NamedPackage } from '../../navigation/packages/runnable-version';
@@ -9,14 +9,13 @@ interface Outcome {
   error?: Error;
 }
 
-/** Loads a package's views once its gate is open, and again whenever other ones run. */
+/** Loads a package's views once its gate is open, and again whenever other ones run or have come. */
 export function useUIBundle(
   owner: NamedPackage | undefined,
   gate: PackageScreenGate,
 ): Outcome & { retry(): void } {
   const [outcome, setOutcome] = useState<Outcome>({});
   const [retryCount, setRetryCount] = useState(0);
-  const isRetrying = useRef(false);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each retry starts a load
   useEffect(() => {
@@ -26,21 +25,19 @@ export function useUIBundle(
       return;
     }
     let hasEnded = false;
-    loadUIBundle(owner, gate.running, { force: isRetrying.current }).then(
+    loadUIBundle(owner, gate.running).then(
       () => hasEnded || setOutcome({ isLoaded: true }),
       (failure) => {
         console.error(`Failed to load UI bundle for package ${owner.name}:`, failure);
         if (!hasEnded) setOutcome({ error: toError(failure) });
       },
     );
-    isRetrying.current = false;
     return () => {
       hasEnded = true;
     };
   }, [owner, gate, retryCount]);
 
   function retry(): void {
-    isRetrying.current = true;
     setOutcome({});
     setRetryCount(retryCount + 1);
   }
