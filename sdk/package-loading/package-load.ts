@@ -163,15 +163,17 @@ export class PackageLoad {
     const { board } = this.#services;
     const { packageId, name } = this.#row;
     const fileId = this.#version?.packageBundleFileId;
+    const reason = fileId
+      ? "The selected version's bundle file is not on this device yet"
+      : 'No package version with a bundle is selected';
+    const state = board.get(packageId);
+    if (state?.status === 'unavailable' && state.reason === reason) return; // tried again in vain
     console.warn(
       fileId
         ? `Package bundle file not found for ${name} (fileId: ${fileId})`
         : `Package ${name} does not have a bundle file defined.`,
     );
-    const reason = fileId
-      ? "The selected version's bundle file is not on this device yet"
-      : 'No package version with a bundle is selected';
-    board.record(packageId, { ...board.get(packageId), status: 'unavailable', reason });
+    board.record(packageId, { ...state, status: 'unavailable', reason });
   }
 }
 

@@ -1,13 +1,13 @@
 // An app and its releases on devices that are not always connected: three real hosts with their windows.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import type { PackageVersion } from '../../sdk/data/packages/versions';
 import { packagesContractId } from '../../sdk/system/ids';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { startApp } from '../support/app';
 import { eventually } from '../support/eventually';
 import { admitHost } from '../support/orvel-cli';
+import { packageRow } from '../support/package-rows';
 import { providedContract, type TestBuild } from '../support/stored-packages';
 import type { JourneyCommands } from './journey-host';
 
@@ -77,18 +77,27 @@ test('an open app follows releases after a time apart, and one that was never op
     });
   }
 
-  // Ann's device is itself still fetching the next release's screens, and those of a new app.
-  const screensOf = ({ routesBundleFileId, uiBundleFileId }: PackageVersion) => [
-    routesBundleFileId!,
-    uiBundleFileId!,
-  ];
-  const next = await ann.host.call('storeVersion', opened!, apps[0]!(4), groupId);
-  await ann.host.call('holdBack', screensOf(next), groupId);
-  const { packageVersionId: activePackageVersionId } = next;
-  await ann.host.call('changePackage', opened!, { activePackageVersionId }, groupId);
-  await ben.until(`${RUNNING_VERSIONS}['${opened}']`, '4.0.0');
+  // Ann's device is itself still fetching the screens of a release, and of an app that is new.
+  const added = oracle()(1);
+  for (const build of [apps[0]!(4), added]) {
+    const { packageId = '' } = build;
+    const next = await ann.host.call('storeVersion', packageId, build, groupId);
+    const { packageVersionId: activePackageVersionId, routesBundleFileId, uiBundleFileId } = next;
+    await ann.host.call('holdBack', [routesBundleFileId!, uiBundleFileId!], groupId);
+    const row = packageRow({ packageId, createdBy: ann.user.userId, activePackageVersionId });
+    await ann.host.call('changePackage', packageId, row, groupId);
+  }
+  await ben.until(RUNNING_VERSIONS, {
+    [opened!]: '4.0.0',
+    [unopened!]: '3.0.0',
+    [added.packageId!]: '1.0.0',
+  });
   await ben.see('Answer 3');
+  await ben.goTo(`package-nav/${added.packageId}/app`);
+  await ben.see(/No connected device has all of/);
   await ann.host.call('release', groupId);
+  await ben.see('Answer 1');
+  await ben.goTo(`package-nav/${opened}/app`);
   await ben.see('Answer 4');
 
   await ann.stop();

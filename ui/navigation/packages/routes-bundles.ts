@@ -1,8 +1,10 @@
 // Keeps `allPackages` and the route registry in step with the packages of the active store. A
 // package that fails is logged and left out; it never holds up the others or the window.
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
+import { lacksFiles, type PackageRuntimeStates } from '../../../sdk/package-loading/runtime-state';
 import { debounceByArgs } from '../../../sdk/util/debounce-by-args';
 import { KeyedQueue } from '../../../sdk/util/keyed-queue';
+import { packagesContract } from '../../clients/packages';
 import { allPackages } from '../apps/all-packages';
 import type { AppPackage } from '../apps/system-apps';
 import type { IOrvelUIRoute } from '../routes/match-route';
@@ -19,6 +21,7 @@ import {
 /** One package's steps take turns, so that an older entry or bundle never lands after a newer. */
 const stepsByPackageId = new KeyedQueue();
 const idsWithRoutesLoad = new Set<string>();
+const idsLackingFiles = new Set<string>();
 const loadedFileIdsByPackageId = new Map<string, string>();
 const watchDeviceChoice = deviceChoiceWatcher(refreshAppEntry);
 const reloadRoutesBundle = debounceByArgs(
@@ -44,6 +47,7 @@ export async function loadAllRoutes(): Promise<true | undefined> {
     { onReconnect: refreshAllEntries },
   );
   onSelectedPackageVersionChanged(refreshAppEntry);
+  packagesContract.observables.runtimeStates.subscribe(refreshOnceFetched);
   await firstLoad;
   return true;
 }
@@ -77,6 +81,15 @@ function refreshAppEntry(packageId: string): void {
     if (idsWithRoutesLoad.has(packageId)) reloadRoutesBundle(packageId);
     else await loadRoutesBundle(row);
   });
+}
+
+/** While the host lacked a package's files, its routes were asked for in vain. */
+function refreshOnceFetched(states: PackageRuntimeStates = {}): void {
+  for (const state of Object.values(states)) {
+    const { packageId } = state;
+    if (lacksFiles(state)) idsLackingFiles.add(packageId);
+    else if (idsLackingFiles.delete(packageId)) refreshAppEntry(packageId);
+  }
 }
 
 function inTurn(packageId: string, step: () => Promise<void>): void {
