@@ -1,4 +1,5 @@
 import { useObservable } from '../../base/hooks/use-observable';
+import { plainFailure } from '../../base/plain-failure';
 import { usePackageScreenGate } from '../../clients/package-states';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { allPackages } from '../../navigation/apps/all-packages';
@@ -8,7 +9,13 @@ import {
   PackageWaitingNotice,
   PackageWaitingScreen,
 } from '../../screens/apps/waiting/package-waiting';
-import { BundleErrorCard, PropsErrorCard, UIErrorBoundary } from './error-cards';
+import {
+  BundleErrorCard,
+  FailureCard,
+  PropsErrorCard,
+  RetryButton,
+  UIErrorBoundary,
+} from './error-cards';
 import { useUIBundle } from './use-ui-bundle';
 
 export interface UIHostProps {
@@ -33,6 +40,13 @@ export function UIHost({ orvelUIId, props, screen }: UIHostProps) {
   if (!Content) {
     if (!owner)
       return <p className="p-3">Could not find package that owns orvelUIId {orvelUIId}</p>;
+    if (error && gate.lacksScreens)
+      return (
+        <FailureCard heading={`Could not open ${owner.name}`}>
+          <p className="mb-0">{plainFailure(error)}</p>
+          <RetryButton label="Try Again" onClick={retry} />
+        </FailureCard>
+      );
     if (error)
       return <BundleErrorCard orvelUIId={orvelUIId} owner={owner} error={error} retry={retry} />;
     return isLoaded ? <p className="p-3">Component not found</p> : <LoadingIndicator />;
