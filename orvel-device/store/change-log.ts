@@ -66,12 +66,13 @@ export class ChangeLog {
     return new Map([...ofRecords].map(([recordId, own]) => [recordId, liveChangesIn(own)]));
   }
 
-  /** All that is known of a record, oldest first: what was overruled stays for two weeks. */
-  historyOf(tableName: string, recordId: string): Change[] {
+  /** What else is known of a record and holds the text, latest first: former changes stay for two weeks. */
+  overruledOf(tableName: string, recordId: string, text: string): Change[] {
     return this.#db.allSync<Change>(
       `SELECT ${CHANGE_COLUMNS}, value FROM ChangeTrackingV2
-      WHERE tableName = ? AND recordId = ? ORDER BY createdAt`,
-      [tableName, recordId],
+      WHERE tableName = ? AND recordId = ? AND supersededAt IS NOT NULL AND instr(value, ?) > 0
+      ORDER BY createdAt DESC`,
+      [tableName, recordId, text],
     );
   }
 

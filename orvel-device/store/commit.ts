@@ -3,6 +3,7 @@ import type { DataOperation, Row } from '../../sdk/orm/types';
 import { newid } from '../../sdk/util/ids';
 import { activeOf, isDominated } from './active-set';
 import type { Change } from './change';
+import { HELD } from './change-log';
 import { tryRowWrite } from './row-failure';
 import { DEFINITIONS_TABLE } from './table-kinds';
 import type { RecordState, TrackedRows } from './tracked-rows';
@@ -140,6 +141,12 @@ export class Commit implements CommitSummary {
   /** Gives up a held change. Its id stays known, so it is not fetched again. */
   discard(change: Change): void {
     this.#store.log.supersede(change, this.#store.now());
+    this.touch(change);
+  }
+
+  /** For one that was given up, or overruled. */
+  holdAgain(change: Change): void {
+    this.#store.log.supersede(change, HELD);
     this.touch(change);
   }
 

@@ -28,6 +28,7 @@ import { packageRow } from '../../test/support/package-rows';
 import {
   addMember,
   foundGroup,
+  type Identity,
   joinGroup,
   newIdentity,
   openPerson,
@@ -132,27 +133,50 @@ test('a profile under the id of somebody who has yet to join does not shut them 
   }
 });
 
-test("a made-up profile makes way for a member's own, in whatever order the grant comes", async () => {
+test("made-up and outdated profiles make way for a member's own, in whatever order the grant comes", async () => {
   const { ann, a, b, group } = await groupOf(Writer);
   const { userId, publicKey } = b;
-  for (const order of ['012', '021', '102', '120', '201', '210']) {
-    const carol = newIdentity('Carol');
-    const recordId = carol.userId;
-    const grant = signedMembership(group.dataContextId, ann, carol, Writer);
-    const { user } = newIdentity('Mallory', carol.userId);
+  const orders = ['0123', '0132', '0312', '1023', '1203', '1230', '1320', '2130', '3012', '3120'];
+  for (const order of orders) {
+    const former = anchored(newIdentity('Carol'), anchorAt('carol'));
+    const carol = rotated(former);
+    setAnchorFetcher(async () => listing(carol, 0));
+    const grant = signedMembership(group.dataContextId, ann, former, Writer);
+    const profileAt = (createdAt: number, { user }: Identity) =>
+      forgeChange({ tableName: 'Users', recordId: user.userId, value: user, createdAt });
     const changes = [
-      forgeChange({ tableName: 'Users', recordId, value: user, createdAt: Date.now() + 60_000 }),
-      forgeChange({ tableName: 'Users', recordId, value: carol.user }),
+      profileAt(Date.now(), carol),
+      profileAt(Date.now() + 60_000, newIdentity('Mallory', carol.userId)),
+      profileAt(Date.now() + 70_000, former),
       forgeChange({
         ...{ tableName: 'GroupMembers', recordId: grant.groupMemberId, value: grant },
         createdAt: grant.signedAt,
       }),
     ];
     for (const place of order) await a.receive([changes[+place]], { userId, publicKey });
-    assert.equal((await Users(group).get(carol.userId))?.name, 'Carol', order);
-    const level = await getUserAccessLevel(group, carol.userId, carol.keys.publicKey);
-    assert.equal(level, AccessLevel.Writer, order);
+    await eventually(async () => {
+      assert.equal((await Users(group).get(carol.userId))?.publicKey, carol.keys.publicKey, order);
+      const level = await getUserAccessLevel(group, carol.userId, carol.keys.publicKey);
+      assert.equal(level, AccessLevel.Writer, order);
+    });
   }
+});
+
+test('of the profiles that somebody makes up for one user, few are kept', async () => {
+  const { a, b } = await groupOf(Writer);
+  const recordId = newid();
+  const made = Array.from({ length: 200 }, (_, place) =>
+    forgeChange({
+      ...{ tableName: 'Users', recordId, value: newIdentity('Mallory', recordId).user },
+      createdAt: Date.now() - place,
+    }),
+  );
+  for (const half of [made.slice(0, 100), made.slice(100)]) {
+    await a.receive(half, { userId: b.userId, publicKey: b.publicKey });
+  }
+  const states = ['active', 'held', 'superseded'] as const;
+  const kept = states.flatMap((state) => a.changes(state, 'Users'));
+  assert.ok(kept.length < 20, `${kept.length}`);
 });
 
 for (const [name, role] of Object.entries({ Reader, Writer })) {

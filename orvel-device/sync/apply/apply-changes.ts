@@ -1,4 +1,3 @@
-import { groupMembersTableName } from '../../../sdk/data/authority/tables';
 import { groupBy } from '../../../sdk/util/group-by';
 import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
 import type { Change } from '../../store/change';
@@ -15,7 +14,7 @@ import {
   openVerdict,
   type Verdict,
 } from './check-changes';
-import { restoreOverruledProfiles, restoreProfilesOfMembers } from './overruled-profiles';
+import { restoreOverruledProfiles } from './overruled-profiles';
 import { settleCollisions } from './unique-conflicts';
 import { type ApplyCause, writeVerdict } from './write-verdict';
 
@@ -168,16 +167,8 @@ async function applyPart(
     await dropExcessDevices(context, rows, records);
   }
   const options = { finish, holdsRefused: isWriter };
-  const hasDropped = await writeRecords(
-    context,
-    tracked,
-    records,
-    { sourceDeviceId: deviceId },
-    options,
-  );
-  if (tableName === USERS_TABLE && context.store.groupId) {
-    await restoreOverruledProfiles(context, rows, [...records.values()].flat());
-  }
+  const cause = { sourceDeviceId: deviceId };
+  const hasDropped = await writeRecords(context, tracked, records, cause, options);
   return hasDeferred || hasDropped;
 }
 
@@ -230,9 +221,7 @@ async function writeRecords(
     if (recordIds.length === 0) break;
     if (round === MAX_CHECK_ROUNDS) throw new Error(`Records of ${rows.tableName} keep changing`);
   }
-  if (rows.tableName === groupMembersTableName && store.groupId) {
-    await restoreProfilesOfMembers(context, [...records.keys()]);
-  }
+  if (store.groupId) await restoreOverruledProfiles(context, rows, records);
   return hasDropped;
 }
 

@@ -1,4 +1,5 @@
 import type { DataContext } from '../../../sdk/context/data-context';
+import { groupMembersTableName } from '../../../sdk/data/authority/tables';
 import { findGrantedKey } from '../../../sdk/data/users/on-record';
 import {
   isProfileOf,
@@ -7,86 +8,107 @@ import {
   sameUserIdentity,
 } from '../../../sdk/data/users/signing';
 import { type User, Users, writeResolvedUserKey } from '../../../sdk/data/users/users';
+import { WRITE_NOT_AUTHORIZED } from '../../../sdk/data/write-check';
+import { errorMessage } from '../../../sdk/util/errors';
 import { pausingEvery } from '../../../sdk/util/timers';
 import { checkUser } from '../../../sdk/write-checks/users';
-import { foldIfPossible } from '../../store/active-set';
+import { foldIfPossible, isDominated } from '../../store/active-set';
 import type { Change } from '../../store/change';
 import { USERS_TABLE } from '../../store/table-kinds';
 import type { TrackedRows } from '../../store/tracked-rows';
-import type { TrackedStore } from '../../store/tracked-store';
-import { openIfBuildable } from '../../store/tracked-tables';
 import type { SyncContext } from '../context';
 import { CHECKS_IN_A_TURN } from './check-changes';
 
 /**
  * A profile bears no date of its own. Whoever passes on an old one under a later date, makes one up, or
- * adds the person once more by name, would keep out the true one. So that is written again.
+ * adds the person once more by name, would keep out the true one. So that is written again, whether it
+ * came before the others, after them, or before the grant that tells which of them is true.
  */
 export async function restoreOverruledProfiles(
-  { dataContext, store }: SyncContext,
+  context: SyncContext,
   rows: TrackedRows,
-  offered: readonly Change[],
+  records: ReadonlyMap<string, readonly Change[]>,
 ): Promise<void> {
-  const storedById = rows.getAllSync(offered.map(({ recordId }) => recordId));
+  if (rows.tableName === USERS_TABLE) {
+    await keepOverruled(context, records);
+    await restoreProfilesOf(context, [...records.keys()]);
+  } else if (rows.tableName === groupMembersTableName) {
+    const members = [...rows.getAllSync([...records.keys()]).values()];
+    await restoreProfilesOf(
+      context,
+      members.map(({ userId }) => String(userId)),
+    );
+  }
+}
+
+/** Another device offers one profile of each user. Of more, somebody may have made up thousands. */
+async function keepOverruled(
+  { dataContext, store }: SyncContext,
+  records: ReadonlyMap<string, readonly Change[]>,
+): Promise<void> {
+  const offered = [...records.values()].flatMap((changes) => changes.at(-1) ?? []);
+  const ids = offered.map(({ changeId }) => changeId);
+  const missingIds = new Set(await store.log.table.filterToMissingChangeIds(ids));
   const pause = pausingEvery(CHECKS_IN_A_TURN);
+  const kept: Change[] = [];
   for (const change of offered) {
-    const profile = foldIfPossible([change]) as User | undefined;
-    if (!profile || storedById.get(change.recordId)?.signature === profile.signature) continue;
     await pause();
-    const stored = await Users(dataContext).get(change.recordId);
-    if (!stored || !isSelfSignedUser(profile)) continue;
+    if (!missingIds.has(change.changeId)) continue;
+    // What was refused is held already, or will be offered again.
+    const { active } = store.log.liveChangesOf(USERS_TABLE, change.recordId);
+    if (!isDominated(change, active)) continue;
     const grantedKey = await findGrantedKey(dataContext, change.recordId);
-    if (shouldStand(profile, stored, grantedKey)) {
-      await writeAgain(dataContext, profile, stored);
-    } else if (!grantedKey) {
-      await keepInHistory(store, change);
+    if (!grantedKey || (await shouldStand(dataContext, change, grantedKey))) kept.push(change);
+  }
+  if (kept.length === 0) return;
+  store.commit((commit) => {
+    for (const change of kept) commit.hold(change);
+  });
+}
+
+async function restoreProfilesOf(context: SyncContext, userIds: readonly string[]): Promise<void> {
+  const { dataContext, store } = context;
+  const pause = pausingEvery(CHECKS_IN_A_TURN);
+  for (const userId of userIds) {
+    await pause();
+    const grantedKey = await findGrantedKey(dataContext, userId);
+    if (!grantedKey) continue; // until then, nobody can tell which is true
+    for (const change of store.log.overruledOf(USERS_TABLE, userId, grantedKey)) {
+      await pause();
+      if (await shouldStand(dataContext, change, grantedKey)) await writeAgain(context, change);
     }
   }
 }
 
-/** Once a user has been let in, a profile that others had put in under their id makes way. */
-export async function restoreProfilesOfMembers(
-  context: SyncContext,
-  groupMemberIds: readonly string[],
-): Promise<void> {
-  const tracked = await openIfBuildable(context.dataContext, USERS_TABLE);
-  if (!tracked) return;
-  const { db, log } = context.store;
-  const misfits = db.allSync<{ userId: string }>(
-    `SELECT Users.userId FROM GroupMembers JOIN Users USING (userId)
-    WHERE GroupMembers.publicKey <> Users.publicKey
-      AND groupMemberId IN (SELECT value FROM json_each(?))`,
-    [JSON.stringify(groupMemberIds)],
-  );
-  for (const { userId } of misfits) {
-    const history = log.historyOf(USERS_TABLE, userId);
-    await restoreOverruledProfiles(context, tracked.source.rows, history);
-  }
-}
-
-async function writeAgain(group: DataContext, profile: User, stored: User): Promise<void> {
-  try {
-    await checkUser(stored, profile, { dataContext: group, recordId: profile.userId });
-  } catch {
-    return; // the anchors have not confirmed it
-  }
-  await writeResolvedUserKey(group, profile);
-}
-
-/** Which of the two profiles is the true one will show when somebody lets the user in. */
-async function keepInHistory(store: TrackedStore, change: Change): Promise<void> {
-  const missing = await store.log.table.filterToMissingChangeIds([change.changeId]);
-  if (missing.length === 0) return;
-  store.commit((commit) => {
-    commit.hold(change);
-    commit.discard(change);
-  });
-}
-
-function shouldStand(profile: User, stored: User, grantedKey: string | undefined): boolean {
-  if (grantedKey && !isProfileOf(grantedKey, profile)) return false;
-  if (grantedKey && !isProfileOf(grantedKey, stored)) return true;
+async function shouldStand(
+  group: DataContext,
+  change: Change,
+  grantedKey: string,
+): Promise<boolean> {
+  const profile = profileIn(change);
+  const stored = await Users(group).get(change.recordId);
+  if (!profile || !stored || profile.signature === stored.signature) return false;
+  if (!isProfileOf(grantedKey, profile) || !isSelfSignedUser(profile)) return false;
+  if (!isProfileOf(grantedKey, stored)) return true;
   return sameUserIdentity(profile, stored)
     ? !stored.signature
     : replacesKeyOf(profile, stored) && !replacesKeyOf(stored, profile);
+}
+
+async function writeAgain({ dataContext, store }: SyncContext, change: Change): Promise<void> {
+  const profile = profileIn(change)!;
+  const stored = await Users(dataContext).get(profile.userId);
+  try {
+    await checkUser(stored, profile, { dataContext, recordId: profile.userId });
+  } catch (error) {
+    if (errorMessage(error).startsWith(WRITE_NOT_AUTHORIZED)) return;
+    // Once the anchors have answered, what is held is looked at again.
+    store.commit((commit) => commit.holdAgain(change));
+    return;
+  }
+  await writeResolvedUserKey(dataContext, profile);
+}
+
+function profileIn(change: Change): User | undefined {
+  return foldIfPossible([change]) as User | undefined;
 }
