@@ -136,6 +136,21 @@ test('a mailbox is bounded in letters, bytes and age, and each sender in their s
   assert.equal(countLetters(await startTestService(t, service.environment)), 0);
 });
 
+test('a service with no end of letters is read no further than a mailbox holds', async (t) => {
+  const service = await startTestService(t);
+  const device = new Device();
+  service.links.answer(FETCH_MAIL_CALL, ({ afterLetterId }) =>
+    Array.from({ length: 50 }, (_, index) => ({
+      letterId: afterLetterId + index + 1,
+      envelope: envelopeFor(device, 'more'),
+    })),
+  );
+  const { mailbox, read } = await openMailbox(t, service, device);
+  read();
+  assert.equal(await mailbox.collect(), 500);
+});
+
+// The last one: a process cannot bear that its clock goes back to where it was.
 test('a letter that fails holds no other up, comes again, and is given up in the end', async (t) => {
   t.mock.method(console, 'debug', () => {});
   const service = await startTestService(t);
@@ -150,18 +165,4 @@ test('a letter that fails holds no other up, comes again, and is given up in the
   const later = performance.now() + 600_000;
   t.mock.method(performance, 'now', () => later);
   assert.deepEqual([await bob.mailbox.collect(), countLetters(service)], [0, 0]);
-});
-
-test('a service with no end of letters is read no further than a mailbox holds', async (t) => {
-  const service = await startTestService(t);
-  const device = new Device();
-  service.links.answer(FETCH_MAIL_CALL, ({ afterLetterId }) =>
-    Array.from({ length: 50 }, (_, index) => ({
-      letterId: afterLetterId + index + 1,
-      envelope: envelopeFor(device, 'more'),
-    })),
-  );
-  const { mailbox, read } = await openMailbox(t, service, device);
-  read();
-  assert.equal(await mailbox.collect(), 500);
 });
