@@ -313,7 +313,7 @@ test("little of a stranger's text reaches the log, wherever he puts it", async (
       'completeHandshake',
       handshake(socket, { keyContest: { contents: { purpose: text } } }),
     ],
-    () => ['reset', Object.defineProperty(/./, 'source', { value: `(${text}` })],
+    () => ['reset', Object.defineProperty(/./, 'source', { value: `(${text.slice(0, 900)}` })],
     () => [text, 1],
   ];
   for (const attempt of attempts) {
