@@ -145,6 +145,22 @@ test('a group goes by the earlier key until its own profile has the new one', ()
   assert.equal(after.roles.get(ann.userId), undefined);
 });
 
+test('a founder who lost their key and was let in again can be removed like any other member', () => {
+  const returned = newIdentity('Founder', founder.userId);
+  const pinnedGroup = { ...groupRow(founder), founderKey: founder.keys.publicKey };
+  const users = [returned.user, ann.user, founder.user];
+  for (const [role, deleted] of [
+    [Writer, false],
+    [None, true],
+    [None, false],
+  ] as const) {
+    const members = [grant(founder, ann, Admin), grant(ann, returned, role, { deleted })];
+    const authority = authorityOf({ pinnedGroup, users, members });
+    assert.equal(roleInGroupAuthority(authority, founder.userId), role);
+    assert.equal(authority.roles.get(ann.userId), Admin);
+  }
+});
+
 test('the first row of a user fixes their key, even when it is unsigned', () => {
   const impostor = newIdentity('Impostor', founder.userId);
   const known = { ...founder.user, signature: undefined };

@@ -8,6 +8,8 @@ export interface Grant {
   /** The member's key as the row names it. */
   readonly publicKey: string | undefined;
   readonly signingKey: string;
+  /** The member was removed. All that is left tells is whether a founder has returned. */
+  readonly hasEnded: boolean;
 }
 
 /** The grants of one group, found by id, by member and by signer. */

@@ -127,10 +127,9 @@ function fromScratch({ pinnedGroup, group, members, users }: GroupAuthorityInput
   const candidates = members
     .filter((row) => !row.deleted)
     .sort((a, b) => a.role - b.role || (a.groupMemberId < b.groupMemberId ? -1 : 1));
-  const hasReturned = candidates.some(
+  const hasReturned = members.some(
     (row) =>
       row.userId === founderUserId &&
-      row.role > None &&
       [signedByKey(row)!, row.publicKey!].every((key) => followed(row.userId, key) !== founderKey),
   );
   const roles = new Map<string, GroupMemberRole>();

@@ -14,7 +14,7 @@ import type { GroupAuthority } from './types';
 interface Founder {
   userId: string;
   key: string | undefined;
-  /** Lost that key, recovered the account, and was let in again under another. */
+  /** Lost that key, recovered the account, and was let in again under another. Nothing undoes that. */
   hasReturned: boolean;
 }
 
@@ -129,8 +129,9 @@ export class VerifiedRows {
 
   #setProfile(userId: string, rows = this.#profiles.get(userId)?.rows ?? []): Profile {
     // Nobody vouches for themselves, which is all that the founder's own membership does.
-    const grantedKeys = [...this.#grants.ofUser(userId)].flatMap(({ publicKey, signingKey }) =>
-      publicKey && publicKey !== signingKey ? [publicKey] : [],
+    const grantedKeys = [...this.#grants.ofUser(userId)].flatMap(
+      ({ hasEnded, publicKey, signingKey }) =>
+        !hasEnded && publicKey && publicKey !== signingKey ? [publicKey] : [],
     );
     const founder = userId === this.#founder?.userId ? this.#founder : undefined;
     if (founder?.key) grantedKeys.push(founder.key);
@@ -151,8 +152,8 @@ export class VerifiedRows {
     const key = this.#founderKeyOf(userId);
     const rows = this.#profiles.get(userId)?.rows;
     const hasReturned = [...this.#grants.ofUser(userId)].some(
-      ({ publicKey, role, signingKey }) =>
-        role > GroupMemberRole.None &&
+      ({ publicKey, signingKey }) =>
+        !!publicKey &&
         // The founder's own row may name a key from so long ago that the profile has dropped it.
         [signingKey, publicKey].every((each) => countedKey(each, rows) !== key),
     );
@@ -201,7 +202,8 @@ export class VerifiedRows {
     this.#admissions.admit(claims);
   }
 
-  #claimOf({ publicKey, ...claim }: Grant): Claim | undefined {
+  #claimOf({ hasEnded, publicKey, ...claim }: Grant): Claim | undefined {
+    if (hasEnded) return undefined;
     const { userId, signingKey } = claim;
     // The founder is let in again by others, not by the key that is lost.
     if (userId === this.#founder?.userId && signingKey === this.#founder.key) return undefined;
@@ -236,8 +238,8 @@ function isSamePerson(row: User, record: User): boolean {
 }
 
 function membershipToGrant(row: GroupMember): Grant | undefined {
-  const signingKey = row.deleted ? undefined : signedByKey(row);
+  const signingKey = signedByKey(row);
   if (!signingKey) return undefined;
-  const { groupMemberId, userId, role, publicKey } = row;
-  return { groupMemberId, userId, role, publicKey, signingKey };
+  const { groupMemberId, userId, role, publicKey, deleted: hasEnded = false } = row;
+  return { groupMemberId, userId, role, publicKey, signingKey, hasEnded };
 }
