@@ -167,6 +167,20 @@ test("a joiner under a member's id needs that member's key, or the anchors' word
   assert.equal(await roleOf(next), Writer);
 });
 
+test('a refused approval leaves a member the profile by which the group goes', async (t) => {
+  const { ann, bob, group, groupId } = await newGroup();
+  const dan = anchored(newIdentity('Dan'), anchorAt('dan'));
+  await addMember(group, dan, Owner);
+  await take(bob, await approve(ann, groupId, bob, Admin));
+
+  t.after(() => setAnchorFetcher(undefined));
+  const next = rotated(dan);
+  setAnchorFetcher(async () => listing(next));
+  await assert.rejects(approve(bob, groupId, next, Reader), /can't set this membership/);
+  const profile = await Users(bob.userContext.getDataContext(groupId)).get(dan.userId);
+  assert.equal(profile?.publicKey, dan.keys.publicKey);
+});
+
 test("an impostor who was met first does not take a member's place", async () => {
   const { ann, group, groupId } = await newGroup();
   const dan = newIdentity('Dan');

@@ -67,12 +67,14 @@ export async function buildGroupApproval(
   };
   const inGroup = await Users(groupContext).get(joiner.userId);
   const known = isKnown ? inGroup : undefined;
-  await introduceUser(groupContext, known ? await withNewKey(known, profile) : profile);
+  const introduced = known ? await withNewKey(known, profile) : profile;
+  await introduceUser(groupContext, introduced);
+  const membership = held ?? (await grant(groupContext, joiner.userId, joiner.publicKey, role));
+  // Not before: had the grant been refused, a member would have lost the profile that the group goes by.
   const isProfileReplaced = inGroup && !keySucceeds(inGroup, joiner.publicKey);
   if (isProfileReplaced && joiner.userId !== group.founderUserId) {
-    await writeResolvedUserKey(groupContext, known ? await withNewKey(known, profile) : profile);
+    await writeResolvedUserKey(groupContext, introduced);
   }
-  const membership = held ?? (await grant(groupContext, joiner.userId, joiner.publicKey, role));
 
   const { founderKey } = await getGroupAuthority(userContext, groupId);
   const approver = { userId, publicKey, publicBoxKey };
