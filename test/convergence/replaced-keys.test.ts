@@ -207,7 +207,21 @@ class KeyHistory {
     this.#retired = this.#retired.filter((retired) => retired.userId !== userId);
     // What nobody else has goes with the device.
     for (const other of this.#devices) await this.#meet(other, device);
+    // Nor could anybody tell afterwards whether the lost key was theirs: the anchors list it no longer.
+    if (!(await this.#isKeyKnown(device))) await this.#meetAll();
     await device.recover();
+  }
+
+  /** To everybody with whom the user shares a group. */
+  async #isKeyKnown({ identity, stores }: Device): Promise<boolean> {
+    const { userId, publicKey } = identity.user;
+    const copies = this.#devices.flatMap((other) =>
+      [...stores.keys()].flatMap((groupId) => other.stores.get(groupId) ?? []),
+    );
+    const profiles = await Promise.all(
+      copies.map(({ dataContext }) => Users(dataContext).get(userId)),
+    );
+    return profiles.every((profile) => profile?.publicKey === publicKey);
   }
 
   /** A member passes on a made-up profile under somebody's id, to be found later than the true one. */
