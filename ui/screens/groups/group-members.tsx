@@ -118,6 +118,10 @@ function RoleLegend() {
             <span className="fw-semibold">{label}:</span> {meaning}
           </li>
         ))}
+        <li>
+          <span className="fw-semibold">None:</span> Shut out, and cannot join by a link. To let
+          somebody join again, remove them
+        </li>
       </ul>
     </div>
   );
