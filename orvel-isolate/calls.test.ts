@@ -6,6 +6,7 @@ import { setRemoteContractTransportFactory } from '../sdk/contracts/router/remot
 import type { ContractCall, ToolRunContext } from '../sdk/contracts/types';
 import { Tools } from '../sdk/data/tools/tools';
 import { isolatedContractToDefinition } from '../sdk/package-runtime';
+import { MAX_ISOLATED_DEPTH } from '../sdk/package-runtime/gateways/copy-isolated-value';
 import { httpContractId } from '../sdk/system/ids';
 import { toolCatalogIds } from '../sdk/system/tool-catalog-ids';
 import { newid } from '../sdk/util/ids';
@@ -152,6 +153,50 @@ test('the package and its consumers share the rows of a contract table', async (
       consumer.heard.map(({ op, dataObject }) => `${op} ${dataObject.text}`),
       ['insert own', 'insert other', 'delete own'],
     ),
+  );
+});
+
+test('a package reads and saves deep documents, and one too deep keeps no row from it', async () => {
+  const nested = (depth: number) => {
+    let value: unknown = 'leaf';
+    for (let level = 0; level < depth; level++) value = level % 2 ? { value } : [value];
+    return value;
+  };
+  const outline = fieldOf('outline', { type: 'any', optional: true });
+  const outlines = guestPackage({
+    tools: {
+      ctx: contextTool,
+      saveAgain: async (id, ctx) =>
+        ctx.saveOwnedTableRecord('notes', await ctx.getOwnedTableRecord('notes', id)),
+    },
+    contract: { tables: [{ name: 'notes' }] },
+    manifest: { tables: [{ ...notesTable, fields: [...notesTable.fields, outline] }] },
+  });
+  const app = await isolate.load(outlines);
+  await app.follow('table notes');
+  const table = dataContext.tableContainer.getTableByName(`notes_${outlines.packageId}`);
+  const rows = [40, MAX_ISOLATED_DEPTH, 1000].map((depth) => ({
+    id: newid(),
+    text: `${depth}`,
+    outline: nested(depth),
+  }));
+  for (const row of rows) await table.save(row);
+  const [deep, deepest, tooDeep] = rows as [Untyped, Untyped, Untyped];
+  const readable = [deep, deepest, { id: tooDeep.id, text: tooDeep.text }];
+  const byText = (list: Untyped) => Object.fromEntries(list.map((row: Untyped) => [row.text, row]));
+  assert.deepEqual(byText(await app.ctx('listOwnedTableRecords', 'notes')), byText(readable));
+  await eventually(() =>
+    assert.deepEqual(
+      app.heard.map(({ dataObject }) => dataObject),
+      readable,
+    ),
+  );
+  await app.run('saveAgain', deep.id);
+  assert.deepEqual((await table.get(deep.id))?.outline, deep.outline);
+  await assert.rejects(table.save({ ...deep, outline: nested(10_000) }));
+  await assert.rejects(
+    app.ctx('saveOwnedTableRecord', 'notes', { ...deep, outline: nested(10_000) }),
+    /max depth/,
   );
 });
 

@@ -1,7 +1,14 @@
+import { MAX_ISOLATED_DEPTH } from '../sdk/package-runtime/gateways/copy-isolated-value';
 import type { CodecLimits } from '../worker/codec/format';
 
-/** With the codec's defaults, a package could not save a file above 48 KB. */
-export const CODEC_LIMITS: CodecLimits = { maxChars: 16 * 1024 * 1024, maxDepth: 32 };
+/**
+ * With the codec's defaults, a package could not save a file above 48 KB, and one deep value would keep
+ * it from reading a table. Values travel inside rows, lists of them and calls, which add a few levels.
+ */
+export const CODEC_LIMITS: CodecLimits = {
+  maxChars: 16 * 1024 * 1024,
+  maxDepth: MAX_ISOLATED_DEPTH + 16,
+};
 
 export const DEFAULT_LIMITS = {
   /** For a delivery, and for a tool without a `timeoutMs` of its own. */

@@ -47,6 +47,7 @@ export class Bridge {
       __orvelHostCall: (member, json, invocationId, ...bytes) =>
         this.#callHost(member, json, invocationId, bytes),
       __orvelMaxWireChars: this.#limits.maxChars,
+      __orvelMaxWireDepth: this.#limits.maxDepth,
     });
     this.evalGuest(GUEST_BOOTSTRAP_SOURCE, 'guest-bootstrap.js');
   }

@@ -17,6 +17,7 @@ export interface GuestEndowments {
     ...bytes: Uint8Array[]
   ): Promise<WirePayload>;
   __orvelMaxWireChars: number;
+  __orvelMaxWireDepth: number;
 }
 
 /** What this puts there for the bridge. */
@@ -33,8 +34,9 @@ export interface GuestControls {
   ): Promise<WirePayload>;
 }
 
-const { __orvelHostCall, __orvelMaxWireChars } = globalThis as Partial<GuestEndowments>;
-const codec = createGuestCodec(__orvelMaxWireChars);
+const { __orvelHostCall, __orvelMaxWireChars, __orvelMaxWireDepth } =
+  globalThis as Partial<GuestEndowments>;
+const codec = createGuestCodec(__orvelMaxWireChars, __orvelMaxWireDepth);
 const handlersByName = new Map<string, GuestHandler>();
 const listen = createListen(handlersByName);
 const startHooks: ((ctx: GuestContext) => unknown)[] = [];

@@ -22,12 +22,16 @@ const GUEST_DIALECT: CodecDialect = {
   takeBytes: (bytes) => bytes,
 };
 
-export function createGuestCodec(endowedMaxChars: unknown): GuestCodec {
+export function createGuestCodec(
+  endowedMaxChars: unknown,
+  maxDepth = DEFAULT_CODEC_LIMITS.maxDepth,
+): GuestCodec {
   const isUsable =
     typeof endowedMaxChars === 'number' &&
     endowedMaxChars > 0 &&
     endowedMaxChars <= LARGEST_MAX_CHARS;
-  const limits = { ...DEFAULT_CODEC_LIMITS, ...(isUsable && { maxChars: endowedMaxChars }) };
+  const maxChars = isUsable ? endowedMaxChars : DEFAULT_CODEC_LIMITS.maxChars;
+  const limits = { maxChars, maxDepth };
   return {
     encode: (value) => writePayload(value ?? null, limits, GUEST_DIALECT),
     decode(json, bytes) {

@@ -1,5 +1,11 @@
 import { isPlainObject } from '../../util/plain-object';
 
+/**
+ * Lists and records within each other. Each level takes room on the stack wherever a value is copied
+ * or written as JSON, and both host and worker must have enough of it.
+ */
+export const MAX_ISOLATED_DEPTH = 240;
+
 /** A deep copy that shares no memory with the original. Fails on anything but plain data. */
 export function copyIsolatedValue<Value>(value: Value): Value;
 export function copyIsolatedValue(value: unknown): unknown {
@@ -21,6 +27,9 @@ function copy(value: unknown, ancestors: Set<object>): unknown {
   if (value instanceof Uint8Array) return new Uint8Array(value);
 
   if (ancestors.has(value)) throw new Error('Isolated value must not contain cycles');
+  if (ancestors.size === MAX_ISOLATED_DEPTH) {
+    throw new Error(`Isolated value is nested more than ${MAX_ISOLATED_DEPTH} levels deep`);
+  }
   ancestors.add(value);
   const container = Array.isArray(value)
     ? Array.from(value, (member) => copy(member, ancestors))
