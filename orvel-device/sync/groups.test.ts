@@ -199,6 +199,33 @@ for (const [name, role] of Object.entries({ Reader, Writer })) {
   });
 }
 
+for (const [name, withNewKey] of Object.entries({
+  rotated,
+  recovered: ({ userId }: Identity) => newIdentity('Carol', userId),
+})) {
+  test(`nobody who joins later is asked about a lost device that a ${name} key has claimed`, async () => {
+    const { a, b, group } = await groupOf(Reader);
+    const earlier = newIdentity('Carol');
+    const carol = withNewKey(earlier);
+    const at = '__DATE 1970-01-01T00:00:00.000Z';
+    const seen = { firstSeen: at, lastSeen: at, trustLevel: TrustLevel.Self };
+    const [lost, present] = [earlier, carol].map(({ userId, keys }) => {
+      const device = { deviceId: newid(), userId };
+      const { signature } = addSignatureToObject(deviceOwnerStatement(device), keys.secretKey);
+      const value = { ...device, ...seen, ownerSignature: signature.split(':')[1] };
+      return forgeChange({ tableName: 'Devices', recordId: device.deviceId, value });
+    });
+    await b.receive([lost!, present!], a);
+    assert.deepEqual(await b.sync.recovery.list(), []);
+    // What the present key has signed only waits for that key to be heard of.
+    await addMember(group, carol, Reader);
+    await b.pullFrom(a);
+    const devices = Devices(b.dataContext);
+    const counted = [await devices.get(present!.recordId), await devices.get(lost!.recordId)];
+    assert.deepEqual([counted.map(Boolean), await b.sync.recovery.list()], [[true, false], []]);
+  });
+}
+
 test('a signed row that comes before its grant is written when the grant comes', async () => {
   const { a, b, group } = await groupOf(Reader);
   const carol = await openPerson('Carol');

@@ -49,3 +49,18 @@ export function writeRefusedForGood(
 export function isWriteRefusedForGood(error: unknown): boolean {
   return Object(error).refusedForGood === true;
 }
+
+/**
+ * A refusal that only a key yet to be heard of can turn. The change waits for it, and the user is not
+ * asked to act: there may be nobody left who can prove it.
+ */
+export function writeNotProven(
+  tableName: string,
+  reason: string,
+): Error & { awaitsProof: boolean } {
+  return Object.assign(writeNotAuthorized(tableName, reason), { awaitsProof: true });
+}
+
+export function isWriteNotProven(error: unknown): boolean {
+  return Object(error).awaitsProof === true;
+}

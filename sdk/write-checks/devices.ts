@@ -6,7 +6,7 @@ import {
   sameDeviceReachability,
 } from '../data/devices/devices';
 import { PersistentVars } from '../data/settings/persistent-vars-table';
-import { writeNotAuthorized } from '../data/write-check';
+import { writeNotAuthorized, writeNotProven } from '../data/write-check';
 import type { TableWriteCheck } from '../orm/types';
 import { authorityOf } from './counted-signer';
 
@@ -37,7 +37,8 @@ export const checkDevice: TableWriteCheck<DeviceRow> = async (stored, incoming, 
   // What is on record is not checked again: it may be signed by a key that has been rotated since.
   const isNewClaim = !owner || incoming.ownerSignature !== stored?.ownerSignature;
   if (incoming.ownerSignature && isNewClaim && !isOwnerSigned(incoming)) {
-    throw refusal("the ownership claim doesn't verify");
+    // An earlier key may have signed it. That one may be stolen, so it proves nothing any more.
+    throw writeNotProven('Devices', "the ownership claim doesn't verify");
   }
   const isNewReachability =
     incoming.userId !== stored?.userId ||

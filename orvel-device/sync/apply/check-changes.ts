@@ -1,4 +1,4 @@
-import { isWriteRefusedForGood } from '../../../sdk/data/write-check';
+import { isWriteNotProven, isWriteRefusedForGood } from '../../../sdk/data/write-check';
 import type { Row, TableWriteCheck, TableWriteCheckOptions } from '../../../sdk/orm/types';
 import { pausingEvery } from '../../../sdk/util/timers';
 import { activeOf, fold, foldIfPossible, isDominated, wholeRowOf } from '../../store/active-set';
@@ -21,7 +21,7 @@ export interface Verdict {
   checkedRow?: Row;
   /** In a ranked table: whether one of the versions stands. If none does, the row stays as it is. */
   hasStanding?: boolean;
-  /** Why a waiting change was refused. Absent when it only waits for its row. */
+  /** Why a waiting change was refused. Absent when it only waits for its row, or for proof. */
   refusal?: unknown;
 }
 
@@ -148,7 +148,7 @@ class RecordCheck {
     } catch (error) {
       if (changes.length === 1 && isWriteRefusedForGood(error)) {
         verdict.waiting = verdict.waiting.filter((change) => change !== changes[0]);
-      } else verdict.refusal = error;
+      } else if (!isWriteNotProven(error)) verdict.refusal = error;
       return false;
     }
     this.#active = active;
