@@ -14,7 +14,7 @@ export function answerInTurn(
   const line = new KeyedQueue();
   connection.on(name, (request) =>
     line.run(name, async () => {
-      await connection.socket.whenSent();
+      await connection.socket.whenReadyToAnswer();
       return connection.socket.connected ? answer(request) : undefined;
     }),
   );

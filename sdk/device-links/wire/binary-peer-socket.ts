@@ -184,9 +184,10 @@ export class BinaryPeerSocket implements PeerSocket {
     await this.#sendFrames(streamFrames(streamId, bytes, this.#maxFrameBytes));
   }
 
-  async whenSent(): Promise<void> {
+  async whenReadyToAnswer(): Promise<void> {
     await this.#chunkedSends;
     await this.#sendQueue.whenRoom(() => {});
+    if (this.#sender !== 'self' && !this.#isClosed) await this.#arrivals.turn();
   }
 
   onRawBytes(streamId: string, handler: (bytes: Uint8Array) => void): void {

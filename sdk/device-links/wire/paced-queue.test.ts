@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { eventually } from '../../../test/support/eventually';
 import { nextTurn } from '../../util/timers';
-import { PacedQueue, ReadingTime } from './paced-queue';
+import { PacedQueue, TimeForOthers } from './paced-queue';
 
 const SHORT = new Uint8Array(1);
 
@@ -11,7 +11,7 @@ function keepBusy(ms: number): void {
 }
 
 test('whoever keeps us busy waits for a while, and is then read in order', async () => {
-  const queue = new PacedQueue(new ReadingTime());
+  const queue = new PacedQueue(new TimeForOthers());
   const read: number[] = [];
   queue.push(SHORT, () => {
     keepBusy(400);
@@ -26,7 +26,7 @@ test('whoever keeps us busy waits for a while, and is then read in order', async
 });
 
 test('many links get no more time than one, and a quiet one is read before them', async () => {
-  const time = new ReadingTime();
+  const time = new TimeForOthers();
   const read: string[] = [];
   const flood = Array.from({ length: 4 }, () => new PacedQueue(time));
   const quiet = new PacedQueue(time);
@@ -43,7 +43,7 @@ test('many links get no more time than one, and a quiet one is read before them'
 });
 
 test('what waits has a bound, but one long message always has room', () => {
-  const queue = new PacedQueue(new ReadingTime());
+  const queue = new PacedQueue(new TimeForOthers());
   queue.push(SHORT, () => keepBusy(400));
   assert.ok(queue.push(new Uint8Array(100 * 1024 * 1024), () => {}));
   assert.ok(!queue.push(SHORT, () => {}));

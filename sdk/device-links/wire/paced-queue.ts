@@ -1,8 +1,8 @@
 import { onNextTurn, unrefTimer } from '../../util/timers';
 
-/** The share of this process's time that reading other people's messages may take. */
+/** The share of this process's time that other people's messages may take. */
 const SHARE = 1 / 4;
-/** So that the burst after a silence is read at once. */
+/** So that the burst after a silence is dealt with at once. */
 const MAX_AHEAD_MS = 800;
 /** Far more than an honest peer can have on its way: it waits for its answers. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
@@ -14,53 +14,64 @@ interface WaitingMessage {
 }
 
 /**
- * The time for reading, of which all peers together have one share: anybody can open many links. The
- * next to be read is whoever has taken the least of it lately, so a flood holds up only its senders.
+ * The time for reading and answering, of which all peers together have one share: anybody can open
+ * many links. The next turn goes to whoever has taken the least of it lately, so a flood holds up only
+ * its senders.
  */
-export class ReadingTime {
+export class TimeForOthers {
   readonly #waiting = new Set<PacedQueue>();
   #paidUntil = 0;
-  #isPausing = false;
+  #isBusy = false;
 
   await(queue: PacedQueue): void {
     this.#waiting.add(queue);
-    if (!this.#isPausing) this.#readNext();
+    if (!this.#isBusy) this.#giveTurn();
   }
 
-  #readNext(): void {
-    this.#isPausing = false;
+  #giveTurn(): void {
+    const next = this.#takeNext();
+    this.#isBusy = next !== undefined;
+    if (!next) return;
+    let startedAt = 0;
+    onNextTurn(() => {
+      startedAt = performance.now();
+      next.readNext();
+    });
+    // Right after that, and all that it has set off in promises: most of an answer is made there.
+    onNextTurn(() => this.#charge(next, startedAt));
+  }
+
+  #takeNext(): PacedQueue | undefined {
     let next: PacedQueue | undefined;
     for (const queue of this.#waiting) {
       if (queue.isEmpty) this.#waiting.delete(queue);
       else if (!next || queue.paidUntil < next.paidUntil) next = queue;
     }
-    if (!next) return;
+    return next;
+  }
 
-    this.#isPausing = true;
-    const startedAt = performance.now();
-    next.readNext();
+  #charge(queue: PacedQueue, startedAt: number): void {
     const endedAt = performance.now();
     const priceMs = (endedAt - startedAt) / SHARE;
-    next.paidUntil = Math.max(next.paidUntil, startedAt) + priceMs;
+    queue.paidUntil = Math.max(queue.paidUntil, startedAt) + priceMs;
     this.#paidUntil = Math.max(this.#paidUntil, startedAt) + priceMs;
-    const goOn = () => this.#readNext();
     const pauseMs = this.#paidUntil - MAX_AHEAD_MS - endedAt;
-    if (pauseMs <= 0) onNextTurn(goOn);
-    else unrefTimer(setTimeout(goOn, pauseMs));
+    if (pauseMs <= 0) this.#giveTurn();
+    else unrefTimer(setTimeout(() => this.#giveTurn(), pauseMs));
   }
 }
 
-const readingTime = new ReadingTime();
+const timeForOthers = new TimeForOthers();
 
 /** Reads a peer's messages in their order, one in each turn of the event loop, and in its time. */
 export class PacedQueue {
-  /** When the time that reading this peer has taken is made up for. */
+  /** When the time that this peer has taken is made up for. */
   paidUntil = 0;
-  readonly #time: ReadingTime;
+  readonly #time: TimeForOthers;
   readonly #waiting: WaitingMessage[] = [];
   #waitingBytes = 0;
 
-  constructor(time = readingTime) {
+  constructor(time = timeForOthers) {
     this.#time = time;
   }
 
@@ -71,11 +82,13 @@ export class PacedQueue {
   /** Answers false when too much is waiting already. `read` must not throw. */
   push({ length }: Uint8Array, read: () => void): boolean {
     if (this.#waitingBytes > MAX_WAITING_BYTES) return false;
-    const bytes = length + OVERHEAD_BYTES;
-    this.#waiting.push({ bytes, read });
-    this.#waitingBytes += bytes;
-    this.#time.await(this);
+    this.#add({ bytes: length + OVERHEAD_BYTES, read });
     return true;
+  }
+
+  /** Completes when the peer has its turn for other work than reading; never once this is disposed. */
+  turn(): Promise<void> {
+    return new Promise((resolve) => this.#add({ bytes: 0, read: resolve }));
   }
 
   readNext(): void {
@@ -87,5 +100,11 @@ export class PacedQueue {
 
   dispose(): void {
     this.#waiting.length = 0;
+  }
+
+  #add(message: WaitingMessage): void {
+    this.#waiting.push(message);
+    this.#waitingBytes += message.bytes;
+    this.#time.await(this);
   }
 }
