@@ -14,7 +14,8 @@ export function answerInTurn(
   const line = new KeyedQueue();
   connection.on(name, (request) =>
     line.run(name, async () => {
-      await connection.socket.whenReadyToAnswer();
+      await connection.socket.whenSent();
+      await connection.socket.turn();
       return connection.socket.connected ? answer(request) : undefined;
     }),
   );

@@ -40,7 +40,8 @@ export class ServedLink implements Neighbour {
     const { userContext, syncEngine, files, elections } = services;
     const { connection } = link;
     const { deviceId, userId, publicKey, publicBoxKey } = link.device;
-    const peer = { deviceId, userId, publicKey, call: this.call.bind(this) };
+    const turn = () => connection.socket.turn();
+    const peer = { deviceId, userId, publicKey, call: this.call.bind(this), turn };
 
     this.#sync = syncEngine.connect(peer);
     for (const name of SYNC_CALLS) {

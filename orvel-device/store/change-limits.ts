@@ -4,31 +4,45 @@ import { isReadAtStart } from './table-kinds';
 // No device writes a change beyond these, so none needs to take one. Without them a few kilobytes
 // from a member could unpack to more than a host's memory.
 export const MAX_VALUE_BYTES = 128 * 1024 * 1024;
+const MAX_VALUE_PARTS = 2_000_000;
+const MAX_SIGNED_VALUE_BYTES = 8 * 1024 * 1024;
 /** The largest that people make have a page or two of description, or a table of a few hundred columns. */
 const MAX_START_VALUE_BYTES = 1024 * 1024;
-const MAX_VALUE_PARTS = 2_000_000;
-const MAX_START_VALUE_PARTS = 65_536;
+const MAX_SIGNED_VALUE_PARTS = 65_536;
 const MAX_KEY_LENGTH = 65_536;
 const SHARED_PART = '"__duplicate_ref_';
 
 const [QUOTE, BACKSLASH, COMMA, LIST, RECORD] = Buffer.from('"\\,[{');
 
-export function maxValueBytes(tableName: string): number {
-  return isReadAtStart(tableName) ? MAX_START_VALUE_BYTES : MAX_VALUE_BYTES;
+/**
+ * `isSigned` is for a group's rows that count by their signature: a Reader may send them too, and a
+ * value of two million parts would keep every member's host busy for a second.
+ */
+export interface LimitOptions {
+  isSigned?: boolean;
 }
 
-export function isWithinLimits({
-  tableName,
-  recordId,
-  path,
-  value,
-}: Pick<ChangeContent, 'tableName' | 'recordId' | 'path' | 'value'>): boolean {
+export function maxValueBytes(tableName: string, { isSigned }: LimitOptions = {}): number {
+  if (isReadAtStart(tableName)) return MAX_START_VALUE_BYTES;
+  return isSigned ? MAX_SIGNED_VALUE_BYTES : MAX_VALUE_BYTES;
+}
+
+export function isWithinLimits(
+  {
+    tableName,
+    recordId,
+    path,
+    value,
+  }: Pick<ChangeContent, 'tableName' | 'recordId' | 'path' | 'value'>,
+  { isSigned }: LimitOptions = {},
+): boolean {
   if (recordId.length + path.length > MAX_KEY_LENGTH) return false;
   if (value === null) return true;
-  const maxBytes = maxValueBytes(tableName);
+  const maxBytes = maxValueBytes(tableName, { isSigned });
   // No character takes more than three bytes.
   if (value.length * 3 > maxBytes && Buffer.byteLength(value) > maxBytes) return false;
-  const maxParts = isReadAtStart(tableName) ? MAX_START_VALUE_PARTS : MAX_VALUE_PARTS;
+  const isSmall = isSigned || isReadAtStart(tableName);
+  const maxParts = isSmall ? MAX_SIGNED_VALUE_PARTS : MAX_VALUE_PARTS;
   if (value.length > maxParts && hasMoreParts(value, maxParts)) return false;
   return !value.includes(SHARED_PART) || isReadable(value);
 }

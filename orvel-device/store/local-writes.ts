@@ -13,6 +13,7 @@ import {
   DEFINITIONS_TABLE,
   DEVICES_TABLE,
   dictatedTime,
+  hasSignedRows,
   isSignedRow,
   isWrittenWhole,
   staysOnDevice,
@@ -215,7 +216,8 @@ function localChange(
   { rows, tableName, recordId, active }: RecordState,
   content: Omit<ChangeContent, 'tableName' | 'recordId'>,
 ): Change {
-  if (!isWithinLimits({ tableName, recordId, ...content })) {
+  const isSigned = rows.store.groupId !== undefined && hasSignedRows(rows);
+  if (!isWithinLimits({ tableName, recordId, ...content }, { isSigned })) {
     throw new Error(`A record of ${tableName} is too large to reach other devices`);
   }
   // Between equal author times the later id wins, and that must be ours.

@@ -318,7 +318,7 @@ test('of the answer that brought a piece of a long value, only the piece is kept
   const letters = [...Buffer.from('ab')];
   const call = async () => ({ bytes: answer.fill(letters.shift()!).subarray(0, MAX_ANSWER_BYTES) });
   const remote = new RemoteStore(
-    { deviceId: one, userId: two, publicKey: '', call },
+    { deviceId: one, userId: two, publicKey: '', call, turn: nextTurn },
     TEST_GROUP_ID,
   );
   const [change] = await remote.complete([{ ...noteChange(one), valueBytes: answer.length }]);

@@ -269,7 +269,7 @@ export class StoreSync {
       case 'sync.count':
         // Or two devices could each be emptied on the strength of the other's copy.
         if (this.#isBeingEmptied) throw new Error('The other device is deleting this database');
-        return this.countChanges(request);
+        return countServedChanges(context, request, () => peer.turn());
       default:
         throw new Error('Unknown sync call');
     }
@@ -349,7 +349,8 @@ export class StoreSync {
       return answer;
     };
     const { deviceId, userId, publicKey } = peer;
-    return new RemoteStore({ deviceId, userId, publicKey, call }, this.storeId);
+    const turn = () => peer.turn();
+    return new RemoteStore({ deviceId, userId, publicKey, call, turn }, this.storeId);
   }
 
   #run<Result>(queue: string, step: () => Promise<Result>): Promise<Result> {

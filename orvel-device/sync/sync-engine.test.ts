@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mock, type TestContext, test } from 'node:test';
 import { AccessLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
+import { nextTurn } from '../../sdk/util/timers';
 import { eventually } from '../../test/support/eventually';
 import { gate } from '../../test/support/gate';
 import { NOTES, notesMetaData } from '../../test/support/notes-table';
@@ -67,7 +68,7 @@ test('a device that is being read hears what others have changed only afterwards
   const calls = new Set<string>();
   const connect = (name: string, whenRead?: Promise<void>) =>
     a.engine.connect({
-      ...{ deviceId: newid(), userId: newid(), publicKey: '' },
+      ...{ deviceId: newid(), userId: newid(), publicKey: '', turn: nextTurn },
       async call(call) {
         calls.add(`${name}: ${call}`);
         if (call === 'sync.list') await whenRead;
@@ -96,7 +97,11 @@ test('a page that a notice brings counts only where the pull stands, and never f
   const a = await openDevice(t, { accessLevelOf: async () => level });
   const call = async (name: string) =>
     name === 'sync.stores' ? { stores: [TEST_GROUP_ID] } : { through: 0 };
-  const link = a.engine.connect({ deviceId: newid(), userId: newid(), publicKey: '', call });
+  const link = a.engine.connect({
+    ...{ deviceId: newid(), userId: newid(), publicKey: '' },
+    call,
+    turn: nextTurn,
+  });
   for (const [after, role, count] of [
     [5, AccessLevel.Writer, 0],
     [0, AccessLevel.None, 0],
@@ -152,7 +157,7 @@ test('the personal store is shared only with devices of the same user and key', 
 test('a stranger is sent nothing, learns no group and can make no store', async (t) => {
   const a = await openDevice(t, { accessLevelOf: async () => AccessLevel.None });
   const calls: string[] = [];
-  const identity = { deviceId: newid(), userId: newid(), publicKey: '' };
+  const identity = { deviceId: newid(), userId: newid(), publicKey: '', turn: nextTurn };
   const link = a.engine.connect({ ...identity, call: async (name) => calls.push(name) });
   assert.deepEqual(await link.answer('sync.stores', { stores: [TEST_GROUP_ID] }), { stores: [] });
   await link.answer('sync.changed', { store: TEST_GROUP_ID, appliedAt: 1 });

@@ -23,6 +23,8 @@ export interface PeerIdentity {
 export interface SyncPeer extends PeerIdentity {
   /** Must fail, not hang, when the device is gone. */
   call(name: SyncCall, request: unknown): Promise<unknown>;
+  /** Completes when we may be busy for the device again: see `PeerSocket.turn`. */
+  turn(): Promise<void>;
 }
 
 /** What `SyncEngine.connect` answers: the engine's side of one connection. */

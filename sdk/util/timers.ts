@@ -45,7 +45,7 @@ export function stepTowards(time: number): number {
 }
 
 /** Answers a pause to await before each step of long work. After every `steps` it lets others run. */
-export function pausingEvery(steps: number): () => Promise<void> | undefined {
+export function pausingEvery(steps: number, pause = nextTurn): () => Promise<void> | undefined {
   let stepCount = 0;
-  return () => (++stepCount % steps === 0 ? nextTurn() : undefined);
+  return () => (++stepCount % steps === 0 ? pause() : undefined);
 }

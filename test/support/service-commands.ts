@@ -16,6 +16,7 @@ import { Users } from '../../sdk/data/users/users';
 import { ConsoleLogs, type LogLevel } from '../../sdk/logging/console-logs-table';
 import type { Row } from '../../sdk/orm/types';
 import { newid } from '../../sdk/util/ids';
+import { nextTurn } from '../../sdk/util/timers';
 import { NOTES, type Note, notesMetaData } from './notes-table';
 import { forgeChange } from './synced-stores';
 
@@ -117,7 +118,7 @@ async function receiveNote(
   const page = { changes: changesToBytes([change]), through: 1 };
   const call = async (_name: string, request: unknown) =>
     Object(request).after ? { changes: changesToBytes([]), through: 1 } : page;
-  await sync.pull({ deviceId: newid(), userId, publicKey: keys.publicKey, call });
+  await sync.pull({ deviceId: newid(), userId, publicKey: keys.publicKey, call, turn: nextTurn });
   return noteId;
 }
 

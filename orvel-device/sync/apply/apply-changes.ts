@@ -119,7 +119,7 @@ export async function openForSync(
   return needsCheck && !writeCheckOf(context, tracked.table) ? 'unknown' : tracked;
 }
 
-function rankOf(tableName: string): number {
+export function rankOf(tableName: string): number {
   const rank = TABLE_ORDER.indexOf(tableName);
   return rank < 0 ? TABLE_ORDER.length : rank;
 }

@@ -9,10 +9,13 @@ import {
   type ApplyOptions,
   applyChanges,
   openForSync,
+  rankOf,
   type Sender,
   TABLES_IN_A_TURN,
 } from '../apply/apply-changes';
+import { CHECKS_IN_A_TURN } from '../apply/check-changes';
 import { accessLevelOf, type SyncContext } from '../context';
+import type { SyncPeer } from '../types';
 import { type Bookmark, ReaderBookmark, storedBookmark } from './bookmark';
 import { type OfferedChange, sizeOf } from './offered-change';
 import { type ListAnswer, MAX_ANSWER_BYTES, MAX_PAGE_SIZE } from './protocol';
@@ -176,13 +179,17 @@ export class Puller {
     offered: readonly OfferedChange[],
     finish: () => void,
   ): Promise<void> {
-    const sender = { deviceId: remote.peer.deviceId, isWriter: false };
     const reconsiderCount = this.#reconsiderCount;
-    const { signed, hasUnknown } = await signedAmong(this.#context, offered);
-    const changes = await remote.complete(signed);
+    const { peer } = remote;
+    const { signed, hasUnknown } = await signedAmong(this.#context, offered, peer);
+    const changes = await remote.complete(signed, { isSigned: true });
     let hasDeferred = hasUnknown;
+    const sender = { deviceId: peer.deviceId, isWriter: false };
     for await (const batch of withRestOfDevices(remote, changes)) {
-      if (await this.#commit(batch, sender)) hasDeferred = true;
+      for (const part of checkedInATurn(batch)) {
+        await peer.turn();
+        if (await this.#commit(part, sender)) hasDeferred = true;
+      }
     }
     finish();
     if (!hasDeferred) return;
@@ -201,10 +208,14 @@ export class Puller {
  * All that can count from a Reader. The rest is left unread: a few kilobytes that unpack to a value of
  * two million parts would keep us busy for a second each time.
  */
-async function signedAmong(context: SyncContext, offered: readonly OfferedChange[]) {
+async function signedAmong(
+  context: SyncContext,
+  offered: readonly OfferedChange[],
+  peer: SyncPeer,
+) {
   const signed: OfferedChange[] = [];
   let hasUnknown = false;
-  const pause = pausingEvery(TABLES_IN_A_TURN);
+  const pause = pausingEvery(TABLES_IN_A_TURN, () => peer.turn());
   for (const [tableName, changes] of groupBy(offered, (change) => change.tableName)) {
     await pause();
     const tracked = await openForSync(context, tableName);
@@ -238,6 +249,14 @@ async function* withRestOfDevices(
     [batch, fetchedBytes] = [[], 0];
   }
   yield batch;
+}
+
+/** Whole records, so few that they need no pause, and in the order in which they need each other. */
+function* checkedInATurn(changes: readonly Change[]): Generator<Change[]> {
+  const records = [
+    ...groupBy(changes, ({ tableName, recordId }) => `${tableName}/${recordId}`).values(),
+  ].sort(([one], [other]) => rankOf(one!.tableName) - rankOf(other!.tableName));
+  while (records.length > 0) yield records.splice(0, CHECKS_IN_A_TURN - 1).flat();
 }
 
 function withIds(offered: readonly OfferedChange[], ids: readonly string[]): OfferedChange[] {

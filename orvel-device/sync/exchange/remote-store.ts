@@ -2,7 +2,12 @@ import type { CountChangesRequest } from '../../../sdk/data/changes/count-change
 import { groupMembersTableName } from '../../../sdk/data/groups/members';
 import { idTime } from '../../../sdk/util/ids';
 import { type Change, makeChange } from '../../store/change';
-import { isWithinLimits, MAX_VALUE_BYTES, maxValueBytes } from '../../store/change-limits';
+import {
+  isWithinLimits,
+  type LimitOptions,
+  MAX_VALUE_BYTES,
+  maxValueBytes,
+} from '../../store/change-limits';
 import type { SyncPeer } from '../types';
 import { isOfferedChange, type OfferedChange } from './offered-change';
 import {
@@ -73,17 +78,17 @@ export class RemoteStore {
   }
 
   /** Fetches the values that were too long to come along, and gives each change its true id. */
-  async complete(offered: readonly OfferedChange[]): Promise<Change[]> {
+  async complete(offered: readonly OfferedChange[], options?: LimitOptions): Promise<Change[]> {
     const longBytes = offered.reduce((sum, { valueBytes }) => sum + (valueBytes ?? 0), 0);
     if (longBytes > MAX_FETCHED_BYTES) throw new Error('The offered changes are too long');
     const changes: Change[] = [];
     for (const change of offered) {
       const { changeId, valueBytes, value = null } = change;
-      const isTooLong = (valueBytes ?? 0) > maxValueBytes(change.tableName);
+      const isTooLong = (valueBytes ?? 0) > maxValueBytes(change.tableName, options);
       const isFetched = valueBytes && !isTooLong;
       const whole = isFetched ? await this.#fetchValue(changeId, valueBytes) : value;
       if (whole === undefined) continue;
-      if (!isTooLong && isWithinLimits({ ...change, value: whole }))
+      if (!isTooLong && isWithinLimits({ ...change, value: whole }, options))
         changes.push(offeredToChange(change, whole));
       else console.warn(`Left out an oversized change from device ${this.peer.deviceId}`);
     }

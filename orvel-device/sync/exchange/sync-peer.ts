@@ -59,7 +59,7 @@ export class PeerLink implements SyncLink {
       if (this.#isDisposed) throw new Error(CONNECTION_CLOSED_MESSAGE);
       return peer.call(name, request);
     };
-    this.peer = { deviceId, userId, publicKey, call };
+    this.peer = { deviceId, userId, publicKey, call, turn: () => peer.turn() };
     this.#host = host;
   }
 

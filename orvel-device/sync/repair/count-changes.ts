@@ -18,13 +18,14 @@ const CHANGES_AT_ONCE = 10_000;
 export async function countServedChanges(
   { dataContext, store }: SyncContext,
   unparsed: unknown,
+  pause = nextTurn,
 ): Promise<CountAnswer> {
   const { excludedTableNames: unwanted = [], ...request } = parseCountChangesRequest(unparsed);
   const unsynced = unsyncedTableNames(dataContext, store);
   const counts: ChangeCount[] = [];
   for (const tableName of request.tableName ? [request.tableName] : store.log.tableNames()) {
     if (unsynced.has(tableName) || unwanted.includes(tableName)) continue;
-    counts.push(...(await countTable(store, { ...request, tableName })));
+    counts.push(...(await countTable(store, { ...request, tableName }, pause)));
   }
   return { excludedTableNames: [...unsynced], counts };
 }
@@ -32,6 +33,7 @@ export async function countServedChanges(
 async function countTable(
   store: TrackedStore,
   request: CountChangesRequest,
+  pause: () => Promise<void>,
 ): Promise<ChangeCount[]> {
   const counts: ChangeCount[] = [];
   let { afterPrefix } = request;
@@ -46,7 +48,7 @@ async function countTable(
       slice.length === COUNT_CHANGES_PAGE_SIZE && !lastId?.startsWith(slice.at(-1)?.prefix ?? '');
     if (isCutShort) break;
     afterPrefix = lastId;
-    await nextTurn();
+    await pause();
   }
   return counts.slice(0, COUNT_CHANGES_PAGE_SIZE);
 }

@@ -121,7 +121,7 @@ export async function findMissingChanges(
     for await (const ids of comparison.suspectIds(table)) {
       for await (const offered of remote.get(await log.table.filterToMissingChangeIds(ids))) {
         const missing: Change[] = [];
-        for (const change of await remote.complete(offered)) {
+        for (const change of await remote.complete(offered, { isSigned: !isWriter })) {
           if (await isMissing(change)) missing.push(change);
         }
         if (missing.length > 0) await take(missing);

@@ -184,10 +184,13 @@ export class BinaryPeerSocket implements PeerSocket {
     await this.#sendFrames(streamFrames(streamId, bytes, this.#maxFrameBytes));
   }
 
-  async whenReadyToAnswer(): Promise<void> {
+  async whenSent(): Promise<void> {
     await this.#chunkedSends;
     await this.#sendQueue.whenRoom(() => {});
-    if (this.#sender !== 'self' && !this.#isClosed) await this.#arrivals.turn();
+  }
+
+  turn(): Promise<void> {
+    return this.#isClosed || this.#sender === 'self' ? nextTurn() : this.#arrivals.turn();
   }
 
   onRawBytes(streamId: string, handler: (bytes: Uint8Array) => void): void {

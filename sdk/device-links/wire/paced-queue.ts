@@ -11,6 +11,8 @@ const OVERHEAD_BYTES = 1024;
 interface WaitingMessage {
   readonly bytes: number;
   read(): void;
+  /** Called instead when the link has ended. */
+  drop?(): void;
 }
 
 /**
@@ -86,9 +88,9 @@ export class PacedQueue {
     return true;
   }
 
-  /** Completes when the peer has its turn for other work than reading; never once this is disposed. */
+  /** Completes when the peer has its turn for other work than reading, or its link has ended. */
   turn(): Promise<void> {
-    return new Promise((resolve) => this.#add({ bytes: 0, read: resolve }));
+    return new Promise((resolve) => this.#add({ bytes: 0, read: resolve, drop: resolve }));
   }
 
   readNext(): void {
@@ -99,7 +101,7 @@ export class PacedQueue {
   }
 
   dispose(): void {
-    this.#waiting.length = 0;
+    for (const message of this.#waiting.splice(0)) message.drop?.();
   }
 
   #add(message: WaitingMessage): void {

@@ -38,11 +38,13 @@ export interface PeerSocket {
   holdUnknownCalls(): () => void;
   /** Await it before the next message of the same stream: the receiver takes one at a time. */
   sendRawBytes(streamId: string, bytes: Uint8Array): Promise<void>;
+  /** Completes when the calls and answers so far have been handed on, or the socket has closed. */
+  whenSent(): Promise<void>;
   /**
-   * Completes when the calls and answers so far have been handed on, and the peer has its turn. What is
-   * done then, without a wait for anything else, is taken from its time.
+   * Await it before each step of work that the peer causes. What is done right after it, without a
+   * wait for anything else, is taken from the time that all other people share.
    */
-  whenReadyToAnswer(): Promise<void>;
+  turn(): Promise<void>;
   onRawBytes(streamId: string, handler: (bytes: Uint8Array) => void): void;
   removeRawBytesHandler(streamId: string): void;
   armFrameCipher?(keys: RoleFrameKeys, direction?: CipherDirection): void;
