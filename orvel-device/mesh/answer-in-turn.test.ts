@@ -25,3 +25,25 @@ for (const size of [100_000, 1024 * 1024]) {
     client.closeLocal();
   });
 }
+
+test("answers wait for their time, but for the user's own devices", async () => {
+  for (const [sender, soonCount] of [
+    ['member', 1],
+    ['self', 3],
+  ] as const) {
+    const { client, server, address } = connectionPair();
+    await client.doHandshake(address);
+    server.socket.limitPayloadsBy(() => sender);
+    let madeCount = 0;
+    answerInTurn(server, 'count', async () => {
+      for (const end = performance.now() + 400; performance.now() < end; );
+      return ++madeCount;
+    });
+    const answers = Promise.all([1, 2, 3].map(() => client.emit('count')));
+    await eventually(() => assert.ok(madeCount > 0));
+    for (let turn = 0; turn < 20; turn++) await nextTurn();
+    assert.equal(madeCount, soonCount);
+    assert.deepEqual(await answers, [1, 2, 3]);
+    client.closeLocal();
+  }
+});

@@ -14,6 +14,7 @@ import { idFromKey, newid } from '../../sdk/util/ids';
 import { toJSON, toJSONString } from '../../sdk/util/serial-json';
 import { nextTurn } from '../../sdk/util/timers';
 import { NOTES, notesMetaData } from '../../test/support/notes-table';
+import { votesDefinition } from '../../test/support/signed-table';
 import {
   converge,
   forgeChange,
@@ -311,6 +312,58 @@ test('a long value that cannot count from a Reader is not even fetched', async (
     return { changes, through: 1, isLast: true };
   });
   assert.deepEqual(asked, ['sync.list']);
+});
+
+test('a signed row, which a Reader may send, has few values on every device', async () => {
+  const rules = {
+    accessLevelOf: async () => AccessLevel.Reader,
+    writeCheckFor: () => async () => {},
+  };
+  const store = await SyncedStore.open({ rules });
+  const votes = await store.table(votesDefinition());
+  const vote = (count: number) => {
+    const voteId = newid();
+    const tags = Array(count).fill(0);
+    return { voteId, voter: two, poll: 'lunch', weight: 1, tags, signature: 'x', signedAt: 1 };
+  };
+  const [small, large] = [vote(10), vote(70_000)].map((value) =>
+    forgeChange({ tableName: votes.tableName, recordId: value.voteId, value }, 1),
+  );
+  await store.receive([large, small]);
+  assert.deepEqual(
+    store.changes('active', votes.tableName).map(({ recordId }) => recordId),
+    [small!.recordId],
+  );
+});
+
+test("a Reader's page is judged a little at a time, each time in that Reader's turn", async () => {
+  let checkCount = 0;
+  const check: TableWriteCheck = async () => {
+    checkCount++;
+    throw writeNotAuthorized('Devices', 'forged');
+  };
+  const rules = { accessLevelOf: async () => AccessLevel.Reader, writeCheckFor: () => check };
+  const [store, other] = [await SyncedStore.open({ rules }), await SyncedStore.open()];
+  const devices = Array.from({ length: 50 }, newid).map((deviceId) =>
+    forgeChange({
+      tableName: 'Devices',
+      recordId: deviceId,
+      value: { deviceId, ownerSignature: 'x' },
+    }),
+  );
+  const checksByTurn: number[] = [];
+  const peer = other.asPeerOf(store, async (name) => ({
+    changes: changesToBytes(name === 'sync.list' ? devices : []),
+    through: 1,
+    isLast: true,
+  }));
+  const turn = async () => void checksByTurn.push(checkCount);
+  await store.sync.pull({ ...peer, turn });
+  assert.equal(checkCount, devices.length);
+  checksByTurn.push(checkCount);
+  for (const [at, count] of checksByTurn.entries()) {
+    assert.ok(count - (checksByTurn[at - 1] ?? 0) < 10);
+  }
 });
 
 test('of the answer that brought a piece of a long value, only the piece is kept', async () => {

@@ -10,19 +10,29 @@ function keepBusy(ms: number): void {
   for (const end = performance.now() + ms; performance.now() < end; );
 }
 
-test('whoever keeps us busy waits for a while, and is then read in order', async () => {
+test('whoever keeps us busy, at once or in promises, waits for a while, and is then read in order', async () => {
+  for (const doWork of [(work: () => void) => work(), queueMicrotask]) {
+    const queue = new PacedQueue(new TimeForOthers());
+    const read: number[] = [];
+    queue.push(SHORT, () => {
+      doWork(() => {
+        keepBusy(400);
+        read.push(1);
+      });
+    });
+    for (const number of [2, 3]) queue.push(SHORT, () => void read.push(number));
+    for (let turn = 0; turn < 10; turn++) await nextTurn();
+    assert.deepEqual(read, [1]);
+    await eventually(() => assert.deepEqual(read, [1, 2, 3]));
+    assert.ok(queue.isEmpty);
+  }
+});
+
+test('whoever waits for a turn of a link that ends goes on', async () => {
   const queue = new PacedQueue(new TimeForOthers());
-  const read: number[] = [];
-  queue.push(SHORT, () => {
-    keepBusy(400);
-    read.push(1);
-  });
-  for (const number of [2, 3]) queue.push(SHORT, () => void read.push(number));
-  await nextTurn();
-  await nextTurn();
-  assert.deepEqual(read, [1]);
-  await eventually(() => assert.deepEqual(read, [1, 2, 3]));
-  assert.ok(queue.isEmpty);
+  const turn = queue.turn();
+  queue.dispose();
+  await turn;
 });
 
 test('many links get no more time than one, and a quiet one is read before them', async () => {
