@@ -9,6 +9,7 @@ import {
   type MailKind,
 } from '../../sdk/services/mail';
 import { newid } from '../../sdk/util/ids';
+import { nextTurn } from '../../sdk/util/timers';
 import {
   connectToService,
   keepToService,
@@ -162,6 +163,7 @@ test('a letter that fails holds no other up, comes again, and is given up in the
   assert.deepEqual([await bob.mailbox.collect(), countLetters(service)], [1, 2]);
   failing.delete('for now');
   assert.deepEqual([await bob.mailbox.collect(), countLetters(service)], [1, 1]);
+  await nextTurn(); // the service's answer has been read, and must not seem to have taken ten minutes
   const later = performance.now() + 600_000;
   t.mock.method(performance, 'now', () => later);
   assert.deepEqual([await bob.mailbox.collect(), countLetters(service)], [0, 0]);
