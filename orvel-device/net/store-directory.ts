@@ -1,10 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
-import {
-  getGroupAuthority,
-  getUserAccessLevel,
-  newerRecordOf,
-} from '../../sdk/data/authority/authority';
+import { authorityOf, getUserAccessLevel, newerRecordOf } from '../../sdk/data/authority/authority';
 import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import {
   type DeviceRow,
@@ -176,7 +172,7 @@ export class StoreDirectory {
 
 /** In a group only a signed row says whose a device is; a device that we met has proven it. */
 async function readMemberDevices(group: DataContext, met: DeviceRow[]): Promise<Sighting[]> {
-  const authority = await getGroupAuthority(group.userContext, group.dataContextId);
+  const authority = await authorityOf(group);
   const { roles, keys } = authority;
   const claimed: DeviceRow[] = [];
   // A page at a time: any Writer can note devices without end, and few are claimed by a member.

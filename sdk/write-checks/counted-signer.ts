@@ -1,9 +1,9 @@
 import type { DataContext } from '../context/data-context';
 import { signedByKey } from '../crypto/signatures';
 import {
+  authorityOf,
   type GroupAuthority,
   type GroupSigner,
-  getGroupAuthority,
   groupSigner,
 } from '../data/authority/authority';
 import { type GroupMember, GroupMembers, membershipFilter } from '../data/groups/members';
@@ -29,10 +29,6 @@ export async function countedSigner(
   const signer = groupSigner(authority, row);
   if (signer) return { ...signer, authority };
   throw writeNotAuthorized(tableName, "signature doesn't verify against a counted member's key");
-}
-
-export function authorityOf({ userContext, dataContextId }: DataContext): Promise<GroupAuthority> {
-  return getGroupAuthority(userContext, dataContextId);
 }
 
 type Vouching = Pick<TableWriteCheckOptions, 'dataContext' | 'isVouchedFor'> & {

@@ -1,4 +1,5 @@
 import type { DataContext } from '../context/data-context';
+import { authorityOf } from '../data/authority/authority';
 import {
   type DeviceRow,
   isDeviceOwnerSigned,
@@ -8,7 +9,6 @@ import {
 import { PersistentVars } from '../data/settings/persistent-vars-table';
 import { writeNotAuthorized, writeNotProven } from '../data/write-check';
 import type { TableWriteCheck } from '../orm/types';
-import { authorityOf } from './counted-signer';
 
 const refusal = (reason: string) => writeNotAuthorized('Devices', reason);
 

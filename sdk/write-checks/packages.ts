@@ -1,5 +1,5 @@
 import type { DataContext } from '../context/data-context';
-import { groupSigner } from '../data/authority/authority';
+import { authorityOf, groupSigner } from '../data/authority/authority';
 import { isRevokedPublisherKey } from '../data/packages/author';
 import type { Package } from '../data/packages/packages';
 import { writeNotAuthorized } from '../data/write-check';
@@ -8,7 +8,7 @@ import { orvelCorePublishPublicKey } from '../system/core-package';
 import { orvelCorePackageId } from '../system/ids';
 import { GroupMemberRole } from '../system/levels';
 import { deepEqual } from '../util/deep-equal';
-import { authorityOf, roleBehind } from './counted-signer';
+import { roleBehind } from './counted-signer';
 import { checkSignedOrder } from './signed-order';
 
 const TABLE = 'Packages';

@@ -1,4 +1,4 @@
-import { getGroupAuthority } from '../../../sdk/data/authority/authority';
+import { authorityOf } from '../../../sdk/data/authority/authority';
 import { countDevicesOf, MAX_DEVICES_OF_A_USER } from '../../../sdk/data/devices/devices';
 import { findGrantedKey } from '../../../sdk/data/users/on-record';
 import { valueToText } from '../../../sdk/orm/sql/values';
@@ -111,8 +111,7 @@ export async function dropExcessDevices(
 
 /** Anybody can sign a profile for a person whom they have made up, or who has yet to join. */
 async function mayHaveProfile({ dataContext }: SyncContext, userId: string): Promise<boolean> {
-  const { userContext, dataContextId } = dataContext;
-  const { publicRole } = await getGroupAuthority(userContext, dataContextId);
+  const { publicRole } = await authorityOf(dataContext);
   return (
     publicRole > GroupMemberRole.None || (await findGrantedKey(dataContext, userId)) !== undefined
   );

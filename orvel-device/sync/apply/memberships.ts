@@ -1,7 +1,7 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import {
+  authorityOf,
   type GroupAuthority,
-  getGroupAuthority,
   readmitsFounder,
 } from '../../../sdk/data/authority/authority';
 import { countedKey } from '../../../sdk/data/authority/counted-key';
@@ -70,7 +70,7 @@ export class Memberships {
     { dataContext, store }: SyncContext,
     verdicts: readonly Verdict[],
   ): Promise<Memberships> {
-    const authority = await getGroupAuthority(dataContext.userContext, dataContext.dataContextId);
+    const authority = await authorityOf(dataContext);
     const known = await MembershipVersions.of(store);
     const arrived: SignedVersion[] = [];
     const pause = pausingEvery(VERSIONS_IN_A_TURN);

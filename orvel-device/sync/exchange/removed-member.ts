@@ -1,4 +1,4 @@
-import { getGroupAuthority } from '../../../sdk/data/authority/authority';
+import { authorityOf } from '../../../sdk/data/authority/authority';
 import {
   GroupMembers,
   groupMembersTableName,
@@ -33,7 +33,7 @@ export async function endOfOwnRole(
   const own = versions.ofRecord(recordId).find((version) => version.userId === userId);
   if (!own) return undefined;
   const users = Users(dataContext);
-  const { userRows } = await getGroupAuthority(dataContext.userContext, dataContext.dataContextId);
+  const { userRows } = await authorityOf(dataContext);
   // Our own record may have a newer key than the group has heard of.
   const known = userRows.get(userId)?.find((row) => row.publicKey === publicKey);
   if (!known && own.grantedKey !== publicKey) return undefined;
@@ -65,7 +65,7 @@ export async function fetchEndOfOwnRole(context: SyncContext, remote: RemoteStor
   const { groupId, userContext } = context.dataContext;
   if (!groupId) return;
   const { userId } = userContext;
-  const { roles } = await getGroupAuthority(userContext, groupId);
+  const { roles } = await authorityOf(context.dataContext);
   const own = await GroupMembers(context.dataContext).findOne(
     membershipFilter({ groupId, userId }),
   );

@@ -97,3 +97,12 @@ test('a group is followed in its new data context, and a lost personal copy ends
   await Groups(ann.personal).delete(groupId);
   assert.equal(await getUserRole(groupId, ann.userId, ann.userContext), None);
 });
+
+test('a removed group does not come back because somebody still asks about its members', async () => {
+  const ann = await openPerson();
+  const { userContext, userId } = ann;
+  const group = await foundGroup(ann);
+  userContext.removeGroupDataContext(group.dataContextId);
+  await getUserAccessLevel(group, userId);
+  assert.deepEqual(userContext.groupIds(), []);
+});

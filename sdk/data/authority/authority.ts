@@ -33,7 +33,15 @@ export async function getGroupAuthority(
   userContext: UserContext,
   groupId: string,
 ): Promise<GroupAuthority> {
-  return followerOf(userContext.getDataContext(groupId)).current();
+  return authorityOf(userContext.getDataContext(groupId));
+}
+
+/**
+ * The same for whoever has the group's context at hand. The group may have been removed since then, and
+ * would come back if it were asked for by its id.
+ */
+export async function authorityOf(group: DataContext): Promise<GroupAuthority> {
+  return followerOf(group).current();
 }
 
 /** Needed only after a write that the tables did not report. */
@@ -52,19 +60,28 @@ export async function getUserRole(
 ): Promise<GroupMemberRole> {
   if (!userContext) throw new Error('User context is not available');
   await userContext.loadingPromise;
-  if (contextId !== userContext.userId) {
-    return roleInGroupAuthority(await getGroupAuthority(userContext, contextId), userId, publicKey);
-  }
-  const trustLevel = await getUserTrustLevel(userContext.userDataContext, userId);
-  return trustLevel === TrustLevel.Self ? GroupMemberRole.Founder : GroupMemberRole.None;
+  return roleIn(userContext.getDataContext(contextId), userId, publicKey);
 }
 
 export async function getUserAccessLevel(
-  { dataContextId, userContext }: DataContext,
+  dataContext: DataContext,
   userId: string,
   publicKey?: string,
 ): Promise<AccessLevel> {
-  return accessLevelFromGroupRole(await getUserRole(dataContextId, userId, userContext, publicKey));
+  await dataContext.userContext.loadingPromise;
+  return accessLevelFromGroupRole(await roleIn(dataContext, userId, publicKey));
+}
+
+async function roleIn(
+  dataContext: DataContext,
+  userId: string,
+  publicKey?: string,
+): Promise<GroupMemberRole> {
+  if (dataContext.groupId) {
+    return roleInGroupAuthority(await authorityOf(dataContext), userId, publicKey);
+  }
+  const trustLevel = await getUserTrustLevel(dataContext, userId);
+  return trustLevel === TrustLevel.Self ? GroupMemberRole.Founder : GroupMemberRole.None;
 }
 
 export function getCurrentUserAccessLevel(dataContext: DataContext): Promise<AccessLevel> {

@@ -2,7 +2,7 @@ import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
 import { derivePublicBoxKey } from '../../crypto/keys';
 import { GroupMemberRole } from '../../system/levels';
-import { getGroupAuthority, isGroupMember } from '../authority/authority';
+import { authorityOf, isGroupMember } from '../authority/authority';
 import type { DeviceRow } from '../devices/devices';
 import { isContact } from './contacts';
 import { keySucceeds, replacesKeyOf, sameUserIdentity } from './signing';
@@ -29,7 +29,7 @@ export async function profilesInGroups(
   userId: string,
 ): Promise<GroupProfile[]> {
   const profileIn = async (group: DataContext): Promise<GroupProfile[]> => {
-    const { keys, ...authority } = await getGroupAuthority(userContext, group.dataContextId);
+    const { keys, ...authority } = await authorityOf(group);
     const stored = await Users(group).get(userId);
     const memberKey = keys.get(userId);
     const user = memberKey ? profileUnder(memberKey, userId, stored) : stored;
@@ -54,10 +54,10 @@ function profileUnder(publicKey: string, userId: string, stored?: User): User | 
 
 /** Whether an Admin has granted a role to this very key. Anybody in the group can write the profile itself. */
 export async function isMemberOf(
-  { dataContextId, userContext }: DataContext,
+  group: DataContext,
   user: Pick<User, 'userId' | 'publicKey'>,
 ): Promise<boolean> {
-  return isGroupMember(await getGroupAuthority(userContext, dataContextId), user);
+  return isGroupMember(await authorityOf(group), user);
 }
 
 /**
@@ -159,11 +159,10 @@ export function keyMismatchText(subject: string, record: UserOnRecord): string {
  * anybody there can have put in a profile under their id, so its key binds nobody.
  */
 export async function findGrantedKey(
-  { dataContextId, userContext }: DataContext,
+  group: DataContext,
   userId: string,
 ): Promise<string | undefined> {
-  const authority = await getGroupAuthority(userContext, dataContextId);
-  const { founderKey = '', founderUserId, grantedKeys } = authority;
+  const { founderKey = '', founderUserId, grantedKeys } = await authorityOf(group);
   // The founder's profile proves what follows the first key, also once the founder has lost that.
   return userId === founderUserId ? founderKey : grantedKeys.get(userId);
 }
