@@ -125,14 +125,13 @@ export class NetworkManager {
   async #publish(): Promise<void> {
     const { directory, localDevice } = this.#connections;
     const reach = reachOf(this.#availableManagers());
-    if (!deepEqual(reach, this.#reach)) {
-      // A link from the old address is dead without a word, and would keep its device undialled.
-      for (const link of this.#reach ? this.#connections.getLinks() : []) void link.probe();
-      this.#reach = reach;
-      this.#publishedStoreIds.clear();
-      this.#forgetFailures();
+    const hasMoved = !deepEqual(reach, this.#reach);
+    // A link from the old address is dead without a word, and would keep its device undialled.
+    for (const link of hasMoved && this.#reach ? this.#connections.getLinks() : []) {
+      void link.probe();
     }
-    if (localDevice.deviceId !== this.#publishedDeviceId) {
+    if (hasMoved || localDevice.deviceId !== this.#publishedDeviceId) {
+      this.#reach = reach;
       this.#publishedDeviceId = localDevice.deviceId;
       this.#publishedStoreIds.clear();
       this.#forgetFailures();

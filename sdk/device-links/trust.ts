@@ -14,6 +14,7 @@ import {
   countedAmong,
   isDeviceOfKnown,
   isOfStranger,
+  noteFellowMember,
   profilesInGroups,
 } from '../data/users/on-record';
 import { UserTrustLevels } from '../data/users/trust-levels';
@@ -202,7 +203,7 @@ async function areKeysAccepted(user: User, { remote, personal }: Meeting): Promi
  */
 async function noteNewKey(known: User, { remote, personal }: Meeting): Promise<void> {
   const { userId, publicKey, publicBoxKey } = remote;
-  await Users(personal).save({ ...known }, AS_FIRST_SIGHT);
+  await noteFellowMember(personal, known);
   await adoptKey({ dataContext: personal, userId, presentedKey: publicKey }, publicBoxKey);
 }
 
