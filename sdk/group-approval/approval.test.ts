@@ -23,6 +23,7 @@ import { generateGroupShare } from '../data/groups/share';
 import { setUserTrustLevel } from '../data/users/trust-levels';
 import { Users } from '../data/users/users';
 import { getTrustLevelFn } from '../device-links/trust';
+import { acceptRecovery } from '../key-resolution/accept-recovery';
 import { setAnchorFetcher } from '../key-resolution/anchor-hooks';
 import { GroupMemberRole, TrustLevel } from '../system/levels';
 import { newid } from '../util/ids';
@@ -165,6 +166,20 @@ test("a joiner under a member's id needs that member's key, or the anchors' word
   setAnchorFetcher(async () => listing(next));
   await approve(ann, groupId, next, Writer);
   assert.equal(await roleOf(next), Writer);
+});
+
+test('an Admin who knows a member through the group alone can accept the key that they recovered with', async (t) => {
+  const { ann, group, groupId } = await newGroup();
+  const dan = anchored(newIdentity('Dan'), anchorAt('dan'));
+  await GroupMembers(group).delete(await addMember(group, dan, Writer));
+  const recovered = newIdentity('Dan', dan.userId);
+  t.after(() => setAnchorFetcher(undefined));
+  setAnchorFetcher(async () => listing(recovered));
+  await assert.rejects(approve(ann, groupId, recovered, Writer), /recovered .* Identity → Account/);
+  await acceptRecovery(ann.personal, dan.userId, recovered.keys.publicKey);
+  await approve(ann, groupId, recovered, Writer);
+  const { publicKey } = recovered.keys;
+  assert.equal(await getUserRole(groupId, dan.userId, ann.userContext, publicKey), Writer);
 });
 
 test('a refused approval leaves a member the profile by which the group goes', async (t) => {

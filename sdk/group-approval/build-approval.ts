@@ -9,7 +9,7 @@ import type { Group } from '../data/groups/groups';
 import { type GroupMember, GroupMembers, membershipFilter } from '../data/groups/members';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { groupRowToShare } from '../data/groups/share';
-import { findGrantedKey } from '../data/users/on-record';
+import { findGrantedKey, noteFellowMember } from '../data/users/on-record';
 import { keySucceeds, sameUserIdentity } from '../data/users/signing';
 import { type User, Users, writeResolvedUserKey } from '../data/users/users';
 import { INVITE_NAME_MAX_LENGTH } from '../invites/shapes';
@@ -23,7 +23,7 @@ import type { GroupApproval } from './approval-message';
 import { authoritySeed, introduceUser } from './approval-seed';
 
 const KEY_IS_RECOVERED =
-  'This person has recovered their account with a new key, which counts after three days. If you know that it is them, see whether Identity → Account lets you accept it now.';
+  'This person has recovered their account with a new key, which counts after three days. If you know that it is them, accept it under Identity → Account now, and approve again.';
 
 export interface GroupApprovalRequest {
   groupId: string;
@@ -142,6 +142,8 @@ async function assertKeyIsTheirs(
   const personal = await Users(dataContext).get(userId);
   const authority = await getGroupAuthority(userContext, groupId);
   const counted = isKnownHere ? authority.users.get(userId) : undefined;
+  // Without a row of our own, there would be none on which a recovered key can be accepted.
+  if (!personal && counted) await noteFellowMember(dataContext, counted);
   const record = personal?.publicKey ? personal : counted;
   const { accepted, state } = await evaluatePresentedKey({
     dataContext,

@@ -1,6 +1,8 @@
 import type { DataContext } from '../context/data-context';
 import { derivePublicBoxKey } from '../crypto/keys';
+import { setUserTrustLevel, UserTrustLevels } from '../data/users/trust-levels';
 import { Users } from '../data/users/users';
+import { TrustLevel } from '../system/levels';
 import { adoptKey } from './adopt-key';
 import { removeRecoveryNotice } from './recovery-notices';
 import { cancelRecoveryTimer } from './recovery-wait';
@@ -27,6 +29,10 @@ export function acceptRecovery(
 
     cancelRecoveryTimer(claim);
     await adoptKey(claim, publicBoxKey);
+    // Of a fellow member, the groups still name the earlier key. A contact's own goes before theirs.
+    if (!(await UserTrustLevels(dataContext).get(userId))) {
+      await setUserTrustLevel(userId, TrustLevel.NewUser, dataContext);
+    }
     await removeRecoveryNotice(claim);
   });
 }

@@ -12,10 +12,13 @@ import {
   rotated,
 } from '../../test/support/people';
 import { GroupMembers } from '../data/groups/members';
+import { findUserOnRecord } from '../data/users/on-record';
 import { Users } from '../data/users/users';
 import { GroupMemberRole } from '../system/levels';
+import { acceptRecovery } from './accept-recovery';
 import { setAnchorFetcher } from './anchor-hooks';
 import { learnPresentKey } from './present-key';
+import { recoveryNoticesOf } from './recovery-notices';
 
 afterEach(() => {
   setAnchorFetcher(undefined);
@@ -76,4 +79,17 @@ test('a key without a hand-over is not noted for somebody whom only a group know
   answerWith(newIdentity('Bob', bob.userId));
   await learnPresentKey(carl.personal, bob.userId);
   assert.equal(await keyAtCarl(), undefined);
+});
+
+test("a fellow member's recovery is announced, and the key counts once a person accepts it", async () => {
+  const { carl, bob } = await knownThroughGroup();
+  const recovered = newIdentity('Bob', bob.userId);
+  answerWith(recovered);
+  await learnPresentKey(carl.personal, bob.userId);
+  const notices = await recoveryNoticesOf(carl.userContext).loadingPromise;
+  assert.equal(notices()[0]?.pendingPublicKey, recovered.keys.publicKey);
+  const keyOnRecord = async () => (await findUserOnRecord(carl.personal, bob.userId))?.publicKey;
+  assert.equal(await keyOnRecord(), bob.keys.publicKey);
+  await acceptRecovery(carl.personal, bob.userId, recovered.keys.publicKey);
+  assert.equal(await keyOnRecord(), recovered.keys.publicKey);
 });

@@ -1,7 +1,6 @@
 import type { DataContext } from '../context/data-context';
 import { derivePublicBoxKey } from '../crypto/keys';
-import { findUserOnRecord, noteFellowMember, type UserOnRecord } from '../data/users/on-record';
-import type { User } from '../data/users/users';
+import { findUserOnRecord, noteUndisputedMember, type UserOnRecord } from '../data/users/on-record';
 import { BoundedMap } from '../util/bounded-map';
 import { LimitedQueue } from '../util/limited-queue';
 import { adoptKey } from './adopt-key';
@@ -63,7 +62,7 @@ export function learnPresentKeyInTurn(personal: DataContext, userId: string): Pr
 }
 
 async function takeNewKey(personal: DataContext, record: UserOnRecord): Promise<void> {
-  const { userId, groupName, ...fields } = record;
+  const { userId, groupName } = record;
   const outcomes = await askAnchors(anchorsToAsk(record), userId);
   const documents = outcomes.flatMap((answer) => ('document' in answer ? answer.document : []));
   const listedKeys = new Set(documents.flatMap(({ keys }) => keys.map((key) => key.publicKey)));
@@ -80,15 +79,10 @@ async function takeNewKey(personal: DataContext, record: UserOnRecord): Promise<
     const { accepted, state } = await evaluatePresentedKey({ ...claim, adopt });
     if (!accepted) continue;
     // Somebody known through a group alone has no row of ours yet that could hold the new key.
-    if (!adopt && state === 'confirmed-rotation' && !(await hasRival(personal, record))) {
-      await noteFellowMember(personal, { userId, ...fields });
-      await adoptKey(claim, presentedBoxKey, outcomes);
+    if (!adopt && state === 'confirmed-rotation') {
+      const isNoted = await noteUndisputedMember(personal, record);
+      if (isNoted) await adoptKey(claim, presentedBoxKey, outcomes);
     }
     return;
   }
-}
-
-/** Of two groups that know somebody under different keys, one may show a false person. */
-async function hasRival(personal: DataContext, { userId, publicKey }: User): Promise<boolean> {
-  return (await findUserOnRecord(personal, userId, publicKey))?.publicKey !== publicKey;
 }

@@ -1,4 +1,5 @@
 import { derivePublicBoxKey } from '../crypto/keys';
+import { noteUndisputedMember } from '../data/users/on-record';
 import { type User, Users } from '../data/users/users';
 import { newid } from '../util/ids';
 import { adoptKey } from './adopt-key';
@@ -148,9 +149,11 @@ async function finishRecovery(
     const later = { ...presented, outcomes: undefined };
     startRecoveryTimer(presented, resolution, () => reviewRecovery(later));
   }
-  // Someone known only through a group has no profile here on which the new key could be accepted.
+  // The new key is accepted on a row of our own, which somebody known through a group may not have yet.
   const stored = await Users(presented.dataContext).get(presented.userId);
-  if (stored) await writeRecoveryNotice(presented, record.publicKey, resolution);
+  if (stored || (await noteUndisputedMember(presented.dataContext, record))) {
+    await writeRecoveryNotice(presented, record.publicKey, resolution);
+  }
   return { accepted: false, state: 'recovery-pending' };
 }
 

@@ -124,6 +124,21 @@ export async function noteFellowMember(personal: DataContext, user: User): Promi
   if (isPlaceholder && user.signature) await users.save({ ...user });
 }
 
+/**
+ * Takes in a fellow member for good, and answers whether that was done. Of two groups that know somebody
+ * under different keys, one may show a false person.
+ */
+export async function noteUndisputedMember(
+  personal: DataContext,
+  { userId, publicKey }: Pick<User, 'userId' | 'publicKey'>,
+): Promise<boolean> {
+  const known = await findUserOnRecord(personal, userId, publicKey);
+  if (known?.publicKey !== publicKey) return false;
+  const { groupName: _, ...user } = known;
+  await noteFellowMember(personal, user);
+  return true;
+}
+
 /** Whether neither the user nor a group vouches for a profile in the personal store. */
 export async function isOfStranger(
   personal: DataContext,
