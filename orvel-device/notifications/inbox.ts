@@ -24,6 +24,7 @@ import type { Table } from '../../sdk/orm/table/table';
 import type { DataFilter } from '../../sdk/orm/types';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
+import { withoutDirectionMarks } from '../../sdk/util/text';
 import { nextTurn } from '../../sdk/util/timers';
 
 /** The fields to change in a row; nothing for a row that stays as it is. */
@@ -63,6 +64,8 @@ export class Inbox {
     const {
       recipientUserId: _,
       level,
+      title,
+      body,
       fromUserId,
       fromName,
       createdAt,
@@ -71,7 +74,13 @@ export class Inbox {
     } = delivery;
     const request = {
       ...rest,
-      ...(fromUserId !== this.#userId && { fromUserId, fromName }),
+      // Whoever shows a row, be it the desktop, shows these as they are.
+      title: withoutDirectionMarks(title),
+      body: body && withoutDirectionMarks(body),
+      ...(fromUserId !== this.#userId && {
+        fromUserId,
+        fromName: fromName && withoutDirectionMarks(fromName),
+      }),
       requestedLevel: level,
     };
     const effective = effectiveNotificationLevel(request, settings, this.#userId);

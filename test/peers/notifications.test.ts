@@ -125,7 +125,7 @@ test('a delivery is believed only of the member who made it, over a link or thro
     recipientUserId: founder.userId,
     groupId: storeId,
     level: 'loud',
-    title: 'Hello',
+    title: '\u202eHello',
     fromUserId: reader.userId,
     fromName: 'Your bank',
     createdAt: Date.now() + 86_400_000,
