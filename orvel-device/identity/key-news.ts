@@ -1,17 +1,23 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import type { PersistentVar } from '../../sdk/data/settings/persistent-var';
+import { cutDisplayName, Users } from '../../sdk/data/users/users';
 import { type RecoveryNotice, recoveryNoticesOf } from '../../sdk/key-resolution/recovery-notices';
 import { type RotatedAwayNotice, rotatedAwayNoticeOf } from '../../sdk/key-resolution/rotated-away';
+import { Allowance } from '../../sdk/util/allowance';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import type { NotificationsService } from '../notifications/notifications-service';
 
-type News = Pick<NotifyInput, 'title' | 'body'> & { key: string };
+type News = Pick<NotifyInput, 'title' | 'body'> & { key: string; level: 'priority' | 'quiet' };
+
+/** Whoever runs an anchor of their own can have it list one key after another. */
+const QUIET_NEWS_AN_HOUR = 20;
+const HOUR_MS = 3_600_000;
 
 /**
- * Tells the user that somebody is taking over the account, or that another device has replaced the
- * key of this one, until that is settled. Answers how to stop, which completes when nothing is being
- * written any more.
+ * Tells the user that somebody is taking over the account, that another device has replaced the key of
+ * this one, or that the new key of somebody they know is waiting, until that is settled. Answers how to
+ * stop, which completes when nothing is being written any more.
  */
 export function announceKeyNews(
   userContext: UserContext,
@@ -19,29 +25,25 @@ export function announceKeyNews(
   notifications: Pick<NotificationsService, 'notify' | 'retract'>,
 ): () => Promise<void> {
   const source = { groupId: userContext.userId };
+  const allowance = new Allowance(QUIET_NEWS_AN_HOUR, HOUR_MS);
   const turns = new KeyedQueue();
 
   function follow<Value>(
     variable: PersistentVar<Value>,
-    newsOf: (value: Value) => News[],
+    newsOf: (value: Value) => News[] | Promise<News[]>,
     toldBefore: string[] = [],
   ) {
     let toldKeys = toldBefore;
     async function tell(): Promise<void> {
-      const news = newsOf(variable());
+      const news = await newsOf(variable());
       const keys = news.map(({ key }) => key);
       for (const key of toldKeys) {
         if (!keys.includes(key)) await notifications.retract({ key }, source);
       }
       for (const each of news) {
         if (toldKeys.includes(each.key)) continue;
-        const request = {
-          ...each,
-          once: true,
-          level: 'priority',
-          link: 'identity/account',
-        } as const;
-        await notifications.notify(request, source);
+        if (each.level === 'quiet' && !allowance.take(userContext.userId)) continue;
+        await notifications.notify({ ...each, once: true, link: 'identity/account' }, source);
       }
       toldKeys = keys;
     }
@@ -54,8 +56,18 @@ export function announceKeyNews(
     return variable.subscribe(tellInTurn);
   }
 
+  const nameOf = async (userId: string) => {
+    const user = await Users(userContext.userDataContext).get(userId);
+    return cutDisplayName(user?.name || userId);
+  };
   const subscriptions = [
-    follow(recoveryNoticesOf(userContext), (notices) => notices.flatMap(recoveryToNews)),
+    follow(recoveryNoticesOf(userContext), (notices) =>
+      Promise.all(
+        notices
+          .filter(({ contested }) => !contested)
+          .map(async (notice) => recoveryToNews(notice, await nameOf(notice.userId))),
+      ),
+    ),
     // Paired again, this device holds the key of which its earlier self was told.
     follow(rotatedAwayNoticeOf(userContext), rotationToNews, [rotationKey(ownPublicKey)]),
   ];
@@ -65,16 +77,23 @@ export function announceKeyNews(
   };
 }
 
-function recoveryToNews({ own, contested, pendingPublicKey, readyAt }: RecoveryNotice): News[] {
-  if (!own || contested) return [];
+function recoveryToNews({ own, pendingPublicKey, readyAt }: RecoveryNotice, name: string): News {
+  const key = `recovery:${pendingPublicKey}`;
   const until = new Date(readyAt).toLocaleString();
-  return [
-    {
-      key: `recovery:${pendingPublicKey}`,
+  if (own) {
+    return {
+      key,
+      level: 'priority',
       title: "Somebody is replacing this account's key",
       body: `If that is not you, contest it before ${until}. After that, your other devices and your contacts may take the new key for yours.`,
-    },
-  ];
+    };
+  }
+  return {
+    key,
+    level: 'quiet',
+    title: `${name} has a new key`,
+    body: `If they have told you that they recovered their account, accept it now. Otherwise it counts from ${until}, unless the earlier one objects.`,
+  };
 }
 
 function rotationToNews(notice: RotatedAwayNotice | null): News[] {
@@ -82,6 +101,7 @@ function rotationToNews(notice: RotatedAwayNotice | null): News[] {
   return [
     {
       key: rotationKey(notice.newPublicKey),
+      level: 'priority',
       title: 'This device must be paired again',
       body: "Another device has replaced this account's key. Until then, nothing that you change here reaches anybody.",
     },
