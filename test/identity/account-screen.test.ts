@@ -200,6 +200,10 @@ test('the owner contests a recovery, and a contact may still accept the new key'
   await own.see(/without your current key's signature. Other devices adopt the new key after/);
   await theirs.see('Ada Lovelace');
   await theirs.see(/A contact's key is being recovered. Other devices adopt/);
+  await bob.goTo('notifications');
+  await bob.see('Ada Lovelace has a new key');
+  await reviewScreen(bob.page, 'account-contact-news');
+  await bob.button(/^Ada Lovelace has a new key/).click();
   await own.region.scrollIntoViewIfNeeded();
   await reviewScreen(ada.page, 'account-recovery');
   await own.press('Contest');
@@ -218,7 +222,8 @@ test('a device whose key was rotated elsewhere offers to sign out, and asks firs
   await world.openSession(other.identity, userId);
   const { newPublicKey } = await other.identity.rotateKey();
 
-  await showAccount(ada);
+  await ada.goTo('identity/account'); // it asks the anchors
+  await ada.reload();
   await ada.goTo('identity/people');
   await ada.see('This device must be paired again');
   await ada.button('Open').click();
@@ -226,6 +231,8 @@ test('a device whose key was rotated elsewhere offers to sign out, and asks firs
   await signing.see(
     `This device holds an old key. Pair it again. The anchors confirmed ${newPublicKey}.`,
   );
+  await signing.see(`${keys.publicKey}retired`);
+  assert.equal(await ada.button('Rotate signing key').count(), 0);
   await signing.region.scrollIntoViewIfNeeded();
   await reviewScreen(ada.page, 'account-rotated-away');
   ada.page.once('dialog', (dialog) => dialog.dismiss());

@@ -1,5 +1,6 @@
 import { thisDeviceId } from '../../../sdk/data/devices/devices';
 import { getMe, type User } from '../../../sdk/data/users/users';
+import { identityRotatedAwayVar } from '../../../sdk/key-resolution/rotated-away';
 import { failureToText } from '../../../sdk/util/errors';
 import { useCopied } from '../../base/hooks/use-copied';
 import { useObservable } from '../../base/hooks/use-observable';
@@ -21,6 +22,7 @@ import { useCardAction } from './use-card-action';
 /** Who the signed-in user is, and the cards that look after the account's keys. */
 export function AccountScreen() {
   const me = usePromise(getMe);
+  const [rotatedAway] = useObservable(identityRotatedAwayVar);
   const registration = useCardAction((failure) => `Registration failed: ${failureToText(failure)}`);
   if (!me) return <LoadingIndicator />;
 
@@ -43,10 +45,15 @@ export function AccountScreen() {
       <TechnicalIdentityCard me={me} />
       <KeyRecoveryCard />
       <SigningKeyCard />
-      <RecoveryEmailCard />
-      <AnchorsCard />
-      <PasskeyCard />
-      <RegistrationCard action={registration} />
+      {!rotatedAway && (
+        // Each signs with the current key, which this device must hold.
+        <>
+          <RecoveryEmailCard />
+          <AnchorsCard />
+          <PasskeyCard />
+          <RegistrationCard action={registration} />
+        </>
+      )}
     </div>
   );
 }

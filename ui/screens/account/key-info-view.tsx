@@ -11,14 +11,20 @@ const TONES_BY_STATUS = new Map<string, Tone>([
   ['revoked', 'danger'],
 ]);
 
-/** The current key, the earlier ones, the anchors on record and the registry's view of them. */
-export function KeyInfoView({ info }: { info: KeyInfo }) {
+export interface KeyInfoViewProps {
+  info: KeyInfo;
+  /** Another device has replaced the key that this one holds. */
+  isReplaced: boolean;
+}
+
+/** This device's key, the earlier ones, the anchors on record and the registry's view of them. */
+export function KeyInfoView({ info, isReplaced }: KeyInfoViewProps) {
   const { publicKey, previousPublicKeys, anchors, registry } = info;
   return (
     <>
       <Line>
         <Code>{publicKey}</Code>
-        <Badge tone="success">current</Badge>
+        {isReplaced ? <Badge>retired</Badge> : <Badge tone="success">current</Badge>}
         <RegistryStatusBadge registry={registry} publicKey={publicKey} />
       </Line>
       {[...previousPublicKeys].reverse().map(({ publicKey, replacedAt, reason = 'rotation' }) => (

@@ -37,13 +37,13 @@ export function SigningKeyCard() {
   return (
     <AccountCard title="Signing key" help={HELP}>
       {rotatedAway && <RotatedAway newPublicKey={rotatedAway.newPublicKey} action={action} />}
-      {info ? <KeyInfoView info={info} /> : <LoadingIndicator />}
+      {info ? <KeyInfoView info={info} isReplaced={!!rotatedAway} /> : <LoadingIndicator />}
       {info && !info.canRotate && (
         <StatusAlert tone="secondary" className="mb-0">
           This host's identity is fixed at startup and cannot be rotated here.
         </StatusAlert>
       )}
-      {info?.canRotate && (
+      {info?.canRotate && !rotatedAway && (
         <>
           <RotationNote />
           <Buttons>
