@@ -84,8 +84,15 @@ export function ToolbarPlugin({
           }}
         />
       ))}
+      {/* The text itself says so to a screen reader. */}
+      <small
+        className="toolbar-hint col pe-1 text-truncate text-end text-body-secondary"
+        aria-hidden
+      >
+        Esc to leave
+      </small>
       {topRightControls.length > 0 && (
-        <div className="d-flex gap-1 ms-auto">
+        <div className="d-flex gap-1">
           {topRightControls.map(({ title, iconClass, onClick }) => (
             <ToolbarButton key={title} label={title} icon={iconClass} onClick={onClick} />
           ))}
