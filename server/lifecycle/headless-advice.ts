@@ -20,7 +20,10 @@ The system's keychain is locked, and this machine has no screen to ask for its p
 Keyring, stop Orvel (Ctrl+C), paste the first line, type the password, and paste the second:
 
   read -rs password
-  printf %s "$password" | dbus-run-session -- sh -c 'gnome-keyring-daemon --unlock --components=secrets; ${start}'
+  printf %s "$password" | dbus-run-session -- sh -c 'gnome-keyring-daemon --unlock --components=secrets; ${start}; sleep infinity'
+
+Once you have quit Orvel, Ctrl+C ends what is left of this. Until then the keychain stays open, also while Orvel
+restarts.
 `;
 }
 
