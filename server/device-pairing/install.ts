@@ -1,4 +1,5 @@
 import { hostname } from 'node:os';
+import { HOLDS_OLD_KEY } from '../../orvel-device/identity/account';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { DevicePairingController } from '../../orvel-device/pairing/controller';
 import { noteSourceDevice } from '../../orvel-device/pairing/meet-source';
@@ -8,6 +9,7 @@ import { hydrateKeys } from '../../sdk/crypto/keys';
 import { openSignedObject } from '../../sdk/crypto/signatures';
 import { Devices } from '../../sdk/data/devices/devices';
 import { cutDisplayName } from '../../sdk/data/users/users';
+import { rotatedAwayNoticeOf } from '../../sdk/key-resolution/rotated-away';
 import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
 import { credentialStore } from '../credentials/credential-store';
 import { initializeDesktopRuntimeForPairing } from '../runtime-boot/boot';
@@ -52,6 +54,8 @@ async function getSourceDependencies(): Promise<SourceDependencies | undefined> 
   const { localDevice: device, userContext } = await connectionManagerPromise;
   // After a sign-in with another key or a rotation, the stored identity is not the running one.
   if (secretKey !== device.keys.secretKey) throw new Error('Restart Orvel to add a device');
+  const rotatedAway = await rotatedAwayNoticeOf(userContext).loadingPromise;
+  if (rotatedAway()) throw new Error(HOLDS_OLD_KEY); // and would hand that on
   const ownRow = await Devices(userContext.userDataContext).get(device.deviceId);
   return {
     device,

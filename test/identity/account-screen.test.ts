@@ -5,6 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { chromium, type Page } from 'playwright-core';
 import { hydrateKeys } from '../../sdk/crypto/keys';
+import { formatPairingCode, generatePairingWords } from '../../sdk/pairing/code';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { findBrowser } from '../../server/desktop/browser/command';
 import { type App, startApp } from '../support/app';
@@ -235,6 +236,9 @@ test('a device whose key was rotated elsewhere offers to sign out, and asks firs
   assert.equal(await ada.button('Rotate signing key').count(), 0);
   await signing.region.scrollIntoViewIfNeeded();
   await reviewScreen(ada.page, 'account-rotated-away');
+  const { identity } = await openCommandLine(ada.host.home);
+  const code = formatPairingCode(1, generatePairingWords());
+  await assert.rejects(identity.startSource({ code }), /holds an old key/);
   ada.page.once('dialog', (dialog) => dialog.dismiss());
   await signing.press('Sign out and pair again');
   assert.ok(await ada.host.call('record'));
