@@ -156,7 +156,7 @@ test('the package and its consumers share the rows of a contract table', async (
   );
 });
 
-test('a package reads and saves deep documents, and one too deep keeps no row from it', async () => {
+test('a package reads and saves deep documents, and one too deep keeps no row from it, nor is lost', async () => {
   const nested = (depth: number) => {
     let value: unknown = 'leaf';
     for (let level = 0; level < depth; level++) value = level % 2 ? { value } : [value];
@@ -191,8 +191,10 @@ test('a package reads and saves deep documents, and one too deep keeps no row fr
       readable,
     ),
   );
-  await app.run('saveAgain', deep.id);
-  assert.deepEqual((await table.get(deep.id))?.outline, deep.outline);
+  for (const { id, outline } of [deep, tooDeep]) {
+    await app.run('saveAgain', id);
+    assert.deepEqual((await table.get(id))?.outline, outline);
+  }
   await assert.rejects(table.save({ ...deep, outline: nested(10_000) }));
   await assert.rejects(
     app.ctx('saveOwnedTableRecord', 'notes', { ...deep, outline: nested(10_000) }),

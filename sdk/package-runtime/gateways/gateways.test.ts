@@ -265,7 +265,7 @@ test('an author hears of a change that rows would not survive; a release runs al
   await storeGateway(t).register({ ...sized, ...refused[0]![1], versionNumber: 4 });
 });
 
-test('a value that no package could save keeps no row from being read or followed', async (t) => {
+test('a value that no package could save keeps no row from being read or followed, and outlasts a save', async (t) => {
   const size: Field = { name: 'size', type: 'number' };
   const meta: Field = { name: 'meta', type: 'any', optional: true };
   const notes = newTable({ fields: [...fields, size, meta] });
@@ -278,8 +278,13 @@ test('a value that no package could save keeps no row from being read or followe
   endless.self = endless;
   const id = newid();
   await table.save({ id, title: 'a', size: Number.POSITIVE_INFINITY, meta: endless });
-  const expected = [{ id, title: 'a', size: 0 }];
-  assert.deepEqual([await gateway.call(notes, 'list', []), heard], [expected, expected]);
+  const shown = { id, title: 'a', size: 0 };
+  assert.deepEqual([await gateway.call(notes, 'list', []), heard], [[shown], [shown]]);
+  await gateway.save(notes, { ...shown, title: 'b' });
+  const stored = { id, title: 'b', size: Number.POSITIVE_INFINITY, meta: endless };
+  assert.deepEqual(await table.get(id), stored);
+  await gateway.save(notes, { ...shown, size: 1, meta: null });
+  assert.deepEqual(await table.get(id), { id, title: 'a', size: 1 });
 });
 
 test('a field that gets a sounder type keeps its values, also those of earlier builds', async (t) => {

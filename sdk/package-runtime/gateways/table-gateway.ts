@@ -3,6 +3,7 @@ import type { Event } from '../../events/events';
 import { escapeFilterText, replaceOperands } from '../../orm/query/filter-operands';
 import { globalDefaultValues } from '../../orm/sql/values';
 import type { DataChangedEvent, Field, Row } from '../../orm/types';
+import { deepEqual } from '../../util/deep-equal';
 import { KeyedQueue } from '../../util/keyed-queue';
 import { isPlainObject } from '../../util/plain-object';
 import { isObject } from '../../util/serial-json';
@@ -89,10 +90,12 @@ export class TableGateway implements IsolatedPackageTableGateway {
     if (operation === 'list' || operation === 'count' || operation === 'findOne') {
       copies[0] = replaceOperands(copies[0], asText);
     }
+    const { kept, declared } = await this.#reach(table);
+    const { fields } = declared;
     if (operation === 'save' || operation === 'insert' || operation === 'update') {
       assertIsRecord(copies[0]);
+      copies[0] = await withUnreadableValues(copies[0], kept, declared);
     }
-    const { kept, fields } = await this.#reach(table);
     const result: unknown = await Reflect.apply(kept[operation], kept, copies);
     const shape = (row: unknown) => (isObject(row) ? rowForPackage(row, fields) : row);
     return Array.isArray(result) ? result.map(shape) : shape(result);
@@ -106,19 +109,21 @@ export class TableGateway implements IsolatedPackageTableGateway {
     if (!ISOLATED_CONTRACT_TABLE_EVENTS.some((name) => name === event)) {
       throw new Error(`Unsupported isolated table event '${event}'`);
     }
-    const { kept, fields } = await this.#reach(table);
+    const { kept, declared } = await this.#reach(table);
     const subscription = kept.dataChanged.subscribe((change) => {
-      callback({ ...change, dataObject: rowForPackage(change.dataObject, fields) });
+      callback({ ...change, dataObject: rowForPackage(change.dataObject, declared.fields) });
     });
     return () => void subscription.unsubscribe();
   }
 
-  async #reach(table: IsolatedTableRef): Promise<{ kept: KeptTable; fields: readonly Field[] }> {
+  async #reach(
+    table: IsolatedTableRef,
+  ): Promise<{ kept: KeptTable; declared: PackageTableMetaData }> {
     await this.#registrations.idle();
     const declared = this.#declaredByKey.get(tableKey(table));
     if (!declared) throw new Error(`Undeclared isolated table ${table.tableName}`);
     const kept = await this.#keeper.open(declared, { isDraft: this.#drafts.has(declared) });
-    return { kept, fields: declared.fields };
+    return { kept, declared };
   }
 }
 
@@ -148,7 +153,7 @@ function asText(operand: unknown): unknown {
   return namesColumn ? escapeFilterText(operand) : operand;
 }
 
-function assertIsRecord(record: unknown): void {
+function assertIsRecord(record: unknown): asserts record is Row {
   if (!isPlainObject(record)) throw new Error('Isolated table record must be a plain object');
 }
 
@@ -166,9 +171,34 @@ function rowForPackage(row: Row, fields: readonly Field[]): Row {
 }
 
 function copyOrDefault(value: unknown, field: Field): unknown {
+  return isReadable(value) ? copyIsolatedValue(value) : inPlaceOfUnreadable(field);
+}
+
+/** The record, with what the package could not read of that row and so gives back as missing. */
+async function withUnreadableValues(
+  record: Row,
+  kept: KeptTable,
+  { fields, primaryKeyName }: PackageTableMetaData,
+): Promise<Row> {
+  const missing = fields.filter((field) =>
+    deepEqual(record[field.name], inPlaceOfUnreadable(field)),
+  );
+  if (missing.length === 0 || !record[primaryKeyName]) return record;
+  const stored: unknown = await Reflect.apply(kept.get, kept, [record[primaryKeyName]]);
+  if (!isObject(stored)) return record;
+  const unreadable = missing.filter(({ name }) => !isReadable(stored[name]));
+  return { ...record, ...Object.fromEntries(unreadable.map(({ name }) => [name, stored[name]])) };
+}
+
+function isReadable(value: unknown): boolean {
   try {
-    return copyIsolatedValue(value);
+    copyIsolatedValue(value);
+    return true;
   } catch {
-    return field.optional ? undefined : globalDefaultValues(field);
+    return false;
   }
+}
+
+function inPlaceOfUnreadable(field: Field): unknown {
+  return field.optional ? undefined : globalDefaultValues(field);
 }
