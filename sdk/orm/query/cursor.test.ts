@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { testDatabase } from '../../../test/support/database';
+import { newid } from '../../util/ids';
 import { arrayAsTable } from '../sources/array-as-table';
 import { SQLDataSource } from '../sql/sql-data-source';
-import type { DataFilter, ITableMetaData, ListSource, Row } from '../types';
+import type { DataFilter, Field, ITableMetaData, ListSource, Row } from '../types';
 import { Cursor, dataSourceCount, dataSourceCursor, iterableCursor } from './cursor';
 import { DataQuery } from './data-query';
 import { applyFilterToItem } from './filter-memory';
@@ -113,6 +114,35 @@ test('a cursor gets past a text that looks like an escape, and nothing follows a
   const ids = await idsOf(sql.cursor({}, { sortBy: ['title'], pageSize: 1 }));
   assert.deepEqual(ids, ['3', '0', '1', '2']);
   assert.equal(await sql.count(filterToSkipPastValue({}, ['-title'], {})), 0);
+});
+
+test('a cursor sorted by a field that holds any value gives each row once', async () => {
+  const fields: Field[] = [
+    { name: 'id', type: 'string' },
+    { name: 'meta', type: 'any', optional: true },
+  ];
+  const table = { name: 'Notes', primaryKeyName: 'id', packageId: newid(), versionNumber: 1 };
+  const sql = new SQLDataSource(testDatabase(), { ...table, fields });
+  const values = [
+    { a: 1 },
+    { a: 1 },
+    ['$b'],
+    '{"a":1}',
+    '$b',
+    5,
+    new Uint8Array(1),
+    new Date(0),
+    undefined,
+  ];
+  await sql.bulkInsert(values.map((meta, index) => ({ id: `${index}`, meta })));
+  for (const sortBy of [['meta'], ['-meta'], ['meta', '-id']]) {
+    const ids = await idsOf(sql.cursor({}, { sortBy, pageSize: 1 }));
+    assert.deepEqual(
+      ids,
+      await idsOf(await sql.list({}, { sortBy: [...sortBy, 'id'] })),
+      `${sortBy}`,
+    );
+  }
 });
 
 test('later pages of a descending order begin inside the index', async (t) => {

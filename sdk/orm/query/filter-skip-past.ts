@@ -7,6 +7,8 @@ interface Position extends SortKey {
   /** The record's value of this key, as an operand. */
   operand: unknown;
   mayBeNull: boolean;
+  /** The operand is what the store's column holds: a filter has no other word for a record or a list. */
+  isColumnText: boolean;
 }
 
 /**
@@ -20,11 +22,17 @@ export function filterToSkipPastValue(
   record: object,
   fields?: readonly Field[],
 ): DataFilter {
-  const positions = sortBy.map(parseSortKey).map((key) => ({
-    ...key,
-    operand: valueToOperand(Reflect.get(record, key.name)),
-    mayBeNull: !fields?.some(({ name, optional }) => name === key.name && !optional),
-  }));
+  const positions = sortBy.map(parseSortKey).map((key) => {
+    const value: unknown = Reflect.get(record, key.name);
+    const field = fields?.find(({ name }) => name === key.name);
+    const isColumnText = field !== undefined && isKeptAsText(value);
+    return {
+      ...key,
+      operand: valueToOperand(value),
+      mayBeNull: !field || field.optional === true,
+      isColumnText,
+    };
+  });
   const alternatives = positions.flatMap((position, index) => {
     const after = isAfter(position);
     if (!after) return [];
@@ -41,21 +49,31 @@ export function filterToSkipPastValue(
 function valueToOperand(value: unknown): unknown {
   if (typeof value === 'string') return escapeFilterText(value);
   if (value === null || value === undefined) return null;
-  return typeof value === 'object' && !(value instanceof Date) ? toJSONString(value) : value;
+  return isKeptAsText(value) ? toJSONString(value) : value;
 }
 
-function isAt({ name, operand }: Position): DataFilter {
-  return { [name]: operand };
+function isKeptAsText(value: unknown): boolean {
+  return typeof value === 'object' && value !== null && !(value instanceof Date);
 }
 
-function isAfter({ name, isDescending, operand, mayBeNull }: Position): DataFilter | undefined {
+function isAt(position: Position): DataFilter {
+  return meets(position, position.operand);
+}
+
+function isAfter(position: Position): DataFilter | undefined {
+  const { name, isDescending, operand, mayBeNull } = position;
   if (operand === null) return isDescending ? undefined : { [name]: { $ne: null } };
-  if (!isDescending) return { [name]: { $gt: operand } };
-  const isLess = { [name]: { $lt: operand } };
+  if (!isDescending) return meets(position, { $gt: operand });
+  const isLess = meets(position, { $lt: operand });
   return mayBeNull ? { $or: [isLess, { [name]: null }] } : isLess;
 }
 
-function isAtOrAfter({ name, isDescending, operand, mayBeNull }: Position): DataFilter[] {
+function isAtOrAfter(position: Position): DataFilter[] {
+  const { isDescending, operand, mayBeNull } = position;
   if (operand === null || (isDescending && mayBeNull)) return [];
-  return [{ [name]: isDescending ? { $lte: operand } : { $gte: operand } }];
+  return [meets(position, isDescending ? { $lte: operand } : { $gte: operand })];
+}
+
+function meets({ name, isColumnText }: Position, condition: unknown): DataFilter {
+  return isColumnText ? { $expr: { column: `$${name}`, condition } } : { [name]: condition };
 }
