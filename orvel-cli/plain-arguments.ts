@@ -1,5 +1,9 @@
 import { type Field, FieldType } from '../sdk/orm/types';
 import { isPlainObject } from '../sdk/util/plain-object';
+import { fromJSON } from '../sdk/util/serial-json';
+
+/** What marks bytes and dates where a tool takes any value. Every other text is only a text. */
+const TAGS = /^__(?:UINT8ARRAY|DATE) /;
 
 /**
  * JSON has neither bytes nor dates, so results print them as texts. Here those texts are read back,
@@ -22,6 +26,7 @@ export function readPlainTexts(
 
 function readValue({ type, fields }: Field, value: unknown): unknown {
   if (fields && isPlainObject(value)) return readPlainTexts(fields, value);
+  if (type === FieldType.any || type === FieldType.object) return readTaggedTexts(value);
   if (typeof value !== 'string') return value;
   if (type === FieldType.blob) {
     const bytes = Buffer.from(value, 'base64'); // which skips whatever is none
@@ -30,4 +35,10 @@ function readValue({ type, fields }: Field, value: unknown): unknown {
   if (type !== FieldType.Date) return value;
   const date = new Date(value);
   return Number.isNaN(date.getTime()) ? value : date;
+}
+
+function readTaggedTexts(value: unknown): unknown {
+  return JSON.parse(JSON.stringify(value), (_name, member) =>
+    typeof member === 'string' && TAGS.test(member) ? fromJSON(member) : member,
+  );
 }

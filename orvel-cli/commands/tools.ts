@@ -8,7 +8,6 @@ import {
 } from '../../sdk/system/ids';
 import { errorMessage } from '../../sdk/util/errors';
 import { isPlainObject } from '../../sdk/util/plain-object';
-import { fromJSONString } from '../../sdk/util/serial-json';
 import { CLI_AUTH_PATH, DB_ACCESS_IS_OFF } from '../../shared/cli-files';
 import { addCommand, withHost, withSession } from '../command';
 import { type HostConnection, readHomeFile } from '../host-connection';
@@ -101,7 +100,7 @@ async function runSignedOut(
 
 function parseArguments(json = '{}'): Record<string, unknown> {
   try {
-    const args = fromJSONString(json);
+    const args: unknown = JSON.parse(json);
     if (isPlainObject(args)) return args;
   } catch {
     // The reader's own message quotes the text, which may hold a secret.

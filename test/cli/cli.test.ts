@@ -115,8 +115,10 @@ test('bad input gives one clear error, and changes nothing', async () => {
 
 test('what a tool prints, the next one takes; one that did not succeed fails the command', async () => {
   const bytes = Buffer.from('héllo').toString('base64');
-  const saved = await orvel.tool<Record<string, unknown>>('save', { name: 'a.txt', bytes });
-  assert.equal((await orvel.tool<{ bytes: string }>('read', saved)).bytes, bytes);
+  const name = '__NAN'; // for the host's own encoding, no number
+  const saved = await orvel.tool<Record<string, unknown>>('save', { name, bytes });
+  const read = await orvel.tool<Record<string, unknown>>('read', saved);
+  assert.deepEqual([read.name, read.bytes], [name, bytes]);
   const plainText = JSON.stringify({ name: 'a.txt', bytes: 'hello' });
   assert.match(await orvel.error('tools', 'run', 'save', plainText), /must be a Uint8Array/);
 
