@@ -8,7 +8,10 @@ import { errorMessage } from '../util/errors';
  * The screens that go with a version's code. The window shows them for as long as that code runs. A
  * dev version keeps its id from build to build, so only these tell its builds apart.
  */
-export type ScreensBundle = Pick<PackageVersion, 'uiBundleFileId' | 'uiBundleFileHash'>;
+export type ScreensBundle = Pick<
+  PackageVersion,
+  `${'routes' | 'ui'}BundleFileId` | `${'routes' | 'ui'}BundleFileHash`
+>;
 
 /** None of a dev version that somebody else has replaced: this device runs its own folder's code. */
 export async function screensOf(
@@ -16,8 +19,8 @@ export async function screensOf(
   dataContext: DataContext,
 ): Promise<ScreensBundle> {
   if (await isReplacedDevBuild(version, dataContext)) return {};
-  const { uiBundleFileId, uiBundleFileHash } = version;
-  return { uiBundleFileId, uiBundleFileHash };
+  const { routesBundleFileId, routesBundleFileHash, uiBundleFileId, uiBundleFileHash } = version;
+  return { routesBundleFileId, routesBundleFileHash, uiBundleFileId, uiBundleFileHash };
 }
 
 /**

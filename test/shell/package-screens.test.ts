@@ -105,8 +105,10 @@ test('while an update waits for a contract the running version is shown, and the
   await app.see('Old maps');
 
   const contract = providedContract('Places');
+  // At the same address, it has another view.
+  const update = JSON.stringify(atlas.build(showing('New maps')));
   const { packageVersionId } = await app.host.call('storeVersion', atlas.packageId, {
-    ...atlas.build(showing('New maps')),
+    ...JSON.parse(update.replaceAll(atlas.orvelUIId, newid())),
     version: '1.1.0',
     consumes: [consuming(contract)],
   });

@@ -2,10 +2,10 @@ import type { DataContext } from '../../../sdk/context/data-context';
 import { hostContract } from '../../../sdk/contracts/host-client/host-contract';
 import type { FilesContract } from '../../../sdk/contracts/system/file-contents';
 import { bytesToText } from '../../../sdk/crypto/utf8';
-import type { PackageVersion } from '../../../sdk/data/packages/versions';
 import { FILES_MAX_FILE_BYTES, readWholeFile } from '../../../sdk/define/whole-file';
 import { repeatAfterOutage } from '../../../sdk/events/outages';
 import { assertPackageBundleIntegrity } from '../../../sdk/package-loading/runnable';
+import type { ScreensBundle } from '../../../sdk/package-loading/screens';
 import { filesContractId } from '../../../sdk/system/ids';
 import { BoundedMap } from '../../../sdk/util/bounded-map';
 import { ACTIVE_STORE } from '../../clients/target-store';
@@ -17,9 +17,7 @@ const { tools } = hostContract<FilesContract>(filesContractId, 1, ACTIVE_STORE);
 
 /** A version, or what the host has told of the one that it runs. */
 export interface BundleOwner {
-  pv: Partial<
-    Pick<PackageVersion, `${'routes' | 'ui'}BundleFileId` | `${'routes' | 'ui'}BundleFileHash`>
-  >;
+  pv: ScreensBundle;
   dataContext: DataContext;
 }
 

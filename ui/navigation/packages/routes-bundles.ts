@@ -8,7 +8,7 @@ import { packagesContract } from '../../clients/packages';
 import { allPackages } from '../apps/all-packages';
 import type { AppPackage } from '../apps/system-apps';
 import type { IOrvelUIRoute } from '../routes/match-route';
-import { registerOrvelUIRoute } from '../routes/registry';
+import { dropOrvelUIRoutes, registerOrvelUIRoute } from '../routes/registry';
 import { RELOAD_DELAY_MS, readBundle, runBundle } from './bundle-text';
 import {
   deviceChoiceWatcher,
@@ -18,11 +18,16 @@ import {
   resolveRunnableVersion,
 } from './runnable-version';
 
+interface LoadedRoutes {
+  fileId?: string;
+  routes: readonly IOrvelUIRoute[];
+}
+
+const { runtimeStates } = packagesContract.observables;
 /** One package's steps take turns, so that an older entry or bundle never lands after a newer. */
 const stepsByPackageId = new KeyedQueue();
 const idsWithRoutesLoad = new Set<string>();
-const idsLackingFiles = new Set<string>();
-const loadedFileIdsByPackageId = new Map<string, string>();
+const loadedRoutesByPackageId = new Map<string, LoadedRoutes>();
 const watchDeviceChoice = deviceChoiceWatcher(refreshAppEntry);
 const reloadRoutesBundle = debounceByArgs(
   (packageId: string) =>
@@ -47,8 +52,9 @@ export async function loadAllRoutes(): Promise<true | undefined> {
     { onReconnect: refreshAllEntries },
   );
   onSelectedPackageVersionChanged(refreshAppEntry);
-  packagesContract.observables.runtimeStates.subscribe(refreshOnceFetched);
   await firstLoad;
+  runtimeStates.subscribe(followHost);
+  followHost(runtimeStates());
   return true;
 }
 
@@ -83,12 +89,14 @@ function refreshAppEntry(packageId: string): void {
   });
 }
 
-/** While the host lacked a package's files, its routes were asked for in vain. */
-function refreshOnceFetched(states: PackageRuntimeStates = {}): void {
+/** The host may have lacked the files of a package until now, or have run another version. */
+function followHost(states: PackageRuntimeStates = {}): void {
   for (const state of Object.values(states)) {
-    const { packageId } = state;
-    if (lacksFiles(state)) idsLackingFiles.add(packageId);
-    else if (idsLackingFiles.delete(packageId)) refreshAppEntry(packageId);
+    const { packageId, running } = state;
+    const loadedFileId = loadedRoutesByPackageId.get(packageId)?.fileId;
+    if (running && !lacksFiles(state) && running.routesBundleFileId !== loadedFileId) {
+      reloadRoutesBundle(packageId);
+    }
   }
 }
 
@@ -122,16 +130,25 @@ async function loadRoutesBundle(owner: NamedPackage): Promise<void> {
   }
 }
 
+/** Those of the version that the host runs, if it runs one: the views that they lead to are its own. */
 export async function registerRoutesOf(
   { packageId, name }: NamedPackage,
-  version: RunnableVersion,
+  { pv: selected, dataContext }: RunnableVersion,
 ): Promise<void> {
-  const fileId = version.pv.routesBundleFileId;
-  if (!fileId || loadedFileIdsByPackageId.get(packageId) === fileId) return;
-  const text = await readBundle(version, 'routes');
-  if (!text) console.warn(`Routes bundle file not found for ${name} (fileId: ${fileId})`);
-  await runBundle<{ routes?: IOrvelUIRoute[] }>(text, 'exportRoutes', ({ routes = [] }) => {
-    for (const route of routes) registerOrvelUIRoute(route);
+  const pv = runtimeStates()?.[packageId]?.running ?? selected;
+  const fileId = pv.routesBundleFileId;
+  const former = loadedRoutesByPackageId.get(packageId);
+  if (former?.fileId === fileId) return;
+  const text = await readBundle({ pv, dataContext }, 'routes');
+  if (fileId && !text) {
+    console.warn(`Routes bundle file not found for ${name} (fileId: ${fileId})`);
+    return;
+  }
+  let routes: readonly IOrvelUIRoute[] = [];
+  await runBundle<Partial<LoadedRoutes>>(text, 'exportRoutes', (exports) => {
+    routes = exports.routes ?? [];
   });
-  if (text) loadedFileIdsByPackageId.set(packageId, fileId);
+  for (const route of routes) registerOrvelUIRoute(route);
+  dropOrvelUIRoutes(former?.routes ?? []);
+  loadedRoutesByPackageId.set(packageId, { fileId, routes });
 }

@@ -1,5 +1,5 @@
 // Every screen, built in or from a package, is a view under an id, and a route that leads to it.
-// Nothing is ever taken out: the registry lives as long as the page.
+// Views are never taken out: the registry lives as long as the page.
 import type { ComponentType } from 'react';
 import { type ZodTypeAny, z } from 'zod';
 import { observable } from '../../../sdk/events/observable';
@@ -36,6 +36,11 @@ export const packageReloaded = observable(0);
 export function registerOrvelUIRoute(route: IOrvelUIRoute): void {
   const others = orvelUIRoutes().filter(({ orvelUIId }) => orvelUIId !== route.orvelUIId);
   orvelUIRoutes([...others, route].sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0)));
+}
+
+/** For those that a package's new version has not registered again: they would go before its own. */
+export function dropOrvelUIRoutes(former: readonly IOrvelUIRoute[]): void {
+  orvelUIRoutes(orvelUIRoutes().filter((route) => !former.includes(route)));
 }
 
 export function getOrvelUIRoutes(): IOrvelUIRoute[] {
