@@ -41,7 +41,7 @@ function commandsOf(guide: string): string[] {
         (language === 'sh' ? block?.split(/(?<!&&)\n/) : inline) ?? [],
     )
     .map((line) => line.replace(/ +#.*/, '').replace(/\s+/g, ' '))
-    .filter((line) => /^(orvel|npm|npx) /.test(line));
+    .filter((line) => /^(orvel|npm|npx|git|cp) /.test(line));
 }
 
 async function valueFor(placeholder: string): Promise<string | undefined> {
