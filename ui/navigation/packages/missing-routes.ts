@@ -31,7 +31,10 @@ export async function explainMissingRoutes(packageId: string): Promise<MissingRo
     const version = await findRunnableVersion(row);
     if (!version) return { heading, text: 'None of its versions is chosen to run on this device.' };
     await registerRoutesOf(row, version);
-    return { heading, text: 'It has no screen at this address.' };
+    return {
+      heading,
+      text: 'It has no screen at this address. If an update has moved it, open the app again from Apps.',
+    };
   } catch (error) {
     return { heading, text: plainFailure(error) };
   }

@@ -152,5 +152,9 @@ function failureText({ message }: Error): string {
   if (/^(Host connection|Timed out waiting for host)/.test(message)) {
     return 'The connection to Orvel was lost. Check what was saved before you try again.';
   }
-  return message;
+  // Until a new version has started, the old one may no longer write, or has ended.
+  if (/schema downgrade|No contract provider registered/.test(message)) {
+    return 'This app is being updated or was removed. Try again in a moment.';
+  }
+  return message.replace(/^(Error: )+/, ''); // a handler's own words
 }
