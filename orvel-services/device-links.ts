@@ -10,6 +10,7 @@ import {
 import type { DeviceAddress, UserAddress } from '../sdk/services/addresses';
 import type { ServiceCall } from '../sdk/services/service-call';
 import { createServiceSocket } from '../sdk/services/service-socket';
+import { introduceMachines, SHARED_DEVICE_ID_CALL } from '../sdk/services/shared-device-id';
 import { Refusal } from '../sdk/util/errors';
 import { rateLimit } from './rate-limit';
 import type { Settings } from './settings';
@@ -122,10 +123,12 @@ export class DeviceLinks {
    */
   #enrol({ socket, caller }: Link): void {
     if (!caller || !socket.connected) return;
-    if (!caller.isForUs && this.find(caller)?.isForUs) return;
+    const earlier = this.find(caller);
+    if (!caller.isForUs && earlier?.isForUs) return;
     const callers = this.#callersByUser.get(userKeyOf(caller)) ?? new Map<string, Caller>();
     this.#callersByUser.set(userKeyOf(caller), callers.set(caller.deviceId, caller));
     socket.once('disconnect', () => this.#forget(caller));
+    if (earlier) void tellOfSharedId(earlier, caller);
   }
 
   #forget(caller: Caller): void {
@@ -149,6 +152,14 @@ export class DeviceLinks {
       reply(errorToCallFailure(error instanceof Refusal ? error : 'The service failed'));
     }
   }
+}
+
+/** A dead link gives no answer, and a device that has only connected anew says that it is the same. */
+function tellOfSharedId(earlier: Caller, caller: Caller): Promise<boolean> {
+  return introduceMachines(
+    (said) => earlier.call(SHARED_DEVICE_ID_CALL, said),
+    (said) => caller.call(SHARED_DEVICE_ID_CALL, said),
+  ).catch(() => false);
 }
 
 function isBehind({ connection }: Link): boolean {

@@ -4,7 +4,7 @@ import type { ServiceCall } from '../../sdk/services/service-call';
 import { createServiceSocket } from '../../sdk/services/service-socket';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutOutsideText } from '../../sdk/util/outside-text';
-import { withTimeout } from '../../sdk/util/timers';
+import { onNextTurn, withTimeout } from '../../sdk/util/timers';
 import { framesOf, openSocketIO, toWebSocketAddress } from './web-socket';
 
 const OPEN_TIMEOUT_MS = 10_000;
@@ -28,12 +28,15 @@ export class CloudConnection {
       createServiceSocket(opened.id ?? '', framesOf(opened)),
     );
     const connection = new Connection(socket, localDevice.withoutNames());
+    // The service may call at once, and whoever opens the connection answers it from then on.
+    const release = socket.holdUnknownCalls();
     try {
       await withTimeout(connection.doHandshake(address), OPEN_TIMEOUT_MS, 'Handshake timed out');
     } catch (error) {
       connection.closeLocal();
       throw toBriefError(error);
     }
+    onNextTurn(release);
     return new CloudConnection(connection, serverUrl);
   }
 

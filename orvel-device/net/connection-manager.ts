@@ -5,6 +5,7 @@ import type { Connection } from '../../sdk/device-links/connection';
 import type { Device } from '../../sdk/device-links/device';
 import type { ElectionResult } from '../../sdk/device-links/election';
 import { observable } from '../../sdk/events/observable';
+import { SHARED_DEVICE_ID_CALL } from '../../sdk/services/shared-device-id';
 import { TrustLevel } from '../../sdk/system/levels';
 import { BoundedMap } from '../../sdk/util/bounded-map';
 import { deepEqual } from '../../sdk/util/deep-equal';
@@ -99,6 +100,9 @@ export class ConnectionManager {
       for (const link of this.getLinks()) void this.#refreshSharing(link);
     });
     this.cloudServer = new CloudServer(this.localDevice);
+    this.cloudServer.onConnected((cloud) => {
+      cloud.answer(SHARED_DEVICE_ID_CALL, (said) => this.sharedDeviceId.answer(said));
+    });
     this.carriedMessages = new CarriedMessages(this);
   }
 
@@ -253,7 +257,7 @@ export class ConnectionManager {
     const rival = this.getLink(link.deviceId);
     if (rival?.connection === link.connection) return;
     if (link.deviceId === this.localDevice.deviceId) {
-      this.sharedDeviceId.meet(link);
+      await this.sharedDeviceId.meet(link);
       return link.close('refused');
     }
     const shutOutUntil = this.#shutOutUntilByKey.get(link.device.publicKey) ?? 0;

@@ -1,12 +1,19 @@
+import { openSignedObject } from '../../sdk/crypto/signatures';
 import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import type { Connection } from '../../sdk/device-links/connection';
-import type { Device } from '../../sdk/device-links/device';
+import { type Device, newDeviceId } from '../../sdk/device-links/device';
+import {
+  type AskMachine,
+  introduceMachines,
+  SHARED_DEVICE_ID_CALL,
+  SHARED_ID_PURPOSE,
+  type SignedSharedIdStatement,
+} from '../../sdk/services/shared-device-id';
 import { Listeners } from '../../sdk/util/listeners';
 import { withTimeout } from '../../sdk/util/timers';
 import { type DeviceLink, PING_TIMEOUT_MS } from './device-link';
 
 const HAS_CONNECTION_CALL = 'hasConnection';
-const SHARED_ID_CALL = 'sharedDeviceId';
 /** A device that is back after a power cut or from another network waits as long for its new link. */
 const EARLIER_LINK_TIMEOUT_MS = 3000;
 
@@ -16,22 +23,30 @@ interface Ends {
   openCount: number;
 }
 
+/** What the two machines go by from then on. */
+export interface NewDeviceIds {
+  ownId: string;
+  otherId: string;
+}
+
 /**
  * Notices when two machines go by one device id, as after a copy of a home folder. They would refuse
  * each other, and every other device would take what it has read of one for read of both. So each of
- * the two needs a new id. Only the user's own devices are believed: anybody can claim an id.
+ * the two needs a new id. Anybody can claim an id, and so only the other machine itself is believed.
  */
 export class SharedDeviceId {
   readonly #localDevice: Device;
   readonly #endsByConnectionId = new Map<string, Ends>();
-  readonly #found = new Listeners('Error handling a shared device id:');
+  readonly #found = new Listeners<[NewDeviceIds]>('Error handling a shared device id:');
+  #nextDeviceId: string;
 
   constructor(localDevice: Device) {
     this.#localDevice = localDevice;
+    this.#nextDeviceId = newDeviceId(localDevice.userId);
   }
 
   /** This device needs a new id. It may be told more than once. */
-  onFound(listener: () => void): () => void {
+  onFound(listener: (ids: NewDeviceIds) => void): () => void {
     return this.#found.add(listener);
   }
 
@@ -47,30 +62,36 @@ export class SharedDeviceId {
     });
 
     connection.on(HAS_CONNECTION_CALL, (id) => this.#endsByConnectionId.has(String(id)));
-    connection.on(SHARED_ID_CALL, (deviceId) => {
-      const isOurs = deviceId === this.#localDevice.deviceId;
-      if (isOurs && this.#isOwnUser(connection.remoteDeviceInfo)) this.#found.notify();
+    const { name, request } = SHARED_DEVICE_ID_CALL;
+    connection.on(name, (said) => {
+      const { success, data } = request.safeParse(said);
+      return success ? this.answer(data) : undefined;
     });
   }
 
   /** Whether another machine shows our id and key. Only the handshake proves that it has the key. */
   isShownBy(device: DeviceInfo, { connectionId }: Connection): boolean {
-    if (device.deviceId !== this.#localDevice.deviceId || !this.#isOwnUser(device)) return false;
-    return this.#endsByConnectionId.get(connectionId)?.count === 1;
+    const { deviceId, userId, publicKey } = this.#localDevice;
+    if (device.deviceId !== deviceId || device.userId !== userId) return false;
+    return (
+      device.publicKey === publicKey && this.#endsByConnectionId.get(connectionId)?.count === 1
+    );
   }
 
   /** For a verified link with this device's own id. */
-  meet({ device, connection }: DeviceLink): void {
-    if (this.isShownBy(device, connection)) this.#found.notify();
+  async meet(link: DeviceLink): Promise<void> {
+    await introduce(async (said) => this.answer(said), askOver(link));
   }
 
-  /** Whether two links of one device id lead to two machines, which are told so then. */
+  /** Whether two links of one device id lead to two machines, which have been told so then. */
   async isBetween(link: DeviceLink, earlier: DeviceLink): Promise<boolean> {
-    if (!this.#isOwnUser(link.device) || !earlier.isOpen) return false;
-    const ask = (one: DeviceLink, call: string, about: string) =>
-      withTimeout(one.connection.emit(call, about), PING_TIMEOUT_MS, 'No answer');
+    if (earlier.isStranger || !earlier.isOpen) return false;
     const { connection } = earlier;
-    const isKnown = await ask(link, HAS_CONNECTION_CALL, connection.connectionId).catch(() => true);
+    const isKnown = await withTimeout(
+      link.connection.emit(HAS_CONNECTION_CALL, connection.connectionId),
+      PING_TIMEOUT_MS,
+      'No answer',
+    ).catch(() => true);
     if (isKnown !== false) return false;
     try {
       // A ping of its own: one under way may have been answered before that connection was closed.
@@ -79,12 +100,40 @@ export class SharedDeviceId {
       connection.closeLocal(); // it is dead, as the device has said, and must not be waited for again
       return false;
     }
-    const { deviceId } = link;
-    await Promise.allSettled([link, earlier].map((one) => ask(one, SHARED_ID_CALL, deviceId)));
-    return true;
+    return introduce(askOver(link), askOver(earlier));
   }
 
-  #isOwnUser({ userId, publicKey }: DeviceInfo): boolean {
-    return userId === this.#localDevice.userId && publicKey === this.#localDevice.publicKey;
+  /**
+   * Answers the other machine with what it needs as proof. Nobody could make up the id that this one has
+   * just told, nor keep a statement from an earlier start, so whoever repeats it under our key is there.
+   */
+  answer(said: SignedSharedIdStatement): SignedSharedIdStatement {
+    const { deviceId, userId, publicKey } = this.#localDevice;
+    if (this.#nextDeviceId === deviceId) this.#nextDeviceId = newDeviceId(userId); // it has been taken
+    const ownId = this.#nextDeviceId;
+    const { nextDeviceId: otherId = null, heardDeviceId } = said?.contents ?? {};
+    if (said) {
+      const isOfOurId = said.publicKey === publicKey && said.contents.deviceId === deviceId;
+      if (!isOfOurId || otherId === ownId) return undefined;
+      openSignedObject(said);
+    }
+    if (otherId && heardDeviceId === ownId) this.#found.notify({ ownId, otherId });
+    return this.#localDevice.signObjectWithSecretKey({
+      purpose: SHARED_ID_PURPOSE,
+      deviceId,
+      nextDeviceId: ownId,
+      heardDeviceId: otherId,
+    });
   }
+}
+
+function introduce(first: AskMachine, second: AskMachine): Promise<boolean> {
+  return withTimeout(introduceMachines(first, second), PING_TIMEOUT_MS, 'No answer').catch(
+    () => false,
+  );
+}
+
+function askOver({ connection }: DeviceLink): AskMachine {
+  const { name, answer } = SHARED_DEVICE_ID_CALL;
+  return async (said) => answer.parse(await connection.emit(name, said));
 }

@@ -15,13 +15,15 @@ import { Mesh } from '../mesh/mesh';
 import type { ConnectionManager, PeerGroupDevice } from '../net/connection-manager';
 import { createNetwork } from '../net/managers';
 import type { NetworkManager } from '../net/network-manager';
+import type { NewDeviceIds } from '../net/shared-device-id';
 import { NotificationsService } from '../notifications/notifications-service';
+import { noteOwnDevice } from '../pairing/note-own-device';
 import { disposeScheduler } from '../scheduler/scheduler';
 import { groupAccessRules } from '../sync/group-access';
 import type { StoreSync } from '../sync/store-sync';
 import type { SyncEngine } from '../sync/sync-engine';
 import { DatabaseStorage } from './database-storage';
-import { followNames, takeNewDeviceId } from './local-device';
+import { followNames, takeDeviceId } from './local-device';
 import type { OpenDatabases } from './open-databases';
 import type { DatabaseFiles } from './types';
 
@@ -113,7 +115,7 @@ export class DeviceRuntime {
     this.#stopKeyNews = announceKeyNews(userContext, localDevice.publicKey, this.notifications);
     this.#stopMembershipNews = announceMembershipNews(userContext, this.notifications);
     this.#stopFollowingNames = followNames(userContext, localDevice);
-    connectionManager.sharedDeviceId.onFound(() => void this.#leaveSharedDeviceId());
+    connectionManager.sharedDeviceId.onFound((ids) => void this.#leaveSharedDeviceId(ids));
     runtimesByUserContext.set(userContext, this);
   }
 
@@ -189,13 +191,17 @@ export class DeviceRuntime {
     await syncEngine.syncNow(groupId);
   }
 
-  async #leaveSharedDeviceId(): Promise<void> {
+  async #leaveSharedDeviceId({ ownId, otherId }: NewDeviceIds): Promise<void> {
     if (this.#isTakingNewDeviceId || this.#disposal !== undefined) return;
     this.#isTakingNewDeviceId = true;
     const { connectionManager, networkManager, userContext, notifications } = this;
-    const earlierId = connectionManager.localDevice.deviceId;
+    const { localDevice } = connectionManager;
+    const earlierId = localDevice.deviceId;
     try {
-      await takeNewDeviceId(userContext, connectionManager.localDevice);
+      await takeDeviceId(userContext, localDevice, ownId);
+      const { userId, publicKey } = localDevice;
+      const other = { deviceId: otherId, userId, publicKey };
+      await noteOwnDevice(userContext.userDataContext, other);
       connectionManager.reintroduce();
       await networkManager.review();
       console.warn(`Another machine had this device's id, ${earlierId}, so it has taken a new one`);

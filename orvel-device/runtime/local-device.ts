@@ -5,9 +5,8 @@ import { Devices } from '../../sdk/data/devices/devices';
 import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { Users } from '../../sdk/data/users/users';
-import { Device } from '../../sdk/device-links/device';
-import { cryptoRandomString, idTime, isid } from '../../sdk/util/ids';
-import { timeToIdPrefix } from '../store/change';
+import { Device, newDeviceId } from '../../sdk/device-links/device';
+import { isid } from '../../sdk/util/ids';
 
 /** This device as others will see it. The first start gives it its id. */
 export async function openLocalDevice(userContext: UserContext, keys: KeySet): Promise<Device> {
@@ -20,10 +19,13 @@ export async function openLocalDevice(userContext: UserContext, keys: KeySet): P
  * For when another machine goes by the same id. What others have read under the earlier one is no
  * measure for this device's log: under the new one they read it from the start.
  */
-export async function takeNewDeviceId(userContext: UserContext, device: Device): Promise<void> {
+export async function takeDeviceId(
+  userContext: UserContext,
+  device: Device,
+  deviceId: string,
+): Promise<void> {
   const devices = Devices(userContext.userDataContext);
   const earlierId = device.deviceId;
-  const deviceId = newDeviceId(userContext.userId);
   // First of all: after a crash from here on, the device goes by the new id, and nothing is missing.
   await storeDeviceId(userContext, deviceId);
   device.changeDeviceId(deviceId);
@@ -70,15 +72,6 @@ async function storeDeviceId({ deviceId, userDataContext }: UserContext, id: str
     const value = { value: id };
     await variables.save({ persistentVarId: '', name: 'thisDeviceId', scope: 'device', value });
   }
-}
-
-/**
- * Dated like the user's id. Dated by a clock that ran ahead on the first start, it would be an id
- * from the future once the clock is right, and no handshake would take it.
- */
-function newDeviceId(userId: string): string {
-  const time = timeToIdPrefix(idTime(userId));
-  return time + cryptoRandomString(userId.length - time.length);
 }
 
 async function readNames({ userDataContext }: UserContext, device: Device): Promise<void> {

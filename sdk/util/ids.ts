@@ -21,6 +21,11 @@ export function newid(): string {
   return time + cryptoRandomString(ID_LENGTH - TIME_LENGTH);
 }
 
+/** A new id that is dated like an earlier one. */
+export function newidDatedLike(id: string): string {
+  return id.slice(0, TIME_LENGTH) + cryptoRandomString(ID_LENGTH - TIME_LENGTH);
+}
+
 export function cryptoRandomString(length: number): string {
   let digits = bytesToDigits(randomBytes(length + 6), length);
   while (digits.length < length) {

@@ -2,7 +2,7 @@ import { hostname } from 'node:os';
 import { HOLDS_OLD_KEY } from '../../orvel-device/identity/account';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { DevicePairingController } from '../../orvel-device/pairing/controller';
-import { noteSourceDevice } from '../../orvel-device/pairing/meet-source';
+import { noteOwnDevice } from '../../orvel-device/pairing/note-own-device';
 import type { DestinationDependencies, SourceDependencies } from '../../orvel-device/pairing/types';
 import { connectPairingWebSocket } from '../../orvel-device/pairing/web-socket';
 import { hydrateKeys } from '../../sdk/crypto/keys';
@@ -82,7 +82,7 @@ async function getDestinationDependencies(): Promise<DestinationDependencies | u
       installCredentials(installHost, credentials, signal),
     async meetSource(source, reachability) {
       const { userContext } = await connectionManagerPromise;
-      await noteSourceDevice(userContext.userDataContext, source, reachability);
+      await noteOwnDevice(userContext.userDataContext, source, reachability);
     },
   };
 }

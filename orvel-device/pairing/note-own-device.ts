@@ -8,12 +8,12 @@ import {
 import { TrustLevel } from '../../sdk/system/levels';
 
 /**
- * Gives a new device its first other device, which the network then dials like any other. The row
- * is weak, so the source's own takes its place with the first synchronisation.
+ * Lets this device know another one of its user, which the network then dials like any other. The row
+ * is weak, so that device's own takes its place with the first synchronisation.
  */
-export async function noteSourceDevice(
+export async function noteOwnDevice(
   personal: DataContext,
-  { deviceId, userId, publicKey, deviceName }: DeviceInfo,
+  { deviceId, userId, publicKey, deviceName }: Omit<DeviceInfo, 'publicBoxKey'>,
   reachability?: DeviceReachability,
 ): Promise<void> {
   const devices = Devices(personal);
