@@ -78,6 +78,26 @@ test('two who save different fields at the same moment keep both, and what both 
   assert.deepEqual([mine.stars, theirs.stars], [undefined, undefined]);
 });
 
+test('two people who edit one variable apart keep both edits', async () => {
+  const stores = [await SyncedStore.open(), await SyncedStore.open()] as const;
+  const [mine, theirs] = stores.map(({ dataContext }) => PersistentVars(dataContext));
+  const persistentVarId = newid();
+  const row = { persistentVarId, name: 'fuel', scope: 'group', value: { value: 'coal' } } as const;
+  await mine!.save(row);
+  await converge(...stores);
+  const [renamed, changed] = [mine!.getDoc(persistentVarId), theirs!.getDoc(persistentVarId)];
+  await Promise.all([renamed.load(), changed.load()]);
+  renamed.name = 'drive';
+  changed.value = { value: 'steam' };
+  await renamed.save();
+  await changed.save();
+  await converge(...stores);
+  for (const table of [mine, theirs]) {
+    const { name, value } = (await table!.get(persistentVarId)) ?? assert.fail();
+    assert.deepEqual([name, value.value], ['drive', 'steam']);
+  }
+});
+
 test('a field may be named like what every object inherits, and reaches other devices', async () => {
   const text = { type: 'string', optional: true } as const;
   const metaData = notesMetaData({}, [

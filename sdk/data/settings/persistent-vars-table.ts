@@ -33,9 +33,17 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
   override async save(row: PersistentVarRow, options?: SaveOptions): Promise<PersistentVarRow> {
     const persistentVarId = row.persistentVarId || deterministicPvarId(row.name);
     const value = await this.#valueToStore({ ...row, persistentVarId });
+    // Of two people who edit one variable, the later would else undo what the other has changed. But a
+    // value is encrypted or not as its mark says, so a change of the mark brings the value along.
+    const { editedFields } = options ?? {};
+    const ofFields = editedFields &&
+      !editedFields.includes('isSecret') && {
+        saveAsSnapshot: false,
+        editedFields: [...editedFields, 'modifiedAt'],
+      };
     return super.save(
       { ...row, persistentVarId, value, modifiedAt: Date.now() },
-      { ...DEFAULT_SAVE_OPTIONS, ...options },
+      { ...DEFAULT_SAVE_OPTIONS, ...options, ...ofFields },
     );
   }
 
