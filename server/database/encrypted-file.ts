@@ -52,14 +52,28 @@ export function isDamageError(error: unknown): boolean {
 
 const damagedPaths = new Set<string>();
 
-/** Runs one access to a file, and remembers the file when it turns out that it cannot be read. */
+/** Runs one access to a file. When it turns out that it cannot be read, the file is remembered. */
 export function noticingDamage<Result>(path: string, access: () => Result): Result {
   try {
     return access();
   } catch (error) {
-    if (isDamageError(error) || isWrongKeyError(error)) damagedPaths.add(path);
+    if (isDamageError(error) || isWrongKeyError(error)) {
+      damagedPaths.add(path);
+      if (error instanceof Error) error.message += adviceOnDamage(path);
+    }
     throw error;
   }
+}
+
+/** For whoever meets the error, be it in the window or a terminal. The personal store stops the start. */
+function adviceOnDamage(path: string): string {
+  const [, groupId] = /_group_([\w-]+)\.sqlite$/.exec(path) ?? [];
+  if (groupId) {
+    return `. The database of the group ${groupId} is damaged. Connect another device that has the group, open the group in the window, and choose Delete Local Database. It is fetched again then.`;
+  }
+  return path.endsWith('_chunks.sqlite')
+    ? '. The database with the contents of your files is damaged. Connect another device that has them, and choose Delete Local Database under Settings → Advanced. They are fetched again then.'
+    : '';
 }
 
 /** Asked once: another file takes the damaged one's place then. */

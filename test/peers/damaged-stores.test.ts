@@ -40,7 +40,10 @@ test("a damaged group store is set aside on the user's word, and filled again", 
   const { a: whole, b, groupId, file } = await startBoth(t);
   const a = await restartOnDamaged(t, whole, /_group_.*\.sqlite$/);
   await a.call('connect', b.address);
-  await assert.rejects(a.call('count', groupId), /malformed/);
+  await assert.rejects(
+    a.call('count', groupId),
+    new RegExp(`malformed. The database of the group ${groupId} is damaged`),
+  );
   await a.call('deleteLocalDatabase', groupId);
   await converged([a, b], 300, groupId);
   await a.call('saveMany', 1, groupId);
@@ -83,7 +86,7 @@ test('damaged contents of files are set aside by it too, and fetched again', asy
   const { a: whole, b, groupId, file } = await startBoth(t);
   const a = await restartOnDamaged(t, whole, /_chunks\.sqlite$/);
   await a.call('connect', b.address);
-  await assert.rejects(a.call('readFile', file.fileId, groupId), /malformed/);
+  await assert.rejects(a.call('readFile', file.fileId, groupId), /malformed. .* files is damaged/);
   await eventually(() => a.call('deleteLocalDatabase', groupId));
   await converged([a, b], 300, groupId);
   assert.equal(await a.call('readFile', file.fileId, groupId), file.contents);

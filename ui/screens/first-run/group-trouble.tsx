@@ -17,11 +17,7 @@ export function GroupTrouble({ text }: { text: string }) {
     if (userContext) switchGroup(userContext, userContext.userId);
   };
   return (
-    <StartTrouble
-      text={text}
-      heading="This group does not open"
-      lead="If its database is damaged, connect another device that has the group, and delete the local one. It is fetched again then."
-    >
+    <StartTrouble text={text} heading="This group does not open">
       <ActionButton label="Open Personal" look="btn-outline-secondary" onClick={openPersonal} />
       <ActionButton
         label="Delete Local Database"
