@@ -84,7 +84,7 @@ async function list(session: Session): Promise<void> {
 }
 
 async function create(session: Session, name: string): Promise<void> {
-  if (process.stderr.isTTY) printRemark('Installing its dependencies and building it…');
+  printRemark('Installing its dependencies and building it…');
   const result = await run(session, 'createPackage', { name });
   report(session, result.created ? 'Created' : 'Imported', result, result.package.localPath);
 }

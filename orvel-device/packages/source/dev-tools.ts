@@ -1,4 +1,5 @@
 import { errorMessage, toError } from '../../../sdk/util/errors';
+import { withTimeout } from '../../../sdk/util/timers';
 import type { IPackageInstallerDeps } from '../installer-deps';
 
 const NODE_WEBSITE = 'https://nodejs.org';
@@ -17,6 +18,9 @@ export const OFFLINE_MESSAGE =
 
 const OFFLINE_CODE =
   /npm err\S* code (eai_again|enotfound|enetunreach|etimedout|econnrefused|enotcached)/i;
+
+/** Where a network drops what it does not let through, npm itself waits for minutes. */
+const PING_TIMEOUT_MS = 10_000;
 
 const FALLBACK_IDENTITY = { 'user.name': 'Orvel', 'user.email': 'orvel@localhost' };
 
@@ -50,10 +54,11 @@ export async function installAndBuild(
 ): Promise<void> {
   try {
     // Without a connection npm would wait for each tool in turn, for minutes. Downloaded ones serve again.
-    const isOffline = await shell.exec('npm', ['ping', '--fetch-retries=0'], { cwd }).then(
+    const ping = shell.exec('npm', ['ping', '--fetch-retries=0'], { cwd }).then(
       () => false,
       (error) => OFFLINE_CODE.test(errorMessage(error)), // some registries answer no ping
     );
+    const isOffline = await withTimeout(ping, PING_TIMEOUT_MS, 'No answer').catch(() => true);
     const source = isOffline ? '--offline' : '--prefer-offline';
     await shell.exec('npm', ['install', source, '--no-audit', '--no-fund'], { cwd });
     await shell.exec('npm', ['run', 'build'], { cwd });
