@@ -11,10 +11,11 @@ import { Connection } from '../sdk/device-links/connection';
 import { Device } from '../sdk/device-links/device';
 import { createBinaryPeerSocket } from '../sdk/device-links/wire/binary-peer-socket';
 import { wrapSocketIOAsBinaryPeer } from '../sdk/device-links/wire/socket-io-transport';
+import { sleep } from '../sdk/util/timers';
 import { connectionPair } from '../test/support/links';
 import { startProgram } from '../test/support/program';
 import { byteSender } from './byte-stream';
-import { race, report } from './measure';
+import { race, report, takeTurns, timeMs } from './measure';
 import type { LinksPeer } from './programs/links-peer';
 
 const MIB = 1024 * 1024;
@@ -23,7 +24,9 @@ const FRAME = randomBytes(MIB / 2);
 const FRAME_COUNT = (TOTAL_MIB * MIB) / FRAME.length;
 // As many frames as our high-water mark lets wait.
 const BARE_FRAMES_IN_FLIGHT = 8;
-const HANDSHAKES = 200;
+const HANDSHAKES = 20;
+// A stranger may take a burst of our time, and only after a while the next one.
+const PAUSE_AFTER_BURST_MS = 500;
 
 const peer = await startProgram<LinksPeer>('bench/programs/links-peer.ts');
 const address = `ws://127.0.0.1:${await peer.call('listen')}`;
@@ -74,11 +77,15 @@ async function measureBytes(): Promise<void> {
 /** Both halves in this process, so that only the work counts. */
 async function measureHandshake(): Promise<void> {
   const devices = { clientDevice: new Device(), serverDevice: new Device() };
-  async function ours() {
+  async function shakeHands() {
     for (let count = 0; count < HANDSHAKES; count++) {
       const { client, address } = connectionPair(devices);
       await client.doHandshake(address);
     }
+  }
+  async function ours() {
+    await sleep(PAUSE_AFTER_BURST_MS);
+    return timeMs(shakeHands);
   }
   const signing = generateKeyPairSync('ed25519');
   const boxing = generateKeyPairSync('x25519');
@@ -95,5 +102,6 @@ async function measureHandshake(): Promise<void> {
     }
   }
   const name = 'handshake against its signatures and key agreements';
-  report({ name, per: [HANDSHAKES, 'handshakes'], ...(await race(ours, bare)) });
+  const timing = await takeTurns(ours, async () => timeMs(bare));
+  report({ name, per: [HANDSHAKES, 'handshakes'], ...timing });
 }
