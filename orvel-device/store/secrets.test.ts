@@ -25,5 +25,10 @@ test("secrets are stored under the user's key, and in a group under the group's"
     );
     assert.equal(decryptData(stored, key), 'plain');
     assert.equal(await decryptDataForGroup(stored, storeId, getSecretKey), 'plain');
+
+    // Read before somebody marked the variable as a secret.
+    const readEarlier = { ...row, isSecret: false, value: { value: 'typed' } };
+    const edited = await variables.save(readEarlier, { editedFields: ['value'] });
+    assert.equal(decryptData(String(edited.value.value), key), 'typed');
   }
 });

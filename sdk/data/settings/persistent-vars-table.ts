@@ -32,18 +32,19 @@ const DEFAULT_SAVE_OPTIONS: SaveOptions = { saveAsSnapshot: true, restoreIfDelet
 export class PersistentVarsTable extends Table<PersistentVarRow> {
   override async save(row: PersistentVarRow, options?: SaveOptions): Promise<PersistentVarRow> {
     const persistentVarId = row.persistentVarId || deterministicPvarId(row.name);
-    const value = await this.#valueToStore({ ...row, persistentVarId });
     // Of two people who edit one variable, the later would else undo what the other has changed. But a
     // value is encrypted or not as its mark says, so a change of the mark brings the value along.
     const { editedFields } = options ?? {};
-    const ofFields = editedFields &&
-      !editedFields.includes('isSecret') && {
-        saveAsSnapshot: false,
-        editedFields: [...editedFields, 'modifiedAt'],
-      };
+    const isPartial = editedFields && !editedFields.includes('isSecret');
+    const marked = isPartial ? ((await this.get(persistentVarId)) ?? row) : row;
+    const value = await this.#valueToStore({ ...row, persistentVarId, isSecret: marked.isSecret });
     return super.save(
       { ...row, persistentVarId, value, modifiedAt: Date.now() },
-      { ...DEFAULT_SAVE_OPTIONS, ...options, ...ofFields },
+      {
+        ...DEFAULT_SAVE_OPTIONS,
+        ...options,
+        ...(isPartial && { saveAsSnapshot: false, editedFields: [...editedFields, 'modifiedAt'] }),
+      },
     );
   }
 
