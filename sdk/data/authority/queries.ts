@@ -37,7 +37,11 @@ export function isFounder(
  * that the lost one did not hand over to. Anything else in the founder's row is for the founder to write.
  */
 export function readmitsFounder(
-  { founderKey, founderUserId, userRows }: GroupAuthority,
+  {
+    founderKey,
+    founderUserId,
+    userRows,
+  }: Pick<GroupAuthority, 'founderKey' | 'founderUserId' | 'userRows'>,
   { userId, publicKey }: { userId: string; publicKey?: string },
 ): boolean {
   if (userId !== founderUserId || !founderKey || !publicKey) return false;

@@ -127,11 +127,12 @@ function fromScratch({ pinnedGroup, group, members, users }: GroupAuthorityInput
   const candidates = members
     .filter((row) => !row.deleted)
     .sort((a, b) => a.role - b.role || (a.groupMemberId < b.groupMemberId ? -1 : 1));
-  const hasReturned = members.some(
-    (row) =>
-      row.userId === founderUserId &&
-      [signedByKey(row)!, row.publicKey!].every((key) => followed(row.userId, key) !== founderKey),
-  );
+  const readmitsFounder = ({ userId, publicKey }: GroupMember) => {
+    const [record] = rowsOf(userId);
+    const isTheirs = (key: string | undefined) => !!record && !!key && keySucceeds(record, key);
+    return userId === founderUserId && isTheirs(publicKey) && !!founderKey && !isTheirs(founderKey);
+  };
+  const hasReturned = members.some(readmitsFounder);
   const roles = new Map<string, GroupMemberRole>();
   const keys = new Map<string, string>();
   if (founderUserId && !hasReturned) roles.set(founderUserId, Founder);
@@ -149,7 +150,7 @@ function fromScratch({ pinnedGroup, group, members, users }: GroupAuthorityInput
     for (const row of candidates) {
       const { userId, publicKey, role } = row;
       if (roles.has(userId) || !mayGrant(row, role)) continue;
-      if (userId === founderUserId && signedByKey(row) === founderKey) continue;
+      if (userId === founderUserId && !readmitsFounder(row)) continue;
       const record = rowsOf(userId)[0];
       const isReturned = userId === founderUserId;
       const latest = record && keySucceeds(record, publicKey!) ? record.publicKey : publicKey!;

@@ -8,13 +8,14 @@ import type { User } from '../users/users';
 import { Admissions, type Claim } from './admissions';
 import { countedKey, type UserRows } from './counted-key';
 import { type Grant, Grants } from './grants';
+import { readmitsFounder } from './queries';
 import { SnapshotMap } from './snapshot-map';
 import type { GroupAuthority } from './types';
 
 interface Founder {
   userId: string;
   key: string | undefined;
-  /** Lost that key, recovered the account, and was let in again under another. Nothing undoes that. */
+  /** Lost that key, recovered the account, and was let in again under another: see `readmitsFounder`. */
   hasReturned: boolean;
 }
 
@@ -150,14 +151,14 @@ export class VerifiedRows {
     const userId = this.#groupOfPinnedFounder()?.founderUserId ?? this.#pinned?.founderUserId;
     if (!userId) return undefined;
     const key = this.#founderKeyOf(userId);
-    const rows = this.#profiles.get(userId)?.rows;
-    const hasReturned = [...this.#grants.ofUser(userId)].some(
-      ({ publicKey, signingKey }) =>
-        !!publicKey &&
-        // The founder's own row may name a key from so long ago that the profile has dropped it.
-        [signingKey, publicKey].every((each) => countedKey(each, rows) !== key),
-    );
+    const grants = [...this.#grants.ofUser(userId)];
+    const hasReturned = grants.some((grant) => this.#readmitsFounder({ userId, key }, grant));
     return { userId, key, hasReturned };
+  }
+
+  #readmitsFounder({ userId, key }: Omit<Founder, 'hasReturned'>, grant: Grant): boolean {
+    const userRows = new Map([[userId, this.#profiles.get(userId)?.rows ?? []]]);
+    return readmitsFounder({ founderUserId: userId, founderKey: key, userRows }, grant);
   }
 
   #founderKeyOf(userId: string): string | undefined {
@@ -202,13 +203,14 @@ export class VerifiedRows {
     this.#admissions.admit(claims);
   }
 
-  #claimOf({ hasEnded, publicKey, ...claim }: Grant): Claim | undefined {
+  #claimOf(grant: Grant): Claim | undefined {
+    const { hasEnded, publicKey, ...claim } = grant;
     if (hasEnded) return undefined;
-    const { userId, signingKey } = claim;
-    // The founder is let in again by others, not by the key that is lost.
-    if (userId === this.#founder?.userId && signingKey === this.#founder.key) return undefined;
+    const founder = this.#founder;
+    if (claim.userId === founder?.userId && !this.#readmitsFounder(founder, grant))
+      return undefined;
     if (claim.role <= GroupMemberRole.None) return claim;
-    const key = countedKey(publicKey, this.#profiles.get(userId)?.memberRows);
+    const key = countedKey(publicKey, this.#profiles.get(claim.userId)?.memberRows);
     return key === undefined ? undefined : { ...claim, key };
   }
 
