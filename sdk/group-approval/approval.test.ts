@@ -21,7 +21,7 @@ import { GroupMembers } from '../data/groups/members';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { generateGroupShare } from '../data/groups/share';
 import { setUserTrustLevel } from '../data/users/trust-levels';
-import { Users } from '../data/users/users';
+import { Users, writeResolvedUserKey } from '../data/users/users';
 import { getTrustLevelFn } from '../device-links/trust';
 import { acceptRecovery } from '../key-resolution/accept-recovery';
 import { setAnchorFetcher } from '../key-resolution/anchor-hooks';
@@ -128,6 +128,23 @@ test("an Admin lets the founder back in after the loss of the founder's only dev
 
   const impostor = { ...cat, user: { ...cat.user, userId: ann.userId } };
   await assert.rejects(approve(bob, groupId, impostor, Founder), /higher than your own/);
+});
+
+test('a founder who has returned and was blocked gets a role for the new key alone', async () => {
+  const { ann, bob, groupId } = await newGroup();
+  await take(bob, await approve(ann, groupId, bob, Admin));
+  const returned = newIdentity('Ann', ann.userId);
+  await writeResolvedUserKey(bob.personal, returned.user); // as once the anchors have confirmed it
+  const { membership } = await approve(bob, groupId, returned, Writer);
+  const { publicKey, ...grant } = membership;
+  const members = GroupMembers(bob.userContext.getDataContext(groupId));
+  for (const change of [{ role: None }, { role: None, deleted: true }]) {
+    await members.signAndSave({ ...grant, ...change });
+    assert.equal(await members.roleOf(ann.userId), None);
+    await members.signAndSave({ ...grant, role: Reader });
+    assert.equal((await members.get(grant.groupMemberId))?.publicKey, publicKey);
+    assert.equal(await members.roleOf(ann.userId), Reader);
+  }
 });
 
 test('a joiner takes the real group row from an approver who once put the group aside', async () => {

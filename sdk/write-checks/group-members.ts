@@ -32,12 +32,13 @@ export const checkGroupMember: TableWriteCheck<GroupMember> = async (stored, inc
     incoming,
     dataContext,
   );
-  const isOfFounder = isFounder(authority, incoming.userId);
-  const isReadmission = isOfFounder && readmitsFounder(authority, incoming);
+  const isReadmission = readmitsFounder(authority, incoming);
+  const isOfFounder = incoming.userId === authority.founderUserId;
   if (isOfFounder && !isReadmission && signer !== incoming.userId) {
     throw refusal("only the founder writes the founder's row");
   }
-  const heldRole = isReadmission ? undefined : authority.roles.get(incoming.userId);
+  const isFirstReturn = isReadmission && isFounder(authority, incoming.userId);
+  const heldRole = isFirstReturn ? undefined : authority.roles.get(incoming.userId);
   const presentRole = heldRole ?? GroupMemberRole.None;
   if (!mayGrant(signerRole, incoming.role) || signerRole < presentRole) {
     throw refusal(`${signer} (${roleToText(signerRole)}) can't set this membership`);

@@ -237,8 +237,10 @@ export class GroupMembersTable extends Table<GroupMember> {
     if (publicKey) return publicKey;
     if (role <= GroupMemberRole.None) return stored?.publicKey;
     const { userContext } = await dataContextOfTable(this);
-    const { keys, users } = await followerOf(userContext.getDataContext(groupId)).current();
-    const knownKey = keys.get(userId) ?? users.get(userId)?.publicKey ?? stored?.publicKey;
+    const group = await followerOf(userContext.getDataContext(groupId)).current();
+    // Of a founder who has returned, the group keeps the profile of the key that is lost.
+    const profile = userId === group.founderUserId ? undefined : group.users.get(userId);
+    const knownKey = group.keys.get(userId) ?? profile?.publicKey ?? stored?.publicKey;
     if (knownKey) return knownKey;
     throw new Error(
       `No signed profile for user ${userId} on this device: pass the member's publicKey`,
