@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import { openGroupStore } from '../../test/support/group-store';
 import {
   addMember,
   foundGroup,
@@ -9,12 +10,13 @@ import {
   openPerson,
   type Person,
   rotated,
+  signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
-import { converge, SyncedStore } from '../../test/support/synced-stores';
+import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import { boxDataWithKeys } from '../crypto/boxes';
 import { newKeys } from '../crypto/keys';
-import { getUserRole } from '../data/authority/authority';
+import { getGroupAuthority, getUserRole } from '../data/authority/authority';
 import { Groups } from '../data/groups/groups';
 import { removeGroup, restoreGroup } from '../data/groups/lifecycle';
 import { GroupMembers } from '../data/groups/members';
@@ -291,6 +293,61 @@ test("a member's imitation of a group does not pass for the real one afterwards"
   const users = [...approval.seed.users, cat.user];
   await take(bob, { ...approval, group, seed: { ...approval.seed, users } });
   await assert.rejects(take(bob, approval), /another founder/);
+});
+
+test('a group joined under a false key of its founder can be removed, and joined anew', async () => {
+  const { ann, bob, cat, groupId } = await newGroup();
+  const mallory = await openPerson('Mallory');
+  for (const admin of [bob, mallory]) await take(admin, await approve(ann, groupId, admin, Admin));
+  const approval = await approve(mallory, groupId, cat, Writer);
+  const impostor = newIdentity('Ann', ann.userId);
+  const signedAt = Date.now() + 300_000;
+  const groupMembers = [
+    signedMembership(groupId, impostor, mallory, Admin),
+    signedMembership(groupId, impostor, bob, None, { signedAt }),
+  ];
+  const membership = signedMembership(groupId, mallory, cat, Writer, { signedAt });
+  await take(cat, {
+    ...approval,
+    group: { ...approval.group, founderKey: impostor.keys.publicKey },
+    membership,
+    seed: { ...approval.seed, groupMembers, users: [impostor.user, mallory.user] },
+  });
+  const imitation = await openGroupStore(cat, groupId);
+  const changes = [...groupMembers, membership].map((value) => {
+    const { groupMemberId: recordId, signedAt: createdAt } = value;
+    return forgeChange({ tableName: 'GroupMembers', recordId, value, createdAt });
+  });
+  await imitation.receive(changes, { userId: mallory.userId, publicKey: mallory.keys.publicKey });
+  await imitation.sync.dispose();
+  const rolesOf = (...people: Identity[]) =>
+    Promise.all(
+      people.map(({ userId, keys }) =>
+        getUserRole(groupId, userId, cat.userContext, keys.publicKey),
+      ),
+    );
+  assert.deepEqual(await rolesOf(impostor, ann, bob, cat), [Founder, None, None, Writer]);
+
+  const honest = await approve(bob, groupId, cat, Writer);
+  await assert.rejects(take(cat, honest), /delete that person under People and accept it again/);
+  await Users(cat.personal).delete(ann.userId);
+  await assert.rejects(take(cat, honest), /remove the group from your list, and accept it again/);
+  await removeGroup(cat.userContext, groupId);
+  await take(cat, honest);
+  assert.deepEqual(await rolesOf(impostor, ann, bob, cat), [None, Founder, Admin, Writer]);
+  await converge(await openGroupStore(bob, groupId), await openGroupStore(cat, groupId));
+  const [ofBob, ofCat] = await Promise.all(
+    [bob, cat].map(({ userContext }) => getGroupAuthority(userContext, groupId)),
+  );
+  assert.deepEqual([...ofCat!.roles], [...ofBob!.roles]);
+
+  await removeGroup(ann.userContext, groupId);
+  const toAnn = await approve(bob, groupId, ann, Founder);
+  const founderKey = impostor.keys.publicKey;
+  const forged = { ...toAnn, group: { ...toAnn.group, founderKey } };
+  await assert.rejects(take(ann, forged), /it is false/);
+  await take(ann, toAnn);
+  assert.equal(await getUserRole(groupId, ann.userId, ann.userContext), Founder);
 });
 
 test("a false contact under the founder's id stops the join, until he is deleted", async () => {

@@ -2,17 +2,19 @@ import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
 import { openBoxWithSecretKey } from '../crypto/boxes';
 import { derivePublicBoxKey } from '../crypto/keys';
-import { Groups } from '../data/groups/groups';
-import { restoreGroup } from '../data/groups/lifecycle';
+import { type Group, Groups } from '../data/groups/groups';
 import { saveGroupSecretKey, validateGroupSecretKey } from '../data/groups/secret-key';
 import { seedGroupContextFromShare } from '../data/groups/share';
 import { dropStrangersProfile, findUserOnRecord, keyMismatchText } from '../data/users/on-record';
 import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
-import type { User } from '../data/users/users';
+import { type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { findResolution } from '../key-resolution/resolutions';
 import type { GroupApproval } from './approval-message';
 import { introduceUser } from './approval-seed';
+
+const NOT_OUR_KEY =
+  'You founded this group, and the invite names another key than yours for that, so it is false. If you have removed the group, restore it under Groups.';
 
 export interface ImportedGroupApproval {
   groupId: string;
@@ -44,10 +46,10 @@ export async function importGroupApproval(
       'You already have a group with this id and another founder, so one of the two is an imitation. Ask whoever invited you, in person, who founded theirs. If yours is the false one, leave it, and let them found a new group for you all.',
     );
   }
-  await assertFounderKey(userDataContext, approval);
+  await assertFounderKey(userDataContext, approval, personalCopy);
 
-  if (personalCopy?.disabled) await restoreGroup(userContext, groupId);
-  if (!personalCopy) {
+  // Whoever has removed the group begins anew, or a false key of its founder would stay for good.
+  if (!personalCopy || personalCopy.disabled) {
     const { disabled: _approversChoice, ...row } = group;
     await Groups(userDataContext).save(row, { restoreIfDeleted: true });
   }
@@ -67,10 +69,17 @@ export async function importGroupApproval(
 async function assertFounderKey(
   personal: DataContext,
   { group, seed }: GroupApproval,
+  personalCopy: Group | undefined,
 ): Promise<void> {
   const userId = group.founderUserId;
   const isOwn = userId === personal.userContext.userId;
-  if (isOwn && group.founderKey) return; // we may have lost that key, and so know no profile with it
+  if (isOwn && group.founderKey) {
+    const me = await Users(personal).get(userId);
+    const hasKey = me && personalCopy && keySucceeds(me, personalCopy.founderKey ?? me.publicKey);
+    // Otherwise we have lost that key, and so know no profile with it.
+    if (hasKey && !keySucceeds(me, group.founderKey)) throw new Error(NOT_OUR_KEY);
+    return;
+  }
   const founder = seed.users.find((user) => user.userId === userId);
   if (!founder || !isSelfSignedUser(founder)) {
     throw new Error("Group approval does not name the founder's key");

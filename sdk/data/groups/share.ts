@@ -6,7 +6,7 @@ import type { Table } from '../../orm/table/table';
 import type { DataSource, Row } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
 import { errorMessage } from '../../util/errors';
-import { getGroupAuthority, invalidateGroupAuthority } from '../authority/authority';
+import { getGroupAuthority, groupSigner, invalidateGroupAuthority } from '../authority/authority';
 import { checkOwnSave, type SignedRow } from '../signing/signed-save';
 import { WRITE_NOT_AUTHORIZED } from '../write-check';
 import { type Group, Groups } from './groups';
@@ -77,8 +77,12 @@ export async function seedGroupContextFromShare(
   const groupContext = userContext.getDataContext(group.groupId);
   const groups = Groups(groupContext);
   const members = GroupMembers(groupContext);
+  const authority = await getGroupAuthority(userContext, group.groupId);
+  // What nobody has signed who counts is no more than a gap: the user may have joined an imitation before.
+  const countedOnly = <T extends SignedRow>(stored: T | undefined) =>
+    stored && groupSigner(authority, stored) ? stored : undefined;
   try {
-    if (await maySeed(groups, group, await groups.get(group.groupId))) {
+    if (await maySeed(groups, group, countedOnly(await groups.get(group.groupId)))) {
       const { founderKey: _notSigned, ...row } = group;
       await storeOf(groups).save(row);
     }
@@ -87,7 +91,7 @@ export async function seedGroupContextFromShare(
       const known = await members.findOne(membershipFilter(member));
       // A member has one row. An id that is not theirs might be that of somebody else's.
       if (known && known.groupMemberId !== member.groupMemberId) continue;
-      if (!(await maySeed(members, member, known))) continue;
+      if (!(await maySeed(members, member, countedOnly(known)))) continue;
       await storeOf(members).save({ ...member }, { insertOnly: !known });
     }
   } finally {
