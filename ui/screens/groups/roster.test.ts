@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers } from '../../../sdk/data/groups/members';
-import { Users } from '../../../sdk/data/users/users';
+import { Users, writeResolvedUserKey } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
 import {
@@ -54,4 +55,19 @@ test('a member is listed without the role that ended when whoever gave it left',
     await GroupMembers(adminsCopy).signAndSave(leave, { endsApprovals: true }),
   );
   assert.equal(await listedRole(), GroupMemberRole.None);
+});
+
+test('a founder who lost their key and was let in again is listed with the role they have now', async () => {
+  const [ann, bob] = [await openPerson(), await openPerson()];
+  const group = await joinGroup(await foundGroup(ann), bob, GroupMemberRole.Admin);
+  const copy = (await Groups(bob.personal).get(group.dataContextId))!;
+  await Groups(bob.personal).save({ ...copy, founderKey: ann.keys.publicKey });
+  const { user } = newIdentity('Ann', ann.userId);
+  await writeResolvedUserKey(bob.personal, user); // as once the anchors have confirmed it
+  const own = (await GroupMembers(group).findOne({ userId: ann.userId }))!;
+  const { publicKey } = user;
+  await GroupMembers(group).signAndSave({ ...own, publicKey, role: GroupMemberRole.Writer });
+  const { entries } = await readRoster(group);
+  const listed = entries.find(({ member }) => member.userId === ann.userId);
+  assert.equal(listed?.member.role, GroupMemberRole.Writer);
 });

@@ -46,7 +46,9 @@ export async function readRoster(store: DataContext): Promise<Roster> {
     ...row,
     role: rolesByUserId.get(row.userId) ?? GroupMemberRole.None,
   }));
-  const members = await withFounder(store, standing, founder?.userId);
+  // Whoever has lost the founder's key and was let in again is a member like others.
+  const [userIdInCharge] = countedRoles.find(([, role]) => role === GroupMemberRole.Founder) ?? [];
+  const members = await withFounder(store, standing, userIdInCharge);
   const usersById = new Map<string, UserLookupResult>(
     profiles.map((user) => [
       user.userId,
