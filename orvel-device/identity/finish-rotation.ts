@@ -12,6 +12,7 @@ import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import type { RuntimeCredentialStore } from '../runtime/types';
 import { readOwnProfile } from './account';
+import { resignVersions } from './resign-versions';
 import { keepRetiredKey } from './retired-key';
 import { type KeyChange, rewrapSecrets } from './rewrap';
 
@@ -108,6 +109,7 @@ async function moveGroup(group: DataContext, profile: User, change: KeyChange): 
   const signedByKey = hydrateKeys(change.oldSecretKey).publicKey;
   const options = { signedByKey, secretKey: change.newSecretKey };
   const authority = await resignGroupAuthority(group, options);
+  await resignVersions(group, change);
   const packageRows = await resignSignedPackageRows(group, options);
   return [...authority.refused, ...packageRows.refused].map(
     ({ table, error }) => `a row of ${table} was not signed again (${error})`,

@@ -8,6 +8,7 @@ import { newKeys } from '../../sdk/crypto/keys';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers } from '../../sdk/data/groups/members';
+import { Packages } from '../../sdk/data/packages/packages';
 import { Users } from '../../sdk/data/users/users';
 import { getTrustLevelFn } from '../../sdk/device-links/trust';
 import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
@@ -18,6 +19,7 @@ import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../support/anchors';
 import { openGroupStore } from '../support/group-store';
 import { notesMetaData } from '../support/notes-table';
+import { packageRow } from '../support/package-rows';
 import {
   foundGroup,
   type Identity,
@@ -255,14 +257,26 @@ class KeyHistory {
     const { below, pick } = this.#random;
     const { dataContext } = store;
     const [members, groups] = [GroupMembers(dataContext), Groups(dataContext)];
-    const member = await members.get(deterministicGroupMemberId(groupId, other.identity.userId));
+    const packages = Packages(dataContext);
+    const [own, member] = await Promise.all(
+      [device, other].map(({ identity: { userId } }) =>
+        members.get(deterministicGroupMemberId(groupId, userId)),
+      ),
+    );
     const group = await groups.get(groupId);
+    const app = (await packages.get(groupId)) ?? packageRow({ packageId: groupId });
+    const leaving = { deleted: true, role: None };
     const role = pick([Reader, Writer, Writer, Admin, Admin, Owner]);
     await pick<() => Promise<unknown>>([
       async () => member && members.signAndSave({ ...member, deleted: false, role }),
       async () => member && members.delete(member),
       () => this.#admit(device, other, groupId, role),
       async () => group && groups.signAndSave({ ...group, name: `${below(1000)}` }),
+      () => packages.signAndSave({ ...app, disabled: below(2) > 0 }),
+      async () =>
+        own &&
+        below(3) === 0 &&
+        members.signAndSave({ ...own, ...leaving }, { endsApprovals: true }),
     ])();
   }
 
@@ -360,6 +374,7 @@ async function viewOf(
   const members = [...keys.keys()].filter((userId) => userId !== founderUserId);
   const names = members.map((userId) => [userId, users.get(userId)?.name]);
   const [notes, votes] = await tablesOf(stores.get(groupId)!);
+  const apps = await Packages(stores.get(groupId)!.dataContext).list();
   const provenVotes = (await votes.list()).filter(
     ({ voter }) => !recoveredUserIds.has(String(voter)),
   );
@@ -370,7 +385,7 @@ async function viewOf(
       ...{ founderKey, publicRole, names: Object.fromEntries(names) },
       ...{ roles: Object.fromEntries(roles), keys: Object.fromEntries(keys) },
     },
-    rows: [group, await notes.list(), provenVotes],
+    rows: [group, apps, await notes.list(), provenVotes],
   };
 }
 

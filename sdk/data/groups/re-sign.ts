@@ -1,5 +1,4 @@
 import type { DataContext } from '../../context/data-context';
-import { hydrateKeys } from '../../crypto/keys';
 import { addSignatureToObject, signedByKey as signingKeyOf } from '../../crypto/signatures';
 import { validateTableDefinitionRecord } from '../../orm/schema/definition-rules';
 import type { TableDefinitionRecord } from '../../orm/table/definitions';
@@ -51,19 +50,16 @@ export async function resignGroupAuthority(
     table: AuthorityTable<T>,
     filter: DataFilter,
     forHostSigner = (row: T): T => row,
-    signedBy = signedByKey,
   ): Promise<void> {
     report.resigned[table.tableName] = 0;
-    await resignEach(table, await table.list(filter), signedBy, report, (row) =>
+    await resignEach(table, await table.list(filter), signedByKey, report, (row) =>
       secretKey
         ? stampSignAndSave(table, (it) => addSignatureToObject(it, secretKey), row, options, row)
         : table.signAndSave(forHostSigner(row), options),
     );
   }
 
-  const { groups } = authorityTables(groupContext);
-  const signerOfGroup = secretKey && (await signerToReplace(groupContext, secretKey));
-  await resignTable(groups, { groupId }, undefined, signerOfGroup || signedByKey);
+  await resignTable(authorityTables(groupContext).groups, { groupId });
   // Without its key, the grant is made again for the one that the member has now.
   await resignTable(
     GroupMembers(groupContext),
@@ -73,16 +69,6 @@ export async function resignGroupAuthority(
   await resignTable(Packages(groupContext), {});
   await resignTable(PackageVersions(groupContext), {});
   return report;
-}
-
-/**
- * A founder whose key is replaced signs for the group also where an Admin has named it last: once that
- * Admin is gone, the version of the founder's earlier key would not stand either.
- */
-async function signerToReplace(group: DataContext, newSecretKey: string) {
-  const row = await authorityTables(group).groups.get(group.dataContextId);
-  const signer = row?.founderUserId === group.userContext.userId ? signingKeyOf(row) : undefined;
-  return signer === hydrateKeys(newSecretKey).publicKey ? undefined : signer;
 }
 
 /** Signs the user's own rows in every owner-signed table again, after their key changed. */

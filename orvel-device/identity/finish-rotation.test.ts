@@ -1,0 +1,71 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { newKeys } from '../../sdk/crypto/keys';
+import { authorityOf } from '../../sdk/data/authority/authority';
+import { Groups } from '../../sdk/data/groups/groups';
+import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { Packages } from '../../sdk/data/packages/packages';
+import { PackageVersions } from '../../sdk/data/packages/versions';
+import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { isAdminSigned } from '../../sdk/write-checks/packages';
+import { openGroupStore } from '../../test/support/group-store';
+import { packageRow, packageVersionRow } from '../../test/support/package-rows';
+import {
+  foundGroup,
+  joinGroup,
+  openPerson,
+  type Person,
+  signAs,
+  withSecretsOf,
+} from '../../test/support/people';
+import { converge, type SyncedStore } from '../../test/support/synced-stores';
+import { finishRotation } from './finish-rotation';
+
+const { Admin, None } = GroupMemberRole;
+
+/** The same device under a new key. */
+async function rotate(person: Person, store: SyncedStore): Promise<[Person, SyncedStore]> {
+  const { userId, userContext, keys, user } = person;
+  const next = { userId, keys: newKeys(), user };
+  signAs(next);
+  const change = { oldSecretKey: keys.secretKey, newSecretKey: next.keys.secretKey };
+  await withSecretsOf(next, () => finishRotation(userContext, change, new Date().toISOString()));
+  const profile = (await Users(person.personal).get(userId))!;
+  await store.close();
+  const rotated = await openPerson({ ...next, user: profile });
+  return [rotated, await openGroupStore(rotated, store.dataContext.dataContextId, store.deviceId)];
+}
+
+test('what a founder signed stands, under her new key too, once an Admin who signed over it has left', async () => {
+  const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+  const group = await foundGroup(ann);
+  const bobs = await joinGroup(group, bob, Admin);
+  const [a, b] = [
+    await openGroupStore(ann, group.dataContextId),
+    await openGroupStore(bob, bobs.dataContextId),
+  ];
+  const version = await PackageVersions(group).signAndSave(packageVersionRow());
+  const { packageId, packageVersionId: activePackageVersionId } = version;
+  await Packages(group).signAndSave(packageRow({ packageId, activePackageVersionId }));
+  await converge(a, b);
+  const app = (await Packages(bobs).get(packageId))!;
+  await Packages(bobs).signAndSave({ ...app, versionFollowRange: 'latest' });
+  const named = (await Groups(bobs).get(bobs.dataContextId))!;
+  await Groups(bobs).signAndSave({ ...named, name: 'Renamed' });
+  await converge(a, b);
+
+  const [next, a2] = await rotate(ann, a);
+  await writeResolvedUserKey(bob.personal, next.user); // as once the anchors have confirmed it
+  await converge(a2, b);
+  const own = (await GroupMembers(bobs).findOne(
+    membershipFilter({ groupId: bobs.dataContextId, userId: bob.userId }),
+  ))!;
+  const leaving = { ...own, deleted: true, role: None };
+  await GroupMembers(bobs).signAndSave(leaving, { endsApprovals: true });
+  await a2.pullFrom(b);
+  const row = (await Packages(a2.dataContext).get(packageId))!;
+  assert.equal(await isAdminSigned(row, a2.dataContext), true);
+  assert.equal(row.versionFollowRange, undefined);
+  assert.equal((await authorityOf(a2.dataContext)).group?.name, named.name);
+});
