@@ -1,6 +1,7 @@
 import { DERIVED_ROW_ID_PREFIX } from '../../sdk/data/derived-row-id';
 import { isFileReferenceField } from '../../sdk/orm/schema/fields';
 import { type Field, FieldType } from '../../sdk/orm/types';
+import { ID_LENGTH } from '../../sdk/util/id-digits';
 import { isPlainObject } from '../../sdk/util/plain-object';
 
 const DERIVED_ID = new RegExp(`${DERIVED_ROW_ID_PREFIX}[0-9a-z]{21}`, 'gi');
@@ -37,7 +38,7 @@ function isStructured({ type }: Field): boolean {
 
 function declaredFileIds(fields: readonly Field[], row: unknown): string[] {
   if (!isPlainObject(row)) return [];
-  return fields.flatMap((field) => {
+  return fields.filter(declaresReferences).flatMap((field) => {
     const values = [row[field.name]].flat();
     if (isFileReferenceField(field)) return values.filter((value) => typeof value === 'string');
     return values.flatMap((value) => declaredFileIds(field.fields ?? [], value));
@@ -45,11 +46,25 @@ function declaredFileIds(fields: readonly Field[], row: unknown): string[] {
 }
 
 /** Other ids need no search: a user's file is collected only if its id is derived. */
-function derivedIdsIn(value: unknown, seen = new Set<unknown>()): string[] {
-  if (typeof value === 'string') return value.match(DERIVED_ID) ?? [];
+function derivedIdsIn(root: unknown): string[] {
+  const ids: string[] = [];
   // A stored value may contain itself, or share one part many times over.
-  if (!(Array.isArray(value) || isPlainObject(value)) || seen.has(value)) return [];
-  seen.add(value);
-  const parts = Array.isArray(value) ? value : Object.entries(value).flat();
-  return parts.flatMap((part) => derivedIdsIn(part, seen));
+  const seen = new Set<unknown>();
+  const search = (value: unknown) => {
+    if (typeof value === 'string') {
+      if (value.length >= ID_LENGTH) for (const [id] of value.matchAll(DERIVED_ID)) ids.push(id);
+      return;
+    }
+    if (!(Array.isArray(value) || isPlainObject(value)) || seen.has(value)) return;
+    seen.add(value);
+    if (Array.isArray(value)) for (const element of value) search(element);
+    else {
+      for (const name of Object.keys(value)) {
+        search(name);
+        search(value[name]);
+      }
+    }
+  };
+  search(root);
+  return ids;
 }

@@ -2,7 +2,7 @@ import { getPublicKeyFromObjectSignature } from '../../sdk/crypto/signatures';
 import type { Row } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { isPlainObject } from '../../sdk/util/plain-object';
-import { type Change, compareChanges, isWholeRow, pathToField, textToValue } from './change';
+import { type Change, compareChanges, isWholeRow, pathToField, takeValue } from './change';
 
 /**
  * Of a record's changes: the latest for the whole row, and for each field the latest after that.
@@ -62,12 +62,12 @@ export function standingFirst(active: readonly Change[], stored: Row | undefined
 export function fold(active: readonly Change[]): Row | undefined {
   const whole = wholeRowOf(active);
   if (whole?.op !== 'set') return undefined;
-  const row = textToValue(whole.value);
+  const row = takeValue(whole);
   if (!isPlainObject(row)) throw new Error(`Change ${whole.changeId} holds no row`);
-  for (const { path, value } of active) {
-    if (path === whole.path) continue;
-    if (value === null) delete row[pathToField(path)];
-    else row[pathToField(path)] = textToValue(value);
+  for (const change of active) {
+    if (change.path === whole.path) continue;
+    if (change.value === null) delete row[pathToField(change.path)];
+    else row[pathToField(change.path)] = takeValue(change);
   }
   return row;
 }

@@ -77,6 +77,21 @@ export function pathToField(path: string): string {
   return path.slice(1).replaceAll('~1', '/').replaceAll('~0', '~');
 }
 
+const valuesAhead = new WeakMap<ChangeContent, unknown>();
+
+/** The change's value, to look at. It is kept for `takeValue`: a long one takes a while to read. */
+export function peekValue(change: ChangeContent): unknown {
+  if (!valuesAhead.has(change)) valuesAhead.set(change, textToValue(change.value));
+  return valuesAhead.get(change);
+}
+
+/** The change's value, for the caller to keep and alter. */
+export function takeValue(change: ChangeContent): unknown {
+  const value = peekValue(change);
+  valuesAhead.delete(change);
+  return value;
+}
+
 export function textToValue(text: string | null): unknown {
   return text === null ? undefined : fromJSONString(text);
 }

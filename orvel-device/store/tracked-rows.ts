@@ -9,7 +9,7 @@ import { hasOtherVersions } from '../../sdk/orm/sql/statements';
 import { columnValue, globalDefaultValues, sqlValueToJsValue } from '../../sdk/orm/sql/values';
 import type { Field, ITableMetaData, Row, RowSchema } from '../../sdk/orm/types';
 import { standingFirst } from './active-set';
-import { type Change, isWholeRow, pathToField, textToValue } from './change';
+import { type Change, isWholeRow, pathToField, peekValue } from './change';
 import type { LiveChanges } from './change-log';
 import { fillColumns } from './new-columns';
 import { isRanked } from './table-kinds';
@@ -163,10 +163,11 @@ export class TrackedRows extends SQLDataSource {
     return this.schema.shape[fieldName]?.safeParse(undefined).data !== undefined;
   }
 
-  #canShow({ path, value: text }: Change): boolean {
-    const field = this.columns.find(({ name }) => name === pathToField(path));
+  #canShow(change: Change): boolean {
+    const fieldName = pathToField(change.path);
+    const field = this.columns.find(({ name }) => name === fieldName);
     if (!field) return true;
-    const value = textToValue(text);
+    const value = peekValue(change);
     if (this.#parse(field, value).success) return true;
     if (!hasOtherVersions(this.metaData)) return false;
     return value === undefined || this.#parse(field, asStored(field, value)).success;

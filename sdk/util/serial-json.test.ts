@@ -41,6 +41,14 @@ test('each value has its fixed text, and reads back from it', () => {
   }
 });
 
+test('what is nested too deeply to be read back is not written either', () => {
+  for (const isList of [true, false]) {
+    let value: unknown = 1;
+    for (let depth = 0; depth < 100_000; depth++) value = isList ? [value] : { value };
+    assert.throws(() => toJSONString(value), RangeError);
+  }
+});
+
 test('a reference that comes before its target is filled in', () => {
   const read = fromJSONString<{ a: object; b: object }>(
     '{"b":"__duplicate_ref_obj_2","a":{"n":1,"__this_ref":"__duplicate_ref_obj_2"}}',

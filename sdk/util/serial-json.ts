@@ -32,6 +32,7 @@ const UNDERSCORE_CODE = 0x5f;
 const DOLLAR_CODE = 0x24;
 const MAX_DANGLING_WARNINGS = 100;
 const MAX_SHALLOW_LENGTH = 2000;
+const MAX_PLAIN_DEPTH = 500;
 
 /**
  * Two million values, as many as a message or a stored value may hold without sharing any. Forty
@@ -79,7 +80,10 @@ export function fromJSON<Value = unknown>(
   converted: unknown,
   readBinary?: (value: object) => Uint8Array | undefined,
 ): Value {
-  const reader = new Reader(readBinary);
+  return readWhole(new Reader({ readBinary }), converted);
+}
+
+function readWhole<Value>(reader: Reader, converted: unknown): Value {
   const value = reader.read(converted);
   if (reader.hasReferences) {
     assertLittleRepetition(value, { maxRepeatedSize: MAX_REPEATED_SIZE, allowsCycles: true });
@@ -89,7 +93,7 @@ export function fromJSON<Value = unknown>(
 }
 
 export function toJSONString(value: unknown): string {
-  return JSON.stringify(toJSON(value));
+  return JSON.stringify(isPlainJSON(value) ? value : toJSON(value));
 }
 
 export function fromJSONString<Value = unknown>(text: string): Value {
@@ -97,7 +101,8 @@ export function fromJSONString<Value = unknown>(text: string): Value {
   // way all the same, which fails for one that is nested too deeply ever to be written again.
   const isPlain =
     text.length <= MAX_SHALLOW_LENGTH && !text.includes('"__') && !text.includes('\\u005');
-  return isPlain ? JSON.parse(text) : fromJSON(JSON.parse(text));
+  const value = JSON.parse(text);
+  return isPlain ? value : readWhole(new Reader({ mayAlter: true }), value);
 }
 
 export function isObject(value: unknown): value is Record<string, unknown> {
@@ -112,6 +117,26 @@ interface FirstOccurrence {
   readonly number: number;
   readonly copy: Container;
   reference: string | undefined;
+}
+
+/** Whether `toJSON` would give an equal value. Most are, and a copy of a large one takes far longer. */
+function isPlainJSON(value: unknown, containers = new Set<object>(), depth = 0): boolean {
+  if (typeof value === 'string') return !isTagged(value);
+  if (typeof value === 'number') return Number.isFinite(value);
+  if (typeof value === 'boolean' || value === null) return true;
+  // `toJSON` fails for one that is nested too deeply to be read back.
+  if (!isObjectLike(value) || depth > MAX_PLAIN_DEPTH) return false;
+  if (containers.size === containers.add(value).size) return false;
+  if (Array.isArray(value)) {
+    for (const element of value) if (!isPlainJSON(element, containers, depth + 1)) return false;
+    return true;
+  }
+  if (Object.getPrototypeOf(value) !== Object.prototype) return false;
+  for (const key of Object.keys(value)) {
+    if (key.charCodeAt(0) === DOLLAR_CODE || key === '__proto__') return false;
+    if (!isPlainJSON(value[key], containers, depth + 1)) return false;
+  }
+  return true;
 }
 
 class Writer {
@@ -202,14 +227,22 @@ function mark(first: FirstOccurrence): string {
 
 const warnedReferences = new Set<string>();
 
+interface ReaderOptions {
+  readBinary?(value: object): Uint8Array | undefined;
+  /** The containers are nobody else's, so they need no copies. */
+  mayAlter?: boolean;
+}
+
 class Reader {
-  readonly #readBinary: ((value: object) => Uint8Array | undefined) | undefined;
+  readonly #readBinary: ReaderOptions['readBinary'];
+  readonly #mayAlter: boolean;
   #regExpLength = 0;
   // Made on first use: most values share nothing.
   #targetsByReference: Map<string, { container: Container; isDefined: boolean }> | undefined;
 
-  constructor(readBinary?: (value: object) => Uint8Array | undefined) {
+  constructor({ readBinary, mayAlter = false }: ReaderOptions) {
     this.#readBinary = readBinary;
+    this.#mayAlter = mayAlter;
   }
 
   get hasReferences(): boolean {
@@ -264,7 +297,8 @@ class Reader {
   #readList(list: unknown[]): unknown[] {
     const [head] = list;
     const isMarked = typeof head === 'string' && head.startsWith(LIST_MARKER);
-    const result = isMarked ? this.#define<unknown[]>(head.split(':')[1]!, []) : [];
+    const unmarked = this.#mayAlter ? list : [];
+    const result = isMarked ? this.#define<unknown[]>(head.split(':')[1]!, []) : unmarked;
     const shift = isMarked ? 1 : 0;
     for (let index = shift; index < list.length; index++) {
       result[index - shift] = this.read(list[index]);
@@ -273,10 +307,12 @@ class Reader {
   }
 
   #readMembers(members: Members): Members {
+    const keys = Object.keys(members);
     const marker = members[OBJECT_MARKER];
+    const unmarked = this.#mayAlter && !keys.some(isTagged) ? members : {};
     const result: Members =
-      marker && !isObjectLike(marker) ? this.#define<Members>(String(marker), {}) : {};
-    for (const key of Object.keys(members)) {
+      marker && !isObjectLike(marker) ? this.#define<Members>(String(marker), {}) : unmarked;
+    for (const key of keys) {
       if (!isTagged(key)) result[key] = this.read(members[key]);
       else if (key === '__proto__' || (marker && key === OBJECT_MARKER)) continue;
       else result[readKey(key)] = this.read(members[key]);

@@ -8,6 +8,8 @@ import { noticingDamage, type SqliteConnection } from './encrypted-file';
 const KEPT_STATEMENTS = 500;
 /** A longer text is a one-off, such as a list of ids, and its compiled form is large. */
 const LONGEST_KEPT_SQL = 10_000;
+/** Rows of a table with hundreds of columns take longer to compile for than to write. */
+const LONGEST_KEPT_WRITE = 100_000;
 
 /** As SQLite answers it. */
 interface LogLength {
@@ -41,7 +43,9 @@ export class Connection {
   }
 
   run(sql: string, params: SqlParams): { changes: number } {
-    const { changes } = this.#access(() => this.#prepare(sql).run(paramsToBindings(params)));
+    const { changes } = this.#access(() =>
+      this.#prepare(sql, LONGEST_KEPT_WRITE).run(paramsToBindings(params)),
+    );
     return { changes };
   }
 
@@ -94,13 +98,13 @@ export class Connection {
     return noticingDamage(this.#sqlite.name, access);
   }
 
-  #prepare(sql: string): Database.Statement {
+  #prepare(sql: string, longestKept = LONGEST_KEPT_SQL): Database.Statement {
     const kept = this.#statementsBySql.get(sql);
     if (kept) return kept;
     const pragma = allowedPragmaOf(sql);
     const statement = this.#sqlite.prepare(sql);
     // Many pragmas do their work while they compile, so a kept one would answer from the past.
-    if (!pragma && sql.length <= LONGEST_KEPT_SQL) this.#statementsBySql.set(sql, statement);
+    if (!pragma && sql.length <= longestKept) this.#statementsBySql.set(sql, statement);
     return statement;
   }
 }

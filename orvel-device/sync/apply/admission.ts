@@ -8,7 +8,7 @@ import { idTime } from '../../../sdk/util/ids';
 import { PeerDeviceConsts } from '../../../sdk/util/peer-device-consts';
 import { isPlainObject } from '../../../sdk/util/plain-object';
 import { activeOf, foldIfPossible } from '../../store/active-set';
-import { type Change, fieldToPath, isWholeRow, pathToField, textToValue } from '../../store/change';
+import { type Change, fieldToPath, isWholeRow, pathToField, peekValue } from '../../store/change';
 import {
   DEFINITIONS_TABLE,
   DEVICES_TABLE,
@@ -40,7 +40,7 @@ export function fitsTable(rows: TrackedRows, change: Change): boolean {
   if (op === 'delete') return isWholeRow(change) && change.value === null;
   let value: unknown;
   try {
-    value = textToValue(change.value);
+    value = peekValue(change);
     // A date without a time can be read and never stored: its row would take no later change either.
     if (change.value && MAY_HOLD_DATE.test(change.value)) valueToText(value);
   } catch {

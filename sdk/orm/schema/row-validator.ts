@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { hasIdForm } from '../../util/ids';
+import { isPlainObject } from '../../util/plain-object';
 import { FieldType, type Row, type RowSchema } from '../types';
 import { ignoringIdTimes } from './id-schema';
 
@@ -14,7 +15,7 @@ const Kind = z.ZodFirstPartyTypeKind;
 /**
  * The schema library takes about as long over a row as SQLite takes to store it, though most
  * members are plain texts, numbers and ids. Those are checked here and only the others by the
- * library, which also gets the last word on every row that fails.
+ * library, which also gets the last word on every row that fails. It would copy lists and records.
  */
 export function rowValidator(schema: RowSchema): RowValidator {
   const { unknownKeys, catchall } = schema._def;
@@ -59,7 +60,27 @@ function quickCheckOf({ _def: definition }: z.ZodTypeAny): QuickCheck | undefine
       const inner = quickCheckOf(definition.innerType);
       return inner && ((value) => value === undefined || inner(value));
     }
+    case Kind.ZodArray: {
+      const { type, minLength, maxLength, exactLength } = definition;
+      const inner = minLength || maxLength || exactLength ? undefined : quickCheckOf(type);
+      // Unlike "some", it does not pass over what is missing in the list.
+      return (
+        inner &&
+        ((value) => Array.isArray(value) && value.findIndex((element) => !inner(element)) < 0)
+      );
+    }
+    case Kind.ZodObject:
+      return isAnyObject(definition) ? isPlainObject : undefined;
     default:
       return undefined;
   }
+}
+
+/** As `zodAnyObject` is: it declares no member, and lets all pass. */
+function isAnyObject({ shape, unknownKeys, catchall }: z.ZodTypeDef & z.ZodObjectDef): boolean {
+  return (
+    unknownKeys === 'passthrough' &&
+    catchall._def.typeName === Kind.ZodNever &&
+    Object.keys(shape()).length === 0
+  );
 }
