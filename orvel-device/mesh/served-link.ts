@@ -40,8 +40,9 @@ export class ServedLink implements Neighbour {
     const { userContext, syncEngine, files, elections } = services;
     const { connection } = link;
     const { deviceId, userId, publicKey, publicBoxKey } = link.device;
-    const turn = () => connection.socket.turn();
-    const peer = { deviceId, userId, publicKey, call: this.call.bind(this), turn };
+    const { socket } = connection;
+    const [turn, pause] = [() => socket.turn(), () => socket.pause()];
+    const peer = { deviceId, userId, publicKey, call: this.call.bind(this), turn, pause };
 
     this.#sync = syncEngine.connect(peer);
     for (const name of SYNC_CALLS) {

@@ -4,21 +4,25 @@ import { isReadAtStart } from './table-kinds';
 // No device writes a change beyond these, so none needs to take one. Without them a few kilobytes
 // from a member could unpack to more than a host's memory.
 export const MAX_VALUE_BYTES = 128 * 1024 * 1024;
-const MAX_VALUE_PARTS = 2_000_000;
+const MAX_VALUE_PARTS = 4_000_000;
+/** Some 0.3 s of work at worst. A table that is pasted into a row may have 200,000 cells. */
+const MAX_SHARED_VALUE_PARTS = 500_000;
 const MAX_SIGNED_VALUE_BYTES = 8 * 1024 * 1024;
 /** The largest that people make have a page or two of description, or a table of a few hundred columns. */
 const MAX_START_VALUE_BYTES = 1024 * 1024;
-const MAX_SIGNED_VALUE_PARTS = 65_536;
+const MAX_SIGNED_VALUE_PARTS = 131_072;
 const MAX_KEY_LENGTH = 65_536;
 const SHARED_PART = '"__duplicate_ref_';
 
-const [QUOTE, BACKSLASH, COMMA, LIST, RECORD] = Buffer.from('"\\,[{');
+const [QUOTE, BACKSLASH, COMMA, COLON, LIST, RECORD] = Buffer.from('"\\,:[{');
 
 /**
  * `isSigned` is for a group's rows that count by their signature: a Reader may send them too, and a
  * value of two million parts would keep every member's host busy for a second.
  */
 export interface LimitOptions {
+  /** Between people: nobody may hold up another's host for seconds. */
+  isShared?: boolean;
   isSigned?: boolean;
 }
 
@@ -34,7 +38,7 @@ export function isWithinLimits(
     path,
     value,
   }: Pick<ChangeContent, 'tableName' | 'recordId' | 'path' | 'value'>,
-  { isSigned }: LimitOptions = {},
+  { isShared, isSigned }: LimitOptions = {},
 ): boolean {
   if (recordId.length + path.length > MAX_KEY_LENGTH) return false;
   if (value === null) return true;
@@ -42,7 +46,8 @@ export function isWithinLimits(
   // No character takes more than three bytes.
   if (value.length * 3 > maxBytes && Buffer.byteLength(value) > maxBytes) return false;
   const isSmall = isSigned || isReadAtStart(tableName);
-  const maxParts = isSmall ? MAX_SIGNED_VALUE_PARTS : MAX_VALUE_PARTS;
+  const maxUnsignedParts = isShared ? MAX_SHARED_VALUE_PARTS : MAX_VALUE_PARTS;
+  const maxParts = isSmall ? MAX_SIGNED_VALUE_PARTS : maxUnsignedParts;
   if (value.length > maxParts && hasMoreParts(value, maxParts)) return false;
   return !value.includes(SHARED_PART) || isReadable(value);
 }
@@ -57,7 +62,7 @@ function isReadable(json: string): boolean {
   }
 }
 
-/** Counts the lists, records and members of a JSON text without building them. */
+/** Counts the lists, records, members and names of a JSON text without building them. */
 export function hasMoreParts(json: string, maxParts: number): boolean {
   let count = 0;
   let isInText = false;
@@ -65,7 +70,8 @@ export function hasMoreParts(json: string, maxParts: number): boolean {
     const code = json.charCodeAt(at);
     if (code === BACKSLASH) at++;
     else if (code === QUOTE) isInText = !isInText;
-    else if (!isInText && (code === COMMA || code === LIST || code === RECORD)) count++;
+    else if (isInText) continue;
+    else if (code === COMMA || code === COLON || code === LIST || code === RECORD) count++;
   }
   return count > maxParts;
 }

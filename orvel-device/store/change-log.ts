@@ -26,6 +26,12 @@ const LIVE_CHANGES_OF_ALL = liveChangesSql('recordId IN (SELECT value FROM json_
 
 type LiveChange = Change & { isHeld: number };
 
+const liveBytesSql = (isLive: string) => `
+  SELECT recordId, sum(octet_length(value)) AS bytes FROM ChangeTrackingV2
+    WHERE tableName = $tableName AND recordId IN (SELECT value FROM json_each($recordIds))
+      AND supersededAt ${isLive} GROUP BY recordId`;
+const LIVE_BYTES = `${liveBytesSql('IS NULL')} UNION ALL ${liveBytesSql(`= ${HELD}`)}`;
+
 const APPENDS_AT_ONCE = 50;
 // With OR FAIL, SQLite keeps no journal for the statement. A failure ends the transaction anyway.
 const appendSql = (count: number) => `INSERT OR FAIL INTO ChangeTrackingV2
@@ -64,6 +70,14 @@ export class ChangeLog {
     const changes = this.#db.allSync<LiveChange>(LIVE_CHANGES_OF_ALL, params);
     const ofRecords = groupBy(changes, ({ recordId }) => recordId);
     return new Map([...ofRecords].map(([recordId, own]) => [recordId, liveChangesIn(own)]));
+  }
+
+  /** How much would be read with these records, of those that have any changes. */
+  liveBytesOf(
+    tableName: string,
+    recordIds: readonly string[],
+  ): { recordId: string; bytes: number }[] {
+    return this.#db.allSync(LIVE_BYTES, { tableName, recordIds: JSON.stringify(recordIds) });
   }
 
   /** What else is known of a record and holds the text, latest first: former changes stay for two weeks. */

@@ -216,8 +216,9 @@ function localChange(
   { rows, tableName, recordId, active }: RecordState,
   content: Omit<ChangeContent, 'tableName' | 'recordId'>,
 ): Change {
-  const isSigned = rows.store.groupId !== undefined && hasSignedRows(rows);
-  if (!isWithinLimits({ tableName, recordId, ...content }, { isSigned })) {
+  const isShared = rows.store.groupId !== undefined;
+  const limits = { isShared, isSigned: isShared && hasSignedRows(rows) };
+  if (!isWithinLimits({ tableName, recordId, ...content }, limits)) {
     throw new Error(`A record of ${tableName} is too large to reach other devices`);
   }
   // Between equal author times the later id wins, and that must be ours.

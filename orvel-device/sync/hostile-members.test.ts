@@ -111,7 +111,7 @@ test('a page may have the most changes, but no more values than those have', () 
     changes: changesToBytes(Array(10_000).fill({ ...noteChange(one, '"extra":["\\\\",0]') })),
   });
   assert.equal(success && data?.changes.length, 10_000);
-  const bomb = changesToBytes([Array(200_000).fill(0)]);
+  const bomb = changesToBytes([Array(300_000).fill(0)]);
   assert.equal(answerSchemas.record.safeParse({ changes: bomb }).success, false);
 });
 
@@ -181,7 +181,7 @@ test('a table that was deleted at the highest version syncs again once it is use
 test('no more is taken from a device than an honest one can send', async () => {
   const store = await SyncedStore.open();
   const notes = await store.table(notesMetaData({}, [EXTRA]));
-  const crowded = Array(2_000_001).fill(0);
+  const crowded = Array(500_001).fill(0);
   await assert.rejects(notes.save({ noteId: one, title: 'a', extra: { crowded } }), /too large/);
   await store.receive([
     noteChange(one, `"extra":{"crowded":[${crowded}]}`),
@@ -192,6 +192,9 @@ test('no more is taken from a device than an honest one can send', async () => {
     (await notes.list()).map(({ noteId }) => noteId),
     [two],
   );
+  const { userId } = store;
+  await store.receive([noteChange(one, `"extra":{"crowded":[${crowded}]}`)], { userId });
+  assert.equal(await notes.count(), 2, "the user's own devices still pass on such rows");
 
   const long = { ...noteChange(one), value: null, valueBytes: 10 };
   const answers = [
@@ -326,7 +329,7 @@ test('a signed row, which a Reader may send, has few values on every device', as
     const tags = Array(count).fill(0);
     return { voteId, voter: two, poll: 'lunch', weight: 1, tags, signature: 'x', signedAt: 1 };
   };
-  const [small, large] = [vote(10), vote(70_000)].map((value) =>
+  const [small, large] = [vote(10), vote(140_000)].map((value) =>
     forgeChange({ tableName: votes.tableName, recordId: value.voteId, value }, 1),
   );
   await store.receive([large, small]);
@@ -366,12 +369,32 @@ test("a Reader's page is judged a little at a time, each time in that Reader's t
   }
 });
 
+test('a page that names many large records is applied in parts, each in the turn of its sender', async () => {
+  const [store, other] = [await SyncedStore.open(), await SyncedStore.open()];
+  await store.table(notesMetaData());
+  const ids = Array.from({ length: 6 }, newid);
+  const text = 'x'.repeat(MAX_ANSWER_BYTES / 2.5);
+  for (const id of ids) await store.receive([noteChange(id, `"text":"${text}"`)]);
+  const edits = ids.map((recordId) => {
+    const content = { tableName: NOTES, recordId, path: '/title', value: 'b' };
+    return forgeChange(content, Date.now() + 1000);
+  });
+  const peer = other.asPeerOf(store, async () => {
+    return { changes: changesToBytes(edits), through: 1, isLast: true };
+  });
+  const countsAtTurns: number[] = [];
+  const turn = async () => void countsAtTurns.push(await notesOf(store).count({ title: 'b' }));
+  await store.sync.pull({ ...peer, turn });
+  assert.deepEqual(countsAtTurns, [2, 4]);
+  assert.equal(await notesOf(store).count({ title: 'b' }), 6);
+});
+
 test('of the answer that brought a piece of a long value, only the piece is kept', async () => {
   const answer = new Uint8Array(2 * MAX_ANSWER_BYTES);
   const letters = [...Buffer.from('ab')];
   const call = async () => ({ bytes: answer.fill(letters.shift()!).subarray(0, MAX_ANSWER_BYTES) });
   const remote = new RemoteStore(
-    { deviceId: one, userId: two, publicKey: '', call, turn: nextTurn },
+    { deviceId: one, userId: two, publicKey: '', call, turn: nextTurn, pause: nextTurn },
     TEST_GROUP_ID,
   );
   const [change] = await remote.complete([{ ...noteChange(one), valueBytes: answer.length }]);

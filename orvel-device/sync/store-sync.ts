@@ -133,7 +133,7 @@ export class StoreSync {
     } finally {
       this.#pullCount--;
       this.store.db.flush?.();
-      await this.settle();
+      await this.settle(() => peer.pause());
     }
   }
 
@@ -147,11 +147,11 @@ export class StoreSync {
     return fetchEndOfOwnRole(this.#context, this.#remote(peer));
   }
 
-  /** Tries again whatever is held or unwritten and may now succeed. */
-  async settle(): Promise<void> {
+  /** Tries again whatever is held or unwritten and may now succeed, with a pause after each step. */
+  async settle(pause = nextTurn): Promise<void> {
     await this.#run('settle', () => {
       this.#isSettleQueued = false;
-      return this.#retries.run();
+      return this.#retries.run(pause);
     });
   }
 
@@ -349,8 +349,10 @@ export class StoreSync {
       return answer;
     };
     const { deviceId, userId, publicKey } = peer;
-    const turn = () => peer.turn();
-    return new RemoteStore({ deviceId, userId, publicKey, call, turn }, this.storeId);
+    const [turn, pause] = [() => peer.turn(), () => peer.pause()];
+    return new RemoteStore({ deviceId, userId, publicKey, call, turn, pause }, this.storeId, {
+      isOwn: isOwnDevice(this.#context, peer),
+    });
   }
 
   #run<Result>(queue: string, step: () => Promise<Result>): Promise<Result> {

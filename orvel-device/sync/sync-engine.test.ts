@@ -68,7 +68,7 @@ test('a device that is being read hears what others have changed only afterwards
   const calls = new Set<string>();
   const connect = (name: string, whenRead?: Promise<void>) =>
     a.engine.connect({
-      ...{ deviceId: newid(), userId: newid(), publicKey: '', turn: nextTurn },
+      ...{ deviceId: newid(), userId: newid(), publicKey: '', turn: nextTurn, pause: nextTurn },
       async call(call) {
         calls.add(`${name}: ${call}`);
         if (call === 'sync.list') await whenRead;
@@ -101,6 +101,7 @@ test('a page that a notice brings counts only where the pull stands, and never f
     ...{ deviceId: newid(), userId: newid(), publicKey: '' },
     call,
     turn: nextTurn,
+    pause: nextTurn,
   });
   for (const [after, role, count] of [
     [5, AccessLevel.Writer, 0],
@@ -157,7 +158,13 @@ test('the personal store is shared only with devices of the same user and key', 
 test('a stranger is sent nothing, learns no group and can make no store', async (t) => {
   const a = await openDevice(t, { accessLevelOf: async () => AccessLevel.None });
   const calls: string[] = [];
-  const identity = { deviceId: newid(), userId: newid(), publicKey: '', turn: nextTurn };
+  const identity = {
+    deviceId: newid(),
+    userId: newid(),
+    publicKey: '',
+    turn: nextTurn,
+    pause: nextTurn,
+  };
   const link = a.engine.connect({ ...identity, call: async (name) => calls.push(name) });
   assert.deepEqual(await link.answer('sync.stores', { stores: [TEST_GROUP_ID] }), { stores: [] });
   await link.answer('sync.changed', { store: TEST_GROUP_ID, appliedAt: 1 });

@@ -25,6 +25,8 @@ export interface SyncPeer extends PeerIdentity {
   call(name: SyncCall, request: unknown): Promise<unknown>;
   /** Completes when we may be busy for the device again: see `PeerSocket.turn`. */
   turn(): Promise<void>;
+  /** Between steps of work on its behalf that holds up others: see `PeerSocket.pause`. */
+  pause(): Promise<void>;
 }
 
 /** What `SyncEngine.connect` answers: the engine's side of one connection. */

@@ -118,7 +118,14 @@ async function receiveNote(
   const page = { changes: changesToBytes([change]), through: 1 };
   const call = async (_name: string, request: unknown) =>
     Object(request).after ? { changes: changesToBytes([]), through: 1 } : page;
-  await sync.pull({ deviceId: newid(), userId, publicKey: keys.publicKey, call, turn: nextTurn });
+  await sync.pull({
+    deviceId: newid(),
+    userId,
+    publicKey: keys.publicKey,
+    call,
+    turn: nextTurn,
+    pause: nextTurn,
+  });
   return noteId;
 }
 

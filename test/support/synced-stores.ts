@@ -187,5 +187,5 @@ export function peerAnswering(
   const overWire = (value: unknown) => txDecode(txEncode(value, { binaryBytes: true }));
   const call = async (name: SyncCall, request: unknown) =>
     overWire(await answer(name, Object(overWire(request))));
-  return { deviceId, userId, publicKey, call, turn: nextTurn };
+  return { deviceId, userId, publicKey, call, turn: nextTurn, pause: nextTurn };
 }

@@ -39,6 +39,8 @@ export interface Sender {
   readonly deviceId: string;
   /** Only a Writer's device, or one of the user's own, vouches for changes that bear no signature. */
   readonly isWriter: boolean;
+  /** Lets others run between two steps of the work that this causes. */
+  readonly pause?: () => Promise<void>;
 }
 
 type ChangesByRecordId = ReadonlyMap<string, readonly Change[]>;
@@ -83,7 +85,7 @@ export async function applyChanges(
   let hasDeferred = false;
   for (const [place, part] of parts.entries()) {
     if (place > 0 && place % TABLES_IN_A_TURN === 0) {
-      await nextTurn();
+      await (sender.pause ?? nextTurn)();
       await store.db.whenWritable?.(); // a vacuum may have begun meanwhile
     }
     const last = part === parts.at(-1) ? finish : undefined;
@@ -134,7 +136,7 @@ async function applyPart(
   context: SyncContext,
   tableName: string,
   changes: readonly Change[],
-  { deviceId, isWriter }: Sender,
+  { deviceId, isWriter, pause: pauseAfterSteps }: Sender,
   finish: Finish | undefined,
 ): Promise<boolean> {
   const tracked = await openForSync(context, tableName);
@@ -155,7 +157,7 @@ async function applyPart(
   let hasDeferred = false;
   // Such a row can come before the one that makes its user a member.
   const mayComeToCount = tableName === DEVICES_TABLE || tableName === USERS_TABLE;
-  const pause = pausingEvery(CHECKS_IN_A_TURN);
+  const pause = pausingEvery(CHECKS_IN_A_TURN, pauseAfterSteps);
   for (const [recordId, ofRecord] of isWriter ? [] : records) {
     if (mayComeToCount) await pause();
     const vouched = await selfVouching(context, rows, recordId, ofRecord);
@@ -167,7 +169,7 @@ async function applyPart(
     await dropExcessDevices(context, rows, records);
   }
   const options = { finish, holdsRefused: isWriter };
-  const cause = { sourceDeviceId: deviceId };
+  const cause = { sourceDeviceId: deviceId, pause: pauseAfterSteps };
   const hasDropped = await writeRecords(context, tracked, records, cause, options);
   return hasDeferred || hasDropped;
 }
@@ -196,7 +198,7 @@ async function writeRecords(
         for (const id of recordIdsByTableName.get(rows.tableName) ?? []) writtenMeanwhile.add(id);
       });
       try {
-        await judgeAll(context, check, judged, holdsRefused);
+        await judgeAll(context, check, judged, holdsRefused, cause.pause);
         await store.db.whenWritable?.(); // a vacuum may have begun meanwhile
       } finally {
         stopWatching();

@@ -1,6 +1,6 @@
 import { isWriteNotProven, isWriteRefusedForGood } from '../../../sdk/data/write-check';
 import type { Row, TableWriteCheck, TableWriteCheckOptions } from '../../../sdk/orm/types';
-import { pausingEvery } from '../../../sdk/util/timers';
+import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
 import { activeOf, fold, foldIfPossible, isDominated, wholeRowOf } from '../../store/active-set';
 import { type Change, compareChanges, isWholeRow } from '../../store/change';
 import { needsRowToJudgeDelete, staysOnDevice } from '../../store/table-kinds';
@@ -67,11 +67,12 @@ export async function judgeAll(
   check: TableWriteCheck,
   verdicts: readonly Verdict[],
   isFromWriter: boolean,
+  pauseAfterSteps = nextTurn,
 ): Promise<void> {
   const batch: Batch = { retainedRows: [], deletedRecordIds: [] };
   const isDelete = ({ waiting }: Verdict) => Number(waiting.some(({ op }) => op === 'delete'));
   const ordered = verdicts.toSorted((a, b) => isDelete(a) - isDelete(b));
-  const pause = pausingEvery(CHECKS_IN_A_TURN);
+  const pause = pausingEvery(CHECKS_IN_A_TURN, pauseAfterSteps);
   const isRanked = verdicts[0]?.record.rows.isRanked;
   const memberships = isRanked ? await Memberships.of(context, verdicts) : undefined;
   for (const verdict of ordered) {

@@ -53,8 +53,8 @@ export class Retries {
   }
 
   /** Until nothing moves. */
-  async run(): Promise<void> {
-    const pause = pausingEvery(TABLES_IN_A_TURN);
+  async run(pause = nextTurn): Promise<void> {
+    const pauseBetweenTables = pausingEvery(TABLES_IN_A_TURN, pause);
     while (this.isDue) {
       if (this.#scopeOfAll) {
         // In turn: a page that was judged before the change may not have held its refusals yet.
@@ -64,9 +64,9 @@ export class Retries {
       const tableName = firstInOrder(this.#dueByTableName);
       const due = this.#dueOf(tableName);
       this.#dueByTableName.delete(tableName);
-      await pause(); // a member can name any number of tables that this device doesn't know
+      await pauseBetweenTables(); // a member can name any number of tables that this device doesn't know
       try {
-        await this.#retryTable(tableName, due);
+        await this.#retryTable(tableName, due, pause);
       } catch (error) {
         this.#dueOf(tableName).scope = 'all';
         throw error;
@@ -91,7 +91,7 @@ export class Retries {
     this.#scopeOfAll = undefined;
   }
 
-  async #retryTable(tableName: string, due: Due): Promise<void> {
+  async #retryTable(tableName: string, due: Due, pause: typeof nextTurn): Promise<void> {
     const context = this.#context;
     const opened = await openForSync(context, tableName);
     if (typeof opened === 'string') return;
@@ -102,9 +102,9 @@ export class Retries {
     for (const recordIds of this.#pagesOf(tableName, due, !!writeCheckOf(context, opened.table))) {
       await context.exclusively(async () => {
         const tracked = await openForSync(context, tableName);
-        if (typeof tracked !== 'string') await retryRecords(context, tracked, recordIds);
+        if (typeof tracked !== 'string') await retryRecords(context, tracked, recordIds, { pause });
       });
-      await nextTurn();
+      await pause();
     }
     if (leaders) this.#rankedUnder.set(tableName, JSON.stringify(leaders));
   }

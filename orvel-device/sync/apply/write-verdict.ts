@@ -20,6 +20,8 @@ export interface ApplyCause {
   readonly sourceDeviceId?: string;
   /** Counts as a try even when nothing new has arrived. */
   readonly isAttempt?: boolean;
+  /** Between steps of the checks. */
+  readonly pause?: () => Promise<void>;
 }
 
 export interface ApplyFailure {

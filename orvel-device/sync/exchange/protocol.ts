@@ -14,8 +14,8 @@ export const MAX_ANSWER_BYTES = 1024 * 1024;
 const MAX_PAGE_BYTES = 8 * MAX_ANSWER_BYTES;
 /** The changes of one record may be more than a page. */
 const MAX_CHANGES = 10 * MAX_PAGE_SIZE;
-/** A change has ten members, and its value is one text. */
-const MAX_PAGE_PARTS = 15 * MAX_CHANGES;
+/** A change has ten members with their names, and its value is one text. */
+const MAX_PAGE_PARTS = 25 * MAX_CHANGES;
 /** One for each table, or a page of them. */
 const MAX_COUNTS = 10_000;
 

@@ -1,7 +1,7 @@
 import { AccessLevel } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
 import { PeerDeviceConsts } from '../../../sdk/util/peer-device-consts';
-import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
+import { pausingEvery } from '../../../sdk/util/timers';
 import type { Change } from '../../store/change';
 import { DEVICES_TABLE, hasSignedRows } from '../../store/table-kinds';
 import { isEarly } from '../apply/admission';
@@ -9,7 +9,6 @@ import {
   type ApplyOptions,
   applyChanges,
   openForSync,
-  rankOf,
   type Sender,
   TABLES_IN_A_TURN,
 } from '../apply/apply-changes';
@@ -18,6 +17,7 @@ import { accessLevelOf, type SyncContext } from '../context';
 import type { SyncPeer } from '../types';
 import { type Bookmark, ReaderBookmark, storedBookmark } from './bookmark';
 import { type OfferedChange, sizeOf } from './offered-change';
+import { pageToParts } from './page-parts';
 import { type ListAnswer, MAX_ANSWER_BYTES, MAX_PAGE_SIZE } from './protocol';
 import type { RemoteStore } from './remote-store';
 
@@ -123,7 +123,8 @@ export class Puller {
     if (isLast) return { after: through, page: { through } };
     const page = this.#list(remote, through, CATCH_UP_PAGE_SIZE);
     page.catch(() => {});
-    await nextTurn(); // or the socket would send the request only after this page is written
+    // Or the socket would send the request only after this page is written.
+    await remote.peer.turn();
     return { after: through, page };
   }
 
@@ -169,7 +170,13 @@ export class Puller {
     // The look for missing ids went by the ids that the device claimed.
     const areIdsTrue = changes.every(({ changeId }, at) => changeId === timely[at]?.changeId);
     const options = { finish, missingAsOf: areIdsTrue ? missingAsOf : undefined };
-    await this.#commit(changes, { deviceId: remote.peer.deviceId, isWriter: true }, options);
+    const { deviceId, turn, pause } = remote.peer;
+    const parts = pageToParts(store.log, changes);
+    for (const [place, part] of parts.entries()) {
+      if (place > 0) await turn();
+      const isLast = place === parts.length - 1;
+      await this.#commit(part, { deviceId, isWriter: true, pause }, isLast ? options : {});
+    }
     return isWhole;
   }
 
@@ -184,9 +191,10 @@ export class Puller {
     const { signed, hasUnknown } = await signedAmong(this.#context, offered, peer);
     const changes = await remote.complete(signed, { isSigned: true });
     let hasDeferred = hasUnknown;
-    const sender = { deviceId: peer.deviceId, isWriter: false };
+    const sender = { deviceId: peer.deviceId, isWriter: false, pause: peer.pause };
     for await (const batch of withRestOfDevices(remote, changes)) {
-      for (const part of checkedInATurn(batch)) {
+      // So few records that they need no pause.
+      for (const part of pageToParts(this.#context.store.log, batch, CHECKS_IN_A_TURN - 1)) {
         await peer.turn();
         if (await this.#commit(part, sender)) hasDeferred = true;
       }
@@ -249,14 +257,6 @@ async function* withRestOfDevices(
     [batch, fetchedBytes] = [[], 0];
   }
   yield batch;
-}
-
-/** Whole records, so few that they need no pause, and in the order in which they need each other. */
-function* checkedInATurn(changes: readonly Change[]): Generator<Change[]> {
-  const records = [
-    ...groupBy(changes, ({ tableName, recordId }) => `${tableName}/${recordId}`).values(),
-  ].sort(([one], [other]) => rankOf(one!.tableName) - rankOf(other!.tableName));
-  while (records.length > 0) yield records.splice(0, CHECKS_IN_A_TURN - 1).flat();
 }
 
 function withIds(offered: readonly OfferedChange[], ids: readonly string[]): OfferedChange[] {

@@ -27,10 +27,13 @@ const MAX_FETCHED_BYTES = 2 * MAX_VALUE_BYTES;
 export class RemoteStore {
   readonly peer: SyncPeer;
   readonly #store: string;
+  readonly #isShared: boolean;
 
-  constructor(peer: SyncPeer, storeId: string) {
+  /** The user's own devices may still have rows from when those could have more parts. */
+  constructor(peer: SyncPeer, storeId: string, { isOwn = false } = {}) {
     this.peer = peer;
     this.#store = storeId;
+    this.#isShared = !isOwn;
   }
 
   list(after: number, limit: number, idsOnly: boolean): Promise<ListAnswer> {
@@ -78,17 +81,21 @@ export class RemoteStore {
   }
 
   /** Fetches the values that were too long to come along, and gives each change its true id. */
-  async complete(offered: readonly OfferedChange[], options?: LimitOptions): Promise<Change[]> {
+  async complete(
+    offered: readonly OfferedChange[],
+    { isSigned }: Pick<LimitOptions, 'isSigned'> = {},
+  ): Promise<Change[]> {
+    const limits = { isShared: this.#isShared, isSigned };
     const longBytes = offered.reduce((sum, { valueBytes }) => sum + (valueBytes ?? 0), 0);
     if (longBytes > MAX_FETCHED_BYTES) throw new Error('The offered changes are too long');
     const changes: Change[] = [];
     for (const change of offered) {
       const { changeId, valueBytes, value = null } = change;
-      const isTooLong = (valueBytes ?? 0) > maxValueBytes(change.tableName, options);
+      const isTooLong = (valueBytes ?? 0) > maxValueBytes(change.tableName, limits);
       const isFetched = valueBytes && !isTooLong;
       const whole = isFetched ? await this.#fetchValue(changeId, valueBytes) : value;
       if (whole === undefined) continue;
-      if (!isTooLong && isWithinLimits({ ...change, value: whole }, options))
+      if (!isTooLong && isWithinLimits({ ...change, value: whole }, limits))
         changes.push(offeredToChange(change, whole));
       else console.warn(`Left out an oversized change from device ${this.peer.deviceId}`);
     }

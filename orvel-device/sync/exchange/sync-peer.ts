@@ -59,7 +59,8 @@ export class PeerLink implements SyncLink {
       if (this.#isDisposed) throw new Error(CONNECTION_CLOSED_MESSAGE);
       return peer.call(name, request);
     };
-    this.peer = { deviceId, userId, publicKey, call, turn: () => peer.turn() };
+    const [turn, pause] = [() => peer.turn(), () => peer.pause()];
+    this.peer = { deviceId, userId, publicKey, call, turn, pause };
     this.#host = host;
   }
 

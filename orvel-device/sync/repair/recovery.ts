@@ -4,7 +4,7 @@ import { AccessLevel } from '../../../sdk/system/levels';
 import { errorMessage } from '../../../sdk/util/errors';
 import { countOf } from '../../../sdk/util/text';
 import { applyChanges, openForSync, retryRecords } from '../apply/apply-changes';
-import { accessLevelOf, type SyncContext } from '../context';
+import { accessLevelOf, isOwnDevice, type SyncContext } from '../context';
 import { RemoteStore } from '../exchange/remote-store';
 import type { ActionResult, SyncPeer } from '../types';
 import { viewOf } from './recovery-view';
@@ -112,7 +112,8 @@ export class Recovery {
       if (!this.#find(entry)) return;
       const level = await accessLevelOf(context, peer);
       if (level < AccessLevel.Reader) continue;
-      const remote = new RemoteStore(peer, context.dataContext.dataContextId);
+      const isOwn = isOwnDevice(context, peer);
+      const remote = new RemoteStore(peer, context.dataContext.dataContextId, { isOwn });
       // A device that does not answer is no news about the record.
       const changes = await remote.activeChangesOf(tableName, recordId).catch(() => []);
       const sender = { deviceId: peer.deviceId, isWriter: level >= AccessLevel.Writer };

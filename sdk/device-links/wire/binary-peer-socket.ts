@@ -193,6 +193,10 @@ export class BinaryPeerSocket implements PeerSocket {
     return this.#isClosed || this.#sender === 'self' ? nextTurn() : this.#arrivals.turn();
   }
 
+  pause(): Promise<void> {
+    return this.#isClosed || this.#sender === 'self' ? nextTurn() : this.#arrivals.pause();
+  }
+
   onRawBytes(streamId: string, handler: (bytes: Uint8Array) => void): void {
     this.#handlersByStreamId.set(streamId, handler);
   }

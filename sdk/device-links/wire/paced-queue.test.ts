@@ -28,6 +28,20 @@ test('whoever keeps us busy, at once or in promises, waits for a while, and is t
   }
 });
 
+test('work that others wait for goes on at once, and its sender pays for it afterwards', async () => {
+  const queue = new PacedQueue(new TimeForOthers());
+  const steps: string[] = [];
+  for (const step of ['first', 'second']) {
+    await queue.pause();
+    keepBusy(200);
+    steps.push(step);
+  }
+  void queue.turn().then(() => steps.push('turn'));
+  for (let count = 0; count < 10; count++) await nextTurn();
+  assert.deepEqual(steps, ['first', 'second']);
+  await eventually(() => assert.equal(steps.at(-1), 'turn'));
+});
+
 test('whoever waits for a turn of a link that ends goes on', async () => {
   const queue = new PacedQueue(new TimeForOthers());
   const turn = queue.turn();

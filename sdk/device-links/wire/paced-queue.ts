@@ -2,8 +2,10 @@ import { onNextTurn, unrefTimer } from '../../util/timers';
 
 /** The share of this process's time that other people's messages may take. */
 const SHARE = 1 / 4;
-/** So that the burst after a silence is dealt with at once. */
-const MAX_AHEAD_MS = 800;
+/** So that a group of a hundred thousand rows is fetched at once, and what comes after a silence. */
+const MAX_AHEAD_MS = 10_000;
+/** A longer step is paid for at once: some of these in a row, and the user's own calls would wait. */
+const LONGEST_SHORT_STEP_MS = 100;
 /** Far more than an honest peer can have on its way: it waits for its answers. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 const OVERHEAD_BYTES = 1024;
@@ -23,6 +25,7 @@ interface WaitingMessage {
 export class TimeForOthers {
   readonly #waiting = new Set<PacedQueue>();
   #paidUntil = 0;
+  #restsUntil = 0;
   #isBusy = false;
 
   await(queue: PacedQueue): void {
@@ -30,17 +33,32 @@ export class TimeForOthers {
     if (!this.#isBusy) this.#giveTurn();
   }
 
+  /** Runs `work` in the next turn of the event loop, however much the queue owes, and charges it. */
+  lend(queue: PacedQueue, work: () => void, onCharged?: () => void): void {
+    let startedAt = 0;
+    onNextTurn(() => {
+      startedAt = performance.now();
+      work();
+    });
+    // Right after that, and all that it has set off in promises: most of an answer is made there.
+    onNextTurn(() => {
+      this.#charge(queue, startedAt);
+      onCharged?.();
+    });
+  }
+
   #giveTurn(): void {
     const next = this.#takeNext();
     this.#isBusy = next !== undefined;
     if (!next) return;
-    let startedAt = 0;
-    onNextTurn(() => {
-      startedAt = performance.now();
-      next.readNext();
-    });
-    // Right after that, and all that it has set off in promises: most of an answer is made there.
-    onNextTurn(() => this.#charge(next, startedAt));
+    const pauseMs = Math.max(this.#paidUntil - MAX_AHEAD_MS, this.#restsUntil) - performance.now();
+    if (pauseMs > 0) unrefTimer(setTimeout(() => this.#giveTurn(), pauseMs));
+    else
+      this.lend(
+        next,
+        () => next.readNext(),
+        () => this.#giveTurn(),
+      );
   }
 
   #takeNext(): PacedQueue | undefined {
@@ -57,9 +75,7 @@ export class TimeForOthers {
     const priceMs = (endedAt - startedAt) / SHARE;
     queue.paidUntil = Math.max(queue.paidUntil, startedAt) + priceMs;
     this.#paidUntil = Math.max(this.#paidUntil, startedAt) + priceMs;
-    const pauseMs = this.#paidUntil - MAX_AHEAD_MS - endedAt;
-    if (pauseMs <= 0) this.#giveTurn();
-    else unrefTimer(setTimeout(() => this.#giveTurn(), pauseMs));
+    if (endedAt - startedAt > LONGEST_SHORT_STEP_MS) this.#restsUntil = startedAt + priceMs;
   }
 }
 
@@ -91,6 +107,14 @@ export class PacedQueue {
   /** Completes when the peer has its turn for other work than reading, or its link has ended. */
   turn(): Promise<void> {
     return new Promise((resolve) => this.#add({ bytes: 0, read: resolve, drop: resolve }));
+  }
+
+  /**
+   * Completes in the next turn of the event loop. For the later steps of work that others wait for
+   * too: it goes on whatever the peer owes, which delays the peer's next turn instead.
+   */
+  pause(): Promise<void> {
+    return new Promise((resolve) => this.#time.lend(this, resolve));
   }
 
   readNext(): void {

@@ -45,6 +45,11 @@ export interface PeerSocket {
    * wait for anything else, is taken from the time that all other people share.
    */
   turn(): Promise<void>;
+  /**
+   * Await it between the later steps of such work, where others wait for its end too. It lets this
+   * process turn to them, and goes on without waiting for the peer's next turn.
+   */
+  pause(): Promise<void>;
   onRawBytes(streamId: string, handler: (bytes: Uint8Array) => void): void;
   removeRawBytesHandler(streamId: string): void;
   armFrameCipher?(keys: RoleFrameKeys, direction?: CipherDirection): void;
