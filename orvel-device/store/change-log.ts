@@ -26,11 +26,11 @@ const LIVE_CHANGES_OF_ALL = liveChangesSql('recordId IN (SELECT value FROM json_
 
 type LiveChange = Change & { isHeld: number };
 
-const liveBytesSql = (isLive: string) => `
-  SELECT recordId, sum(octet_length(value)) AS bytes FROM ChangeTrackingV2
+const liveSizesSql = (isLive: string) => `
+  SELECT recordId, coalesce(octet_length(value), 0) AS bytes FROM ChangeTrackingV2
     WHERE tableName = $tableName AND recordId IN (SELECT value FROM json_each($recordIds))
-      AND supersededAt ${isLive} GROUP BY recordId`;
-const LIVE_BYTES = `${liveBytesSql('IS NULL')} UNION ALL ${liveBytesSql(`= ${HELD}`)}`;
+      AND supersededAt ${isLive}`;
+const LIVE_SIZES = `${liveSizesSql('IS NULL')} UNION ALL ${liveSizesSql(`= ${HELD}`)}`;
 
 const APPENDS_AT_ONCE = 50;
 // With OR FAIL, SQLite keeps no journal for the statement. A failure ends the transaction anyway.
@@ -72,12 +72,12 @@ export class ChangeLog {
     return new Map([...ofRecords].map(([recordId, own]) => [recordId, liveChangesIn(own)]));
   }
 
-  /** How much would be read with these records, of those that have any changes. */
-  liveBytesOf(
+  /** How long the values are that `liveChangesOfAll` would read. */
+  liveSizesOf(
     tableName: string,
     recordIds: readonly string[],
   ): { recordId: string; bytes: number }[] {
-    return this.#db.allSync(LIVE_BYTES, { tableName, recordIds: JSON.stringify(recordIds) });
+    return this.#db.allSync(LIVE_SIZES, { tableName, recordIds: JSON.stringify(recordIds) });
   }
 
   /** What else is known of a record and holds the text, latest first: former changes stay for two weeks. */

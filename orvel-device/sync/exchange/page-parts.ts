@@ -6,6 +6,11 @@ import { rankOf } from '../apply/apply-changes';
 /** What can be read, judged and written in some 50 ms. */
 const MAX_PART_BYTES = 1024 * 1024;
 
+interface ChangedRecord {
+  readonly changes: Change[];
+  bytes: number;
+}
+
 /**
  * The changes of a page in parts, each of which is applied in one go. All that is stored of a record
  * counts, since it is read and written again: a few kilobytes can name two hundred records of a
@@ -16,33 +21,35 @@ export function pageToParts(
   changes: readonly Change[],
   maxRecords = Number.POSITIVE_INFINITY,
 ): Change[][] {
-  const records = recordsOf(log, changes);
-  let [bytes, recordCount] = [0, 0];
   const parts: Change[][] = [[]];
-  for (const record of records) {
-    bytes += record.bytes;
-    recordCount++;
-    if (recordCount > 1 && (bytes > MAX_PART_BYTES || recordCount > maxRecords)) {
-      [bytes, recordCount] = [record.bytes, 1];
+  let [recordCount, bytes] = [0, 0];
+  for (const record of changedRecords(log, changes)) {
+    const isFull = recordCount === maxRecords || bytes + record.bytes > MAX_PART_BYTES;
+    if (recordCount > 0 && isFull) {
       parts.push([]);
+      [recordCount, bytes] = [0, 0];
     }
     parts.at(-1)!.push(...record.changes);
+    recordCount++;
+    bytes += record.bytes;
   }
   return parts;
 }
 
-function recordsOf(log: ChangeLog, changes: readonly Change[]) {
+function changedRecords(log: ChangeLog, changes: readonly Change[]): ChangedRecord[] {
   return [...groupBy(changes, ({ tableName }) => tableName)]
     .sort(([one], [other]) => rankOf(one) - rankOf(other))
     .flatMap(([tableName, ofTable]) => {
-      const records = groupBy(ofTable, ({ recordId }) => recordId);
-      const bytesById = new Map<string, number>();
-      const addBytes = (id: string, bytes = 0) =>
-        bytesById.set(id, (bytesById.get(id) ?? 0) + bytes);
-      for (const { recordId, value } of ofTable) addBytes(recordId, value?.length);
-      for (const { recordId, bytes } of log.liveBytesOf(tableName, [...records.keys()])) {
-        addBytes(recordId, bytes);
+      const recordsById = new Map<string, ChangedRecord>();
+      for (const change of ofTable) {
+        const record = recordsById.get(change.recordId) ?? { changes: [], bytes: 0 };
+        recordsById.set(change.recordId, record);
+        record.changes.push(change);
+        record.bytes += change.value?.length ?? 0;
       }
-      return [...records].map(([id, changes]) => ({ changes, bytes: bytesById.get(id) ?? 0 }));
+      for (const { recordId, bytes } of log.liveSizesOf(tableName, [...recordsById.keys()])) {
+        recordsById.get(recordId)!.bytes += bytes;
+      }
+      return [...recordsById.values()];
     });
 }
