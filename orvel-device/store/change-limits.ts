@@ -16,13 +16,10 @@ const SHARED_PART = '"__duplicate_ref_';
 
 const [QUOTE, BACKSLASH, COMMA, COLON, LIST, RECORD] = Buffer.from('"\\,:[{');
 
-/**
- * `isSigned` is for a group's rows that count by their signature: a Reader may send them too, and a
- * value of two million parts would keep every member's host busy for a second.
- */
 export interface LimitOptions {
-  /** Between people: nobody may hold up another's host for seconds. */
+  /** Of a group, where one member's value would hold up the hosts of all others for seconds. */
   isShared?: boolean;
+  /** A row that counts by its signature, which a Reader may send too. */
   isSigned?: boolean;
 }
 
