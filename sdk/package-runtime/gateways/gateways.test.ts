@@ -242,13 +242,15 @@ test('an author hears of a change that rows would not survive; a release runs al
   const size: Field = { name: 'size', type: 'number' };
   const votes = newTable({ ...signed, fields: [...signed.fields, size], signedKey: ['size'] });
   const sized = newTable({ fields: [...fields, size] });
+  const open = newTable({ fields: [...fields, { ...owner, type: 'any' }] });
   const drafts = newTable({ localOnly: true });
-  for (const table of [votes, sized, drafts]) await gateway.register(table);
+  for (const table of [votes, sized, open, drafts]) await gateway.register(table);
   const asText: Field = { ...size, type: 'string' };
   const refused: [IsolatedTableDeclaration, Partial<IsolatedTableDeclaration>, RegExp][] = [
     [sized, { fields: [...fields, { ...size, type: 'boolean' }] }, /"size" is of another type/],
     [sized, { fields: [...fields, { ...size, isArray: true }] }, /"size" is of another type/],
     [sized, { fields: [...fields, owner] }, /without an id in "owner"/],
+    [open, { fields: [...fields, owner] }, /without an id in "owner"/],
     [sized, { localOnly: true }, /localOnly can't change/],
     [votes, { fields: [...signed.fields, asText] }, /"size" is of another type/],
     [drafts, { indexes: [{ fields: ['title'], unique: true }] }, /with the same title/],

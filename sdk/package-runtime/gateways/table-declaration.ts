@@ -95,7 +95,7 @@ export function assertSameOrigin(
 /**
  * Refuses a build that could not show what the rows of the one before it hold. That is for its
  * author alone to hear: a release must run wherever it comes, and shows there what it can. A field may
- * always become again what it is in the released build.
+ * become again what it is in the released build, except for an id, since nothing can stand in for one.
  */
 export function assertRowsCarryOver(
   before: ITableMetaData,
@@ -124,7 +124,8 @@ export function assertRowsCarryOver(
       throw refusal(`has rows whose "${name}" is of another type; give the new field another name`);
     }
     const isRequired = !field.optional && field.defaultValue === undefined;
-    if (type === FieldType.id && !isArray && isRequired && (!earlier || earlier.optional)) {
+    const hasIds = earlier && !earlier.optional && hasSameType(earlier, field);
+    if (type === FieldType.id && !isArray && isRequired && !hasIds) {
       throw refusal(`has rows without an id in "${name}", so that field must be optional`);
     }
   }
