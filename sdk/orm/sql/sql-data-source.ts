@@ -71,7 +71,7 @@ export class SQLDataSource<T extends Row = Row> implements DataSource<T> {
     this.schema = schema ?? fieldsToSchema(metaData.fields);
     this.tableName = getFullTableName(metaData);
     this.primaryKeyName = metaData.primaryKeyName;
-    this.#statements = new TableStatements({ ...metaData, fields: [...this.columns] });
+    this.#statements = new TableStatements(metaData, this.columns);
     this.#validate = rowValidator(this.schema);
   }
 

@@ -4,6 +4,7 @@ import { toJSONString } from '../../util/serial-json';
 import { simpleHash } from '../../util/simple-hash';
 import { storableFields } from '../schema/fields';
 import type { Field, ITableMetaData, TableIndex } from '../types';
+import type { ColumnField } from './column-fields';
 import { quoteIdentifier } from './quoting';
 import { columnType } from './values';
 
@@ -41,18 +42,18 @@ export class TableStatements {
   readonly #byKey: string;
   readonly #updateAll: string;
 
-  constructor(metaData: ITableMetaData) {
-    const { fields, primaryKeyName } = metaData;
+  constructor(metaData: ITableMetaData, columns: readonly ColumnField[] = metaData.fields) {
+    const { primaryKeyName } = metaData;
     this.#tableName = getFullTableName(metaData);
     this.#table = quoteIdentifier(this.#tableName);
-    this.#columns = fields.map(({ name }) => quoteIdentifier(name)).join(', ');
+    this.#columns = columns.map(({ name }) => quoteIdentifier(name)).join(', ');
     this.#byKey = `WHERE ${quoteIdentifier(primaryKeyName)} = ?`;
-    this.updatableFields = fields.filter(({ name }) => name !== primaryKeyName);
+    this.updatableFields = columns.filter(({ name }) => name !== primaryKeyName);
     this.#updateAll = this.#update(this.updatableFields);
 
-    const definitions = fields.map((field) => columnDefinition(field, primaryKeyName)).join(',\n');
-    const mark = hasOtherVersions(metaData) ? `\n/* ${fieldsMark(fields)} */` : '';
-    const placeholders = fields.map(() => '?').join(', ');
+    const definitions = columns.map((field) => columnDefinition(field, primaryKeyName)).join(',\n');
+    const mark = hasOtherVersions(metaData) ? `\n/* ${fieldsMark(metaData.fields)} */` : '';
+    const placeholders = columns.map(() => '?').join(', ');
     this.create = `CREATE TABLE IF NOT EXISTS ${this.#table} (\n ${definitions}${mark}\n) WITHOUT ROWID`;
     this.get = `SELECT * FROM ${this.#table} ${this.#byKey}`;
     this.getAll = `SELECT * FROM ${this.#table}

@@ -319,6 +319,20 @@ test('a field that gets a sounder type keeps its values, also those of earlier b
   assert.deepEqual(saved.grid, [[1], []]);
 });
 
+test('a value that a later version of its field cannot hold gives way, so that the row can be saved', async (t) => {
+  const look: Field = { name: 'look', type: 'any' };
+  const before = newTable({ fields: [...fields, look] });
+  const gateway = storeGateway(t);
+  await gateway.register(before);
+  const { id } = await gateway.save(before, { title: 'a', look: 'dark' });
+  const lookAsObject: Field = { ...look, type: 'object' };
+  const after = { ...before, fields: [...fields, lookAsObject], versionNumber: 2 };
+  await gateway.register(after);
+  const read = await gateway.get(after, String(id));
+  assert.deepEqual(read, { id, title: 'a', look: {} });
+  await gateway.save(after, { ...read, title: 'b' });
+});
+
 test('a draft raises the version for its own device, and for everybody once it is released', async (t) => {
   const [released, draft] = [storeGateway(t), storeGateway(t)];
   const notes = newTable();
