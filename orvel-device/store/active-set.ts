@@ -29,8 +29,10 @@ export function activeOf(changes: readonly Change[], isRanked = false): Change[]
  */
 export function voiceOf(row: Row = {}): string {
   const needsOwner = Number(row.role ?? row.publicRole) > GroupMemberRole.Admin;
-  const needsAdmin = row.versionTag !== 'dev';
-  return `${getPublicKeyFromObjectSignature(row)} ${needsOwner} ${needsAdmin}`;
+  // A Writer may add a dev version, and an app without a selected version.
+  const isRelease = row.versionTag !== 'dev';
+  const selectsVersion = Boolean(row.activePackageVersionId);
+  return [getPublicKeyFromObjectSignature(row), needsOwner, isRelease, selectsVersion].join(' ');
 }
 
 export function wholeRowOf(active: readonly Change[]): Change | undefined {

@@ -273,6 +273,18 @@ test('the delete of a setting travels through a device that never had the settin
   assert.deepEqual([await settings.count(), await late.digest()], [0, await a.digest()]);
 });
 
+test('an app stays when whoever added it selects a version, not knowing that they are no Admin any more', async () => {
+  const { bob, a, b, group } = await groupOf(Admin);
+  const app = await Packages(b.dataContext).signAndSave(packageRow());
+  await addMember(group, bob, Writer);
+  await a.pullFrom(b);
+  await Packages(b.dataContext).signAndSave({ ...app, activePackageVersionId: newid() });
+  await converge(a, b);
+  for (const { dataContext } of [a, b]) {
+    assert.deepEqual(await Packages(dataContext).list(), [app]);
+  }
+});
+
 test('a member cannot promote himself, nor pass an old grant off as new', async () => {
   const { ann, bob, a, group } = await groupOf(Admin);
   const oldGrant = await GroupMembers(group).findOne({ userId: bob.userId });
