@@ -80,12 +80,11 @@ export class ChangeLog {
     return this.#db.allSync(LIVE_SIZES, { tableName, recordIds: JSON.stringify(recordIds) });
   }
 
-  /** What else is known of a record and holds the text, latest first: former changes stay for two weeks. */
-  overruledOf(tableName: string, recordId: string, text: string): Change[] {
-    return this.#db.allSync<Change>(
-      `SELECT ${CHANGE_COLUMNS}, value FROM ChangeTrackingV2
-      WHERE tableName = ? AND recordId = ? AND supersededAt IS NOT NULL AND instr(value, ?) > 0
-      ORDER BY createdAt DESC`,
+  /** Has those former changes of a record judged again that hold the text. They stay for two weeks. */
+  holdFormer(tableName: string, recordId: string, text: string): void {
+    this.#db.execSync(
+      `UPDATE ChangeTrackingV2 SET supersededAt = ${HELD}
+      WHERE tableName = ? AND recordId = ? AND supersededAt < ${HELD} AND instr(value, ?) > 0`,
       [tableName, recordId, text],
     );
   }

@@ -3,9 +3,8 @@ import type { DataOperation, Row } from '../../sdk/orm/types';
 import { newid } from '../../sdk/util/ids';
 import { activeOf, isDominated } from './active-set';
 import type { Change } from './change';
-import { HELD } from './change-log';
 import { tryRowWrite } from './row-failure';
-import { DEFINITIONS_TABLE } from './table-kinds';
+import { DEFINITIONS_TABLE, MEMBERS_TABLE, USERS_TABLE } from './table-kinds';
 import type { RecordState, TrackedRows } from './tracked-rows';
 import type { TrackedStore } from './tracked-store';
 
@@ -99,6 +98,11 @@ export class Commit implements CommitSummary {
     this.touch(record);
     if (row) this.#rowEvents.push([rows, stored ? 'update' : 'insert', row]);
     else if (stored) this.#rowEvents.push([rows, 'delete', stored]);
+    const grantedKey = rows.tableName === MEMBERS_TABLE && row?.publicKey;
+    if (grantedKey && grantedKey !== stored?.publicKey && this.#store.groupId) {
+      // Only now can anybody tell which of the profiles under the user's id is true.
+      this.#store.log.holdFormer(USERS_TABLE, String(row.userId), String(grantedKey));
+    }
     if (rows.tableName === DEFINITIONS_TABLE && stored?.deleted && !row?.deleted) {
       // While the table was deleted, we and our readers went past its changes.
       this.#store.checkpoints.clear();
@@ -112,8 +116,10 @@ export class Commit implements CommitSummary {
   activate(record: RecordState, added: readonly Change[]): readonly Change[] {
     if (added.length === 0) return record.active;
     const { log, now } = this.#store;
-    const { isRanked } = record.rows;
-    const active = activeOf([...record.active, ...added], isRanked);
+    const { areProfiles, isDatedBySigner, isRanked } = record.rows;
+    const active = areProfiles
+      ? added.slice(-1) // the one that the check has passed, whatever the dates
+      : activeOf([...record.active, ...added], isRanked);
     for (const change of record.active) {
       if (!active.includes(change)) log.supersede(change, now());
     }
@@ -123,7 +129,7 @@ export class Commit implements CommitSummary {
       if (isAccepted) {
         log.table.deleteChangesSync([held.changeId]);
         this.sourceDeviceId = undefined; // it may have come from another device
-      } else if (isDominated(held, active, isRanked)) log.supersede(held, now());
+      } else if (isDominated(held, active, isDatedBySigner)) log.supersede(held, now());
     }
     for (const change of added) {
       if (active.includes(change)) log.append(change, 'active');
@@ -141,12 +147,6 @@ export class Commit implements CommitSummary {
   /** Gives up a held change. Its id stays known, so it is not fetched again. */
   discard(change: Change): void {
     this.#store.log.supersede(change, this.#store.now());
-    this.touch(change);
-  }
-
-  /** For one that was given up, or overruled. */
-  holdAgain(change: Change): void {
-    this.#store.log.supersede(change, HELD);
     this.touch(change);
   }
 

@@ -9,16 +9,17 @@ export interface NamedTable {
 
 export const DEFINITIONS_TABLE = 'TableDefinitions';
 export const DEVICES_TABLE = 'Devices';
+export const MEMBERS_TABLE = 'GroupMembers';
 export const USERS_TABLE = 'Users';
 export const VARIABLES_TABLE = 'PersistentVars';
 
 /** Their rows decide who may read and write a group. */
-const AUTHORITY_TABLES = [USERS_TABLE, 'Groups', 'GroupMembers'];
+const AUTHORITY_TABLES = [USERS_TABLE, 'Groups', MEMBERS_TABLE];
 
 const SIGNED_TABLES = new Set([...AUTHORITY_TABLES, 'Packages', 'PackageVersions']);
 
 /** Several people sign their rows, and only some of them may overrule each other. */
-const RANKED_TABLES = new Set(['Groups', 'GroupMembers', 'Packages', 'PackageVersions']);
+const RANKED_TABLES = new Set(['Groups', MEMBERS_TABLE, 'Packages', 'PackageVersions']);
 
 /** A host reads all their rows at each start, and so would not start any more once they were huge. */
 const TABLES_READ_AT_START = new Set([...SIGNED_TABLES, DEFINITIONS_TABLE, DEVICES_TABLE, 'Tools']);

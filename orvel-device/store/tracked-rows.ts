@@ -12,7 +12,7 @@ import { standingFirst } from './active-set';
 import { type Change, isWholeRow, pathToField, peekValue } from './change';
 import type { LiveChanges } from './change-log';
 import { fillColumns } from './new-columns';
-import { isRanked } from './table-kinds';
+import { isRanked, USERS_TABLE } from './table-kinds';
 import type { TrackedStore } from './tracked-store';
 
 /** A record as it was last committed. Valid until the next wait. */
@@ -42,6 +42,16 @@ export class TrackedRows extends SQLDataSource {
 
   get isRanked(): boolean {
     return isRanked(this.tableName, this.store.groupId !== undefined);
+  }
+
+  /** In a group, keys decide which version of a profile stands, and not dates alone. */
+  get areProfiles(): boolean {
+    return this.tableName === USERS_TABLE && this.store.groupId !== undefined;
+  }
+
+  /** Whether a later date overrules only what the same person has signed. */
+  get isDatedBySigner(): boolean {
+    return this.isRanked || this.areProfiles;
   }
 
   override async ensureTableIsNewest(): Promise<boolean> {

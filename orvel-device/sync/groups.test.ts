@@ -162,21 +162,32 @@ test("made-up and outdated profiles make way for a member's own, in whatever ord
   }
 });
 
-test('of the profiles that somebody makes up for one user, few are kept', async () => {
-  const { a, b } = await groupOf(Writer);
-  const recordId = newid();
-  const made = Array.from({ length: 200 }, (_, place) =>
-    forgeChange({
-      ...{ tableName: 'Users', recordId, value: newIdentity('Mallory', recordId).user },
-      createdAt: Date.now() - place,
-    }),
-  );
-  for (const half of [made.slice(0, 100), made.slice(100)]) {
-    await a.receive(half, { userId: b.userId, publicKey: b.publicKey });
-  }
-  const states = ['active', 'held', 'superseded'] as const;
-  const kept = states.flatMap((state) => a.changes(state, 'Users'));
-  assert.ok(kept.length < 20, `${kept.length}`);
+test('however many profiles somebody makes up for one user, few wait, and the true one stands', async () => {
+  const { a, b, group } = await groupOf(Writer);
+  const { userId: recordId, user } = newIdentity('Carol');
+  const receive = (values: object[], createdAt = Date.now()) =>
+    a.receive(
+      values.map((value) => forgeChange({ tableName: 'Users', recordId, value, createdAt })),
+      { userId: b.userId, publicKey: b.publicKey },
+    );
+  const flood = async () => {
+    for (let page = 0; page < 25; page++) {
+      const made = Array.from({ length: 5 }, () => newIdentity('Mallory', recordId).user);
+      await receive(made, Date.now() + 60_000 - page * 5000);
+    }
+    assert.ok(a.changes('held', 'Users').length < 5);
+  };
+  await flood();
+  await receive([user]);
+  await flood();
+  await GroupMembers(group).signAndSave({
+    ...{ groupMemberId: newid(), groupId: group.dataContextId },
+    ...{ userId: recordId, publicKey: user.publicKey, role: Reader },
+  });
+  await a.sync.settle();
+  await flood();
+  await receive([{ ...user, keySuccession: 'none' }], 1);
+  assert.deepEqual(await Users(group).get(recordId), user);
 });
 
 for (const [name, role] of Object.entries({ Reader, Writer })) {

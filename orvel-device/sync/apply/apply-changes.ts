@@ -14,7 +14,6 @@ import {
   openVerdict,
   type Verdict,
 } from './check-changes';
-import { restoreOverruledProfiles } from './overruled-profiles';
 import { settleCollisions } from './unique-conflicts';
 import { type ApplyCause, writeVerdict } from './write-verdict';
 
@@ -223,7 +222,6 @@ async function writeRecords(
     if (recordIds.length === 0) break;
     if (round === MAX_CHECK_ROUNDS) throw new Error(`Records of ${rows.tableName} keep changing`);
   }
-  if (store.groupId) await restoreOverruledProfiles(context, rows, records);
   return hasDropped;
 }
 

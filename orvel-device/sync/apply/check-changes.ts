@@ -7,6 +7,7 @@ import { needsRowToJudgeDelete, staysOnDevice } from '../../store/table-kinds';
 import type { RecordState } from '../../store/tracked-rows';
 import type { SyncContext } from '../context';
 import { Memberships } from './memberships';
+import { judgeProfile } from './profiles';
 import { assertDatedRightly, rankVersions } from './ranking';
 
 /** What becomes of the changes that have arrived for a record, and of those held for it. */
@@ -32,8 +33,10 @@ type Batch = Required<Pick<TableWriteCheckOptions, 'retainedRows' | 'deletedReco
 
 /** A verdict still to be reached: all that an active change does not overrule is waiting. */
 export function openVerdict(record: RecordState, candidates: readonly Change[]): Verdict {
-  const { isRanked } = record.rows;
-  const waiting = candidates.filter((change) => !isDominated(change, record.active, isRanked));
+  const { isDatedBySigner } = record.rows;
+  const waiting = candidates.filter(
+    (change) => !isDominated(change, record.active, isDatedBySigner),
+  );
   if (waiting.length < 2 && record.held.length === 0) {
     return { record, arrivals: [...waiting], accepted: [], waiting };
   }
@@ -73,12 +76,14 @@ export async function judgeAll(
   const isDelete = ({ waiting }: Verdict) => Number(waiting.some(({ op }) => op === 'delete'));
   const ordered = verdicts.toSorted((a, b) => isDelete(a) - isDelete(b));
   const pause = pausingEvery(CHECKS_IN_A_TURN, pauseAfterSteps);
-  const isRanked = verdicts[0]?.record.rows.isRanked;
+  const { areProfiles, isRanked } = verdicts[0]?.record.rows ?? {};
   const memberships = isRanked ? await Memberships.of(context, verdicts) : undefined;
   for (const verdict of ordered) {
     await pause();
     const options = { isVouchedFor: isFromWriter, ...batch };
-    if (memberships) await rankVersions(context, check, verdict, { memberships, options, pause });
+    if (areProfiles) await judgeProfile(context, check, verdict, pause);
+    else if (memberships)
+      await rankVersions(context, check, verdict, { memberships, options, pause });
     else await new RecordCheck(context, check, options, verdict).run(pause);
     if (verdict.checkedRow) batch.retainedRows.push(verdict.checkedRow);
     else if (verdict.accepted.length > 0 && verdict.hasStanding !== false)

@@ -87,7 +87,7 @@ export async function rankVersions(
 }
 
 /** What was held already stays so: to give it up would keep it from ever being fetched again. */
-function withoutExcess(waiting: readonly Change[], { arrivals, record }: Verdict): Change[] {
+export function withoutExcess(waiting: readonly Change[], { arrivals, record }: Verdict): Change[] {
   const room = Math.max(0, MAX_HELD_VERSIONS - record.held.length);
   const refused = waiting.filter((change) => arrivals.includes(change));
   const excess = new Set(refused.slice(0, Math.max(0, refused.length - room)));

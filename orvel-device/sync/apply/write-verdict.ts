@@ -38,7 +38,7 @@ export function writeVerdict(
   cause: ApplyCause,
 ): RowFailure | undefined {
   const { record, arrivals } = verdict;
-  const { isRanked } = record.rows;
+  const { isDatedBySigner } = record.rows;
   const failure = tryRowWrite(() => writeRow(commit, verdict, entry !== undefined));
   // A row that breaks the schema stays active, for devices that can write it. One that collides waits.
   const collides = failure?.kind === 'unique-conflict';
@@ -47,10 +47,11 @@ export function writeVerdict(
 
   const active = commit.activate(record, accepted);
   for (const change of waiting) {
-    if (arrivals.includes(change) && !isDominated(change, active, isRanked)) commit.hold(change);
+    if (arrivals.includes(change) && !isDominated(change, active, isDatedBySigner))
+      commit.hold(change);
   }
   for (const held of record.held) {
-    const isSettled = accepted.length > 0 && isDominated(held, active, isRanked);
+    const isSettled = accepted.length > 0 && isDominated(held, active, isDatedBySigner);
     if (!isSettled && !waiting.some(({ changeId }) => changeId === held.changeId)) {
       commit.discard(held);
     }

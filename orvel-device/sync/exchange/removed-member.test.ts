@@ -78,8 +78,10 @@ const waysToLoseARole: Record<string, (group: Group) => Promise<unknown>> = {
     await ben.userContext.syncUserAndGroupObjects(next.userId, next.keys, next.user);
     await Groups(b.dataContext).resignAuthority({ signedByKey: ben.keys.publicKey });
     await a.pullFrom(b);
+    const underNewKey = { ...b.asPeerOf(a), publicKey: next.keys.publicKey };
+    await eventually(async () => assert.ok(await a.sync.mayRead(underNewKey)));
     await setRole(b.dataContext, ben, None);
-    await a.sync.pull({ ...b.asPeerOf(a), publicKey: next.keys.publicKey });
+    await a.sync.pull(underNewKey);
   },
   'whoever let them in is removed, and they are not kept': ({ a, ben }) =>
     setRole(a.dataContext, ben, None),

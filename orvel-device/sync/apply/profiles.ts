@@ -1,0 +1,81 @@
+import { findGrantedKey } from '../../../sdk/data/users/on-record';
+import { isProfileOf, replacesKeyOf, sameUserIdentity } from '../../../sdk/data/users/signing';
+import type { User } from '../../../sdk/data/users/users';
+import { WRITE_NOT_AUTHORIZED } from '../../../sdk/data/write-check';
+import type { TableWriteCheck } from '../../../sdk/orm/types';
+import { errorMessage } from '../../../sdk/util/errors';
+import { fold, isDominated } from '../../store/active-set';
+import { type Change, compareChanges } from '../../store/change';
+import type { SyncContext } from '../context';
+import type { Verdict } from './check-changes';
+import { withoutExcess } from './ranking';
+
+/**
+ * Judges the versions of one user's profile. It bears no date of its own, and whoever makes one up, or
+ * passes on an old one, can date it later. So a version that the user's grant speaks for stands whatever
+ * the dates. Until there is a grant, nobody can tell which is true, and the latest stands.
+ */
+export async function judgeProfile(
+  { dataContext }: SyncContext,
+  check: TableWriteCheck,
+  verdict: Verdict,
+  pause: () => unknown,
+): Promise<void> {
+  const { arrivals, record } = verdict;
+  const { recordId } = record;
+  const grantedKey = await findGrantedKey(dataContext, recordId);
+  let stored = record.stored as User | undefined;
+  let standing = record.active.slice(0, 1);
+  const undecided: Change[] = [];
+  const refused: Change[] = [];
+
+  for (const change of verdict.waiting.toSorted(deletesLast)) {
+    await pause();
+    if (isDominated(change, [...standing, ...undecided], true)) continue;
+    const profile = fold([change]) as User | undefined;
+    const isOutdated = standing.some((other) => compareChanges(other, change) > 0);
+    try {
+      if (isOutdated && !overrules(profile, stored, grantedKey)) {
+        // With another grant, it may be the true one.
+        if (profile && !isOfMember(profile, grantedKey)) refused.push(change);
+      } else if (!profile && !stored) {
+        undecided.push(change); // a forged delete could forestall a real profile
+      } else {
+        await check(stored, profile, { dataContext, recordId });
+        standing = [change];
+        stored = profile;
+      }
+    } catch (error) {
+      const isRefusal = errorMessage(error).startsWith(WRITE_NOT_AUTHORIZED);
+      (isRefusal ? refused : undecided).push(change);
+      verdict.refusal = error;
+    }
+  }
+
+  if (standing[0] !== record.active[0]) {
+    verdict.accepted = standing;
+    verdict.checkedRow = stored;
+  }
+  // Another device offers one profile of each user. One that was held before joins the former versions,
+  // among which a new grant finds it.
+  const held = refused.find((change) => arrivals.includes(change)) ?? refused[0];
+  verdict.waiting = withoutExcess(undecided.toReversed(), verdict);
+  if (held) verdict.waiting.push(held);
+}
+
+/** The latest first: with it, those that it replaces need no check. */
+function deletesLast(a: Change, b: Change): number {
+  return Number(a.op === 'delete') - Number(b.op === 'delete') || compareChanges(b, a);
+}
+
+/** Whether a profile counts for more than the one on record, though it is dated earlier. */
+function overrules(profile?: User, stored?: User, grantedKey?: string): boolean {
+  if (!profile) return false;
+  if (stored && sameUserIdentity(profile, stored)) return !stored.signature;
+  if (!isOfMember(profile, grantedKey)) return false;
+  return !stored || !isOfMember(stored, grantedKey) || replacesKeyOf(profile, stored);
+}
+
+function isOfMember(profile: User, grantedKey?: string): boolean {
+  return !!grantedKey && isProfileOf(grantedKey, profile);
+}
