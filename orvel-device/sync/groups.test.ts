@@ -296,6 +296,32 @@ test('an app stays when whoever added it selects a version, not knowing that the
   }
 });
 
+test('what a removed Admin has called the group goes with them, also when their removal counts late', async () => {
+  const { bob, a, b, group } = await groupOf(Admin);
+  const former = anchored(newIdentity('Carol'), anchorAt('carol'));
+  const carol = rotated(former);
+  setAnchorFetcher(async () => listing(carol, 0));
+  await addMember(group, former, Admin);
+  const named = await Groups(group).get(group.dataContextId);
+  await Groups(b.dataContext).signAndSave({ ...named!, name: "Bob's" });
+  await a.pullFrom(b);
+  assert.equal((await Groups(group).get(group.dataContextId))?.name, "Bob's");
+
+  // Nobody can tell yet that this key is Carol's.
+  const signedAt = Date.now() + 1;
+  const ended = { deleted: true, signedAt };
+  const removal = signedMembership(group.dataContextId, carol, bob, None, ended);
+  const changes = [
+    { tableName: 'GroupMembers', recordId: removal.groupMemberId, value: removal },
+    { tableName: 'Users', recordId: carol.userId, value: carol.user },
+  ].map((content) => forgeChange({ ...content, createdAt: signedAt }));
+  const { userId, publicKey } = b;
+  for (const change of changes) await a.receive([change], { userId, publicKey });
+  await eventually(async () =>
+    assert.equal((await Groups(group).get(group.dataContextId))?.name, named!.name),
+  );
+});
+
 test('a member cannot promote himself, nor pass an old grant off as new', async () => {
   const { ann, bob, a, group } = await groupOf(Admin);
   const oldGrant = await GroupMembers(group).findOne({ userId: bob.userId });

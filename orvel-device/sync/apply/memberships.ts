@@ -39,12 +39,14 @@ export interface GroupLeader {
 /** As long as they stay the same, no version of any row comes to stand or to fall. */
 export async function leadersOfGroup(context: SyncContext): Promise<GroupLeader[]> {
   const { authority, leaders } = await Memberships.of(context, []);
-  return [...leaders]
-    .map(([key, role]) => {
-      const roleInForce = authority.signersByKey.get(key)?.signerRole ?? GroupMemberRole.None;
-      return { key, role, roleInForce };
-    })
-    .sort((a, b) => (a.key < b.key ? -1 : 1));
+  const { Admin, None } = GroupMemberRole;
+  const keysInForce = [...authority.signersByKey].flatMap(([key, { signerRole }]) =>
+    signerRole >= Admin ? key : [],
+  );
+  return [...new Set([...leaders.keys(), ...keysInForce])].sort().map((key) => {
+    const roleInForce = authority.signersByKey.get(key)?.signerRole ?? None;
+    return { key, role: leaders.get(key) ?? None, roleInForce };
+  });
 }
 
 type KnownVersion = SignedVersion & MembershipVersion;
