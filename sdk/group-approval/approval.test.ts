@@ -307,12 +307,13 @@ test('a group joined under a false key of its founder can be removed, and joined
     signedMembership(groupId, impostor, bob, None, { signedAt }),
   ];
   const membership = signedMembership(groupId, mallory, cat, Writer, { signedAt });
-  await take(cat, {
+  const falseApproval = {
     ...approval,
     group: { ...approval.group, founderKey: impostor.keys.publicKey },
     membership,
     seed: { ...approval.seed, groupMembers, users: [impostor.user, mallory.user] },
-  });
+  };
+  await take(cat, falseApproval);
   const imitation = await openGroupStore(cat, groupId);
   const changes = [...groupMembers, membership].map((value) => {
     const { groupMemberId: recordId, signedAt: createdAt } = value;
@@ -340,6 +341,12 @@ test('a group joined under a false key of its founder can be removed, and joined
     [bob, cat].map(({ userContext }) => getGroupAuthority(userContext, groupId)),
   );
   assert.deepEqual([...ofCat!.roles], [...ofBob!.roles]);
+
+  // The other way round, the group that was removed is the real one.
+  await removeGroup(cat.userContext, groupId);
+  await assert.rejects(take(cat, falseApproval), /another key of its founder than you know/);
+  await take(cat, honest);
+  assert.deepEqual(await rolesOf(impostor, ann), [None, Founder]);
 
   await removeGroup(ann.userContext, groupId);
   const toAnn = await approve(bob, groupId, ann, Founder);

@@ -5,7 +5,12 @@ import { derivePublicBoxKey } from '../crypto/keys';
 import { type Group, Groups } from '../data/groups/groups';
 import { saveGroupSecretKey, validateGroupSecretKey } from '../data/groups/secret-key';
 import { seedGroupContextFromShare } from '../data/groups/share';
-import { dropStrangersProfile, findUserOnRecord, keyMismatchText } from '../data/users/on-record';
+import {
+  dropGreeting,
+  dropStrangersProfile,
+  findUserOnRecord,
+  keyMismatchText,
+} from '../data/users/on-record';
 import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
@@ -15,6 +20,10 @@ import { introduceUser } from './approval-seed';
 
 const NOT_OUR_KEY =
   'You founded this group, and the invite names another key than yours for that, so it is false. If you have removed the group, restore it under Groups.';
+
+/** The founder of a removed group is not among the user's people any more. */
+const NOT_KEY_OF_REMOVED =
+  'You have removed this group, and the invite names another key of its founder than you know, so it may be false. If you trust it, restore the group under Groups, delete its founder under People, remove the group again, and accept the invite.';
 
 export interface ImportedGroupApproval {
   groupId: string;
@@ -86,8 +95,12 @@ async function assertFounderKey(
   }
   const publicKey = group.founderKey ?? founder.publicKey;
   const publicBoxKey = derivePublicBoxKey(publicKey) ?? '';
-  await dropStrangersProfile(personal, { userId, publicKey });
-  const known = await findUserOnRecord(personal, userId, publicKey);
+  const wasRemoved = personalCopy?.disabled;
+  await (wasRemoved ? dropGreeting : dropStrangersProfile)(personal, { userId, publicKey });
+  const listed = await findUserOnRecord(personal, userId, publicKey);
+  // A removed group vouches for nobody, but what it has left us of its founder counts. Under a false key, a
+  // former member could otherwise read all that was written there since.
+  const known = listed ?? (wasRemoved ? await Users(personal).get(userId) : undefined);
   if (!known?.publicKey || isOwn) return;
   // The approver may not have heard yet of a new key that we know.
   if (known.publicKey !== publicKey && keySucceeds(known, publicKey)) return;
@@ -101,7 +114,7 @@ async function assertFounderKey(
     record: known,
   };
   if ((await evaluatePresentedKey({ dataContext: personal, ...presented })).accepted) return;
-  throw new Error(keyMismatchText("The group's founder has", known));
+  throw new Error(listed ? keyMismatchText("The group's founder has", listed) : NOT_KEY_OF_REMOVED);
 }
 
 /** A personal profile goes before any group's, so a false one would shut the true member out. */
