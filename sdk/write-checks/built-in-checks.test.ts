@@ -22,6 +22,7 @@ import { GroupMembers } from '../data/groups/members';
 import { signPackageAuthor } from '../data/packages/author-signing';
 import { signedRowId } from '../data/signing/signed-row-id';
 import { TableDefinitions } from '../data/table-definitions';
+import { Users } from '../data/users/users';
 import { getTableWriteCheck } from '../data/write-check';
 import type { ITableMetaData, Row, TableWriteCheckOptions } from '../orm/types';
 import { orvelCorePackageId } from '../system/ids';
@@ -216,6 +217,8 @@ test('only its user changes a signed profile, and nobody plants anchors on it', 
     [user, undefined, "a signed profile isn't deleted"],
   ]);
   assert.deepEqual(planted, user);
+  await Users(group).save(user);
+  await assert.rejects(Users(group).delete(user.userId), /a signed profile isn't deleted/);
 });
 
 test('a device stays with the first owner who proved it', async () => {

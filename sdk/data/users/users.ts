@@ -10,8 +10,9 @@ import type { SaveOptions } from '../../orm/types';
 import { UNASKED } from '../../orm/unasked';
 import { cutText } from '../../util/text';
 import { rowSignerSlot } from '../signing/row-signer-slot';
-import { type RowSigner, signAsStored, signedInUserId } from '../signing/signed-save';
+import { type RowSigner, signAsStored } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
+import { getTableWriteCheck } from '../write-check';
 import { verifyUserSignature, verifyUserSignedBySelf } from './signing';
 
 export const DISPLAY_NAME_MAX_LENGTH = 128;
@@ -91,12 +92,17 @@ export class UsersTable extends Table<User> {
     return super.save(decision.row, options);
   }
 
-  /** The next start would make the user a new, nameless profile, without anchors or earlier keys. */
   override async delete(idOrUser: string | User): Promise<void> {
-    const isOwn =
-      !UsersTable.isPassthrough &&
-      recordIdOf(idOrUser, this.primaryKeyName) === (await signedInUserId(this));
-    if (isOwn) throw new Error('Your own profile cannot be deleted');
+    if (UsersTable.isPassthrough) return super.delete(idOrUser);
+    const dataContext = await dataContextOfTable(this);
+    const recordId = recordIdOf(idOrUser, this.primaryKeyName);
+    // The next start would make the user a new, nameless profile, without anchors or earlier keys.
+    if (recordId === dataContext.userContext.userId) {
+      throw new Error('Your own profile cannot be deleted');
+    }
+    // What the others keep must not go here alone: it tells which key a member has now.
+    const check = this.groupId ? getTableWriteCheck<User>(this.tableName) : undefined;
+    await check?.(await this.get(recordId), undefined, { dataContext, recordId });
     return super.delete(idOrUser);
   }
 

@@ -16,7 +16,7 @@ import { readRoster } from './roster';
 
 test("a member's profile comes from another group only under the key that has the role", async () => {
   const [me, member] = [await openPerson(), newIdentity('Bob')];
-  const [group, trap, shared] = [await foundGroup(me), await foundGroup(me), await foundGroup(me)];
+  const [group, other] = [await foundGroup(me), await foundGroup(me)];
   const { userId, keys } = member;
   const grant = { groupId: group.dataContextId, userId, publicKey: keys.publicKey };
   await GroupMembers(group).signAndSave({
@@ -29,10 +29,9 @@ test("a member's profile comes from another group only under the key that has th
     const user = entries.find((entry) => entry.member.userId === userId)?.user;
     return [user?.name, await GroupMembers(group).roleOf(userId)];
   };
-  await Users(trap).save(newIdentity('Impostor', userId).user);
+  await Users(other).save(newIdentity('Impostor', userId).user);
   assert.deepEqual(await nameAndRole(), [undefined, GroupMemberRole.Writer]);
-  await Users(trap).delete(userId);
-  await Users(shared).save(member.user);
+  await writeResolvedUserKey(other, member.user);
   assert.deepEqual(await nameAndRole(), ['Bob', GroupMemberRole.Writer]);
 });
 
