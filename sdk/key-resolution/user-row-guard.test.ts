@@ -171,3 +171,13 @@ test('a device that learns of its own new key from a group asks to be paired aga
     [me.keys.publicKey, next.keys.publicKey],
   );
 });
+
+test('the own key that was just replaced does not come back by a group, though an anchor still lists it', async (t) => {
+  t.mock.method(console, 'error', () => {});
+  const former = anchored(newIdentity('Ann'), OLD);
+  const me = await openPerson(rotated(former));
+  setAnchorFetcher(async () => listing(former, 0));
+  const change = { existing: former.user, incoming: former.user, personalContext: me.personal };
+  assert.equal((await resolveUserRowChange(change)).action, 'refuse');
+  assert.equal((await Users(me.personal).get(me.userId))?.publicKey, me.keys.publicKey);
+});

@@ -3,6 +3,7 @@ import {
   anchorFields,
   hasSignedUserAnchors,
   keySucceeds,
+  replacesKeyOf,
   sameUserIdentity,
   withoutAnchors,
 } from '../data/users/signing';
@@ -49,6 +50,9 @@ export async function resolveUserRowChange(change: UserRowChange): Promise<UserR
     return apply(withAnchorsOf(personal, incoming));
   }
   if (!sameUserIdentity(incoming, base)) {
+    // An anchor may still list the key that we have just replaced, and would bring it back.
+    if (isOwn && replacesKeyOf(base, incoming))
+      return { action: 'refuse', reason: KEY_NOT_CONFIRMED };
     if (personal && !isOwn && isOnTheWay(existing, incoming, personal)) {
       return apply(withAnchorsOf(personal, incoming));
     }

@@ -226,13 +226,20 @@ class KeyHistory {
     return profiles.every((profile) => profile?.publicKey === publicKey);
   }
 
-  /** A member passes on a made-up profile under somebody's id, to be found later than the true one. */
+  /** A member passes on a made-up or outdated profile under somebody's id, or a delete, dated ahead. */
   async #impersonate(device: Device, other: Device, groupId: string): Promise<void> {
     const { below, pick } = this.#random;
     const { identity, deviceId } = pick(this.#devices);
     const { user } = newIdentity('Impostor', other.identity.userId);
+    const former = this.#retired.find((retired) => retired.userId === user.userId)?.user;
+    const profiles = [user, former, other.identity.user];
+    const value = pick([
+      ...profiles,
+      ...profiles.map((one) => one && { ...one, signature: undefined }),
+    ]);
+    const op = value ? ('set' as const) : ('delete' as const);
     const createdAt = this.#time + below(120_000);
-    const content = { tableName: 'Users', recordId: user.userId, value: user, createdAt };
+    const content = { tableName: 'Users', recordId: user.userId, op, value, createdAt };
     const { userId, keys } = identity;
     await device.stores.get(groupId)?.receive([forgeChange(content, this.#time)], {
       ...{ userId, deviceId, publicKey: keys.publicKey },
