@@ -156,12 +156,9 @@ test('a row that each start would read is not larger than people make them', asy
   };
   const [page, book] = ['é'.repeat(200_000), 'é'.repeat(600_000)];
   await assert.rejects(tools.save(toolOf(one, book)), /too large/);
-  await store.receive(
-    [page, book].map((text, place) => {
-      const value = toolOf([one, two][place]!, text);
-      return forgeChange({ tableName: 'Tools', recordId: value.toolId, value });
-    }),
-  );
+  for (const value of [toolOf(one, page), toolOf(two, book)]) {
+    await store.receive([forgeChange({ tableName: 'Tools', recordId: value.toolId, value })]);
+  }
   assert.deepEqual(
     [await tools.count({ toolId: one }), await tools.count({ toolId: two })],
     [1, 0],
@@ -183,11 +180,16 @@ test('no more is taken from a device than an honest one can send', async () => {
   const notes = await store.table(notesMetaData({}, [EXTRA]));
   const crowded = Array(500_001).fill(0);
   await assert.rejects(notes.save({ noteId: one, title: 'a', extra: { crowded } }), /too large/);
-  await store.receive([
+  const long = { ...noteChange(one), value: null, valueBytes: 10 };
+  const many = Array.from({ length: 3 }, () => ({ ...long, valueBytes: MAX_ANSWER_BYTES / 2 }));
+  await assert.rejects(store.receive(many), /too long/);
+  for (const change of [
     noteChange(one, `"extra":{"crowded":[${crowded}]}`),
     { ...noteChange(newid()), value: null, valueBytes: MAX_VALUE_BYTES + 1 },
     noteChange(two, `"extra":{"text":"${'[\\",'.repeat(700_000)}"}`),
-  ]);
+  ]) {
+    await store.receive([change]);
+  }
   assert.deepEqual(
     (await notes.list()).map(({ noteId }) => noteId),
     [two],
@@ -196,7 +198,6 @@ test('no more is taken from a device than an honest one can send', async () => {
   await store.receive([noteChange(one, `"extra":{"crowded":[${crowded}]}`)], { userId });
   assert.equal(await notes.count(), 2, "the user's own devices still pass on such rows");
 
-  const long = { ...noteChange(one), value: null, valueBytes: 10 };
   const answers = [
     { changes: changesToBytes(['x'.repeat(8 * MAX_ANSWER_BYTES)]) },
     { changes: changesToBytes([long]), bytes: new Uint8Array(MAX_ANSWER_BYTES + 1) },

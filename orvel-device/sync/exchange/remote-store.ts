@@ -19,8 +19,9 @@ import {
   MAX_ANSWER_BYTES,
   MAX_PAGE_SIZE,
 } from './protocol';
+import { countFitting } from './serve-changes';
 
-/** A page has one long value at most; only the changes of a whole record may have several. */
+/** Of a whole record, whose changes may have several long values. */
 const MAX_FETCHED_BYTES = 2 * MAX_VALUE_BYTES;
 
 /** One store of another device, as the calls show it. Nothing leaves here unparsed. */
@@ -63,12 +64,12 @@ export class RemoteStore {
   async activeChangesOf(tableName: string, recordId: string): Promise<Change[]> {
     const isAsked = (change: OfferedChange) =>
       change.tableName === tableName && change.recordId === recordId;
-    return this.complete((await this.#offeredFor(tableName, recordId)).filter(isAsked));
+    return this.#complete((await this.#offeredFor(tableName, recordId)).filter(isAsked));
   }
 
   /** For our own membership in a group that we may not read there: see `removed-member.ts`. */
   async endOfOwnRole(groupMemberId: string): Promise<Change[]> {
-    return this.complete(await this.#offeredFor(groupMembersTableName, groupMemberId));
+    return this.#complete(await this.#offeredFor(groupMembersTableName, groupMemberId));
   }
 
   parse(offered: readonly unknown[]): OfferedChange[] {
@@ -80,8 +81,17 @@ export class RemoteStore {
     return changes;
   }
 
-  /** Fetches the values that were too long to come along, and gives each change its true id. */
+  /** Fetches the value that was too long to come along, and gives each change its true id. */
   async complete(
+    page: readonly OfferedChange[],
+    options?: Pick<LimitOptions, 'isSigned'>,
+  ): Promise<Change[]> {
+    // All that a page brings for one record is read and written in one go.
+    if (countFitting(page) < page.length) throw new Error('The offered changes are too long');
+    return this.#complete(page, options);
+  }
+
+  async #complete(
     offered: readonly OfferedChange[],
     { isSigned }: Pick<LimitOptions, 'isSigned'> = {},
   ): Promise<Change[]> {

@@ -82,8 +82,8 @@ function listIds({ dataContext, store }: SyncContext, start: number, limit: numb
   return { ids, through: page?.through ?? start, isLast: (page?.count ?? 0) < limit };
 }
 
-/** At least one, so that every answer makes headway. */
-function countFitting(changes: readonly (OfferedChange | undefined)[]): number {
+/** How many of the changes go into one answer: at least one, so that every answer makes headway. */
+export function countFitting(changes: readonly (OfferedChange | undefined)[]): number {
   let bytes = 0;
   const firstOver = changes.findIndex((change) => {
     if (change) bytes += sizeOf(change);
