@@ -136,7 +136,7 @@ test('a profile under the id of somebody who has yet to join does not shut them 
 test("made-up and outdated profiles make way for a member's own, in whatever order the grant comes", async () => {
   const { ann, a, b, group } = await groupOf(Writer);
   const { userId, publicKey } = b;
-  const orders = ['0123', '0132', '0312', '1023', '1203', '1230', '1320', '2130', '3012', '3120'];
+  const orders = '01234 01432 40312 10243 12403 41230 13420 21304 34012 43120'.split(' ');
   for (const order of orders) {
     const former = anchored(newIdentity('Carol'), anchorAt('carol'));
     const carol = rotated(former);
@@ -152,6 +152,7 @@ test("made-up and outdated profiles make way for a member's own, in whatever ord
         ...{ tableName: 'GroupMembers', recordId: grant.groupMemberId, value: grant },
         createdAt: grant.signedAt,
       }),
+      profileAt(Date.now() + 80_000, rotated(former)), // by somebody who has stolen that key
     ];
     for (const place of order) await a.receive([changes[+place]], { userId, publicKey });
     await eventually(async () => {

@@ -44,7 +44,11 @@ export const checkUser: TableWriteCheck<User> = async (stored, incoming, options
   if (grantedKey && record && !isOwn && !canJudge(record, incoming, grantedKey)) {
     takeAnchors(incoming, existing ?? (hasSignedUserAnchors(incoming) ? incoming : {}));
   } else {
-    const change = { existing, incoming, personalContext, putToAnchors: askBeside };
+    // Of two keys that the granted one was handed over to, a thief has signed for one. So the anchors are
+    // asked which follows from what is certain.
+    const isRival = existing && grantedKey && !keySucceeds(incoming, existing.publicKey);
+    const known = isRival ? { ...existing, publicKey: grantedKey } : existing;
+    const change = { existing: known, incoming, personalContext, putToAnchors: askBeside };
     const decision = await resolveUserRowChange(change);
     if (decision.action !== 'apply') {
       // What the anchors have yet to answer is not refused, and so tried again.

@@ -13,7 +13,8 @@ import { withoutExcess } from './ranking';
 /**
  * Judges the versions of one user's profile. It bears no date of its own, and whoever makes one up, or
  * passes on an old one, can date it later. So a version that the user's grant speaks for stands whatever
- * the dates. Until there is a grant, nobody can tell which is true, and the latest stands.
+ * the dates, and of two such keys the newer, or else the one that the anchors list. Until there is a
+ * grant, nobody can tell which is true, and the latest stands.
  */
 export async function judgeProfile(
   { dataContext }: SyncContext,
@@ -73,7 +74,7 @@ function overrules(profile?: User, stored?: User, grantedKey?: string): boolean 
   if (!profile) return false;
   if (stored && sameUserIdentity(profile, stored)) return !stored.signature;
   if (!isOfMember(profile, grantedKey)) return false;
-  return !stored || !isOfMember(stored, grantedKey) || replacesKeyOf(profile, stored);
+  return !stored || !isOfMember(stored, grantedKey) || !replacesKeyOf(stored, profile);
 }
 
 function isOfMember(profile: User, grantedKey?: string): boolean {
