@@ -8,10 +8,14 @@ import { Allowance } from '../../sdk/util/allowance';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import type { NotificationsService } from '../notifications/notifications-service';
 
-type News = Pick<NotifyInput, 'title' | 'body'> & { key: string; level: 'priority' | 'quiet' };
+interface News extends Pick<NotifyInput, 'level' | 'title' | 'body'> {
+  key: string;
+  /** Whose key it is, if it is somebody else's. */
+  userId?: string;
+}
 
 /** Whoever runs an anchor of their own can have it list one key after another. */
-const QUIET_NEWS_AN_HOUR = 20;
+const NEWS_OF_A_PERSON_AN_HOUR = 3;
 const HOUR_MS = 3_600_000;
 
 /**
@@ -25,7 +29,7 @@ export function announceKeyNews(
   notifications: Pick<NotificationsService, 'notify' | 'retract'>,
 ): () => Promise<void> {
   const source = { groupId: userContext.userId };
-  const allowance = new Allowance(QUIET_NEWS_AN_HOUR, HOUR_MS);
+  const allowance = new Allowance(NEWS_OF_A_PERSON_AN_HOUR, HOUR_MS);
   const turns = new KeyedQueue();
 
   function follow<Value>(
@@ -40,9 +44,9 @@ export function announceKeyNews(
       for (const key of toldKeys) {
         if (!keys.includes(key)) await notifications.retract({ key }, source);
       }
-      for (const each of news) {
+      for (const { userId, ...each } of news) {
         if (toldKeys.includes(each.key)) continue;
-        if (each.level === 'quiet' && !allowance.take(userContext.userId)) continue;
+        if (userId && !allowance.take(userId)) continue;
         await notifications.notify({ ...each, once: true, link: 'identity/account' }, source);
       }
       toldKeys = keys;
@@ -77,7 +81,10 @@ export function announceKeyNews(
   };
 }
 
-function recoveryToNews({ own, pendingPublicKey, readyAt }: RecoveryNotice, name: string): News {
+function recoveryToNews(
+  { userId, own, pendingPublicKey, readyAt }: RecoveryNotice,
+  name: string,
+): News {
   const key = `recovery:${pendingPublicKey}`;
   const until = new Date(readyAt).toLocaleString();
   if (own) {
@@ -90,6 +97,7 @@ function recoveryToNews({ own, pendingPublicKey, readyAt }: RecoveryNotice, name
   }
   return {
     key,
+    userId,
     level: 'quiet',
     title: `${name} has a new key`,
     body: `If they have told you that they recovered their account, accept it now. Otherwise it counts from ${until}, unless the earlier one objects.`,
