@@ -61,7 +61,10 @@ export function saveRecord(
     recordWholeRow(commit, record, asStored, dictated, { ...options, weakInsert });
     return written;
   }
-  const names = rows.differingFields(stored, asStored).map(({ name }) => name);
+  // What somebody has edited is their word, also where it changes nothing here: elsewhere it may.
+  const edited = rows.columns.filter(({ name }) => options.editedFields?.includes(name));
+  const fields = new Set([...rows.differingFields(stored, asStored), ...edited]);
+  const names = Array.from(fields, ({ name }) => name);
   recordFields(commit, record, asStored, names, options.writtenAt);
   return written;
 }

@@ -7,8 +7,10 @@ import { groupVar } from '../../sdk/data/settings/persistent-var';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
+import { rpcServerCalls } from '../../sdk/events/rpc';
 import { TrustLevel } from '../../sdk/system/levels';
 import { deterministicPvarId, idFromKey, newid } from '../../sdk/util/ids';
+import { sleep } from '../../sdk/util/timers';
 import { NOTES, type Note, notesMetaData } from '../../test/support/notes-table';
 import { newIdentity, signedMembership } from '../../test/support/people';
 import {
@@ -95,6 +97,20 @@ test('two people who edit one variable apart keep both edits', async () => {
   for (const table of [mine, theirs]) {
     const { name, value } = (await table!.get(persistentVarId)) ?? assert.fail();
     assert.deepEqual([name, value.value], ['drive', 'steam']);
+  }
+
+  // A value that was typed in the clear must not end up under the mark of a secret.
+  rpcServerCalls.encryptData = async () => 'encrypted';
+  await Promise.all([renamed.load(), changed.load()]);
+  renamed.isSecret = true;
+  changed.value = { value: 'oil' };
+  await renamed.save();
+  await sleep(2);
+  await changed.save();
+  await converge(...stores);
+  for (const table of [mine, theirs]) {
+    const { isSecret, value } = (await table!.get(persistentVarId)) ?? assert.fail();
+    assert.deepEqual([Boolean(isSecret), value.value], [false, 'oil']);
   }
 });
 

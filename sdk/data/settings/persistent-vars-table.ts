@@ -32,18 +32,17 @@ const DEFAULT_SAVE_OPTIONS: SaveOptions = { saveAsSnapshot: true, restoreIfDelet
 export class PersistentVarsTable extends Table<PersistentVarRow> {
   override async save(row: PersistentVarRow, options?: SaveOptions): Promise<PersistentVarRow> {
     const persistentVarId = row.persistentVarId || deterministicPvarId(row.name);
-    // Of two people who edit one variable, the later would else undo what the other has changed. But a
-    // value is encrypted or not as its mark says, so a change of the mark brings the value along.
+    if (isRemoteClient()) return super.save({ ...row, persistentVarId }, options); // the host does the rest
     const { editedFields } = options ?? {};
-    const isPartial = editedFields && !editedFields.includes('isSecret');
-    const marked = isPartial ? ((await this.get(persistentVarId)) ?? row) : row;
-    const value = await this.#valueToStore({ ...row, persistentVarId, isSecret: marked.isSecret });
+    const isMarked = !editedFields || editedFields.includes('isSecret');
+    const { isSecret } = isMarked ? row : ((await this.get(persistentVarId)) ?? row);
+    const value = await this.#valueToStore({ ...row, persistentVarId, isSecret });
     return super.save(
-      { ...row, persistentVarId, value, modifiedAt: Date.now() },
+      { ...row, persistentVarId, isSecret, value, modifiedAt: Date.now() },
       {
         ...DEFAULT_SAVE_OPTIONS,
         ...options,
-        ...(isPartial && { saveAsSnapshot: false, editedFields: [...editedFields, 'modifiedAt'] }),
+        ...(editedFields && { saveAsSnapshot: false, editedFields: withCompanions(editedFields) }),
       },
     );
   }
@@ -107,7 +106,7 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
 
   async #valueToStore(row: PersistentVarRow): Promise<PersistentVarRow['value']> {
     const plain = row.value?.value;
-    if (!row.isSecret || plain === undefined || isRemoteClient()) return row.value;
+    if (!row.isSecret || plain === undefined) return row.value;
     const stored = await this.get(row.persistentVarId);
     const isAlreadyEncrypted = stored?.isSecret && stored.value.value === plain;
     if (isAlreadyEncrypted) return row.value;
@@ -135,6 +134,15 @@ export async function getPersistentVar(
 ): Promise<PersistentVarRow | undefined> {
   const rows = await PersistentVars(dataContext).list({ name: escapeFilterText(name) });
   return rows.find(({ scope }) => scope === 'device') ?? rows[0];
+}
+
+/**
+ * Of two people who edit one variable, the later must not undo what the other has changed. But a value
+ * is encrypted or not as its mark says, so neither of the two goes without the other.
+ */
+function withCompanions(editedFields: readonly string[]): string[] {
+  const isOfValue = editedFields.includes('value') || editedFields.includes('isSecret');
+  return [...editedFields, 'modifiedAt', ...(isOfValue ? ['value', 'isSecret'] : [])];
 }
 
 function isKeptOver({ persistentVarId: id }: PersistentVarRow, other: PersistentVarRow): boolean {
