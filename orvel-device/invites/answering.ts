@@ -11,6 +11,7 @@ import { isInviteExpired } from '../../sdk/invites/lifetimes';
 import { ORVEL_INVITE_VERSION, type OrvelInvite } from '../../sdk/invites/shapes';
 import { parseInviteToken } from '../../sdk/invites/tokens';
 import type { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { withoutDirectionMarks } from '../../sdk/util/text';
 import { addContact } from './contacts';
 import {
   acceptanceOf,
@@ -30,12 +31,15 @@ export async function previewLink(context: InviteContext, text: string): Promise
   const { type, inviter, group, expiresAt } = token;
   return {
     type,
-    inviter: { userId: inviter.userId, displayName: inviter.displayName },
+    inviter: {
+      userId: inviter.userId,
+      displayName: inviter.displayName && withoutDirectionMarks(inviter.displayName),
+    },
     expiresAt,
     expired: isInviteExpired(token),
     knownContact: await isContact(context.userContext.userDataContext, inviter),
     group: group && {
-      name: group.name,
+      name: withoutDirectionMarks(group.name),
       role: group.role,
       mode: group.mode,
       alreadyMember: await isStillMember(context, group.groupId, inviter),

@@ -1,4 +1,5 @@
 import { getRoleLabel } from '../system/levels';
+import { withoutDirectionMarks } from '../util/text';
 import type { Invite } from './invites';
 
 export type InviteClass = 'attention' | 'waiting' | 'history';
@@ -33,7 +34,7 @@ export function describeInviteRow(row: Invite): InviteTexts {
 }
 
 export function nameOfCounterpart({ counterpart }: Invite): string {
-  return counterpart?.displayName || counterpart?.userId || 'Someone';
+  return withoutDirectionMarks(counterpart?.displayName ?? '') || counterpart?.userId || 'Someone';
 }
 
 function describeContactRow(row: Invite, name: string): InviteTexts {
@@ -52,7 +53,7 @@ function describeContactRow(row: Invite, name: string): InviteTexts {
 
 function describeGroupRow(row: Invite, name: string): InviteTexts {
   const { direction, mode } = row;
-  const group = row.groupName || 'a group';
+  const group = withoutDirectionMarks(row.groupName ?? '') || 'a group';
   const role = typeof row.role === 'number' ? getRoleLabel(row.role) : undefined;
   if (direction === 'in' && row.recipientUserId) {
     return mode === 'open'
