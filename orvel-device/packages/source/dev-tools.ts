@@ -17,7 +17,7 @@ export const OFFLINE_MESSAGE =
   'npm could not reach its registry, where a package gets its build tools. Connect to the internet and try again.';
 
 const OFFLINE_CODE =
-  /npm err\S* code (eai_again|enotfound|enetunreach|etimedout|econnrefused|enotcached)/i;
+  /npm err\S* code (eai_again|enotfound|enetunreach|etimedout|econnrefused|econnreset|enotcached)/i;
 
 /** Where a network drops what it does not let through, npm itself waits for minutes. */
 const PING_TIMEOUT_MS = 10_000;
