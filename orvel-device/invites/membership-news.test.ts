@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { Invites } from '../../sdk/data/invites';
+import { Notifications } from '../../sdk/data/notifications/notifications';
 import { createInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
@@ -38,6 +39,35 @@ test('a removal is news to a member, but not to a founder, whose role outlives t
     await stop();
     assert.equal(notify.mock.callCount(), expected);
   }
+});
+
+test('whoever is let in again no longer reads that they are out', async (t) => {
+  const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+  const store = await joinGroup(await foundGroup(ann), bob, GroupMemberRole.Writer);
+  const groupId = store.dataContextId;
+  const members = GroupMembers(store);
+  const stored = (await members.findOne(membershipFilter({ groupId, userId: bob.userId })))!;
+  const notify = t.mock.fn(async ({ level, title, key, link }: NotifyInput) => {
+    const about = { groupId: bob.userId, requestedLevel: level, createdAt: new Date() };
+    const row = { notificationId: newid(), level, title, key, link, ...about };
+    await Notifications(bob.personal).save(row);
+    return 1;
+  });
+  const retract = t.mock.fn(async (_input: { key: string }) => 1);
+  const stop = announceMembershipNews(bob.userContext, { notify, retract });
+  for (const [role, source] of [
+    [GroupMemberRole.None, 'remote'],
+    [GroupMemberRole.Writer, 'local'],
+  ] as const) {
+    const change = signedMembership(groupId, ann, bob, role);
+    const dataObject = { ...change, groupMemberId: stored.groupMemberId };
+    await members.save(dataObject);
+    await members.dataChangedEmitter.emit({ op: 'update', source, dataObject });
+  }
+  await stop();
+  const [told, retracted] = [notify, retract].map(({ mock }) => mock.calls[0]?.arguments[0].key);
+  assert.match(told ?? '', /^removal:/);
+  assert.equal(retracted, told);
 });
 
 test('when two devices have each let in somebody by a link for one, the user is told whom', async (t) => {

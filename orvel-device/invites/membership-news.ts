@@ -8,7 +8,7 @@ import {
   nameOfCounterpart,
 } from '../../sdk/data/invite-standing';
 import { type Invite, Invites } from '../../sdk/data/invites';
-import { NOTIFICATION_TITLE_MAX } from '../../sdk/data/notifications/notifications';
+import { NOTIFICATION_TITLE_MAX, Notifications } from '../../sdk/data/notifications/notifications';
 import { Allowance } from '../../sdk/util/allowance';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { cutText, joinNames } from '../../sdk/util/text';
@@ -69,6 +69,17 @@ export function announceMembershipNews(
     });
   }
 
+  /** Whoever has been let in again must not go on reading that they are out. */
+  async function retractRemovals(groupId: string): Promise<void> {
+    const open = await Notifications(userDataContext).list({
+      handledAt: { $exists: false },
+      link: `identity/groups/${groupId}`,
+    });
+    for (const { key } of open) {
+      if (key?.startsWith(`removal:${groupId}:`)) await notifications.retract({ key }, source);
+    }
+  }
+
   /** Two of the user's devices can each let in somebody by a link for one, before they meet. */
   async function tellIfUsedTwice({ parentInviteId = '', groupId, groupName }: Invite) {
     const invites = Invites(userDataContext);
@@ -99,9 +110,10 @@ export function announceMembershipNews(
     userContext.subscribeToDataChangedAcrossAllGroups<GroupMember>(
       groupMembersTableName,
       ({ data: { op, source: origin, dataObject: member } }) => {
-        if (origin === 'local') return;
         const isOwn = member.userId === userId;
         const isRemoval = isOwn && (op === 'delete' || isOver(member));
+        if (isOwn && !isRemoval) inTurn(() => retractRemovals(member.groupId));
+        if (origin === 'local') return;
         // Nobody's role rests on somebody who is new here, unless their own row says so too.
         if (!isOwn && op === 'insert') return;
         inTurn(() => tellIfRoleIsLost(member.groupId, isRemoval ? member : undefined));

@@ -89,7 +89,9 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   }
 
   async function changeRole(newRole: GroupMemberRole): Promise<void> {
-    const isForOtherKey = newRole > GroupMemberRole.None && hasOtherKey({ member, user });
+    // A role that counts stays with the key that was let in, whatever the profile shows.
+    const isLetInAnew = role === GroupMemberRole.None && newRole > GroupMemberRole.None;
+    const isForOtherKey = isLetInAnew && hasOtherKey({ member, user });
     if (isForOtherKey && !window.confirm(otherKeyQuestion(name))) return;
     try {
       const options = await askAbout(newRole);
