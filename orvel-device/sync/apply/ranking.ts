@@ -124,7 +124,9 @@ export function recordsToRank(
   leaders: readonly GroupLeader[],
 ): string[] {
   const { Admin } = GroupMemberRole;
-  const adminKeys = leaders.filter(({ role }) => role >= Admin).map(({ key }) => key);
+  const adminKeys = leaders
+    .filter(({ role, roleInForce }) => Math.min(role, roleInForce) >= Admin)
+    .map(({ key }) => key);
   // An Admin who was an Owner may have made others one.
   const isWithinAdmin = tableName === groupMembersTableName ? `role <= ${Admin}` : 'TRUE';
   const found = store.db.allSync<{ recordId: string }>(
