@@ -14,7 +14,7 @@ import {
   countedAmong,
   isDeviceOfKnown,
   isOfStranger,
-  noteFellowMember,
+  noteUndisputedMember,
   profilesInGroups,
 } from '../data/users/on-record';
 import { UserTrustLevels } from '../data/users/trust-levels';
@@ -101,8 +101,9 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
     return isRival ? lowerOf(TrustLevel.NewDevice, inGroups?.lowestLevel) : TrustLevel.Untrusted;
   }
 
-  if (inGroups?.user && inGroups.user.publicKey !== remote.publicKey) {
-    await noteNewKey(inGroups.user, meeting);
+  const fellow = inGroups?.user;
+  if (fellow && (fellow.publicKey !== remote.publicKey || fellow.keySuccession?.length)) {
+    await noteNewKey(fellow, meeting);
   }
 
   // Of two strangers under one device id, the first may be the false one, just as under a user id.
@@ -199,11 +200,11 @@ async function areKeysAccepted(user: User, { remote, personal }: Meeting): Promi
 
 /**
  * A group hears of a fellow member's new key from their device, which may only read the group here once
- * we know the key. Two who have both replaced theirs would wait for each other.
+ * we know the key, be it from another group. Two who have both replaced theirs would wait for each other.
  */
 async function noteNewKey(known: User, { remote, personal }: Meeting): Promise<void> {
   const { userId, publicKey, publicBoxKey } = remote;
-  await noteFellowMember(personal, known);
+  await noteUndisputedMember(personal, known);
   await adoptKey({ dataContext: personal, userId, presentedKey: publicKey }, publicBoxKey);
 }
 

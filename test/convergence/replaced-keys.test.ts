@@ -369,7 +369,10 @@ class KeyHistory {
 
 type View = Awaited<ReturnType<typeof viewOf>>;
 
-/** Nothing proves to a device that joins later whose key it was that a member has lost. */
+/**
+ * Nothing proves to a device that joins later whose key it was that a member has lost, nor to one that
+ * never took somebody's grant that they have been a member.
+ */
 async function viewOf(
   { identity, person, stores }: Device,
   groupId: string,
@@ -383,7 +386,7 @@ async function viewOf(
   const [notes, votes] = await tablesOf(stores.get(groupId)!);
   const apps = await Packages(stores.get(groupId)!.dataContext).list();
   const provenVotes = (await votes.list()).filter(
-    ({ voter }) => !recoveredUserIds.has(String(voter)),
+    ({ voter }) => !recoveredUserIds.has(String(voter)) && roles.has(String(voter)),
   );
   return {
     userId: identity.userId,
