@@ -8,14 +8,16 @@ import {
   newIdentity,
   openPerson,
   type Person,
+  rotated,
 } from '../../test/support/people';
 import { newKeys } from '../crypto/keys';
 import { signObjectWithSecretKey } from '../crypto/signatures';
+import { getUserAccessLevel } from '../data/authority/authority';
 import type { DeviceInfo } from '../data/devices/device-records';
 import { Devices, deviceOwnerStatement } from '../data/devices/devices';
 import { UserTrustLevels } from '../data/users/trust-levels';
 import { Users } from '../data/users/users';
-import { GroupMemberRole, TrustLevel } from '../system/levels';
+import { AccessLevel, GroupMemberRole, TrustLevel } from '../system/levels';
 import { newid } from '../util/ids';
 import { getTrustLevelFn, NOTES_A_DAY } from './trust';
 
@@ -156,6 +158,17 @@ test('whatever others write of a fellow member in a group, that member is let in
   }
   assert.equal(await rate(me, deviceOf(impostor)), Untrusted);
   assert.equal(await rate(me, deviceOf(member)), Unknown);
+});
+
+test('a group lets in a member whose new key only another group knows yet', async () => {
+  const [me, former] = [await openPerson(), newIdentity()];
+  const member = rotated(former);
+  const [first, second] = [await foundGroup(me), await foundGroup(me)];
+  await addMember(first, former, GroupMemberRole.Writer);
+  await addMember(second, member, GroupMemberRole.Reader);
+  const { userId, keys } = member;
+  assert.equal(await rate(me, deviceOf(member)), NewDevice);
+  assert.equal(await getUserAccessLevel(first, userId, keys.publicKey), AccessLevel.Writer);
 });
 
 test('a false profile keeps nobody out whom neither the user nor a group vouches for', async () => {
