@@ -2,10 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { newKeys } from '../../sdk/crypto/keys';
 import { Device } from '../../sdk/device-links/device';
-import {
-  introduceMachines,
-  type SignedSharedIdStatement,
-} from '../../sdk/services/shared-device-id';
+import { introduceMachines, type SealedIdStatement } from '../../sdk/services/shared-device-id';
 import { newid } from '../../sdk/util/ids';
 import { type NewDeviceIds, SharedDeviceId } from './shared-device-id';
 
@@ -16,7 +13,7 @@ function startMachine(device = new Device(userId, deviceId, keys)) {
   const shared = new SharedDeviceId(device);
   const found: NewDeviceIds[] = [];
   shared.onFound((ids) => found.push(ids));
-  return { found, answer: async (said: SignedSharedIdStatement) => shared.answer(said) };
+  return { found, answer: async (said: SealedIdStatement) => shared.answer(said) };
 }
 
 test('two machines under one id learn the ids that both take', async () => {

@@ -1,13 +1,14 @@
-import { openSignedObject } from '../../sdk/crypto/signatures';
+import { z } from 'zod';
+import type { DataBox } from '../../sdk/crypto/boxes';
 import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import type { Connection } from '../../sdk/device-links/connection';
 import { type Device, newDeviceId } from '../../sdk/device-links/device';
+import { zodPeerId } from '../../sdk/orm/schema/id-schema';
 import {
   type AskMachine,
   introduceMachines,
+  type SealedIdStatement,
   SHARED_DEVICE_ID_CALL,
-  SHARED_ID_PURPOSE,
-  type SignedSharedIdStatement,
 } from '../../sdk/services/shared-device-id';
 import { Listeners } from '../../sdk/util/listeners';
 import { withTimeout } from '../../sdk/util/timers';
@@ -16,6 +17,20 @@ import { type DeviceLink, PING_TIMEOUT_MS } from './device-link';
 const HAS_CONNECTION_CALL = 'hasConnection';
 /** A device that is back after a power cut or from another network waits as long for its new link. */
 const EARLIER_LINK_TIMEOUT_MS = 3000;
+
+const SHARED_ID_PURPOSE = 'orvel-shared-device-id';
+/**
+ * Sealed with the user's own key, for the same: nobody else can make one up. Nor can they read it, or a
+ * fellow member could claim the next id in a group before this device does.
+ */
+const statementSchema = z.object({
+  purpose: z.literal(SHARED_ID_PURPOSE),
+  deviceId: zodPeerId,
+  /** What the machine would go by from then on. */
+  nextDeviceId: zodPeerId,
+  /** The `nextDeviceId` of another machine. Only a living one can repeat what was just made up. */
+  heardDeviceId: zodPeerId.nullable(),
+});
 
 /** Of one connection id: a connection to ourselves has two ends here. */
 interface Ends {
@@ -80,6 +95,7 @@ export class SharedDeviceId {
 
   /** For a verified link with this device's own id. */
   async meet(link: DeviceLink): Promise<void> {
+    if (!link.isOwnedAs(this.#localDevice)) return; // others could keep the true one waiting
     await introduce(async (said) => this.answer(said), askOver(link));
   }
 
@@ -107,23 +123,30 @@ export class SharedDeviceId {
    * Answers the other machine with what it needs as proof. Nobody could make up the id that this one has
    * just told, nor keep a statement from an earlier start, so whoever repeats it under our key is there.
    */
-  answer(said: SignedSharedIdStatement): SignedSharedIdStatement {
-    const { deviceId, userId, publicKey } = this.#localDevice;
+  answer(said: SealedIdStatement): SealedIdStatement {
+    const { deviceId, userId, publicBoxKey } = this.#localDevice;
     if (this.#nextDeviceId === deviceId) this.#nextDeviceId = newDeviceId(userId); // it has been taken
     const ownId = this.#nextDeviceId;
-    const { nextDeviceId: otherId = null, heardDeviceId } = said?.contents ?? {};
-    if (said) {
-      const isOfOurId = said.publicKey === publicKey && said.contents.deviceId === deviceId;
-      if (!isOfOurId || otherId === ownId) return undefined;
-      openSignedObject(said);
-    }
-    if (otherId && heardDeviceId === ownId) this.#found.notify({ ownId, otherId });
-    return this.#localDevice.signObjectWithSecretKey({
+    const heard = said && this.#open(said);
+    if (said && (heard?.deviceId !== deviceId || heard.nextDeviceId === ownId)) return undefined;
+    const otherId = heard?.nextDeviceId ?? null;
+    if (otherId && heard?.heardDeviceId === ownId) this.#found.notify({ ownId, otherId });
+    const statement: z.infer<typeof statementSchema> = {
       purpose: SHARED_ID_PURPOSE,
       deviceId,
       nextDeviceId: ownId,
       heardDeviceId: otherId,
-    });
+    };
+    return this.#localDevice.boxDataWithKeys(statement, publicBoxKey);
+  }
+
+  #open(said: DataBox): z.infer<typeof statementSchema> | undefined {
+    if (said.fromPublicKey !== this.#localDevice.publicBoxKey) return undefined;
+    try {
+      return statementSchema.parse(this.#localDevice.openBoxWithSecretKey(said));
+    } catch {
+      return undefined; // made up
+    }
   }
 }
 

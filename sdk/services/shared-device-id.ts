@@ -1,33 +1,21 @@
-import { z } from 'zod';
-import { signedObjectMembersSchema } from '../crypto/signed-object-schema';
-import { zodPeerId } from '../orm/schema/id-schema';
+import type { z } from 'zod';
+import { boundedBoxSchema } from './addresses';
 import { defineServiceCall } from './service-call';
 
-export const SHARED_ID_PURPOSE = 'orvel-shared-device-id';
+const MAX_BOX_LENGTH = 1024;
 
-/** What a machine signs about the device id that it goes by. */
-const statementSchema = z.object({
-  purpose: z.literal(SHARED_ID_PURPOSE),
-  deviceId: zodPeerId,
-  /** What it would go by from then on. Until it has said so, nobody else can know it. */
-  nextDeviceId: zodPeerId,
-  /** The `nextDeviceId` of another machine. Only a living one can repeat what was just made up. */
-  heardDeviceId: zodPeerId.nullable(),
-});
-
-const signedStatementSchema = signedObjectMembersSchema
-  .extend({ contents: statementSchema })
-  .nullish();
+/** What a machine says about the device id that it goes by. Only its user's own devices can read it. */
+const sealedStatementSchema = boundedBoxSchema(MAX_BOX_LENGTH).nullish();
+export type SealedIdStatement = z.infer<typeof sealedStatementSchema>;
 
 /** Takes what the other machine has said, and answers this one's statement, or nothing to the same machine. */
 export const SHARED_DEVICE_ID_CALL = defineServiceCall(
   'sharedDeviceId',
-  signedStatementSchema,
-  signedStatementSchema,
+  sealedStatementSchema,
+  sealedStatementSchema,
 );
-export type SignedSharedIdStatement = z.infer<typeof signedStatementSchema>;
 
-export type AskMachine = (said: SignedSharedIdStatement) => Promise<SignedSharedIdStatement>;
+export type AskMachine = (said: SealedIdStatement) => Promise<SealedIdStatement>;
 
 /**
  * For whoever is connected to two machines under one device id: passes on what they say of it, until
