@@ -24,6 +24,7 @@ export interface Caller extends Readonly<DeviceAddress> {
   readonly isForUs: boolean;
   /** Calls the device in turn. Fails when it gives no sound answer in time. */
   call<Request, Answer>(call: ServiceCall<Request, Answer>, request: Request): Promise<Answer>;
+  hangUp(): void;
 }
 
 type Handler = (request: unknown, caller: Caller) => unknown;
@@ -114,6 +115,7 @@ export class DeviceLinks {
         if (isBehind(link)) throw new Error('The device does not read');
         return answer.parse(await connection.emit(name, request));
       },
+      hangUp: () => hangUp(socket),
     };
   }
 
@@ -154,12 +156,15 @@ export class DeviceLinks {
   }
 }
 
-/** A dead link gives no answer, and a device that has only connected anew says that it is the same. */
-function tellOfSharedId(earlier: Caller, caller: Caller): Promise<boolean> {
+/**
+ * A device that has only connected anew says that it is the same. A link without an answer is dead, or
+ * its machine asleep: that one is met when it connects again.
+ */
+function tellOfSharedId(earlier: Caller, caller: Caller): Promise<unknown> {
   return introduceMachines(
     (said) => earlier.call(SHARED_DEVICE_ID_CALL, said),
     (said) => caller.call(SHARED_DEVICE_ID_CALL, said),
-  ).catch(() => false);
+  ).catch(() => earlier.hangUp());
 }
 
 function isBehind({ connection }: Link): boolean {
