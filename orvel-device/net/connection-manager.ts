@@ -77,7 +77,7 @@ export class ConnectionManager {
 
   readonly #linksByDeviceId = new Map<string, DeviceLink>();
   readonly #timersByLink = new Map<DeviceLink, NodeJS.Timeout[]>();
-  readonly #releasesByConnection = new WeakMap<Connection, () => void>();
+  readonly #releasesByConnection = new Map<Connection, () => void>();
   readonly #workByDeviceId = new KeyedQueue();
   /** By the user's key: anybody can make up device ids. */
   readonly #shutOutUntilByKey = new BoundedMap<string, number>(MAX_SHUT_OUT);
@@ -169,6 +169,7 @@ export class ConnectionManager {
   /** Call it before the handshake: the other end may add the connection first, and start calling. */
   expectConnection(connection: Connection): void {
     this.#releasesByConnection.set(connection, connection.socket.holdUnknownCalls());
+    connection.socket.onClose(() => this.#releasesByConnection.delete(connection));
     this.sharedDeviceId.watch(connection);
     connection.onClocksApart = (device) => {
       this.#noteClocksApart(device).catch((error) =>
@@ -232,6 +233,8 @@ export class ConnectionManager {
   /** Has everybody meet this device anew, under the id that it has taken. */
   reintroduce(): void {
     for (const link of this.getLinks()) void this.#drop(link, 'renamed');
+    // Those too that have yet to become links: they have shaken hands under the earlier id.
+    for (const connection of this.#releasesByConnection.keys()) void connection.close();
     this.cloudServer.current?.dispose();
   }
 
