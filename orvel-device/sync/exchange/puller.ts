@@ -171,7 +171,8 @@ export class Puller {
     const areIdsTrue = changes.every(({ changeId }, at) => changeId === timely[at]?.changeId);
     const options = { finish, missingAsOf: areIdsTrue ? missingAsOf : undefined };
     const { deviceId, turn, pause } = remote.peer;
-    const parts = pageToParts(store.log, changes);
+    // The user's own devices are few, and never made to wait.
+    const parts = remote.isOwn ? [changes] : pageToParts(store.log, changes);
     for (const [place, part] of parts.entries()) {
       if (place > 0) await turn();
       const isLast = place === parts.length - 1;

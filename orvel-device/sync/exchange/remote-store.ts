@@ -28,13 +28,13 @@ const MAX_FETCHED_BYTES = 2 * MAX_VALUE_BYTES;
 export class RemoteStore {
   readonly peer: SyncPeer;
   readonly #store: string;
-  readonly #isShared: boolean;
-
   /** The user's own devices may still have rows from when those could have more parts. */
+  readonly isOwn: boolean;
+
   constructor(peer: SyncPeer, storeId: string, { isOwn = false } = {}) {
     this.peer = peer;
     this.#store = storeId;
-    this.#isShared = !isOwn;
+    this.isOwn = isOwn;
   }
 
   list(after: number, limit: number, idsOnly: boolean): Promise<ListAnswer> {
@@ -95,7 +95,7 @@ export class RemoteStore {
     offered: readonly OfferedChange[],
     { isSigned }: Pick<LimitOptions, 'isSigned'> = {},
   ): Promise<Change[]> {
-    const limits = { isShared: this.#isShared, isSigned };
+    const limits = { isShared: !this.isOwn, isSigned };
     const longBytes = offered.reduce((sum, { valueBytes }) => sum + (valueBytes ?? 0), 0);
     if (longBytes > MAX_FETCHED_BYTES) throw new Error('The offered changes are too long');
     const changes: Change[] = [];
