@@ -123,8 +123,9 @@ export class TrackedRows extends SQLDataSource {
   }
 
   /**
-   * Without the changes of fields that cannot hold what they say: of another version of the package, or
-   * from a tampered program. They stay active, for those who can show them and for a later definition.
+   * Without the changes of fields that are not here or cannot hold what they say: of another version of the
+   * package, or from a tampered program. They stay active, for those who can show them and for a later
+   * definition. To read them each time would take seconds, once somebody has added a hundred large ones.
    */
   withoutMisfits(active: readonly Change[]): readonly Change[] {
     return active.length < 2
@@ -176,7 +177,7 @@ export class TrackedRows extends SQLDataSource {
   #canShow(change: Change): boolean {
     const fieldName = pathToField(change.path);
     const field = this.columns.find(({ name }) => name === fieldName);
-    if (!field) return true;
+    if (!field) return false;
     const value = peekValue(change);
     if (this.#parse(field, value).success) return true;
     if (!hasOtherVersions(this.metaData)) return false;
