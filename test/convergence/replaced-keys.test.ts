@@ -157,6 +157,9 @@ class KeyHistory {
     for (let before = ''; before !== this.#progress(); ) {
       before = this.#progress();
       await this.#meetAll();
+      // A key that somebody has just come to know decides about rows that are here already.
+      for (const { stores } of this.#devices)
+        for (const { sync } of stores.values()) await sync.settle();
     }
     for (const groupId of this.#groupIds) await this.#assertAgreed(groupId);
     for (const device of this.#devices) await device.stop();

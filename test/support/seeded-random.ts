@@ -4,10 +4,15 @@ export interface SeededRandom {
   pick<Item>(items: readonly Item[]): Item;
 }
 
-/** The seeds of one run: the one that SEED names, else `count` new ones. */
+/**
+ * The seeds of one run: the same `count` each time, so that a run tells of the change that is tested. SEED names
+ * a single one, and NEW_SEEDS how many new ones to look for faults with.
+ */
 export function seedsToRun(count: number): number[] {
-  if (process.env.SEED) return [Number(process.env.SEED)];
-  return Array.from({ length: count }, () => Math.floor(Math.random() * 2 ** 31));
+  const { SEED, NEW_SEEDS } = process.env;
+  if (SEED) return [Number(SEED)];
+  if (!NEW_SEEDS) return Array.from({ length: count }, (_, index) => index + 1);
+  return Array.from({ length: Number(NEW_SEEDS) }, () => Math.floor(Math.random() * 2 ** 31));
 }
 
 /** Plays a history for each seed of a run. `words` are those by which `npm test` finds the file. */
