@@ -18,7 +18,11 @@ const RECORDS_AT_ONCE = 100;
  * more. Other versions may stand on it: without, an app would go because whoever signed over it has left,
  * and somebody who has left would be back.
  */
-export async function resignVersions(group: DataContext, change: KeyChange): Promise<void> {
+export async function resignVersions(
+  group: DataContext,
+  { oldSecretKey, newSecretKey }: KeyChange,
+): Promise<void> {
+  const oldKey = hydrateKeys(oldSecretKey).publicKey;
   for (const tableName of TABLE_NAMES) {
     const tracked = await openTrackedTable(group, tableName);
     if (!tracked) continue;
@@ -28,7 +32,7 @@ export async function resignVersions(group: DataContext, change: KeyChange): Pro
       const page = recordIds.splice(0, RECORDS_AT_ONCE);
       await source.write((commit) => {
         for (const record of source.rows.readRecords(page)) {
-          if (record.stored) resignRecord(commit, record, change);
+          if (record.stored) resignRecord(commit, record, oldKey, newSecretKey);
         }
       });
       await nextTurn();
@@ -47,9 +51,9 @@ function recordIdsOf({ rows, tableName }: TrackedDataSource): string[] {
 function resignRecord(
   commit: Commit,
   record: RecordState,
-  { oldSecretKey, newSecretKey }: KeyChange,
+  oldKey: string,
+  newSecretKey: string,
 ): void {
-  const oldKey = hydrateKeys(oldSecretKey).publicKey;
   const versions = record.active
     .map((version) => foldIfPossible([version]))
     .filter((version) => version !== undefined);

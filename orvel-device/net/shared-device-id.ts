@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { DataBox } from '../../sdk/crypto/boxes';
 import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import type { Connection } from '../../sdk/device-links/connection';
-import { type Device, newDeviceId } from '../../sdk/device-links/device';
+import type { Device } from '../../sdk/device-links/device';
 import { zodPeerId } from '../../sdk/orm/schema/id-schema';
 import {
   type AskMachine,
@@ -10,6 +10,7 @@ import {
   type SealedIdStatement,
   SHARED_DEVICE_ID_CALL,
 } from '../../sdk/services/shared-device-id';
+import { newDeviceId } from '../../sdk/util/ids';
 import { Listeners } from '../../sdk/util/listeners';
 import { withTimeout } from '../../sdk/util/timers';
 import { type DeviceLink, PING_TIMEOUT_MS } from './device-link';

@@ -5,8 +5,8 @@ import { Devices } from '../../sdk/data/devices/devices';
 import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { Users } from '../../sdk/data/users/users';
-import { Device, newDeviceId } from '../../sdk/device-links/device';
-import { isid } from '../../sdk/util/ids';
+import { Device } from '../../sdk/device-links/device';
+import { isid, newDeviceId } from '../../sdk/util/ids';
 
 /** This device as others will see it. The first start gives it its id. */
 export async function openLocalDevice(userContext: UserContext, keys: KeySet): Promise<Device> {

@@ -1,6 +1,7 @@
 import { dataContextOfTable } from '../context/current';
 import type { Table } from '../orm/table/table';
 import type { Row, TableWriteCheck } from '../orm/types';
+import { errorMessage } from '../util/errors';
 
 export const WRITE_NOT_AUTHORIZED = 'Write not authorized';
 
@@ -36,6 +37,11 @@ export async function checkLocalSave<T extends Row>(
 
 export function writeNotAuthorized(tableName: string, reason: string): Error {
   return new Error(`${WRITE_NOT_AUTHORIZED}: ${tableName}: ${reason}`);
+}
+
+/** Anything else is a failure of the check itself, which says nothing about the write. */
+export function isWriteRefusal(error: unknown): boolean {
+  return errorMessage(error).startsWith(WRITE_NOT_AUTHORIZED);
 }
 
 /** A refusal that no later change of authority can turn, so the change need not be kept. */

@@ -21,7 +21,7 @@ import {
 import { cutDisplayName } from '../data/users/users';
 import type { SignedKeyContest } from '../identity/key-contest';
 import { errorMessage } from '../util/errors';
-import { newid, newidDatedLike } from '../util/ids';
+import { newid } from '../util/ids';
 import { cutOutsideText } from '../util/outside-text';
 import { deriveFrameKeys, type FrameKeyContext, type FrameKeys } from './wire/frame-keys';
 
@@ -200,14 +200,6 @@ export class Device {
     const { userId, deviceId, publicKey, publicBoxKey } = this;
     return { userId, deviceId, publicKey, publicBoxKey, ...this.#names };
   }
-}
-
-/**
- * Dated like the user's id. Dated by a clock that ran ahead on the first start, it would be an id
- * from the future once the clock is right, and no handshake would take it.
- */
-export function newDeviceId(userId: string): string {
-  return newidDatedLike(userId);
 }
 
 /** A record that was made for another link is a replay. */

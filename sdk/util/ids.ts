@@ -21,9 +21,12 @@ export function newid(): string {
   return time + cryptoRandomString(ID_LENGTH - TIME_LENGTH);
 }
 
-/** A new id that is dated like an earlier one. */
-export function newidDatedLike(id: string): string {
-  return id.slice(0, TIME_LENGTH) + cryptoRandomString(ID_LENGTH - TIME_LENGTH);
+/**
+ * Dated like the user's id. Dated by a clock that ran ahead on the first start, it would be an id
+ * from the future once the clock is right, and no handshake would take it.
+ */
+export function newDeviceId(userId: string): string {
+  return userId.slice(0, TIME_LENGTH) + cryptoRandomString(ID_LENGTH - TIME_LENGTH);
 }
 
 export function cryptoRandomString(length: number): string {

@@ -1,9 +1,8 @@
 import { findGrantedKey } from '../../../sdk/data/users/on-record';
 import { isProfileOf, replacesKeyOf, sameUserIdentity } from '../../../sdk/data/users/signing';
 import type { User } from '../../../sdk/data/users/users';
-import { WRITE_NOT_AUTHORIZED } from '../../../sdk/data/write-check';
+import { isWriteRefusal } from '../../../sdk/data/write-check';
 import type { TableWriteCheck } from '../../../sdk/orm/types';
-import { errorMessage } from '../../../sdk/util/errors';
 import { fold, isDominated } from '../../store/active-set';
 import { type Change, compareChanges } from '../../store/change';
 import type { SyncContext } from '../context';
@@ -47,8 +46,7 @@ export async function judgeProfile(
         stored = profile;
       }
     } catch (error) {
-      const isRefusal = errorMessage(error).startsWith(WRITE_NOT_AUTHORIZED);
-      (isRefusal ? refused : undecided).push(change);
+      (isWriteRefusal(error) ? refused : undecided).push(change);
       verdict.refusal = error;
     }
   }

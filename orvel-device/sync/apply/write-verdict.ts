@@ -2,9 +2,8 @@ import type {
   SyncRecoveryEntry,
   SyncRecoveryParkedReason,
 } from '../../../sdk/data/changes/recovery-entry';
-import { WRITE_NOT_AUTHORIZED } from '../../../sdk/data/write-check';
+import { isWriteRefusal } from '../../../sdk/data/write-check';
 import type { Row } from '../../../sdk/orm/types';
-import { errorMessage } from '../../../sdk/util/errors';
 import { activeOf, fold, isDominated, wholeRowOf } from '../../store/active-set';
 import type { Commit } from '../../store/commit';
 import { type RowFailure, tryRowWrite } from '../../store/row-failure';
@@ -126,9 +125,7 @@ function applyFailureOf(
     return { error: failure.error, reason: failure.kind === 'other' ? undefined : failure.kind };
   }
   if (refusal === undefined) return undefined;
-  // Anything else is a failure of the check itself, which says nothing about the change.
-  const isRefusal = errorMessage(refusal).startsWith(WRITE_NOT_AUTHORIZED);
-  return { error: refusal, reason: isRefusal ? 'authorization' : undefined };
+  return { error: refusal, reason: isWriteRefusal(refusal) ? 'authorization' : undefined };
 }
 
 function isParkedFor({ parkedReason }: SyncRecoveryEntry, { reason }: ApplyFailure): boolean {

@@ -5,10 +5,9 @@ import { dataSourceChain } from '../../orm/sources/data-source-chain';
 import type { Table } from '../../orm/table/table';
 import type { DataSource, Row } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
-import { errorMessage } from '../../util/errors';
 import { getGroupAuthority, groupSigner, invalidateGroupAuthority } from '../authority/authority';
 import { checkOwnSave, type SignedRow } from '../signing/signed-save';
-import { WRITE_NOT_AUTHORIZED } from '../write-check';
+import { isWriteRefusal } from '../write-check';
 import { type Group, Groups } from './groups';
 import { type GroupMember, GroupMembers, membershipFilter } from './members';
 
@@ -111,7 +110,7 @@ async function maySeed<T extends SignedRow>(
     await checkOwnSave(table, row);
     return true;
   } catch (error) {
-    if (errorMessage(error).startsWith(WRITE_NOT_AUTHORIZED)) return false;
+    if (isWriteRefusal(error)) return false;
     throw error;
   }
 }

@@ -6,7 +6,7 @@ import { copyValue } from '../../util/copy-value';
 import { deepEqual } from '../../util/deep-equal';
 import { errorMessage } from '../../util/errors';
 import { isDeterministicPvarId } from '../../util/ids';
-import { WRITE_NOT_AUTHORIZED } from '../write-check';
+import { isWriteRefusal } from '../write-check';
 import { type PersistentVarScope, persistentVarStorageName } from './names';
 import { type PersistentVarRow, PersistentVars } from './persistent-vars-table';
 
@@ -134,7 +134,7 @@ async function storedIfAllowed(
   try {
     return await storing;
   } catch (error) {
-    if (errorMessage(error).startsWith(WRITE_NOT_AUTHORIZED)) return row;
+    if (isWriteRefusal(error)) return row;
     throw error;
   }
 }
