@@ -1,5 +1,6 @@
 import { errorMessage } from '../../sdk/util/errors';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import { withTimeout } from '../../sdk/util/timers';
 import type { PeerIdentity } from '../sync/types';
 
 /** `{ hash, storeId }` → the chunk's bytes, or nothing. */
@@ -8,11 +9,19 @@ export const CHUNK_CALL = 'files.chunk';
 export interface ChunkPeer extends PeerIdentity {
   /** Fails with "files.chunk timed out …" when the device stays silent. */
   call(name: typeof CHUNK_CALL, request: unknown): Promise<unknown>;
+  /** All that has come from the device so far, where that is known. */
+  bytesReceived?(): number;
 }
 
 /** Enough to fill a link. More would only make changes wait behind megabytes of file. */
 const REQUESTS_AT_ONCE = 4;
 const NO_ANSWER = `${CHUNK_CALL} timed out`;
+
+/** Time for a piece of a chunk on a slow line. */
+const SILENCE_MS = 3000;
+/** More than pings and notices come to in that time. */
+const SIGN_OF_LIFE_BYTES = 8 * 1024;
+const MAX_SIGNS_OF_LIFE = 20;
 
 /** A connected device, as one to ask for chunks. */
 export class ChunkSource {
@@ -25,12 +34,12 @@ export class ChunkSource {
     this.peer = peer;
   }
 
-  /** Whatever the device answers, unchecked; nothing when it fails or stays silent. */
-  request(hash: string, storeId: string): Promise<unknown> {
+  /** Whatever the device answers, unchecked; nothing when it fails, stays silent or need not be asked. */
+  request(hash: string, storeId: string, isNeeded: () => boolean): Promise<unknown> {
     const timeoutCount = this.#timeoutCount;
     return this.#lines.run(this.#requestCount++ % REQUESTS_AT_ONCE, async () => {
       // Those that waited behind a silence go on to the next device, not into one of their own.
-      if (timeoutCount !== this.#timeoutCount) return undefined;
+      if (timeoutCount !== this.#timeoutCount || !isNeeded()) return undefined;
       try {
         return await this.peer.call(CHUNK_CALL, { hash, storeId });
       } catch (error) {
@@ -38,5 +47,24 @@ export class ChunkSource {
         return undefined;
       }
     });
+  }
+
+  /**
+   * Whether the answer came before others should be asked too: one device that never answers must not
+   * keep theirs from us. On a slow line that would bring every chunk several times, so whoever is
+   * sending has longer.
+   */
+  async waitFor(answer: Promise<unknown>): Promise<boolean> {
+    const bytesReceived = () => this.peer.bytesReceived?.() ?? 0;
+    for (let count = 0; count <= MAX_SIGNS_OF_LIFE; count++) {
+      const receivedBefore = bytesReceived();
+      const isAnswered = await withTimeout(answer, SILENCE_MS, 'No answer').then(
+        () => true,
+        () => false,
+      );
+      if (isAnswered) return true;
+      if (bytesReceived() - receivedBefore < SIGN_OF_LIFE_BYTES) break;
+    }
+    return false;
   }
 }

@@ -48,7 +48,8 @@ export class ServedLink implements Neighbour {
     for (const name of SYNC_CALLS) {
       answerInTurn(connection, name, (request) => this.#answer(name, request));
     }
-    const chunks = files.connect(peer);
+    const bytesReceived = () => socket.stats?.bytesReceived ?? 0;
+    const chunks = files.connect({ ...peer, bytesReceived });
     answerInTurn(connection, CHUNK_CALL, (request) => chunks.answer(request));
     connection.on(NETWORK_INFO_CALL, (report) =>
       this.sharedStoreIds.length > 0 ? elections.answer(this, report) : undefined,

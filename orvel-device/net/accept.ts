@@ -34,18 +34,18 @@ export async function acceptConnection(
     throw error;
   }
   connection.socket.onClose(releaseSlot);
-  awaitHandshake(manager, connection, { address, path }, releaseSlot);
+  awaitHandshake(manager, connection, { address, source, path }, releaseSlot);
 }
 
 /** For a server's connection that holds a set-up slot already. */
 export function awaitHandshake(
   manager: ConnectionManager,
   connection: Connection,
-  { address, path }: Pick<AcceptOptions, 'address' | 'path'>,
+  { address, source, path }: Omit<AcceptOptions, 'open'>,
   releaseSlot: () => void,
 ): void {
   const { meshMetrics } = manager;
-  manager.expectConnection(connection);
+  manager.expectConnection(connection, source);
   const attempt = meshMetrics.begin({ direction: 'incoming', reason: 'incoming', path, address });
   meshMetrics.stage(attempt, 'started');
   meshMetrics.bind(connection, attempt);

@@ -3,15 +3,18 @@ import { type TestContext, test } from 'node:test';
 import { promisify } from 'node:util';
 import { Devices } from '../../sdk/data/devices/devices';
 import { Invites } from '../../sdk/data/invites';
+import type { Connection } from '../../sdk/device-links/connection';
+import { Device } from '../../sdk/device-links/device';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
 import { connectionPair } from '../../test/support/links';
 import { openDevice, type TestDevice } from '../../test/support/network';
-import { addMember, foundGroup, newIdentity } from '../../test/support/people';
+import { addMember, foundGroup, type Identity, newIdentity } from '../../test/support/people';
 import { PING_INTERVAL_MS, STRANGER_GRACE_MS } from './connection-manager';
 import { PING_TIMEOUT_MS } from './device-link';
+import { countUsedSlots } from './link-capacity';
 
 async function ownDevices(t: TestContext) {
   captureConsole(t);
@@ -37,6 +40,24 @@ async function handshaken(from: TestDevice, to: TestDevice, protocol = 'ws') {
       to.connectionManager.addConnection(pair.server),
     ]);
   return { ...pair, add };
+}
+
+/** A new device of that user dials the host from that address. */
+async function arriveFrom(source: string, { userId, keys }: Identity, host: TestDevice) {
+  const { client, server, address } = connectionPair({
+    clientDevice: new Device(userId, newid(), keys),
+    serverDevice: host.localDevice,
+  });
+  host.connectionManager.expectConnection(server, source);
+  await client.doHandshake(address);
+  return host.connectionManager.addConnection(server);
+}
+
+function inviteOut(recipientUserId: string) {
+  const createdAt = new Date();
+  const expiresAt = new Date(+createdAt + 3_600_000);
+  const kind = { direction: 'out', type: 'contact', mode: 'direct', status: 'pending' } as const;
+  return { ...kind, inviteId: newid(), recipientUserId, epoch: 0, createdAt, expiresAt };
 }
 
 test('a link is announced on both sides, and the first calls find their handlers', async (t) => {
@@ -173,15 +194,7 @@ test('a stranger is noted, sent nothing and closed after a minute, unless invite
     await openDevice(t, 'Guest'),
   ];
   const now = new Date();
-  await Invites(host.personal).save({
-    ...{ inviteId: newid(), direction: 'out', type: 'contact', mode: 'direct', status: 'pending' },
-    ...{
-      recipientUserId: guest.userId,
-      epoch: 0,
-      createdAt: now,
-      expiresAt: new Date(+now + 3_600_000),
-    },
-  });
+  await Invites(host.personal).save(inviteOut(guest.userId));
   // An invite that the stranger has sent us unasked opens no door.
   const { publicKey, publicBoxKey } = stranger.keys;
   await Invites(host.personal).save({
@@ -260,4 +273,76 @@ test('when full, a needed device takes the place of a stranger, and no unneeded 
   host.connectionManager.election = { preferredDeviceIds: [first], preferredByDeviceIds: [second] };
   await arrive(user);
   assert.deepEqual(connected(), [first, second]);
+});
+
+test('when full, nobody keeps others out by having many links, and own devices always get in', async (t) => {
+  captureConsole(t);
+  const [mallory, invitedUserId] = [newIdentity('Mallory'), newid()];
+  const claimingToBeInvited = () => newIdentity('Guest', invitedUserId);
+  const crowds: [name: string, next: () => Identity, addressOf?: (count: number) => string][] = [
+    ['a member', () => mallory],
+    ['strangers', () => newIdentity()],
+    ['strangers with many addresses', () => newIdentity(), (count) => `6.6.6.${count}`],
+    ['false guests', claimingToBeInvited],
+    ['false guests with many addresses', claimingToBeInvited, (count) => `6.6.6.${count}`],
+  ];
+  for (const [name, nextOfCrowd, addressOf = () => '6.6.6.6'] of crowds) {
+    const user = newIdentity();
+    const host = await openDevice(t, user, { maxConnections: 7 });
+    const { connectionManager } = host;
+    const group = await foundGroup(host);
+    const bob = newIdentity('Bob');
+    for (const member of [mallory, bob]) await addMember(group, member, GroupMemberRole.Reader);
+    await Invites(host.personal).save(inviteOut(invitedUserId));
+
+    for (let count = 0; count < 8; count++) {
+      await arriveFrom(addressOf(count), nextOfCrowd(), host);
+    }
+    assert.equal(connectionManager.getLinks().length, 7);
+    assert.ok(countUsedSlots(connectionManager.getLinks()) < 7);
+    for (const link of connectionManager.getLinks()) Object.assign(link, { openedAt: 0 });
+    for (const newcomer of [bob, newIdentity('With an invite link')]) {
+      assert.ok(await arriveFrom('1.1.1.1', newcomer, host), `${newcomer.user.name} and ${name}`);
+    }
+
+    const partners = connectionManager.getLinks().map((link) => link.deviceId);
+    connectionManager.election = { preferredDeviceIds: partners, preferredByDeviceIds: partners };
+    for (let count = 0; count < 3; count++) assert.ok(await arriveFrom('home', user, host));
+    assert.equal(connectionManager.getLinks().filter((link) => link.isOwn).length, 3);
+  }
+});
+
+test('reading is charged to the key of a member once it is proven, and until then to the address', async (t) => {
+  captureConsole(t);
+  const [host, member] = [await openDevice(t, 'Host'), await openDevice(t, 'Member')];
+  const group = await foundGroup(host);
+  await addMember(group, member, GroupMemberRole.Reader);
+  const payerOf = (connection: Connection) => {
+    const chargeTo = t.mock.method(connection.socket, 'chargeTo');
+    host.connectionManager.expectConnection(connection, '1.1.1.1');
+    return chargeTo.mock.calls[0]!.arguments[0];
+  };
+  const { client, server, address } = connectionPair({
+    clientDevice: member.localDevice,
+    serverDevice: host.localDevice,
+  });
+  const getPayer = payerOf(server);
+  const payers = [getPayer()];
+  await client.doHandshake(address);
+  payers.push(getPayer());
+  await host.connectionManager.addConnection(server);
+  payers.push(getPayer());
+  const { publicKey } = member.keys;
+  assert.deepEqual(payers, [
+    { group: 'handshakes', person: '1.1.1.1' },
+    { group: 'strangers', person: '1.1.1.1' },
+    { group: publicKey, person: publicKey },
+  ]);
+
+  const impostor = connectionPair({ clientDevice: host.localDevice });
+  const getImpostor = payerOf(impostor.client);
+  impostor.client.initiateHandshake(impostor.address, member.localDevice.getDeviceInfo().contents);
+  assert.deepEqual(getImpostor(), payers[0]);
+  impostor.client.socket.stats!.bytesReceived = 100_000;
+  assert.deepEqual(getImpostor(), payers[1]);
 });

@@ -4,6 +4,7 @@ import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import type { Connection } from '../../sdk/device-links/connection';
 import type { Device } from '../../sdk/device-links/device';
 import type { ElectionResult } from '../../sdk/device-links/election';
+import type { Payer } from '../../sdk/device-links/wire/paced-queue';
 import { observable } from '../../sdk/events/observable';
 import { SHARED_DEVICE_ID_CALL } from '../../sdk/services/shared-device-id';
 import { TrustLevel } from '../../sdk/system/levels';
@@ -55,6 +56,8 @@ export const STRANGER_GRACE_MS = 60_000;
 /** For whoever sent what could only be meant to hold us up. */
 const SHUT_OUT_MS = 5 * 60_000;
 const MAX_SHUT_OUT = 1000;
+/** Several times what a device sends until it has proved who it is. */
+const HANDSHAKE_BYTES = 16 * 1024;
 
 type LinkListener = (link: DeviceLink) => void;
 
@@ -78,6 +81,7 @@ export class ConnectionManager {
   readonly #linksByDeviceId = new Map<string, DeviceLink>();
   readonly #timersByLink = new Map<DeviceLink, NodeJS.Timeout[]>();
   readonly #releasesByConnection = new Map<Connection, () => void>();
+  readonly #sourcesByConnection = new WeakMap<Connection, string>();
   readonly #workByDeviceId = new KeyedQueue();
   /** By the user's key: anybody can make up device ids. */
   readonly #shutOutUntilByKey = new BoundedMap<string, number>(MAX_SHUT_OUT);
@@ -166,8 +170,12 @@ export class ConnectionManager {
     };
   }
 
-  /** Call it before the handshake: the other end may add the connection first, and start calling. */
-  expectConnection(connection: Connection): void {
+  /**
+   * Call it before the handshake: the other end may add the connection first, and start calling.
+   * `source` is whose connection it is, as far as that is known by then.
+   */
+  expectConnection(connection: Connection, source = connection.connectionId): void {
+    this.#sourcesByConnection.set(connection, source);
     this.#releasesByConnection.set(connection, connection.socket.holdUnknownCalls());
     connection.socket.onClose(() => this.#releasesByConnection.delete(connection));
     this.sharedDeviceId.watch(connection);
@@ -187,11 +195,12 @@ export class ConnectionManager {
       if (link?.device.publicKey !== publicKey) return 'stranger';
       return link.isStranger && !link.hasSynchronised ? 'stranger' : 'member';
     });
+    connection.socket.chargeTo(() => this.#payerOf(connection, source));
   }
 
   /** Takes a verified connection, or closes it. Answers the link that its device has now. */
   async addConnection(connection: Connection): Promise<DeviceLink | undefined> {
-    const link = new DeviceLink(connection);
+    const link = new DeviceLink(connection, this.#sourcesByConnection.get(connection));
     connection.onEnded(() => {
       if (connection.socket.wasOverloaded) this.#shutOut(link.device);
       this.#forget(link);
@@ -253,6 +262,17 @@ export class ConnectionManager {
     const isOwn = device.publicKey === this.localDevice.publicKey;
     const isKnown = isOwn || (await this.directory.findDevice(device.deviceId)) !== undefined;
     if (isKnown && !this.getLink(device.deviceId)) this.clockMismatches.note(device);
+  }
+
+  #payerOf({ verified, remoteDeviceInfo, socket }: Connection, source: string): Payer {
+    const { deviceId, publicKey } = remoteDeviceInfo;
+    const link = verified ? this.getLink(deviceId) : undefined; // until then it is only a claim
+    if (link?.isMember && link.device.publicKey === publicKey) {
+      return { group: publicKey, person: publicKey };
+    }
+    // Handshakes have a share of their own: it may be the user's other device that is calling.
+    const isHandshake = !verified && (socket.stats?.bytesReceived ?? 0) <= HANDSHAKE_BYTES;
+    return { group: isHandshake ? 'handshakes' : 'strangers', person: source };
   }
 
   async #admit(link: DeviceLink): Promise<void> {

@@ -19,6 +19,8 @@ export class DeviceLink {
   /** As the handshake proved it. */
   readonly device: DeviceInfo;
   readonly openedAt = Date.now();
+  /** What tells strangers apart, such as their address: each can make up any number of keys. */
+  readonly source: string;
   latencyMs = 0;
   /** The share of recent pings that got no answer in time. */
   errorRate = 0;
@@ -32,8 +34,9 @@ export class DeviceLink {
   hasSynchronised = false;
   #probe: Promise<boolean> | undefined;
 
-  constructor(connection: Connection) {
+  constructor(connection: Connection, source = connection.connectionId) {
     this.connection = connection;
+    this.source = source;
     this.device = connection.remoteDeviceInfo;
   }
 
@@ -48,6 +51,16 @@ export class DeviceLink {
   /** A stranger has no business with us, and is sent nothing. */
   get isStranger(): boolean {
     return this.readableStoreIds.length === 0 && !this.isInvited;
+  }
+
+  /** Somebody who is only invited may be anyone: an invite can name a user without their key. */
+  get isMember(): boolean {
+    return this.readableStoreIds.length > 0 || this.hasSynchronised;
+  }
+
+  /** The same for all links of one person. */
+  get person(): string {
+    return this.isMember ? this.device.publicKey : this.source;
   }
 
   get isOpen(): boolean {
@@ -66,6 +79,10 @@ export class DeviceLink {
   /** Two devices can show the same id, since each listener tells its own to whoever asks. */
   isOwnedAs({ userId, publicKey }: Pick<DeviceInfo, 'userId' | 'publicKey'>): boolean {
     return this.device.userId === userId && this.device.publicKey === publicKey;
+  }
+
+  get isOwn(): boolean {
+    return this.isOwnedAs(this.connection.localDevice);
   }
 
   hasPathAsGoodAs(path: TransportType): boolean {

@@ -40,7 +40,7 @@ export async function dial(manager: ConnectionManager, options: DialOptions): Pr
     connection = opened;
     metrics.stage(attempt, 'started');
     metrics.bind(opened, attempt);
-    manager.expectConnection(opened);
+    manager.expectConnection(opened, wanted?.userId ?? address);
 
     // Before we show who we are: the device would else take this link and drop a good one for it.
     const vetServer = (server: DeviceInfo) => {

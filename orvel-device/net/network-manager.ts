@@ -7,6 +7,7 @@ import { Backoff, STABLE_LINK_MS } from './backoff';
 import type { ConnectionManager } from './connection-manager';
 import { type DeviceState, planConnections, type StoreCoverage } from './connection-plan';
 import type { DeviceLink } from './device-link';
+import { countUsedSlots } from './link-capacity';
 import type { ProtocolManager } from './protocol-manager';
 import { publishReachability, type Reach, reachOf } from './reachability';
 import type { KnownDevice, StoreDevices } from './store-directory';
@@ -164,9 +165,8 @@ export class NetworkManager {
     for (const device of toDial) void this.#dial(device, 'coverage', this.#availableManagers());
   }
 
-  /** A stranger's slot is as good as free: it goes when a needed device arrives. */
   #freeSlots(): number {
-    const usedSlots = this.#connections.getLinks().filter((link) => !link.isStranger).length;
+    const usedSlots = countUsedSlots(this.#connections.getLinks());
     return this.#connections.MAX_CONNECTIONS - usedSlots - this.#dialsByDeviceId.size;
   }
 

@@ -93,7 +93,7 @@ function accept(
   const peerSocket = createBinaryPeerSocket(socket.id, wrapSocketIOAsBinaryPeer(socket), 'ws');
   const connection = new Connection(peerSocket, manager.localDevice, [socket.id], getTrustLevel);
   visit.isStranger = () => peerSocket.isStranger;
-  awaitHandshake(manager, connection, { address, path: 'websocket' }, releaseSlot);
+  awaitHandshake(manager, connection, { address, source: address, path: 'websocket' }, releaseSlot);
 
   let deviceId: string | undefined;
   const addToManager = connection.onHandshakeComplete;

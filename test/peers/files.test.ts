@@ -220,6 +220,29 @@ test('wrong bytes, failures and silence are passed over, and strangers are never
   assert.deepEqual([askSilent.mock.callCount(), askStranger.mock.callCount()], [4, 0]);
 });
 
+test('when a device stays silent those of others are asked, but not while it is sending', async (t) => {
+  const { file, ofAlice, ofBob, bobsFiles } = await shareFile(t, contentOf(1));
+  const askSilent = t.mock.fn(() => new Promise(() => {}));
+  let byteCount = 0;
+  const silent = { ...ofAlice.identity, call: askSilent, bytesReceived: () => byteCount };
+  for (let count = 0; count < 3; count++) ofBob.service.connect(silent);
+  const ofAnother = join(ofBob, { ...ofAlice, identity: ofBob.identity });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const fetching = bobsFiles.fetchFile(file.fileId);
+  while (askSilent.mock.callCount() === 0) await nextTurn();
+  for (let seconds = 0; seconds < 15; seconds++) {
+    byteCount += 10_000;
+    t.mock.timers.tick(1000);
+    await nextTurn();
+  }
+  assert.equal(ofAnother.requests.length, 0);
+  t.mock.timers.tick(3000);
+  assert.equal(await fetching, true);
+  t.mock.method(ofBob.storage, 'has', async () => false);
+  assert.equal(await bobsFiles.fetchFile(file.fileId), true);
+  assert.deepEqual([askSilent.mock.callCount(), ofAnother.requests.length], [1, 2]);
+});
+
 test('file rows from other devices pass the write check', async (t) => {
   const { file, bobsFiles, bobsStore } = await shareFile(t, Uint8Array.of(1));
   const forgedId = `${file.fileId.slice(0, -5)}00000`;

@@ -19,7 +19,7 @@ import type { RoleFrameKeys } from './frame-keys';
 import { FrameReader, isStreamFrame } from './frame-reader';
 import { chunkedRpcFrames, type Frame, streamFrames, wholeRpcFrame } from './frames';
 import { joinBytes } from './join-bytes';
-import { PacedQueue } from './paced-queue';
+import { PacedQueue, type Payer } from './paced-queue';
 import type {
   AnswerCallback,
   CallHandler,
@@ -223,6 +223,10 @@ export class BinaryPeerSocket implements PeerSocket {
 
   limitPayloadsBy(getSender: () => PayloadSender): void {
     this.#getSender = getSender;
+  }
+
+  chargeTo(getPayer: () => Payer): void {
+    this.#arrivals.getPayer = getPayer;
   }
 
   /**

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { eventually } from '../../../test/support/eventually';
 import { nextTurn } from '../../util/timers';
-import { PacedQueue, TimeForOthers } from './paced-queue';
+import { PacedQueue, type Payer, TimeForOthers } from './paced-queue';
 
 const SHORT = new Uint8Array(1);
 
@@ -66,9 +66,57 @@ test('many links get no more time than one, and a quiet one is read before them'
   assert.ok(performance.now() - startedAt > 1500);
 });
 
-test('what waits has a bound, but one long message always has room', () => {
-  const queue = new PacedQueue(new TimeForOthers());
-  queue.push(SHORT, () => keepBusy(400));
-  assert.ok(queue.push(new Uint8Array(100 * 1024 * 1024), () => {}));
-  assert.ok(!queue.push(SHORT, () => {}));
+test('nobody gets more turns by having more links, nor do strangers by having more addresses', async () => {
+  const mallory = { group: 'mallory', person: 'mallory' };
+  const bob = { group: 'bob', person: 'bob' };
+  const from = (address: string, group = 'strangers') => ({ group, person: address });
+  const cases: [payerOfFlood: (link: number) => Payer, quiet: Payer][] = [
+    [() => mallory, bob],
+    [() => mallory, from('1.1.1.1')],
+    [() => from('6.6.6.6'), from('1.1.1.1')],
+    [(link) => from(`6.6.6.${link}`), bob],
+    [(link) => from(`6.6.6.${link}`), from('6.6.6.6', 'handshakes')],
+  ];
+  for (const [payerOfFlood, quietPayer] of cases) {
+    const time = new TimeForOthers();
+    const queueOf = (payer: Payer) =>
+      Object.assign(new PacedQueue(time), { getPayer: () => payer });
+    let floodTurns = 0;
+    let isOver = false;
+    for (let link = 0; link < 20; link++) {
+      const queue = queueOf(payerOfFlood(link));
+      const send = () =>
+        queue.push(SHORT, () => {
+          keepBusy(2);
+          floodTurns++;
+          if (!isOver) send();
+        });
+      send();
+    }
+    await eventually(() => assert.ok(floodTurns > 40));
+
+    const quiet = queueOf(quietPayer);
+    const turnsBefore = floodTurns;
+    let turnsMeanwhile = 0;
+    let readCount = 0;
+    const sendQuietly = () =>
+      quiet.push(SHORT, () => {
+        turnsMeanwhile = floodTurns - turnsBefore;
+        if (++readCount < 5) sendQuietly();
+        else isOver = true;
+      });
+    sendQuietly();
+    await eventually(() => assert.ok(isOver));
+    assert.ok(turnsMeanwhile <= 15, `${turnsMeanwhile} turns`);
+  }
+});
+
+test('what waits of one person has a bound over all links, but one long message always has room', () => {
+  const time = new TimeForOthers();
+  const [queue, sameSender, other] = [1, 2, 3].map(() => new PacedQueue(time));
+  sameSender!.getPayer = queue!.getPayer;
+  queue!.push(SHORT, () => keepBusy(400));
+  assert.ok(queue!.push(new Uint8Array(100 * 1024 * 1024), () => {}));
+  const hasRoom = [queue, sameSender, other].map((each) => each!.push(SHORT, () => {}));
+  assert.deepEqual(hasRoom, [false, false, true]);
 });

@@ -1,6 +1,7 @@
 import type { PayloadSender } from '../../crypto/payload';
 import type { TransportType } from '../transport';
 import type { RoleFrameKeys } from './frame-keys';
+import type { Payer } from './paced-queue';
 import type { SocketStats } from './socket-stats';
 
 export type AnswerCallback = (error: unknown, result?: unknown) => void;
@@ -56,6 +57,8 @@ export interface PeerSocket {
   setPlaintextStreamsAllowed(isAllowed: boolean): void;
   /** What arrives is taken and decoded within the limits for that sender. */
   limitPayloadsBy(getSender: () => PayloadSender): void;
+  /** Whose time and room it takes to read what arrives. Anybody can open many links. */
+  chargeTo(getPayer: () => Payer): void;
   /** Whether it was closed because a member sent more than we can take. */
   readonly wasOverloaded?: boolean;
   onClose(listener: () => void): () => void;
