@@ -135,8 +135,8 @@ test('an interrupted rotation is finished, and the old key is kept until it is',
   await first.stop();
 
   const completeRewrap = t.mock.fn(async () => {});
-  const record = { userId, secretKey: keys.secretKey, dbSecret: TEST_DB_SECRET, rewrapFrom: old };
-  const credentialStore = { getRecord: async () => record, completeRewrap };
+  const change = { oldSecretKey: old.secretKey, newSecretKey: keys.secretKey, issuedAt: 'today' };
+  const credentialStore = { reopenRotations: async () => [change], completeRewrap };
   const db = testDatabase({ userId });
   await db.exec(failWrites);
   await (await boot(first, { credentialStore })).stop();

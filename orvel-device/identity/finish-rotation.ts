@@ -2,17 +2,17 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { hydrateKeys } from '../../sdk/crypto/keys';
 import { Groups } from '../../sdk/data/groups/groups';
-import { resignGroupAuthority, resignSignedPackageRows } from '../../sdk/data/groups/re-sign';
 import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import { signUserObject } from '../../sdk/data/users/signing';
 import { MAX_KEY_SUCCESSION, type User, Users } from '../../sdk/data/users/users';
 import { handOverEntry } from '../../sdk/identity/key-succession';
 import { extendSuccession } from '../../sdk/key-resolution/succession';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import type { RuntimeCredentialStore } from '../runtime/types';
 import { readOwnProfile } from './account';
-import { resignVersions } from './resign-versions';
+import { resignGroup } from './resign-group';
 import { keepRetiredKey } from './retired-key';
 import { type KeyChange, rewrapSecrets } from './rewrap';
 
@@ -42,7 +42,8 @@ export async function finishRotation(
   if (profile !== before) {
     if (before.keySuccession?.length === MAX_KEY_SUCCESSION)
       report.warnings.push(OLDEST_KEY_DROPPED);
-    await Users(personal).save(profile);
+    // One from a backup must not undo what other devices have changed in it since.
+    await Users(personal).save(profile, UNASKED);
   }
 
   // Removed groups too: once one is restored, nobody in it would count on the old key's word.
@@ -60,29 +61,32 @@ export async function finishRotation(
   return report;
 }
 
+/** One that this device has made, and that some of its data has yet to go through. */
+export interface ReopenedRotation extends KeyChange {
+  issuedAt: string;
+}
+
 /**
- * Finishes a rotation that ended after the keychain took the new key. The retired key is given up
- * only when nothing needs it any more; after a failure, the next start tries again.
+ * Finishes a rotation that ended after the keychain took the new key, and repeats those that a backup has
+ * not seen. After a failure, the next start tries again.
  */
 export async function finishInterruptedRotation(
   userContext: UserContext,
   credentialStore: RuntimeCredentialStore,
 ): Promise<void> {
   try {
-    const record = await credentialStore.getRecord();
-    if (!record?.rewrapFrom || record.userId !== userContext.userId) return;
-    const change = { oldSecretKey: record.rewrapFrom.secretKey, newSecretKey: record.secretKey };
-    const issuedAt = record.previousPublicKeys?.at(-1)?.replacedAt ?? new Date().toISOString();
-    const { isComplete, rewrappedSecrets, warnings } = await finishRotation(
-      userContext,
-      change,
-      issuedAt,
-    );
-    logWarnings(warnings);
-    if (!isComplete) return;
+    const { publicKey } = (await userContext.getMe()) ?? {};
+    const rotations = await credentialStore.reopenRotations(publicKey);
+    const reports: RotationReport[] = [];
+    for (const { issuedAt, ...change } of rotations) {
+      reports.push(await finishRotation(userContext, change, issuedAt));
+    }
+    for (const { warnings } of reports) logWarnings(warnings);
+    const last = reports.at(-1);
+    if (!last || reports.some(({ isComplete }) => !isComplete)) return;
     await credentialStore.completeRewrap();
     console.log(
-      `Finished an interrupted key rotation: ${rewrappedSecrets} secrets encrypted again`,
+      `Finished an interrupted key rotation: ${last.rewrappedSecrets} secrets encrypted again`,
     );
   } catch (error) {
     console.error('Could not finish the interrupted key rotation:', error);
@@ -101,17 +105,9 @@ function handProfileOver(profile: User, change: KeyChange, issuedAt: string): Us
   return signUserObject({ ...profile, publicKey, publicBoxKey, keySuccession }, secretKey);
 }
 
-/** Answers the rows that could not be signed again, as those of a role that has been taken away. */
 async function moveGroup(group: DataContext, profile: User, change: KeyChange): Promise<string[]> {
   // Without asking the anchors again: they have confirmed it, and we may be offline by now.
   const users = Users(group);
   if (!deepEqual(await users.get(profile.userId), profile)) await users.save({ ...profile });
-  const signedByKey = hydrateKeys(change.oldSecretKey).publicKey;
-  const options = { signedByKey, secretKey: change.newSecretKey };
-  const authority = await resignGroupAuthority(group, options);
-  await resignVersions(group, change);
-  const packageRows = await resignSignedPackageRows(group, options);
-  return [...authority.refused, ...packageRows.refused].map(
-    ({ table, error }) => `a row of ${table} was not signed again (${error})`,
-  );
+  return resignGroup(group, change);
 }

@@ -111,7 +111,7 @@ function rotationToNews(notice: RotatedAwayNotice | null): News[] {
       key: rotationKey(notice.newPublicKey),
       level: 'priority',
       title: 'This device must be paired again',
-      body: "Another device has replaced this account's key. Until then, nothing that you change here reaches anybody.",
+      body: "This account's key has been replaced. Until then, nothing that you change here reaches anybody. If no other device has the new key, sign out and sign in with your copy of it.",
     },
   ];
 }

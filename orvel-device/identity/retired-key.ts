@@ -10,12 +10,15 @@ import {
   openBoxWithSecretKey,
 } from '../../sdk/crypto/boxes';
 import { derivePublicBoxKey, hydrateKeys } from '../../sdk/crypto/keys';
+import { GroupMembers } from '../../sdk/data/groups/members';
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
+import { keySucceeds } from '../../sdk/data/users/signing';
 import type { RotatedAwayNotice } from '../../sdk/key-resolution/rotated-away';
 import { coalesce } from '../../sdk/util/coalesce';
 import type { Account } from './account';
+import { resignGroup } from './resign-group';
 import { rewrapSecrets } from './rewrap';
 
 /** What a device leaves for its own next key, in case no other device is around by then. */
@@ -56,11 +59,30 @@ export async function inheritFromRetiredKeys(account: Account): Promise<void> {
     if (left?.forPublicKey === keys.publicKey) {
       const secretKey = openBoxWithSecretKey<string>(left.box, keys.secretKey);
       await keepRetiredKey(userContext.userDataContext, secretKey);
-      await updateVariable(variable, () => null);
+      const me = await userContext.getMe();
+      if (me?.publicKey === keys.publicKey) {
+        if (keySucceeds(me, hydrateKeys(secretKey).publicKey)) {
+          await resignLoneGroups(account, secretKey);
+        }
+        await updateVariable(variable, () => null);
+      }
     }
     await sealAnew(account);
   } catch (error) {
     console.error("Could not move this device's secrets to the new key:", error);
+  }
+}
+
+/** Others have what the new key has signed since. Where there are none, its apps would not open any more. */
+async function resignLoneGroups({ userContext, keys }: Account, oldSecretKey: string) {
+  for (const [groupId, group] of userContext.groupDataContexts) {
+    try {
+      const members = await GroupMembers(group).list();
+      const isLone = members.every((one) => one.deleted || one.userId === userContext.userId);
+      if (isLone) await resignGroup(group, { oldSecretKey, newSecretKey: keys.secretKey });
+    } catch (error) {
+      console.error(`Could not sign the rows of group ${groupId} again:`, error);
+    }
   }
 }
 

@@ -130,6 +130,8 @@ export class DeviceRuntime {
    */
   async deleteLocalDatabase(): Promise<void> {
     await waitForVariableWrites();
+    // It needs no other device, and without one no file could ever be saved again.
+    const hasRenewedFiles = await this.#renewDamagedFiles();
     const { dataContextId, groupId } = this.userContext.defaultDataContext();
     try {
       await this.syncEngine.deleteLocalDatabase(dataContextId);
@@ -139,14 +141,19 @@ export class DeviceRuntime {
       const isOffered = this.connectionManager
         .getLinks()
         .some(({ peerStoreIds }) => groupId && peerStoreIds?.includes(groupId));
-      if (!groupId || !isOffered || !this.databaseFiles.setAsideIfDamaged({ groupId })) throw error;
-      await this.#beginGroupStoreAnew(groupId);
+      if (groupId && isOffered && this.databaseFiles.setAsideIfDamaged({ groupId })) {
+        await this.#beginGroupStoreAnew(groupId);
+      } else if (!hasRenewedFiles) throw error;
     }
+  }
+
+  async #renewDamagedFiles(): Promise<boolean> {
     const damagedChunks = this.databaseFiles.setAsideIfDamaged('chunks');
-    if (!damagedChunks) return;
+    if (!damagedChunks) return false;
     await this.#chunkStorage.salvage(damagedChunks).catch((error) => {
       console.error(`Could not read all that ${damagedChunks} still has:`, error);
     });
+    return true;
   }
 
   /** Runs once. The lock stays until the process ends: a late write opens its store again. */

@@ -1,6 +1,6 @@
-import type { CredentialRecord } from '../../sdk/identity/credential-record';
 import type { StagedKey } from '../../sdk/identity/staged-key';
 import type { TransactionalDatabase } from '../../sdk/orm/types';
+import type { ReopenedRotation } from '../identity/finish-rotation';
 
 /** One store's file. It opens on first use. */
 export interface StoreDatabase extends TransactionalDatabase {
@@ -32,8 +32,11 @@ export interface DatabaseFiles {
 }
 
 export interface RuntimeCredentialStore {
-  /** Nothing while booting for a pairing, whose record is not stored yet. */
-  getRecord(): Promise<CredentialRecord | null | undefined>;
+  /**
+   * What has yet to move from a replaced key to the next, oldest first, for a profile under this one. None
+   * while booting for a pairing, whose record is not stored yet.
+   */
+  reopenRotations(profileKey?: string): Promise<ReopenedRotation[]>;
   completeRewrap(): Promise<void>;
   getStagedKey?(): Promise<StagedKey | undefined>;
 }

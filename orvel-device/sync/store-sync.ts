@@ -38,6 +38,7 @@ import {
 } from './exchange/serve-changes';
 import { ValuePieces } from './exchange/value-pieces';
 import { countServedChanges } from './repair/count-changes';
+import { fetchLostGrants } from './repair/lost-grants';
 import { findMissingChanges, holdsAllOf } from './repair/range-comparison';
 import { Recovery } from './repair/recovery';
 import { pullStartTables } from './repair/start-tables';
@@ -140,6 +141,11 @@ export class StoreSync {
   /** For a peer that offers this store but may not read it here. */
   fetchRekeyedProfile(peer: SyncPeer): Promise<void> {
     return fetchRekeyedProfile(this.#context, this.#remote(peer));
+  }
+
+  /** For the same, if this store has lost what lets them read it. */
+  fetchLostGrants(peer: SyncPeer): Promise<void> {
+    return fetchLostGrants(this.#context, this.#remote(peer));
   }
 
   /** For a peer that may read this store here, but does not offer it. */

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { newKeys } from '../../sdk/crypto/keys';
 import { legacyDbSecret } from '../../sdk/identity/credential-record';
 import { newid } from '../../sdk/util/ids';
 import { MemoryKeychain } from '../../test/support/keyring';
@@ -10,7 +11,8 @@ const userId = newid();
 const credentials = { userId, secretKey: 'secret' };
 const DB_SECRET_ACCOUNT = `Orvel DB Secret ${userId}`;
 const LEGACY = legacyDbSecret('secret');
-const ROTATION = { secretKey: 'next', oldPublicKey: 'old' };
+const NEXT = newKeys().secretKey;
+const ROTATION = { secretKey: NEXT, oldPublicKey: 'old' };
 
 function openStore(environment: NodeJS.ProcessEnv = {}, keychain = new MemoryKeychain()) {
   const store = new CredentialStore(keychain, environment);
@@ -44,7 +46,8 @@ test('a sign-in gets the key that opens what is there, and a fresh one only when
     ['kept', { opensWith: 'kept' }, 'kept'],
     ['kept', { opensWith: LEGACY }, LEGACY],
     [LEGACY, { opensWith: LEGACY }, LEGACY],
-    ['kept', 'stale', 'fresh'],
+    ['kept', 'stale', 'kept'],
+    ['', 'stale', 'fresh'],
   ];
   for (const [remembered, found, expected] of cases) {
     const { store, keychain } = openStore();
@@ -90,11 +93,49 @@ test('the database key stays through a rotation, its rewrap, and a sign-in with 
 
   const { rewrapFrom, ...rewrapped } = await store.rotateStoredSecretKey(ROTATION);
   assert.deepEqual(rewrapFrom, { publicKey: 'old', secretKey: 'secret' });
-  assert.deepEqual(await stored(), { ...rewrapped, secretKey: 'next', dbSecret, rewrapFrom });
+  assert.deepEqual(await stored(), { ...rewrapped, secretKey: NEXT, dbSecret, rewrapFrom });
   await store.completeStoredRewrap();
   assert.deepEqual(await stored(), rewrapped);
   await store.setUserIdAndSecretKey(userId, 'third');
   assert.deepEqual(await stored(), { userId, secretKey: 'third', dbSecret });
+});
+
+test('what a backup brings back under an earlier key can go through every rotation since', async () => {
+  const { store, keychain } = openStore();
+  const [first, second, third] = [newKeys(), newKeys(), newKeys()];
+  await store.setUserIdAndSecretKey(userId, first.secretKey);
+  for (const [old, next] of [
+    [first, second],
+    [second, third],
+  ] as const) {
+    await store.rotateStoredSecretKey({ ...next, oldPublicKey: old.publicKey });
+    await store.completeStoredRewrap();
+  }
+  const reopened = async (profileKey: string) =>
+    (await store.reopenRotations(userId, profileKey)).map(({ oldSecretKey, newSecretKey }) =>
+      [first, second, third].flatMap(({ secretKey }, index) =>
+        [oldSecretKey, newSecretKey].includes(secretKey) ? index : [],
+      ),
+    );
+  const [whole, none] = [
+    [
+      [0, 1],
+      [1, 2],
+    ],
+    [],
+  ];
+  for (const { publicKey } of [third, newKeys()]) assert.deepEqual(await reopened(publicKey), none);
+  assert.deepEqual(await reopened(first.publicKey), whole);
+  assert.deepEqual(await reopened(second.publicKey), whole); // killed half-way
+  assert.deepEqual(await reopened(third.publicKey), whole);
+  await store.completeStoredRewrap();
+  assert.deepEqual(await reopened(third.publicKey), none);
+
+  await store.clearUserIdAndSecretKey();
+  const left = [...keychain.secretsByAccount].join();
+  for (const { secretKey } of [first, second, third]) assert.ok(!left.includes(secretKey));
+  await store.setUserIdAndSecretKey(userId, third.secretKey);
+  assert.deepEqual(await reopened(second.publicKey), [[1, 2]]);
 });
 
 test('an identity from the environment is taken out of it, and can never be changed', async () => {
@@ -156,7 +197,7 @@ test('a rollback removes what its own commit stored, and nothing else', async ()
   const secondRevision = await store.commitCredentialInstall(second, credentials);
   await store.rotateStoredSecretKey(ROTATION);
   await store.rollbackCredentialInstall(second, secondRevision);
-  assert.equal(await store.getSecretKey(), 'next');
+  assert.equal(await store.getSecretKey(), NEXT);
 });
 
 test('of two users who sign in at the same moment one is stored, and only a sign-out gives their record up', async () => {

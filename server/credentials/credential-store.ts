@@ -1,7 +1,10 @@
+import type { ReopenedRotation } from '../../orvel-device/identity/finish-rotation';
+import { hydrateKeys } from '../../sdk/crypto/keys';
 import {
   type CredentialRecord,
   completeCredentialRewrap,
   type KeyRotation,
+  normalizeCredentialRecord,
   rotateCredentialRecord,
 } from '../../sdk/identity/credential-record';
 import type { StagedKey } from '../../sdk/identity/staged-key';
@@ -102,8 +105,43 @@ export class CredentialStore {
       const current = await this.#stored.read();
       if (!current) throw new Error(NO_CREDENTIALS);
       const rotated = rotateCredentialRecord(current, next);
+      await this.#stored.keepReplacedKey(current.secretKey, next.secretKey);
       await this.#replace(rotated);
       return rotated;
+    });
+  }
+
+  /**
+   * The rotations that some of the user's data has yet to go through, oldest first: one that was cut short,
+   * or all since the key on the profile, which a backup can bring back. Noted until `completeStoredRewrap`.
+   */
+  reopenRotations(userId: string, profileKey?: string): Promise<ReopenedRotation[]> {
+    return this.#serializeAuthMutation(async () => {
+      const current = await this.#stored.read();
+      if (current?.userId !== userId || !this.#stored.isMutable) return [];
+      const { secretKey, rewrapFrom, previousPublicKeys = [] } = current;
+      if (!rewrapFrom && (!profileKey || profileKey === hydrateKeys(secretKey).publicKey))
+        return [];
+
+      const replaced = (await this.#stored.readReplacedKeys(secretKey)).map(hydrateKeys);
+      // Earlier versions keep only the last one, and that until the rotation is finished.
+      if (rewrapFrom && replaced.length === 0) replaced.push(hydrateKeys(rewrapFrom.secretKey));
+      const start = replaced.findIndex(
+        ({ publicKey }) => publicKey === rewrapFrom?.publicKey || publicKey === profileKey,
+      );
+      const oldest = replaced[start];
+      if (!oldest) return [];
+      if (oldest.publicKey !== rewrapFrom?.publicKey) {
+        await this.#replace(normalizeCredentialRecord({ ...current, rewrapFrom: oldest }));
+      }
+      return replaced.slice(start).map(({ publicKey, secretKey: oldSecretKey }, index) => {
+        const noted = previousPublicKeys.find((previous) => previous.publicKey === publicKey);
+        return {
+          oldSecretKey,
+          newSecretKey: replaced[start + index + 1]?.secretKey ?? secretKey,
+          issuedAt: noted?.replacedAt ?? new Date().toISOString(),
+        };
+      });
     });
   }
 

@@ -39,5 +39,6 @@ export async function recordForSignIn(
   console.warn(
     `Database files for user ${userId} do not open with the key being installed (the key was rotated elsewhere); set aside ${moved.length} file(s) and starting fresh`,
   );
-  return withKey(newDbSecret());
+  // With the key that is remembered gone, nobody could ever open the files again.
+  return withKey(remembered ?? newDbSecret());
 }

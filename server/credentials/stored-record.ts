@@ -1,3 +1,5 @@
+import { decryptData, encryptData } from '../../sdk/crypto/boxes';
+import { hydrateKeys } from '../../sdk/crypto/keys';
 import {
   type CredentialRecord,
   normalizeCredentialRecord,
@@ -12,6 +14,7 @@ const RECORD_ACCOUNT = 'Orvel Key';
 const TRIAL_ACCOUNT = 'Orvel Trial';
 const dbSecretAccount = (userId: string) => `Orvel DB Secret ${userId}`;
 const stagedKeyAccount = (userId: string) => `Orvel Staged Key ${userId}`;
+const keyBeforeAccount = (publicKey: string) => `Orvel Key Before ${publicKey}`;
 
 /** Keeps the credential record in the keychain, unless the environment brought one. */
 export class StoredRecord {
@@ -58,6 +61,20 @@ export class StoredRecord {
   async delete(): Promise<void> {
     await this.#keychain.delete(RECORD_ACCOUNT);
     this.#cached = undefined;
+  }
+
+  /** Sealed for the key that replaces it, so that nobody can use it once that has been signed out. */
+  async keepReplacedKey(secretKey: string, nextSecretKey: string): Promise<void> {
+    const { publicKey } = hydrateKeys(nextSecretKey);
+    await this.#keychain.set(keyBeforeAccount(publicKey), encryptData(secretKey, nextSecretKey));
+  }
+
+  /** The keys that led to this one, oldest first. */
+  async readReplacedKeys(secretKey: string): Promise<string[]> {
+    const sealed = await this.#keychain.get(keyBeforeAccount(hydrateKeys(secretKey).publicKey));
+    if (!sealed) return [];
+    const replaced = decryptData<string>(sealed, secretKey);
+    return [...(await this.readReplacedKeys(replaced)), replaced];
   }
 
   async readStagedKey(userId: string): Promise<StagedKey | undefined> {

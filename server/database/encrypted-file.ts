@@ -50,6 +50,11 @@ export function isDamageError(error: unknown): boolean {
   return error instanceof Database.SqliteError && error.code.startsWith('SQLITE_CORRUPT');
 }
 
+/** The file or its folder is somebody else's, as after a copy made by root, or the disk is read-only. */
+export function isBarredError(error: unknown): boolean {
+  return error instanceof Database.SqliteError && /^SQLITE_(CANTOPEN|READONLY)/.test(error.code);
+}
+
 const damagedPaths = new Set<string>();
 
 /** Runs one access to a file. When it turns out that it cannot be read, the file is remembered. */
@@ -72,7 +77,7 @@ function adviceOnDamage(path: string): string {
     return `. The database of the group ${groupId} is damaged. Connect another device that has the group, open the group in the window, and choose Delete Local Database. It is fetched again then.`;
   }
   return path.endsWith('_chunks.sqlite')
-    ? '. The database with the contents of your files is damaged. Connect another device that has them, and choose Delete Local Database under Settings → Advanced. They are fetched again then.'
+    ? '. The database with the contents of your files is damaged. Choose Delete Local Database under Settings → Advanced. What can still be read is kept, and the rest is fetched again from other devices that have it.'
     : '';
 }
 

@@ -1,8 +1,9 @@
 import { statSync } from 'node:fs';
 import { isDamageError, isWrongKeyError, openForReading } from './encrypted-file';
 import { storeFilePath } from './paths';
+import { databasePathsOf } from './user-files';
 
-/** "stale": the store is there, and none of the keys opens it. */
+/** "stale": the store is there, and none of the keys opens it or any other database of the user. */
 export type PersonalDbProbeResult = 'none' | 'stale' | { opensWith: string };
 
 export function probePersonalDb(
@@ -10,8 +11,12 @@ export function probePersonalDb(
   candidateKeys: readonly string[],
 ): PersonalDbProbeResult {
   if (!personalDbExists(userId)) return 'none';
-  const opensWith = candidateKeys.find((key) => personalDbOpensWith(userId, key));
-  return opensWith === undefined ? 'stale' : { opensWith };
+  // Without its first page a file looks as if the key were wrong, but the others know the key too.
+  for (const path of [storeFilePath(userId), ...databasePathsOf(userId)]) {
+    const opensWith = candidateKeys.find((key) => opensWithKey(path, key));
+    if (opensWith !== undefined) return { opensWith };
+  }
+  return 'stale';
 }
 
 export function personalDbExists(userId: string): boolean {
@@ -22,10 +27,10 @@ export function personalDbExists(userId: string): boolean {
  * Fails when the file is locked or unreadable. Taking that for a wrong key would have the user's
  * stores set aside and their key replaced, for good.
  */
-export function personalDbOpensWith(userId: string, dbSecret: string): boolean {
-  if (!dbSecret || !personalDbExists(userId)) return false;
+function opensWithKey(path: string, dbSecret: string): boolean {
+  if (!dbSecret) return false;
   try {
-    openForReading(storeFilePath(userId), dbSecret).close();
+    openForReading(path, dbSecret).close();
     return true;
   } catch (error) {
     if (isWrongKeyError(error)) return false;

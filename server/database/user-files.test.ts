@@ -14,7 +14,12 @@ import {
   storeFilePath,
 } from './paths';
 import { probePersonalDb } from './probe';
-import { localAccountIds, setAsideUserDatabases, userDatabaseFiles } from './user-files';
+import {
+  lacksOnlyPersonalStore,
+  localAccountIds,
+  setAsideUserDatabases,
+  userDatabaseFiles,
+} from './user-files';
 
 ensureScratchHome();
 
@@ -26,9 +31,22 @@ test('the probe tells a missing store from a lost key, and finds the right one',
   assert.equal(probePersonalDb(userId, [TEST_DB_SECRET]), 'none');
   (await openTestDatabase({ userId })).close();
   assert.equal(probePersonalDb(userId, [newDbSecret(), '']), 'stale');
-  assert.deepEqual(probePersonalDb(userId, [newDbSecret(), TEST_DB_SECRET]), {
-    opensWith: TEST_DB_SECRET,
-  });
+  const found = () => probePersonalDb(userId, [newDbSecret(), TEST_DB_SECRET]);
+  assert.deepEqual(found(), { opensWith: TEST_DB_SECRET });
+  // Without its first page, a file looks as if the key were wrong.
+  writeFileSync(storeFilePath(userId), 'spoilt'.repeat(1000));
+  assert.deepEqual(found(), { opensWith: TEST_DB_SECRET });
+});
+
+test('a personal store that is missing or empty beside others has been lost', async () => {
+  const userId = newid();
+  assert.equal(lacksOnlyPersonalStore(userId), false);
+  await openTestDatabase({ userId, groupId: newid() });
+  assert.equal(lacksOnlyPersonalStore(userId), true);
+  writeFileSync(storeFilePath(userId), '');
+  assert.equal(lacksOnlyPersonalStore(userId), true);
+  (await openTestDatabase({ userId })).close();
+  assert.equal(lacksOnlyPersonalStore(userId), false);
 });
 
 test('a locked store is a failure, not a lost key', () => {

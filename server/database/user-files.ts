@@ -96,6 +96,20 @@ export function localAccountIds(): string[] {
   return [...new Set(userIds)];
 }
 
+/** Without the empty ones, which any key opens. */
+export function databasePathsOf(userId: string): string[] {
+  return filesOfUser(userId).flatMap(({ path }) =>
+    path.endsWith('.sqlite') && statSync(path).size > 0 ? path : [],
+  );
+}
+
+/** Whether the personal store is missing or empty, although the user has had others here. */
+export function lacksOnlyPersonalStore(userId: string): boolean {
+  const path = storeFilePath(userId);
+  if (statSync(path, { throwIfNoEntry: false })?.size) return false;
+  return filesOfUser(userId).some((file) => file.path !== path && statSync(file.path).size > 0);
+}
+
 function filesOfUser(userId: string): { path: string; nameAfterPrefix: string }[] {
   const folder = dbsFolder();
   const prefix = userFilePrefix(userId);

@@ -8,9 +8,11 @@ import { connectionManagerPromise, networkManagerPromise } from '../../orvel-dev
 import { getUserContext, peekUserContext } from '../../sdk/context/current';
 import { encryptData } from '../../sdk/crypto/boxes';
 import { newKeys } from '../../sdk/crypto/keys';
+import { Notifications } from '../../sdk/data/notifications/notifications';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { newid } from '../../sdk/util/ids';
 import { savedConsole } from '../../sdk/util/saved-console';
+import { eventually } from '../../test/support/eventually';
 import { installFakeDesktop } from '../../test/support/fake-desktop';
 import { startKeyring } from '../../test/support/keyring';
 import { enterScratchHome } from '../../test/support/scratch';
@@ -33,19 +35,23 @@ test('a boot that finds nobody, or that fails, leaves room for the next', async 
   await doInit();
   const obstacle = storeFilePath(record.userId);
   mkdirSync(obstacle);
-  await assert.rejects(initializeDesktopRuntimeForPairing(record), /unable to open/);
+  await assert.rejects(initializeDesktopRuntimeForPairing(record), /unable to open.*belong to you/);
   assert.equal(peekUserContext(), undefined);
   rmSync(obstacle, { recursive: true });
 });
 
 test('a damaged store is left where it is until its user signs in again', async () => {
   const path = storeFilePath(record.userId);
-  writeDamagedStore(path);
-  const damaged = readFileSync(path);
   const reservation = await credentialStore.reserveCredentialInstall();
   await credentialStore.commitCredentialInstall(reservation, record);
-  await assert.rejects(doInit(), /does not open.* File → Logout and sign in again/);
-  assert.deepEqual(readFileSync(path), damaged);
+  // The key opens a file whose first page is whole. Otherwise it looks like a wrong one.
+  for (const wholeBytes of [16 * 1024, 0]) {
+    writeDamagedStore(path, wholeBytes);
+    const found = readFileSync(path);
+    await assert.rejects(doInit(), /does not open.* File → Logout and sign in again/);
+    assert.deepEqual(readFileSync(path), found);
+  }
+  const damaged = readFileSync(path);
 
   await credentialStore.clearUserIdAndSecretKey();
   const boot = initializeDesktopRuntimeForPairing(record);
@@ -55,14 +61,18 @@ test('a damaged store is left where it is until its user signs in again', async 
   assert.equal(await credentialStore.getUserId(), undefined);
   const aside = readdirSync(dbsFolder()).find((name) => name.includes('.sqlite.stale-'));
   assert.deepEqual(readFileSync(join(dbsFolder(), aside!)), damaged);
+  await eventually(async () => {
+    const [notice] = await Notifications(peekUserContext()?.userDataContext).list();
+    assert.match(notice?.title ?? '', /had to begin with an empty database/);
+  });
 });
 
-/** The key opens it still, since its first page is whole. */
-function writeDamagedStore(path: string): void {
+function writeDamagedStore(path: string, wholeBytes: number): void {
+  rmSync(path, { force: true });
   const store = openForWriting(path, record.dbSecret);
   for (let index = 0; index < 500; index++) store.exec(`CREATE TABLE Notes${index} (title, text)`);
   store.close();
-  writeFileSync(path, readFileSync(path).fill('spoilt', 16 * 1024));
+  writeFileSync(path, readFileSync(path).fill('spoilt', wholeBytes));
 }
 
 test("another user's sign-in is only stored: new stores still get the running user's key", async () => {

@@ -5,8 +5,10 @@ import {
 } from '../../orvel-device/contracts/local-folders';
 import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
+import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
 import { startScheduler } from '../../orvel-device/scheduler/scheduler';
 import { peekUserContext, setUserContext } from '../../sdk/context/current';
+import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import type { CredentialRecord } from '../../sdk/identity/credential-record';
 import { setupConsoleLogsProxy } from '../../sdk/logging/console-proxy';
 import { Logger } from '../../sdk/logging/logger';
@@ -15,10 +17,11 @@ import { MachineFault } from '../base/machine-faults';
 import { credentialStore } from '../credentials/credential-store';
 import { buildChunkStorage } from '../database/chunk-storage';
 import { DBServer } from '../database/db-server';
-import { isDamageError, isWrongKeyError } from '../database/encrypted-file';
-import { storeFilePath } from '../database/paths';
+import { isBarredError, isDamageError, isWrongKeyError } from '../database/encrypted-file';
+import { dbsFolder, storeFilePath } from '../database/paths';
 import { probePersonalDb } from '../database/probe';
 import {
+  lacksOnlyPersonalStore,
   setAsidePersonalStore,
   setAsideUserDatabases,
   userDatabaseFiles,
@@ -71,6 +74,7 @@ export function doInit(): Promise<void> {
 function bootOnce(boot: () => Promise<void>): Promise<void> {
   pendingBoot ??= boot().catch(async (error) => {
     pendingBoot = undefined;
+    if (isBarredError(error)) throw new MachineFault(adviceOnBarredStores(error));
     const isUnreadable = isWrongKeyError(error) || isDamageError(error);
     throw isUnreadable ? new MachineFault(await adviceOnUnreadableStore()) : error;
   });
@@ -85,7 +89,8 @@ async function bootAfterSignIn(userId: string, record?: CredentialRecord): Promi
   try {
     await initializeRuntime(record);
   } catch (error) {
-    if (!isDamageError(error) || peekUserContext()) throw error;
+    const isUnreadable = isWrongKeyError(error) || isDamageError(error);
+    if (!isUnreadable || peekUserContext()) throw error;
     const paths = setAsidePersonalStore(userId);
     logger.warn(`The personal store is damaged, and has been set aside as ${paths.at(-1)}`);
     await initializeRuntime(record);
@@ -102,13 +107,26 @@ async function bootStoredUser(): Promise<void> {
   await doInit();
 }
 
+function adviceOnBarredStores(error: Error): string {
+  return `Your databases cannot be opened: ${error.message}. Check that ${dbsFolder()} and all in it belong to you and can be written, and try again.`;
+}
+
 /** Only the personal store can stop a boot: a group's is opened when it is needed. */
 async function adviceOnUnreadableStore(): Promise<string> {
   if (await credentialStore.isCredentialStoreMutable()) {
-    return 'Your personal store does not open: its file is damaged, or the keychain has another key for it. Keep your user ID and secret key, which the File menu copies. Then choose File → Logout and sign in again: the file is set aside, and your other devices fill a new one.';
+    return 'Your personal store does not open: its file is damaged, or the keychain has another key for it. If you have a backup, put it back as the README says. If not, keep your user ID and secret key, which the File menu copies. Then choose File → Logout and sign in again: the file is set aside, and your other devices fill a new one.';
   }
   const path = storeFilePath((await credentialStore.getUserId()) ?? '');
   return `The personal store ${path} does not open: it is damaged, or DB_SECRET is not its key. Correct DB_SECRET, or move the file away and have your other devices fill a new one.`;
+}
+
+/** Else somebody whose keychain or database was lost would see an empty account, and no reason for it. */
+function newsOfLostStore(): NotifyInput {
+  return {
+    level: 'loud',
+    title: 'This device had to begin with an empty database',
+    body: `The one that it had is missing or damaged, or the keychain has no key for it. Your other devices send what they have. If you have a backup, put it back together with its keychain, as the README says. Whatever did not open is kept in ${dbsFolder()}, under names with "stale".`,
+  };
 }
 
 async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promise<void> {
@@ -119,6 +137,7 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
     return logger.warn('Cannot initialize orvel device, userId has not been set');
   }
   const { userId } = record;
+  const isPersonalStoreLost = lacksOnlyPersonalStore(userId);
   const { getSecretKey, getDbSecret } = bindRuntimeKeys(record);
   const userContext = await initializePeerDevice(
     userId,
@@ -130,8 +149,8 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
       databaseFiles: userDatabaseFiles(userId),
       onNetworkReady,
       credentialStore: {
-        getRecord: async () =>
-          inMemoryCredentials ? undefined : credentialStore.getCredentialRecord(),
+        reopenRotations: async (profileKey) =>
+          inMemoryCredentials ? [] : credentialStore.reopenRotations(userId, profileKey),
         completeRewrap: () => credentialStore.completeStoredRewrap(),
         getStagedKey: () => credentialStore.getStagedKey(userId),
       },
@@ -144,6 +163,12 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
   presentNotifications(connectionManager).catch((error) => {
     logger.error('Notifications presenter not started:', error);
   });
+  if (isPersonalStoreLost) {
+    const { notifications } = getDeviceRuntime(userContext);
+    notifications.notify(newsOfLostStore(), { groupId: userId }).catch((error) => {
+      logger.error('Could not tell that the personal store is a new one:', error);
+    });
+  }
   startPackageServices(userContext);
   logger.log('Orvel initialization complete');
 }

@@ -316,8 +316,10 @@ class KeyHistory {
         const offers = await ours.sync.mayRead(peer);
         const isOffered = await theirs.sync.mayRead(ours.asPeerOf(theirs));
         if (offers && isOffered) await ours.pullFrom(theirs, line);
-        else if (isOffered) await ours.sync.fetchRekeyedProfile(peer);
-        else if (offers) await ours.sync.fetchEndOfOwnRole(peer).catch(() => {});
+        else if (isOffered) {
+          await ours.sync.fetchRekeyedProfile(peer);
+          await ours.sync.fetchLostGrants(peer);
+        } else if (offers) await ours.sync.fetchEndOfOwnRole(peer).catch(() => {});
       }
     }
   }

@@ -5,16 +5,23 @@ import { getUserContext } from '../../sdk/context/current';
 import { getUserRole } from '../../sdk/data/authority/authority';
 import { GroupsTable } from '../../sdk/data/groups/groups';
 import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
+import { Packages } from '../../sdk/data/packages/packages';
 import { PersistentVars, PersistentVarsTable } from '../../sdk/data/settings/persistent-vars-table';
 import { Users, UsersTable } from '../../sdk/data/users/users';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
+import {
+  type CredentialRecord,
+  serializeCredentialRecord,
+} from '../../sdk/identity/credential-record';
 import { recoveryNoticesOf } from '../../sdk/key-resolution/recovery-notices';
 import { rotatedAwayNoticeOf } from '../../sdk/key-resolution/rotated-away';
 import type { GroupMemberRole } from '../../sdk/system/levels';
+import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
 import { connectToAddress } from '../../server/connections/device-client';
 import { credentialStore } from '../../server/credentials/credential-store';
+import { systemKeychain } from '../../server/credentials/keychain';
 import { getDesktop } from '../../server/desktop/current';
 import { getClientToken } from '../../server/loopback/client-token';
 import { decryptDataForGroup } from '../../server/runtime-boot/runtime-keys';
@@ -50,6 +57,12 @@ const commands = {
   ...appCommands,
   connect: connectToAddress,
   record: () => credentialStore.getCredentialRecord(),
+  /** As from a backup that is older than these keys. It holds from the next start on. */
+  async putKeychainBack(record: CredentialRecord, laterKeys: string[]): Promise<void> {
+    const keychain = systemKeychain('Orvel Safe Storage');
+    await keychain.set('Orvel Key', serializeCredentialRecord(record));
+    for (const key of laterKeys) await keychain.delete(`Orvel Key Before ${key}`);
+  },
   page: () => ({
     folder: getDesktop().app.paths.page,
     port: Number(process.env.FRONTEND_PORT),
@@ -60,6 +73,10 @@ const commands = {
     getUserRole(groupId, id, await getUserContext(), key),
   notices: async () => (await recoveryNoticesOf(await getUserContext()).loadingPromise)(),
   rotatedAway: async () => (await rotatedAwayNoticeOf(await getUserContext()).loadingPromise)(),
+  async mayAppRun(packageId: string, groupId: string): Promise<boolean> {
+    const group = await storeOf(groupId);
+    return isPackageRowAdminSigned((await Packages(group).get(packageId))!, group);
+  },
   removeGroup: async (groupId: string) => removeGroup(await getUserContext(), groupId),
   restoreGroup: async (groupId: string) => restoreGroup(await getUserContext(), groupId),
 

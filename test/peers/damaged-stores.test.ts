@@ -52,19 +52,21 @@ test("a damaged group store is set aside on the user's word, and filled again", 
   assert.ok(filesOf(a).some((name) => /_group_.*\.sqlite\.stale-/.test(name)));
 });
 
-test('a member without another device gets it back from the others', async (t) => {
-  const [founder, whole] = await Promise.all([startPeer(t, newUser()), startPeer(t, newUser())]);
-  const groupId = await founder.call('createGroup', 'Team');
-  await founder.call('saveMany', 300, groupId);
-  await admit(founder, groupId, whole, GroupMemberRole.Writer);
-  await whole.call('connect', founder.address);
-  await converged([founder, whole], 300, groupId);
-  const member = await restartOnDamaged(t, whole, /_group_.*\.sqlite$/);
-  await member.call('connect', founder.address);
-  await assert.rejects(member.call('count', groupId), /malformed/);
-  await eventually(() => member.call('deleteLocalDatabase', groupId));
-  await converged([founder, member], 300, groupId);
-});
+for (const who of ['member', 'founder'])
+  test(`a ${who} without another device gets it back from the others`, async (t) => {
+    const [founder, member] = await Promise.all([startPeer(t, newUser()), startPeer(t, newUser())]);
+    const groupId = await founder.call('createGroup', 'Team');
+    await founder.call('saveMany', 300, groupId);
+    await admit(founder, groupId, member, GroupMemberRole.Writer);
+    await member.call('connect', founder.address);
+    await converged([founder, member], 300, groupId);
+    const [whole, other] = who === 'member' ? [member, founder] : [founder, member];
+    const damaged = await restartOnDamaged(t, whole, /_group_.*\.sqlite$/);
+    await damaged.call('connect', other.address);
+    await assert.rejects(damaged.call('count', groupId), /malformed/);
+    await eventually(() => damaged.call('deleteLocalDatabase', groupId));
+    await converged([other, damaged], 300, groupId);
+  });
 
 test('a damaged group store that nobody connected has stays as it is', async (t) => {
   const [whole, other] = await Promise.all([startPeer(t, newUser()), startPeer(t, newUser())]);
@@ -91,4 +93,14 @@ test('damaged contents of files are set aside by it too, and fetched again', asy
   await converged([a, b], 300, groupId);
   assert.equal(await a.call('readFile', file.fileId, groupId), file.contents);
   assert.ok(filesOf(a).some((name) => /_chunks\.sqlite\.stale-/.test(name)));
+});
+
+test('without another device, files can be saved again after it', async (t) => {
+  const whole = await startPeer(t, newUser());
+  await whole.call('saveFile', 1_500_000);
+  const a = await restartOnDamaged(t, whole, /_chunks\.sqlite$/);
+  await assert.rejects(a.call('saveFile', 1_500_000), /files is damaged/);
+  await a.call('deleteLocalDatabase');
+  const { fileId, contents } = await a.call('saveFile', 1_500_000);
+  assert.equal(await a.call('readFile', fileId), contents);
 });

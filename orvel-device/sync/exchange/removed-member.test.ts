@@ -102,6 +102,7 @@ for (const [way, lose] of Object.entries(waysToLoseARole)) {
     await lose(group);
     await addMember(a.dataContext, newIdentity('Bystander'), Reader);
     for (const other of [b, c]) await a.pullFrom(other);
+    await a.sync.fetchLostGrants(d.asPeerOf(a)); // their own copy says that they are in
     assert.equal(await a.sync.mayRead(d), false);
     assert.equal(await GroupMembers(d.dataContext).roleOf(dan.userId), Writer);
 

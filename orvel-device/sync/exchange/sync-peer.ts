@@ -44,7 +44,7 @@ export class PeerLink implements SyncLink {
   /** How many of the peer's own changes are here that it has not been told of. */
   readonly #echoCountsByStoreId = new Map<string, number>();
   /** One round at a time: the peer chooses how often it offers, and how long its answers are. */
-  readonly #askForProfiles = coalesce(() => this.#fetchRekeyedProfiles());
+  readonly #askForGrants = coalesce(() => this.#fetchGrants());
   readonly #askForLostRoles = coalesce(() => this.#fetchEndsOfOwnRoles());
   #ourStoreIds: readonly string[] = [];
   /** Absent until the peer has told. */
@@ -100,7 +100,7 @@ export class PeerLink implements SyncLink {
   /** Tells the peer which stores it may read, when that has changed. Never fails. */
   async exchangeStores(): Promise<void> {
     const stores = await this.#readableStoreIds();
-    void this.#askForProfiles();
+    void this.#askForGrants();
     // A stranger is sent nothing.
     if (stores.join() === (this.#toldStoreIds ?? '')) return;
     this.#toldStoreIds = stores.join();
@@ -226,12 +226,16 @@ export class PeerLink implements SyncLink {
   }
 
   /** Never fails: the next poll asks again. */
-  async #fetchRekeyedProfiles(): Promise<void> {
+  async #fetchGrants(): Promise<void> {
     const withheld = this.#host
       .storeIds()
       .filter((id) => this.#theirStoreIds?.includes(id) && !this.#ourStoreIds.includes(id));
     await Promise.allSettled(
-      withheld.map(async (id) => (await this.#host.store(id)).fetchRekeyedProfile(this.peer)),
+      withheld.map(async (id) => {
+        const sync = await this.#host.store(id);
+        await sync.fetchRekeyedProfile(this.peer);
+        await sync.fetchLostGrants(this.peer);
+      }),
     );
   }
 
@@ -256,7 +260,7 @@ export class PeerLink implements SyncLink {
     this.#ourStoreIds = ours;
     const isNewOffer = theirs?.join() !== this.#theirStoreIds?.join();
     this.#theirStoreIds = theirs;
-    if (isNewOffer) void this.#askForProfiles();
+    if (isNewOffer) void this.#askForGrants();
     if (this.#refusedStoreIds().join() !== refusedBefore) void this.#askForLostRoles();
     const shared = this.sharedStoreIds;
     if (shared.join() === before.join()) return;

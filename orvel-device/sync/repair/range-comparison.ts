@@ -33,12 +33,14 @@ export class Comparison {
   readonly #holder: Counter;
   readonly #other: Counter;
   readonly #before: string;
+  readonly #maxRequests: number;
   #requestCount = 0;
 
-  constructor(holder: Counter, other: Counter, before: string) {
+  constructor(holder: Counter, other: Counter, before: string, maxRequests = MAX_REQUESTS) {
     this.#holder = holder;
     this.#other = other;
     this.#before = before;
+    this.#maxRequests = maxRequests;
   }
 
   async differingTables(): Promise<ChangeCount[]> {
@@ -73,7 +75,7 @@ export class Comparison {
   async #groups(counter: Counter, request: CountChangesRequest): Promise<Map<string, ChangeCount>> {
     const groups = new Map<string, ChangeCount>();
     for (let afterPrefix: string | undefined; ; ) {
-      this.isTruncated ||= ++this.#requestCount > MAX_REQUESTS;
+      this.isTruncated ||= ++this.#requestCount > this.#maxRequests;
       if (this.isTruncated) return groups;
       const { counts } = await counter({ ...request, ...(afterPrefix && { afterPrefix }) });
       for (const group of counts) {

@@ -1,7 +1,7 @@
 import { filesTableName } from '../../../sdk/data/files/file-row';
 import { AccessLevel } from '../../../sdk/system/levels';
 import { MAX_ID } from '../../../sdk/util/ids';
-import { applyChanges, TABLE_ORDER } from '../apply/apply-changes';
+import { applyChanges, type Sender, TABLE_ORDER } from '../apply/apply-changes';
 import { accessLevelOf, type SyncContext } from '../context';
 import type { RemoteStore } from '../exchange/remote-store';
 import { countServedChanges } from './count-changes';
@@ -16,16 +16,29 @@ const START_TABLES = [...TABLE_ORDER, filesTableName];
  */
 export async function pullStartTables(context: SyncContext, remote: RemoteStore): Promise<void> {
   if ((await accessLevelOf(context, remote.peer)) < AccessLevel.Writer) return;
+  await pullTables(context, remote, START_TABLES, { isWriter: true });
+}
+
+/** All of their changes that this store lacks. */
+export async function pullTables(
+  context: SyncContext,
+  remote: RemoteStore,
+  tableNames: readonly string[],
+  { isWriter, maxRequests }: Pick<Sender, 'isWriter'> & { maxRequests?: number },
+): Promise<void> {
   const theirs = new Comparison(
     (request) => remote.count(request),
     (request) => countServedChanges(context, request),
     MAX_ID,
+    maxRequests,
   );
-  const idsByTable = await Promise.all(START_TABLES.map((name) => theirs.idsOf(name)));
+  const idsByTable = await Promise.all(tableNames.map((name) => theirs.idsOf(name)));
   const missingIds = await context.store.log.table.filterToMissingChangeIds(idsByTable.flat());
-  const sender = { deviceId: remote.peer.deviceId, isWriter: true };
+  const { deviceId, turn, pause } = remote.peer;
+  const sender = { deviceId, isWriter, pause };
   for await (const offered of remote.get(missingIds)) {
-    const changes = await remote.complete(offered);
+    if (!isWriter) await turn();
+    const changes = await remote.complete(offered, { isSigned: !isWriter });
     await context.exclusively(() => applyChanges(context, changes, sender));
   }
 }
