@@ -12,7 +12,7 @@ import { ORVEL_INVITE_VERSION, type OrvelInvite } from '../../sdk/invites/shapes
 import { parseInviteToken } from '../../sdk/invites/tokens';
 import type { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { withoutDirectionMarks } from '../../sdk/util/text';
-import { addContact } from './contacts';
+import { addContact, presentIdentityOf } from './contacts';
 import {
   acceptanceOf,
   declineOf,
@@ -27,6 +27,7 @@ import { groupFields, REVOKED } from './issuing';
 import { admit, isStillMember, join } from './membership';
 
 export async function previewLink(context: InviteContext, text: string): Promise<InvitePreview> {
+  const personal = context.userContext.userDataContext;
   const token = parseInviteToken(text, { allowExpired: true });
   const { type, inviter, group, expiresAt } = token;
   return {
@@ -37,7 +38,7 @@ export async function previewLink(context: InviteContext, text: string): Promise
     },
     expiresAt,
     expired: isInviteExpired(token),
-    knownContact: await isContact(context.userContext.userDataContext, inviter),
+    knownContact: await isContact(personal, await presentIdentityOf(personal, inviter)),
     group: group && {
       name: withoutDirectionMarks(group.name),
       role: group.role,
@@ -54,17 +55,19 @@ export async function acceptLink(
   trustLevel?: TrustLevel,
 ): Promise<Invite> {
   const { userContext, rows } = context;
+  const personal = userContext.userDataContext;
   const token = parseInviteToken(text);
-  const { type, inviter, nonce, epoch, uses, group } = token;
-  if (inviter.userId === userContext.userId) {
+  const { type, nonce, epoch, uses, group } = token;
+  if (token.inviter.userId === userContext.userId) {
     throw new Error('This is your own invite. Send it to the person you want to invite.');
   }
+  const inviter = await presentIdentityOf(personal, token.inviter);
   const inviteId = inviteIdOf.received(nonce, inviter);
   const earlier = await rows.table.get(inviteId);
   if (earlier && earlier.status !== 'pending' && earlier.status !== 'accepted') {
     throw new Error(earlier.note ?? `This invite was ${earlier.status}.`);
   }
-  await addContact(userContext.userDataContext, inviter, trustLevel);
+  await addContact(personal, inviter, trustLevel);
   if (earlier) return acceptAgain(context, earlier, token);
   return rows.add({
     inviteId,
@@ -90,7 +93,9 @@ export async function acceptRow(
 ): Promise<Invite> {
   assertIsOffer(row);
   await assertLinkStands(context, row);
-  await addContact(context.userContext.userDataContext, partiesOf(row).counterpart, trustLevel);
+  const personal = context.userContext.userDataContext;
+  const sender = await presentIdentityOf(personal, partiesOf(row).counterpart);
+  await addContact(personal, sender, trustLevel);
   if (row.type === 'group') await joinByHeldApproval(context, row);
   return context.rows.resolve(row, 'accepted', await acceptanceOf(context, row));
 }

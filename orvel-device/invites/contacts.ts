@@ -5,7 +5,7 @@ import {
   findUserOnRecord,
   keyMismatchText,
 } from '../../sdk/data/users/on-record';
-import { anchorFields, hasSignedUserAnchors } from '../../sdk/data/users/signing';
+import { anchorFields, hasSignedUserAnchors, keySucceeds } from '../../sdk/data/users/signing';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { type User, Users } from '../../sdk/data/users/users';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
@@ -41,6 +41,23 @@ export async function assertKeyOnRecord(
   throw new Error(keyMismatchText('This invite comes with', record));
 }
 
+/**
+ * The maker of a link or an invite under the key that they have now, if the user knows of a newer one. Whoever
+ * else has the earlier key gains nothing by a link of their own: the answer goes to this one.
+ */
+export async function presentIdentityOf(
+  personal: DataContext,
+  identity: InviteIdentity,
+): Promise<InviteIdentity> {
+  const record = await findUserOnRecord(personal, identity.userId, identity.publicKey);
+  const isReplaced =
+    record && record.publicKey !== identity.publicKey && keySucceeds(record, identity.publicKey);
+  if (!isReplaced) return identity;
+  const { userId, publicKey, publicBoxKey } = record;
+  const { displayName } = identity;
+  return { userId, publicKey, publicBoxKey, displayName, ...anchorFields(record) };
+}
+
 /** Whether the sender is the one whom a row names, perhaps under a key that has replaced that one. */
 export async function isSamePerson(
   personal: DataContext,
@@ -48,7 +65,8 @@ export async function isSamePerson(
   sender: InviteIdentity,
 ): Promise<boolean> {
   if (named?.userId !== sender.userId) return false;
-  const claim = { ...keyClaim(personal, sender), record: identityToUser(named), adopt: false };
+  const record = identityToUser(await presentIdentityOf(personal, named));
+  const claim = { ...keyClaim(personal, sender), record, adopt: false };
   return (await evaluatePresentedKey(claim)).accepted;
 }
 

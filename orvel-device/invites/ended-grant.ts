@@ -37,7 +37,7 @@ async function granterOf(group: DataContext, member: GroupMember) {
   return granter && membershipOf(group, granter.userId);
 }
 
-function membershipOf(group: DataContext, userId: string): Promise<GroupMember | undefined> {
+export function membershipOf(group: DataContext, userId: string): Promise<GroupMember | undefined> {
   const groupId = group.dataContextId;
   return GroupMembers(group).findOne(membershipFilter({ groupId, userId }));
 }

@@ -41,6 +41,24 @@ test('a removal is news to a member, but not to a founder, whose role outlives t
   }
 });
 
+test('whoever is a member under a lost key alone is told that they are out', async (t) => {
+  const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+  const store = await joinGroup(await foundGroup(ann), bob, GroupMemberRole.Writer);
+  const notify = t.mock.fn(async (_input: NotifyInput) => 1);
+  const stop = announceMembershipNews(bob.userContext, { notify, retract: async () => 0 });
+  const members = GroupMembers(store);
+  const filter = membershipFilter({ groupId: store.dataContextId, userId: bob.userId });
+  const { groupMemberId } = (await members.findOne(filter))!;
+  // The Admin who had let in his new key has lost the right to, so that an earlier grant counts again.
+  const lost = newIdentity('Bob', bob.userId);
+  const grant = signedMembership(store.dataContextId, ann, lost, GroupMemberRole.Writer);
+  const dataObject = { ...grant, groupMemberId };
+  await members.save(dataObject);
+  await members.dataChangedEmitter.emit({ op: 'update', source: 'remote', dataObject });
+  await stop();
+  assert.match(notify.mock.calls[0]?.arguments[0].title ?? '', /no longer a member/);
+});
+
 test('whoever is let in again no longer reads that they are out', async (t) => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
   const store = await joinGroup(await foundGroup(ann), bob, GroupMemberRole.Writer);

@@ -1,5 +1,9 @@
 import type { UserContext } from '../../sdk/context/user-context';
-import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import {
+  authorityOf,
+  type GroupAuthority,
+  isGroupMember,
+} from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/members';
 import {
@@ -9,11 +13,12 @@ import {
 } from '../../sdk/data/invite-standing';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { NOTIFICATION_TITLE_MAX, Notifications } from '../../sdk/data/notifications/notifications';
+import { replacesKeyOf } from '../../sdk/data/users/signing';
 import { Allowance } from '../../sdk/util/allowance';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { cutText, joinNames } from '../../sdk/util/text';
 import type { NotificationsService } from '../notifications/notifications-service';
-import { grantEndedByOthers, isOver } from './ended-grant';
+import { grantEndedByOthers, isOver, membershipOf } from './ended-grant';
 
 /** Whoever has a link to a group can ask to join it under any number of made-up names. */
 const ANNOUNCED_AN_HOUR = 20;
@@ -56,10 +61,14 @@ export function announceMembershipNews(
 
   /** A role ends by its own row, which is then `removal`, or with the role of whoever gave it. */
   async function tellIfRoleIsLost(groupId: string, removal?: GroupMember): Promise<void> {
+    const store = userContext.getDataContext(groupId);
+    const authority = await authorityOf(store);
     // The row alone proves nothing: a founder's role, or one from another grant, outlives it.
-    const { roles } = await getGroupAuthority(userContext, groupId);
-    if (roles.get(userId)) return;
-    const own = removal ?? (await grantEndedByOthers(userContext.getDataContext(groupId), userId));
+    const hasRole = !!authority.roles.get(userId);
+    if (hasRole && !(await isLeftToLostKey(authority))) return;
+    const own = hasRole
+      ? await membershipOf(store, userId)
+      : (removal ?? (await grantEndedByOthers(store, userId)));
     if (!own) return;
     const group = await Groups(userDataContext).get(groupId);
     const key = `removal:${groupId}:${own.signedAt}`;
@@ -67,6 +76,14 @@ export function announceMembershipNews(
       body: 'What you have of it stays on your devices, but your changes reach nobody.',
       link: `identity/groups/${groupId}`,
     });
+  }
+
+  /** After a recovery, when whoever let in the new key has lost the right to, so that an earlier grant counts. */
+  async function isLeftToLostKey(authority: GroupAuthority): Promise<boolean> {
+    const me = await userContext.getMe();
+    if (!me || isGroupMember(authority, me)) return false;
+    // It may be this device that has yet to hear of the latest key.
+    return !authority.userRows.get(userId)?.some((row) => row && replacesKeyOf(row, me));
   }
 
   /** Whoever has been let in again must not go on reading that they are out. */

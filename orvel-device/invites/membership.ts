@@ -11,6 +11,7 @@ import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { presentIdentityOf } from './contacts';
 import { isOver } from './ended-grant';
 import {
   type InviteContext,
@@ -75,9 +76,10 @@ export async function isStillMember(
   inviter: InviteIdentity,
 ): Promise<boolean> {
   if (!(await roleOf(userContext, groupId, localDevice))) return false;
+  const { publicKey } = await presentIdentityOf(userContext.userDataContext, inviter);
   return network.connectionManager
     .getLinks()
-    .filter(({ device }) => device.publicKey === inviter.publicKey)
+    .filter(({ device }) => device.publicKey === publicKey)
     .every(({ peerStoreIds }) => peerStoreIds?.includes(groupId) ?? true);
 }
 

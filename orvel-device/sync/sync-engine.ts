@@ -1,7 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import type { ObservableSubscription } from '../../sdk/events/observable';
-import { anchorsConfirmed } from '../../sdk/key-resolution/ask-beside';
 import { AccessLevel } from '../../sdk/system/levels';
 import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
 import { unrefTimer } from '../../sdk/util/timers';
@@ -46,7 +45,6 @@ export class SyncEngine {
   readonly #statusListeners = new Set<() => void>();
   readonly #resharing = new Throttle(() => this.#reshareSoon(), NOTIFY_CHANGE_DELAY);
   readonly #groupsSubscription: ObservableSubscription;
-  readonly #stopHearingAnchors: () => void;
   readonly #pollTimer: NodeJS.Timeout;
   #recoveryRevision = 0;
   #isUpkeepRunning = false;
@@ -58,8 +56,6 @@ export class SyncEngine {
     this.#isPartner = isPartner ?? (() => true);
     this.gaps = new GapChecks(this, () => this.#reportStatus());
     this.#groupsSubscription = userContext.groupIds.subscribe(() => this.#followGroups());
-    // What a Reader offered in vain is not here, and has to be pulled again.
-    this.#stopHearingAnchors = anchorsConfirmed.add(() => this.#resharing.request());
     this.#pollTimer = unrefTimer(setInterval(() => void this.#poll(), RESYNC_INTERVAL));
   }
 
@@ -141,7 +137,6 @@ export class SyncEngine {
   async dispose(): Promise<void> {
     this.#isDisposed = true;
     clearInterval(this.#pollTimer);
-    this.#stopHearingAnchors();
     this.#resharing.dispose();
     this.#groupsSubscription.dispose();
     for (const link of this.#links) link.dispose();

@@ -136,6 +136,22 @@ test('a profile under another key is replaced only when the anchors confirm ours
   assert.deepEqual(await storedKeys(), [next.keys.publicKey, next.keys.publicKey]);
 });
 
+test('whoever has recovered keeps, like all others, the profile of the key that a group goes by', async (t) => {
+  process.env.ORVEL_RECOVERY_DELAY_MS = '0';
+  t.after(() => {
+    delete process.env.ORVEL_RECOVERY_DELAY_MS;
+    setAnchorFetcher(undefined);
+  });
+  const ann = await openPerson(anchored(newIdentity('Ann'), anchorAt('ann')));
+  const group = await foundGroup(ann);
+  await ann.userContext.syncUserAndGroupObjects(ann.userId, ann.keys);
+  const recovered = newIdentity('Ann', ann.userId);
+  setAnchorFetcher(async () => listing(recovered, 0));
+  await Users(ann.personal).save({ ...recovered.user });
+  await ann.userContext.syncMyUserToAllGroups();
+  assert.equal((await Users(group).get(ann.userId))?.publicKey, ann.keys.publicKey);
+});
+
 test('a key that was adopted from a group keeps its hand-over when the device signs with it', async (t) => {
   t.mock.method(console, 'error', () => {});
   t.after(() => setAnchorFetcher(undefined));

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { afterEach, type TestContext, test } from 'node:test';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { type Identity, newIdentity, openPerson, rotated } from '../../test/support/people';
+import { keySucceeds } from '../data/users/signing';
 import { Users } from '../data/users/users';
 import { signKeyContest } from '../identity/key-contest';
 import { nextTurn } from '../util/timers';
@@ -113,6 +114,16 @@ test('whoever missed several rotations follows them link by link, and a forged l
   setAnchorFetcher(async () => listing(thief));
   assert.equal(await present(thief), 'recovery-pending');
   assert.equal((await Users(personal).get(bob.userId))?.publicKey, bob.keys.publicKey);
+});
+
+test('whoever missed a recovery and a rotation since knows the key between, by which a group may go', async () => {
+  process.env.ORVEL_RECOVERY_DELAY_MS = '0';
+  const { bob, recovered, present, personal } = await knowingBob();
+  const latest = rotated(recovered);
+  setAnchorFetcher(async () => listing(latest));
+  assert.equal(await present(latest), 'confirmed-recovery');
+  const known = await Users(personal).get(bob.userId);
+  assert.ok(known && keySucceeds(known, recovered.keys.publicKey));
 });
 
 test('keys are told apart before any anchor is asked', async () => {

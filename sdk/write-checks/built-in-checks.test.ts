@@ -221,6 +221,18 @@ test('only its user changes a signed profile, and nobody plants anchors on it', 
   await assert.rejects(Users(group).delete(user.userId), /a signed profile isn't deleted/);
 });
 
+test('a group takes the profile of the key that it goes by, whatever other key we know of that user', async () => {
+  for (const whoWeKnow of ['since rotated', 'recovered'] as const) {
+    const member = newIdentity();
+    await addMember(group, member, Admin);
+    const next = rotated(member);
+    const known = whoWeKnow === 'recovered' ? newIdentity('', member.userId) : rotated(next);
+    await Users(founder.personal).save({ ...known.user });
+    // Without it, what they have signed under that key would count on every device but ours.
+    await judge('Users', 'userId', [[member.user, { ...next.user }, OK]]);
+  }
+});
+
 test('a device stays with the first owner who proved it', async () => {
   const deviceId = newid();
   const signatureBy = ({ keys }: Identity, statement: object) =>

@@ -116,6 +116,7 @@ class KeyHistory {
   readonly #groupIds: string[] = [];
   #retired: Identity[] = [];
   readonly #recoveredUserIds = new Set<string>();
+  readonly #lostKeys = new Set<string>();
   readonly #accomplice = newIdentity('Accomplice');
   readonly #hasThief: boolean;
   #time = Date.now();
@@ -214,6 +215,7 @@ class KeyHistory {
     for (const other of this.#devices) await this.#meet(other, device);
     // Nor could anybody tell afterwards whether the lost key was theirs: the anchors list it no longer.
     if (!(await this.#isKeyKnown(device))) await this.#meetAll();
+    this.#lostKeys.add(device.identity.keys.publicKey);
     await device.recover();
   }
 
@@ -363,7 +365,9 @@ class KeyHistory {
     const { authority, rows } = highest;
     assert.equal(authority.roles[this.#accomplice.userId], undefined);
     for (const view of views) {
-      const role = authority.roles[view.userId] ?? None;
+      // Whoever let them in again may have lost the right to, so that an earlier grant stands.
+      const isForLostKey = this.#lostKeys.has(authority.keys[view.userId] ?? '');
+      const role = isForLostKey ? None : (authority.roles[view.userId] ?? None);
       if (role >= Reader) assert.deepEqual(view.authority, authority);
       if (role >= Reader) assert.equal(authority.keys[view.userId], view.publicKey);
       // What a Reader wrote before their role was lowered may have reached nobody.

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { createInviteToken, encodeInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { eventually } from '../support/eventually';
 import { newUser } from '../support/peers';
@@ -106,6 +107,53 @@ test('what was sealed for a key before its user replaced it still arrives, and c
     await carolsHost.invites.syncMailbox();
     await pendingInvites(bobsHost, 1);
   });
+});
+
+test('whoever knows the new key of a contact can still accept what that one offered before', async (t) => {
+  const { world, bob, adasHost, bobsHost } = await startContactsApart(t);
+  const { invites } = bobsHost;
+  const found = (name: string) => bobsHost.call('createGroup', name);
+  const [open, asked] = [await found('Open'), await found('Asked')];
+  const { userId } = (await adasHost.call('record'))!;
+  await invites.inviteContactToGroup({ groupId: await found('On her screen'), userId });
+  await eventually(() => pendingInvites(adasHost, 1));
+  await adasHost.program.stop('SIGKILL');
+  await invites.inviteContactToGroup({ groupId: await found('Under way'), userId });
+  const links = [
+    await invites.createContactInvite(),
+    await invites.createGroupInvite({ groupId: open, mode: 'open' }),
+    await invites.createGroupInvite({ groupId: asked, mode: 'approve' }),
+  ].map(({ invite }) => invite);
+  await world.openSession(bobsHost.identity, bob.userId);
+  const { newPublicKey } = await bobsHost.restartBy(() => bobsHost.identity.rotateKey());
+  await adasHost.restart();
+  // She hears of the key by inviting him.
+  const groupId = await adasHost.call('createGroup', 'Hers');
+  await adasHost.invites.inviteContactToGroup({ groupId, userId: bob.userId });
+  assert.equal((await adasHost.call('profile', bob.userId))?.publicKey, newPublicKey);
+
+  for (const inviteId of await eventually(() => pendingInvites(adasHost, 2))) {
+    await adasHost.invites.acceptInvite({ inviteId });
+  }
+  for (const { encoded } of links) await adasHost.invites.acceptInvite({ token: encoded });
+  const request = await eventually(async () => {
+    const { invites: rows } = await bobsHost.invites.listInvites({ status: 'pending' });
+    return rows.find((row) => row.groupId === asked && row.parentInviteId) ?? assert.fail();
+  });
+  await bobsHost.invites.approveJoinRequest(request);
+  await eventually(async () => {
+    await adasHost.invites.syncMailbox();
+    const { invites: rows } = await adasHost.invites.listInvites({ direction: 'in' });
+    assert.deepEqual(new Set(rows.map(({ status }) => status)), new Set(['accepted']));
+  });
+
+  // A thief of the earlier key gets no answer to a link of their own.
+  const { signature: _, ...offer } = links[0]!.token;
+  const forged = createInviteToken({ ...offer, nonce: newInviteNonce() }, bob.keys.secretKey);
+  await adasHost.invites.acceptInvite({ token: encodeInviteToken(forged) });
+  const { invites: unanswered } = await adasHost.invites.listInvites({ status: 'pending' });
+  const asks = unanswered.find(({ nonce }) => nonce === forged.nonce)?.counterpart;
+  assert.equal(asks?.publicKey, newPublicKey);
 });
 
 /** Two contacts who reach each other through the service alone. */

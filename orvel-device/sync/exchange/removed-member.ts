@@ -35,7 +35,7 @@ export async function endOfOwnRole(
   const users = Users(dataContext);
   const { userRows } = await authorityOf(dataContext);
   // Our own record may have a newer key than the group has heard of.
-  const known = userRows.get(userId)?.find((row) => row.publicKey === publicKey);
+  const known = userRows.get(userId)?.find((row) => row?.publicKey === publicKey);
   if (!known && own.grantedKey !== publicKey) return undefined;
 
   const changeIds: string[] = [];

@@ -5,7 +5,10 @@ import { rowsByUserId, VerifiedRows } from './verified-rows';
 export function computeGroupAuthority(input: GroupAuthorityInput): GroupAuthority {
   const verified = new VerifiedRows(input.groupId);
   verified.setGroupRows(input.pinnedGroup, input.group);
-  for (const [userId, rows] of rowsByUserId(input.users)) verified.setUserRows(userId, rows);
+  for (const [userId, rows] of rowsByUserId(input.users)) {
+    // A single one counts for both, as the list does not tell where it is from.
+    verified.setUserRows(userId, [rows[0], rows.at(-1)]);
+  }
   for (const row of input.members) verified.setMembership(row.groupMemberId, row);
   return verified.authority();
 }

@@ -1,8 +1,8 @@
 import { keySucceeds } from '../users/signing';
 import type { User } from '../users/users';
 
-/** What is stored of one user: our own record first, the group's own profile last. */
-export type UserRows = readonly User[];
+/** What is stored of one user. Either may be yet to come. */
+export type UserRows = readonly [record: User | undefined, inGroup: User | undefined];
 
 /**
  * Which key counts for a member: the one that a grant names, or another that it was handed over to, as the
@@ -13,6 +13,6 @@ export function countedKey(
   rows: UserRows | undefined,
 ): string | undefined {
   if (!grantedKey) return undefined;
-  const inGroup = rows?.at(-1);
+  const inGroup = rows?.[1];
   return inGroup && keySucceeds(inGroup, grantedKey) ? inGroup.publicKey : grantedKey;
 }

@@ -1,9 +1,10 @@
 import type { DataContext } from '../../context/data-context';
 import type { Subscription } from '../../events/events';
 import { nextTurn } from '../../util/timers';
+import type { User } from '../users/users';
 import { type AuthorityTables, authorityTables } from './tables';
 import type { GroupAuthority } from './types';
-import { rowsByUserId, VerifiedRows } from './verified-rows';
+import { VerifiedRows } from './verified-rows';
 
 /**
  * The first round may join a read that began before the call; the second covers every change up
@@ -110,8 +111,10 @@ export class AuthorityFollower {
       this.#tables.members.list({ groupId: this.#groupId }),
       this.#readGroupRows(verified),
     ]);
-    await inSlices([...rowsByUserId([...personalUsers, ...users])], ([userId, rows]) =>
-      verified.setUserRows(userId, rows),
+    const byUserId = (rows: readonly User[]) => new Map(rows.map((row) => [row.userId, row]));
+    const [records, inGroup] = [byUserId(personalUsers), byUserId(users)];
+    await inSlices([...new Set([...records.keys(), ...inGroup.keys()])], (userId) =>
+      verified.setUserRows(userId, [records.get(userId), inGroup.get(userId)]),
     );
     await inSlices(members, (row) => verified.setMembership(row.groupMemberId, row));
     this.#verified = verified;
@@ -124,10 +127,7 @@ export class AuthorityFollower {
     if (hasGroupRow) await this.#readGroupRows(verified);
     await inSlices([...userIds], async (userId) => {
       const rows = await Promise.all([personalUsers.get(userId), users.get(userId)]);
-      verified.setUserRows(
-        userId,
-        rows.filter((row) => row !== undefined),
-      );
+      verified.setUserRows(userId, rows);
     });
     await inSlices([...groupMemberIds], async (id) => {
       verified.setMembership(id, await members.get(id));

@@ -14,6 +14,7 @@ import type { GroupMember } from '../groups/members';
 import { isSelfSignedUser, keySucceeds, sameUserIdentity, signUserObject } from '../users/signing';
 import type { User } from '../users/users';
 import { getGroupAuthority } from './authority';
+import type { UserRows } from './counted-key';
 import { authorityTables } from './tables';
 import type { GroupAuthority, GroupAuthorityInput, GroupSigner } from './types';
 import { VerifiedRows } from './verified-rows';
@@ -95,13 +96,19 @@ function* randomBatches(seed: number, count: number, rowsPerMember: number): Gen
 }
 
 /** The rules in their plainest form: everybody, from the start, pass after pass. */
-function fromScratch({ pinnedGroup, group, members, users }: GroupAuthorityInput) {
-  const userRows = new Map(users.map((row) => [row.userId, rowsOf(row.userId)]));
-  function rowsOf(userId: string): User[] {
-    return users.filter((row) => row.userId === userId);
+function fromScratch(
+  { pinnedGroup, group, members }: Omit<GroupAuthorityInput, 'users'>,
+  stores: readonly [records: readonly User[], inGroup: readonly User[]],
+) {
+  const idsOfUsers = stores.flat().map(({ userId }) => userId);
+  const userRows = new Map(idsOfUsers.map((userId) => [userId, pairOf(userId)]));
+  function pairOf(userId: string): UserRows {
+    const [record, inGroup] = stores.map((rows) => rows.find((row) => row.userId === userId));
+    return [record, inGroup];
   }
+  const rowsOf = (userId: string) => pairOf(userId).flatMap((row) => row ?? []);
   const followed = (userId: string, key: string) => {
-    const inGroup = rowsOf(userId).at(-1);
+    const [, inGroup] = pairOf(userId);
     return inGroup && keySucceeds(inGroup, key) ? inGroup.publicKey : key;
   };
   const signedRow = (userId: string, isTheirs: (row: User) => boolean) =>
@@ -128,7 +135,7 @@ function fromScratch({ pinnedGroup, group, members, users }: GroupAuthorityInput
     .filter((row) => !row.deleted)
     .sort((a, b) => a.role - b.role || (a.groupMemberId < b.groupMemberId ? -1 : 1));
   const readmitsFounder = ({ userId, publicKey }: GroupMember) => {
-    const [record] = rowsOf(userId);
+    const [record] = pairOf(userId);
     const isTheirs = (key: string | undefined) => !!record && !!key && keySucceeds(record, key);
     return userId === founderUserId && isTheirs(publicKey) && !!founderKey && !isTheirs(founderKey);
   };
@@ -151,7 +158,7 @@ function fromScratch({ pinnedGroup, group, members, users }: GroupAuthorityInput
       const { userId, publicKey, role } = row;
       if (roles.has(userId) || !mayGrant(row, role)) continue;
       if (userId === founderUserId && !readmitsFounder(row)) continue;
-      const record = rowsOf(userId)[0];
+      const [record] = pairOf(userId);
       const isReturned = userId === founderUserId;
       const latest = record && keySucceeds(record, publicKey!) ? record.publicKey : publicKey!;
       if (role > None) keys.set(userId, isReturned ? latest : followed(userId, publicKey!));
@@ -181,7 +188,8 @@ function fromScratch({ pinnedGroup, group, members, users }: GroupAuthorityInput
     if (row) shown.set(userId, row);
   }
   if (hasReturned && userRows.has(founderUserId!)) {
-    userRows.set(founderUserId!, rowsOf(founderUserId!).slice(0, 1));
+    const [record] = pairOf(founderUserId!);
+    userRows.set(founderUserId!, [record, record]);
   }
   const accepted = isAccepted ? group : undefined;
   const publicRole = accepted?.publicRole ?? None;
@@ -220,22 +228,21 @@ test('rows that are changed one by one agree with one pass over everything, in o
           verified.setMembership(id, row);
         } else if (table === 'users' || table === 'personalUsers') {
           setOrDelete(users[table], id, row);
-          verified.setUserRows(
-            id,
-            [users.personalUsers.get(id) ?? [], users.users.get(id) ?? []].flat(),
-          );
+          verified.setUserRows(id, [users.personalUsers.get(id), users.users.get(id)]);
         } else if (table === 'groups' || table === 'pinnedGroups') {
           groups.set(table, row);
           verified.setGroupRows(groups.get('pinnedGroups'), groups.get('groups'));
         }
       }
-      const expected = fromScratch({
-        groupId,
-        pinnedGroup: groups.get('pinnedGroups'),
-        group: groups.get('groups'),
-        members: [...members.values()],
-        users: [...users.personalUsers.values(), ...users.users.values()],
-      });
+      const expected = fromScratch(
+        {
+          groupId,
+          pinnedGroup: groups.get('pinnedGroups'),
+          group: groups.get('groups'),
+          members: [...members.values()],
+        },
+        [[...users.personalUsers.values()], [...users.users.values()]],
+      );
       answers.push([verified.authority(), expected]);
     }
     // Compared only now, which also shows that no later change reached into an earlier answer.
@@ -252,13 +259,15 @@ test('the authority follows whatever reaches the stores', async () => {
     for (const batch of randomBatches(seed, 100, 1)) {
       const overlapping = getGroupAuthority(userContext, groupId);
       for (const { table, id, row } of batch) await arrive(tables[table].dataSource, id, row);
-      const expected = fromScratch({
-        groupId,
-        pinnedGroup: await tables.pinnedGroups.get(groupId),
-        group: await tables.groups.get(groupId),
-        members: await tables.members.list(),
-        users: [...(await tables.personalUsers.list()), ...(await tables.users.list())],
-      });
+      const expected = fromScratch(
+        {
+          groupId,
+          pinnedGroup: await tables.pinnedGroups.get(groupId),
+          group: await tables.groups.get(groupId),
+          members: await tables.members.list(),
+        },
+        [await tables.personalUsers.list(), await tables.users.list()],
+      );
       const kept = await getGroupAuthority(userContext, groupId);
       assert.deepEqual(comparable(kept), comparable(expected), `repeat with SEED=${seed}`);
       await overlapping;

@@ -19,6 +19,8 @@ interface Founder {
   hasReturned: boolean;
 }
 
+const NO_ROWS: UserRows = [undefined, undefined];
+
 /** What the rows of one user come to, worked out when somebody first asks. */
 class Profile {
   readonly rows: UserRows;
@@ -30,7 +32,7 @@ class Profile {
 
   constructor(rows: UserRows, grantedKeys: readonly string[], hasReturned: boolean) {
     this.rows = rows;
-    this.memberRows = hasReturned ? rows.slice(0, 1) : rows;
+    this.memberRows = hasReturned ? [rows[0], rows[0]] : rows;
     this.#grantedKeys = grantedKeys;
   }
 
@@ -47,13 +49,13 @@ class Profile {
 
   /** By what we know ourselves. */
   get rowOnRecord(): User | undefined {
-    const record = this.rows.find(({ publicKey }) => publicKey);
+    const record = this.rows.find((row) => row?.publicKey);
     return record && ownRow(this.rows, (row) => isSamePerson(row, record));
   }
 
   /** All of it that a role can depend on. */
   get keys() {
-    const row = this.memberRows.at(-1);
+    const [, row] = this.memberRows;
     return [row?.publicKey, row?.keySuccession];
   }
 }
@@ -128,7 +130,7 @@ export class VerifiedRows {
     };
   }
 
-  #setProfile(userId: string, rows = this.#profiles.get(userId)?.rows ?? []): Profile {
+  #setProfile(userId: string, rows = this.#profiles.get(userId)?.rows ?? NO_ROWS): Profile {
     // Nobody vouches for themselves, which is all that the founder's own membership does.
     const grantedKeys = [...this.#grants.ofUser(userId)].flatMap(
       ({ hasEnded, publicKey, signingKey }) =>
@@ -137,7 +139,7 @@ export class VerifiedRows {
     const founder = userId === this.#founder?.userId ? this.#founder : undefined;
     if (founder?.key) grantedKeys.push(founder.key);
     const profile = new Profile(rows, grantedKeys, founder?.hasReturned ?? false);
-    if (rows.length > 0) this.#profiles.set(userId, profile);
+    if (rows.some((row) => row)) this.#profiles.set(userId, profile);
     else this.#profiles.delete(userId);
     return profile;
   }
@@ -157,7 +159,7 @@ export class VerifiedRows {
   }
 
   #readmitsFounder({ userId, key }: Omit<Founder, 'hasReturned'>, grant: Grant): boolean {
-    const userRows = new Map([[userId, this.#profiles.get(userId)?.rows ?? []]]);
+    const userRows = new Map([[userId, this.#profiles.get(userId)?.rows ?? NO_ROWS]]);
     return readmitsFounder({ founderUserId: userId, founderKey: key, userRows }, grant);
   }
 
@@ -231,7 +233,7 @@ export function rowsByUserId(users: readonly User[]): Map<string, User[]> {
 
 /** The latest row of the user that they have signed: the group's own goes before ours. */
 function ownRow(rows: UserRows, isTheirs: (row: User) => boolean): User | undefined {
-  return rows.findLast((row) => isTheirs(row) && isSelfSignedUser(row));
+  return rows.findLast((row) => row && isTheirs(row) && isSelfSignedUser(row));
 }
 
 function isSamePerson(row: User, record: User): boolean {
