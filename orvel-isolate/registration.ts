@@ -2,7 +2,6 @@ import type { ContractRegistration } from '../sdk/contracts/types';
 import { providedContracts } from '../sdk/package-loading/requirements';
 import { isolatedContractToDefinition } from '../sdk/package-runtime/artifact/definition';
 import { tableDeclarationsOf } from '../sdk/package-runtime/gateways/table-declaration';
-import type { RegisterOptions } from '../sdk/package-runtime/gateways/types';
 import type {
   IsolatedInstallResult,
   IsolatedLifecycleOptions,
@@ -14,17 +13,18 @@ import { tableGatewayOf } from './services';
 export function registerTables(
   { manifest, services }: PackageBuild,
   onStaged: () => Promise<void>,
-  options: RegisterOptions,
+  { versionTag, hasRival }: IsolatedLifecycleOptions,
 ): Promise<void> {
   const declarations = tableDeclarationsOf(manifest);
   if (declarations.length === 0) return onStaged();
+  const options = { isDraft: versionTag === 'dev', hasRival };
   return tableGatewayOf(services).registerBatch(declarations, onStaged, options);
 }
 
 /** Writes the tools' catalog rows and makes the build's contracts the package's in the registry. */
 export async function publishContracts(
   { manifest, services }: PackageBuild,
-  lifecycle: IsolatedLifecycleOptions['contractLifecycle'],
+  { contractLifecycle, hasRival }: IsolatedLifecycleOptions,
   assertWanted: () => void,
   onRegistered?: () => void,
 ): Promise<void> {
@@ -34,10 +34,11 @@ export async function publishContracts(
     (contract): ContractRegistration => ({
       definition: {
         ...isolatedContractToDefinition(contract, tables),
-        ...(lifecycle === 'mutable' && { devTag: 'dev' }),
+        ...(contractLifecycle === 'mutable' && { devTag: 'dev' }),
       },
       alsoImplements: contract.alsoImplements,
       exposes: contract.exposes,
+      hasRival,
     }),
   );
   function activate(revalidate?: () => void): void {

@@ -70,11 +70,7 @@ export class IsolatedRuntime implements IsolatedPackageRuntime {
       options.assertCurrent();
       if (build.slot.build !== build) throw new Error(`Package load invalidated: ${packageId}`);
     };
-    await registerTables(
-      build,
-      () => publishContracts(build, options.contractLifecycle, assertWanted),
-      { isDraft: options.versionTag === 'dev' },
-    );
+    await registerTables(build, () => publishContracts(build, options, assertWanted), options);
   }
 
   resolveEndpoint(request: ContractEndpointRequest): ContractProviderEndpoint | undefined {
@@ -155,7 +151,7 @@ export class IsolatedRuntime implements IsolatedPackageRuntime {
 
   async #register(
     build: PackageBuild,
-    { contractLifecycle, versionTag }: IsolatedLifecycleOptions,
+    options: IsolatedLifecycleOptions,
     assertWanted: () => void,
   ): Promise<void> {
     const { packageId } = build.manifest;
@@ -168,8 +164,8 @@ export class IsolatedRuntime implements IsolatedPackageRuntime {
     try {
       await registerTables(
         build,
-        () => publishContracts(build, contractLifecycle, assertWanted, takeOver),
-        { isDraft: versionTag === 'dev' },
+        () => publishContracts(build, options, assertWanted, takeOver),
+        options,
       );
     } catch (error) {
       if (build.slot.build === build) {

@@ -4,11 +4,16 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { getPackagesContractDefinition } from '../../sdk/contracts/system/packages';
 import type { ContractNeed, PackagesContract } from '../../sdk/contracts/system/packages-shape';
 import type { ContractCallContext } from '../../sdk/contracts/types';
+import { addSignatureToObject } from '../../sdk/crypto/signatures';
+import { GroupMembers } from '../../sdk/data/groups/members';
 import { Packages } from '../../sdk/data/packages/packages';
+import { PackageVersions } from '../../sdk/data/packages/versions';
+import type { SignedRow } from '../../sdk/data/signing/signed-save';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
 import { loadingIn, openLoadingPerson } from '../../test/support/loading';
-import { foundGroup } from '../../test/support/people';
+import { addMember, foundGroup, newIdentity } from '../../test/support/people';
 import {
   consuming,
   providedContract,
@@ -102,6 +107,45 @@ test('a package that lacks a contract is added and waits, is told who could prov
     /nor one of your groups/,
   );
   assert.equal(person.userContext.groupDataContexts.has(stranger), false);
+});
+
+test('an app that went with its Admin is offered again, and one that is here is not copied', async (t) => {
+  const { person, store: personal } = await openLoadingPerson(t);
+  const group = await foundGroup(person);
+  const admin = newIdentity();
+  const membership = await addMember(group, admin, GroupMemberRole.Admin);
+  const signedByAdmin = <R extends SignedRow>({ signature: _, ...row }: R) =>
+    addSignatureToObject({ ...row, signedAt: Date.now() }, admin.keys.secretKey) as unknown as R;
+  async function storeAsAdmin(name: string): Promise<string> {
+    const { packageId, row, version } = await storePackage(group, { version: '2.0.0' }, { name });
+    await PackageVersions(group).save(signedByAdmin(version));
+    await Packages(group).save(signedByAdmin(row));
+    return packageId;
+  }
+  const diaryId = await storeAsAdmin('Diary');
+  await storeAsAdmin('Maps');
+  await storePackage(personal, { packageId: diaryId }, { name: 'Diary' });
+  const tools = packagesIn(group);
+  const offers = async () => (await tools.listPackagesToAdd()).packages;
+  assert.deepEqual(await offers(), []);
+
+  const removed = { ...membership, role: GroupMemberRole.None };
+  await GroupMembers(group).signAndSave(removed, { endsApprovals: true });
+  const offered = await offers();
+  assert.deepEqual(
+    offered.map(({ name, version, sourceName }) => [name, version, sourceName]),
+    [
+      ['Diary', '1.0.0', 'Personal'],
+      ['Maps', '2.0.0', 'Removed from Group'],
+    ],
+  );
+  for (const { packageId, version, sourceDataContextId: fromDataContextId } of offered) {
+    const add = () => tools.installPackage({ packageId, fromDataContextId });
+    const added = await add();
+    assert.deepEqual([added.package.state?.running?.version, added.warning], [version, undefined]);
+    assert.match((await add()).warning ?? '', /none was copied.* packages import <folder> -c/);
+  }
+  assert.deepEqual(await offers(), []);
 });
 
 test('a removed app can be put back long after, when the old history is gone', async (t) => {

@@ -8,6 +8,7 @@ import { type Package, Packages } from '../../sdk/data/packages/packages';
 import {
   getEffectivePackagePrefs,
   hasDeviceFollowOverride,
+  ownerOfPackagePrefs,
   readPackagePrefs,
   updatePackagePrefs,
 } from '../../sdk/data/packages/preferences';
@@ -34,9 +35,6 @@ import { approveRenamedPackage, restoreSelectedRelease } from './removed-package
 import { followGroup } from './selection';
 
 const RETRY_INTERVAL_MS = 30_000;
-
-/** Of the variable `packagePrefsVar` in the personal store. */
-const PREFS_NAME = /^packagePrefs_([0-9a-z]{25})_([0-9a-z]{25})$/;
 
 /**
  * Keeps what runs in step with the rows: a package that another member adds, updates, disables or
@@ -110,11 +108,14 @@ export function followPackageChanges(
     PersistentVars(personal),
     ({ dataContextId, data: { dataObject } }) => {
       if (dataContextId !== personal.dataContextId) return;
-      const [, packageId = '', storeId = ''] = PREFS_NAME.exec(dataObject.name) ?? [];
+      const owner = ownerOfPackagePrefs(dataObject.name);
+      if (!owner) return;
+      const loader = contextOf(owner.dataContextId)?.packageLoader;
+      const running = loader?.getPackageRuntimeState(owner.packageId)?.running;
       const chosenId = Object(dataObject.value?.value).activePackageVersionId;
-      const { running } =
-        contextOf(storeId)?.packageLoader?.getPackageRuntimeState(packageId) ?? {};
-      if (chosenId && running && running.packageVersionId !== chosenId) follow(storeId, packageId);
+      if (chosenId && running && running.packageVersionId !== chosenId) {
+        follow(owner.dataContextId, owner.packageId);
+      }
     },
   );
   userContext.subscribeToDataChangedAcrossAllGroups<FileRow>(

@@ -21,13 +21,8 @@ import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
 import { withTimeout } from '../../sdk/util/timers';
-import {
-  hasRole,
-  inPackageTurn,
-  isWritersProposal,
-  packageDataContexts,
-  requirePackage,
-} from './contexts';
+import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
+import { hasRole, inPackageTurn, packageDataContexts, requirePackage } from './contexts';
 import { describePackage, readRequestedVersion } from './descriptions';
 import { runSelectedVersion } from './follow-changes';
 import { getPackagesHost, peekPackagesHost } from './host';
@@ -91,9 +86,9 @@ export class PackageManager {
     const dataContext = this.#dataContext;
     return this.#change(packageId, async () => {
       const stored = await Packages(dataContext).get(packageId);
+      const isApproved = stored && (await isPackageRowAdminSigned(stored, dataContext));
       // Who names a source means the package that is there.
-      const givesWay =
-        stored && fromDataContextId && (await isWritersProposal(stored, dataContext));
+      const givesWay = fromDataContextId && !isApproved;
       const existing = givesWay ? undefined : stored;
       let row = existing ?? (await this.#add(packageId, fromDataContextId));
       // Also one that is enabled: an Admin's signature is what approves a Writer's row.
@@ -105,6 +100,8 @@ export class PackageManager {
       if (existing?.disabled && requested?.versionTag === 'dev' && !requested.appNavs) {
         await loadAndCapture(dataContext, requested);
       }
+      if (fromDataContextId && isApproved && !stored.disabled)
+        return alreadyHereWarning(dataContext);
       const selected = await readPackageVersion(dataContext, row.activePackageVersionId);
       if (existing || selected?.versionTag !== 'dev') return undefined;
       await rememberDevBuild(selected, dataContext);
@@ -360,4 +357,9 @@ function checkedPath(path: string): string {
 
 function devCopyWarning({ version, packageVersionId }: PackageVersion): string {
   return `v${version} is a dev version, which no other device runs. To release it, run: orvel packages promote ${packageVersionId} beta`;
+}
+
+function alreadyHereWarning({ groupId }: DataContext): string {
+  const inStore = groupId ? ` -c ${groupId}` : '';
+  return `The package was here already and keeps its own versions, so none was copied. To release another build here, run: orvel packages import <folder>${inStore}, and promote it.`;
 }

@@ -11,7 +11,7 @@ import {
   isPackageRowAdminSigned,
 } from '../../sdk/write-checks/packages';
 import { pastVersionsOf } from '../store/past-versions';
-import { hasRole } from './contexts';
+import { hasRole, presentPackageIds } from './contexts';
 import { findPackagesToAdd } from './descriptions';
 import { readApprovedPackage } from './follow-rules';
 
@@ -25,16 +25,14 @@ async function findRemovedPackages(
   dataContext: DataContext,
   offered: readonly SelectedVersion[],
 ): Promise<SelectedVersion[]> {
-  const rows = [...(await Packages(dataContext).list()), ...offered.map(({ row }) => row)];
-  const knownIds = new Set(rows.map(({ packageId }) => packageId));
+  const knownIds = await presentPackageIds(dataContext);
+  for (const { row } of offered) knownIds.add(row.packageId);
   const storedIds = new Set(
     (await PackageVersions(dataContext).list()).map(({ packageId }) => packageId),
   );
   const found: SelectedVersion[] = [];
   for (const packageId of storedIds) {
-    const row = knownIds.has(packageId)
-      ? undefined
-      : await readLastApproved(dataContext, packageId);
+    const row = knownIds.has(packageId) ? undefined : await readRemoved(dataContext, packageId);
     const version = row && (await readPackageVersion(dataContext, row.activePackageVersionId));
     if (version) found.push({ dataContext, row, version });
   }
@@ -46,7 +44,7 @@ export async function restoreRemovedPackage(
   dataContext: DataContext,
   packageId: string,
 ): Promise<Package> {
-  const row = await readLastApproved(dataContext, packageId);
+  const row = await readRemoved(dataContext, packageId);
   if (!row) throw new Error(`Package ${packageId} not found`);
   return Packages(dataContext).signAndSave(row, { restoreIfDeleted: true });
 }
@@ -87,6 +85,15 @@ export async function restoreSelectedRelease(
     await versions.signAndSave(version, { restoreIfDeleted: true });
     return;
   }
+}
+
+/** One that went with its Admin still has its row. */
+async function readRemoved(
+  dataContext: DataContext,
+  packageId: string,
+): Promise<Package | undefined> {
+  const approved = await readLastApproved(dataContext, packageId);
+  return approved ?? Packages(dataContext).get(packageId);
 }
 
 /** Not simply the last version: any Writer can add and rename packages, or forge a row. */

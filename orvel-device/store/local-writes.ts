@@ -13,7 +13,6 @@ import {
   DEFINITIONS_TABLE,
   DEVICES_TABLE,
   dictatedTime,
-  hasSignedRows,
   isSignedRow,
   isWrittenWhole,
   staysOnDevice,
@@ -220,8 +219,7 @@ function localChange(
   content: Omit<ChangeContent, 'tableName' | 'recordId'>,
 ): Change {
   const isShared = rows.store.groupId !== undefined;
-  const limits = { isShared, isSigned: isShared && hasSignedRows(rows) };
-  if (!isWithinLimits({ tableName, recordId, ...content }, limits)) {
+  if (!isWithinLimits({ tableName, recordId, ...content }, { isShared })) {
     throw new Error(`A record of ${tableName} is too large to reach other devices`);
   }
   // Between equal author times the later id wins, and that must be ours.

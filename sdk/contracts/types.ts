@@ -65,6 +65,8 @@ export interface ContractRegistration {
   alsoImplements?: readonly AlsoImplements[];
   /** Versions offered through this one; the same batch must provide them. */
   exposes?: readonly ContractVersion[];
+  /** The group runs this release and not the one that declared another shape at the same time. */
+  hasRival?: boolean;
 }
 
 export interface ConsumedContract extends ContractVersion {

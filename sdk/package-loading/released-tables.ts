@@ -1,7 +1,7 @@
 import type { DataContext } from '../context/data-context';
 import { Packages } from '../data/packages/packages';
-import { byNewestFirst } from '../data/packages/version-rules';
-import { PackageVersions } from '../data/packages/versions';
+import { byNewestFirst, isNewerVersion } from '../data/packages/version-rules';
+import { type PackageVersion, PackageVersions } from '../data/packages/versions';
 import type { ITableMetaData } from '../orm/types';
 import { BoundedMap } from '../util/bounded-map';
 import { readManifest, type SelectedVersion } from './bundles';
@@ -21,16 +21,20 @@ export async function isRaisedByRelease(
 ): Promise<boolean> {
   const row = await Packages(dataContext).get(packageId);
   if (!row) return false;
-  const sortBy = ['packageVersionId']; // so that every device takes the same of two with one number
-  const versions = await PackageVersions(dataContext).list({ packageId }, { sortBy });
+  const versions = await PackageVersions(dataContext).list({ packageId });
   const releases = versions.filter(({ versionTag }) => versionTag !== 'dev').sort(byNewestFirst);
+  let raising: PackageVersion | undefined;
   for (const version of releases) {
+    if (raising && isNewerVersion(version.version, raising.version)) break;
     const tables = await readTables({ dataContext, row, version });
     if (!tables) return true; // it may have, and its files are still on their way
     const released = tables.get(name);
-    if (released !== undefined) return released > versionNumber;
+    if (released === undefined) continue;
+    // Of two Admins' releases under one number, the group may run the one that has not raised it.
+    if (released <= versionNumber) return false;
+    raising = version;
   }
-  return false;
+  return raising !== undefined;
 }
 
 async function readTables(selected: SelectedVersion): Promise<VersionsByTableName | undefined> {

@@ -17,6 +17,7 @@ test('each value has its fixed text, and reads back from it', () => {
     [{ absent: undefined }, '{"absent":"__UNDEFINED"}'],
     [new Date('2024-01-02T03:04:05.678Z'), '"__DATE 2024-01-02T03:04:05.678Z"'],
     [/a\/b/gi, '"__REGEXP /a\\\\/b/gi"'],
+    [/C:\\Program/, '"__REGEXP /C:\\\\\\\\Program/"'],
     [Uint8Array.of(0, 251, 255, 0).subarray(1, 3), '"__UINT8ARRAY +/8="'],
     [Buffer.from([1, 2, 3]), '"__BUFFER AQID"'],
     [{ $gt: '$gt', a$: 1 }, '{"__DOLLAR_gt":"$gt","a$":1}'],

@@ -46,7 +46,7 @@ const MAX_REPEATED_SIZE = 32_000_000;
  * thousands of characters: a megabyte of `\p{L}` from a stranger kept a host busy for half a minute.
  */
 const MAX_REGEXP_LENGTH = 1000;
-const UNICODE_PROPERTY = /\\p/i;
+const UNICODE_PROPERTY = /(?<!\\)(?:\\\\)*\\p/i;
 
 type Members = Record<string, unknown>;
 type Container = Members | unknown[];

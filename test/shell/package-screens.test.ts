@@ -4,6 +4,7 @@ import { after, test } from 'node:test';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { startApp } from '../support/app';
+import { eventually } from '../support/eventually';
 import { reviewScreen } from '../support/page-checks';
 import { admit, newUser, startPeer } from '../support/peers';
 import { consuming, providedContract, type TestBuild } from '../support/stored-packages';
@@ -123,6 +124,37 @@ test('while an update waits for a contract the running version is shown, and the
 
   await app.host.call('storePackage', { provides: [contract] });
   await app.see('New maps');
+});
+
+test('an app opens from its tile while an update waits that moves its screen, and then at the new place', async () => {
+  const globe = newPackage('Globe');
+  await globe.install(showing('Old globe'));
+  const contract = providedContract('Stars');
+  const update = JSON.stringify(globe.build(showing('New globe')));
+  const { packageVersionId } = await app.host.call('storeVersion', globe.packageId, {
+    ...JSON.parse(update.replace('My Notes/List', 'Sky').replace('my-notes-list', 'sky')),
+    version: '1.1.0',
+    consumes: [consuming(contract)],
+  });
+  await app.host.call('changePackage', globe.packageId, {
+    activePackageVersionId: packageVersionId,
+  });
+  await app.goTo('packages');
+  await app.see('Update waiting');
+  await app.reload();
+  const openFromTile = async () => {
+    await app.button('Apps').click();
+    await app.page.locator('.orvel-app-tile', { hasText: 'Globe' }).click();
+  };
+  await openFromTile();
+  await app.see('Old globe');
+
+  await app.host.call('storePackage', { provides: [contract] });
+  await eventually(async () => {
+    await openFromTile();
+    assert.match(app.page.url(), /\/sky$/);
+  });
+  await app.see('New globe');
 });
 
 test('a bundle that fails, a view that throws and props that do not fit each show their card', async () => {

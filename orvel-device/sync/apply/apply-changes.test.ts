@@ -97,7 +97,7 @@ test('malformed changes are left out, and the good ones around them arrive', asy
     { ...noteChange(), value: '{not json' },
     { ...noteChange(), value: `${'['.repeat(100_000)}${']'.repeat(100_000)}` },
     noteChange({ value: ['a list'] }),
-    noteChange({ recordId: two, path: '/title', value: '__DATE never' }),
+    noteChange({ recordId: two, path: '/title', value: '__DATE never' }, Date.now() + 1000),
     noteChange({ value: { noteId: two, title: 'under another id' } }),
     noteChange({ op: 'delete', path: '/title', value: undefined }),
     ...['/', '/title'].map((path) => noteChange({ op: 'patch-text', path })),

@@ -10,7 +10,7 @@ import { GroupMemberRole } from '../../../sdk/system/levels';
 import { getFullTableName } from '../../../sdk/util/full-table-name';
 import { deterministicGroupMemberId } from '../../../sdk/util/ids';
 import { openGroupStore } from '../../../test/support/group-store';
-import { foundGroup, joinGroup, openPerson } from '../../../test/support/people';
+import { foundGroup, joinGroup, openPerson, type Person } from '../../../test/support/people';
 import { votesDefinition } from '../../../test/support/signed-table';
 import { converge, forgeChange } from '../../../test/support/synced-stores';
 
@@ -133,4 +133,27 @@ test("a vote outlives its owner's role, also for those who join later", async ()
     await atLate.pullFrom(atFounder);
     assert.equal(await (await atLate.table(metaData)).count(), 1);
   }
+});
+
+test('a vote may be as large as any other row, but then reaches nobody by way of a Reader', async () => {
+  const people = [
+    await openPerson('Founder'),
+    await openPerson('Reader'),
+    await openPerson('Late'),
+  ];
+  const [founder, reader, late] = people as [Person, Person, Person];
+  const group = await foundGroup(founder);
+  await joinGroup(group, reader, GroupMemberRole.Reader);
+  await joinGroup(group, late, GroupMemberRole.Writer);
+  const stores = people.map((person) => openGroupStore(person, group.dataContextId));
+  const [atFounder, atReader, atLate] = await Promise.all(stores);
+  const metaData = { ...votes, packageId, tableId };
+  const details = { route: Array.from({ length: 30_000 }, (_, x) => ({ x, y: 0 })) };
+  await (await atFounder!.table(metaData)).save({ voter: founder.userId, poll: 'walk', details });
+  const votesAtLate = await atLate!.table(metaData);
+  await atReader!.pullFrom(atFounder!);
+  await atLate!.pullFrom(atReader!);
+  assert.equal(await votesAtLate.count(), 0);
+  await atLate!.pullFrom(atFounder!);
+  assert.deepEqual((await votesAtLate.list())[0]?.details, details);
 });

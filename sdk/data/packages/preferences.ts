@@ -1,4 +1,5 @@
 import type { DataContext } from '../../context/data-context';
+import { hasIdForm } from '../../util/ids';
 import { deviceVar, groupDeviceVar, type PersistentVar } from '../settings/persistent-var';
 import { updateVariable } from '../settings/update-variable';
 import type { Package } from './packages';
@@ -28,15 +29,26 @@ export const reloadPackagesOnPageRefresh = deviceVar('reloadPackagesOnPageRefres
   defaultValue: true,
 });
 
+const PREFS_NAME = 'packagePrefs';
+
 /** Without a data context, it follows the active group. */
 export function packagePrefsVar(
   packageId: string,
   dataContext?: DataContext,
 ): PersistentVar<PackagePrefs> {
-  return groupDeviceVar<PackagePrefs>(`packagePrefs_${packageId}`, {
+  return groupDeviceVar<PackagePrefs>(`${PREFS_NAME}_${packageId}`, {
     defaultValue: {},
     dataContext,
   });
+}
+
+/** Of which package and store a row of the personal store's variables holds the preferences, if it does. */
+export function ownerOfPackagePrefs(
+  rowName: string,
+): { packageId: string; dataContextId: string } | undefined {
+  const [name, packageId = '', dataContextId = '', ...rest] = rowName.split('_');
+  const isOfPrefs = name === PREFS_NAME && hasIdForm(packageId) && hasIdForm(dataContextId);
+  return isOfPrefs && rest.length === 0 ? { packageId, dataContextId } : undefined;
 }
 
 export async function readPackagePrefs(

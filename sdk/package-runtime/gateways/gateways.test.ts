@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { z } from 'zod';
 import { captureConsole } from '../../../test/support/console';
 import { foundGroup, openPerson, withSecretsOf } from '../../../test/support/people';
-import { buildWithTable, storePackage } from '../../../test/support/stored-packages';
+import { buildWithTable, storePackage, storeVersion } from '../../../test/support/stored-packages';
 import { signedByKey } from '../../crypto/signatures';
 import { setChunkStore } from '../../data/files/chunk-registry';
 import { Files } from '../../data/files/files-table';
@@ -244,13 +244,19 @@ test('an author hears of a change that rows would not survive; a release runs al
   const sized = newTable({ fields: [...fields, size] });
   const open = newTable({ fields: [...fields, { ...owner, type: 'any' }] });
   const drafts = newTable({ localOnly: true });
-  for (const table of [votes, sized, open, drafts]) await gateway.register(table);
+  const kind: Field = { name: 'kind', type: 'string', enumValues: ['a', 'b'] };
+  const chosen = newTable({ fields: [...fields, kind] });
+  const place: Field = { name: 'place', type: 'object', fields: [size] };
+  for (const table of [votes, sized, open, drafts, chosen]) await gateway.register(table);
   const asText: Field = { ...size, type: 'string' };
   const refused: [IsolatedTableDeclaration, Partial<IsolatedTableDeclaration>, RegExp][] = [
     [sized, { fields: [...fields, { ...size, type: 'boolean' }] }, /"size" is of another type/],
     [sized, { fields: [...fields, { ...size, isArray: true }] }, /"size" is of another type/],
     [sized, { fields: [...fields, owner] }, /without an id in "owner"/],
     [open, { fields: [...fields, owner] }, /without an id in "owner"/],
+    [sized, { fields: [...fields, kind] }, /without "kind", so that field needs a default/],
+    [sized, { fields: [...fields, place] }, /without "place", so that field needs a default/],
+    [chosen, { fields: [...fields, { ...kind, enumValues: ['a'] }] }, /must keep all its choices/],
     [sized, { localOnly: true }, /localOnly can't change/],
     [votes, { fields: [...signed.fields, asText] }, /"size" is of another type/],
     [drafts, { indexes: [{ fields: ['title'], unique: true }] }, /with the same title/],
@@ -264,6 +270,16 @@ test('an author hears of a change that rows would not survive; a release runs al
   // The released schema can come back, under a higher number or its own.
   await draft({ ...sized, versionNumber: 3 });
   await draft(sized);
+  // So can the choices, and a build with a choice that an earlier Orvel has let pass starts again.
+  await draft({
+    ...chosen,
+    fields: [...fields, { ...kind, enumValues: ['a', 'b', 'c'] }],
+    versionNumber: 2,
+  });
+  await draft({ ...chosen, versionNumber: 3 });
+  group.tableContainer.tableDefinitions.delete(`Notes_${sized.packageId}`);
+  await draft({ ...sized, fields: [...fields, kind], versionNumber: 2 });
+  await draft({ ...sized, fields: [...fields, kind, size], versionNumber: 3 });
   await storeGateway(t).register({ ...sized, ...refused[0]![1], versionNumber: 4 });
 });
 
@@ -423,6 +439,15 @@ test('a table version that no release has stops no package, and hides none that 
   await assert.rejects(first.save(notes, { title: 'c' }), /downgrade/);
   await assert.rejects(storeGateway(t).register(notes), /downgrade/);
   assert.equal(await second.call(next, 'count', []), 4);
+});
+
+test('of two releases under one number, the one that raises a table does not stop the other', async (t) => {
+  const notes = newTable();
+  await release(notes);
+  for (const table of [{ ...notes, ...secondVersion }, notes]) {
+    await storeVersion(group, notes.packageId, { ...buildWithTable(table), version: '3.0.0' });
+    await storeGateway(t).register(table);
+  }
 });
 
 test('a definition that is not of its author stops no release, and a draft says what is wrong', async (t) => {

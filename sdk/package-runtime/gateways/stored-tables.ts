@@ -17,6 +17,7 @@ import {
   reconcileDefinitions,
   storedRowToMetaData,
   tableDeclarationsOf,
+  whyToolsWouldFail,
 } from './table-declaration';
 import { TableGateway, type TableKeeper } from './table-gateway';
 import type { IsolatedPackageTableGateway, RegisterOptions } from './types';
@@ -64,8 +65,11 @@ class StoredTables implements TableKeeper {
     const batch = await this.reconcile(tables, isDraft);
     for (const { effective, shared } of isDraft ? batch : []) {
       const name = getFullTableName(effective);
-      const earlier = this.#dataContext.tableContainer.tableDefinitions.get(name)?.metaData;
-      assertRowsCarryOver(earlier ?? shared, effective, shared);
+      const running = this.#dataContext.tableContainer.tableDefinitions.get(name)?.metaData;
+      assertRowsCarryOver(running ?? shared, effective, shared);
+      // At a start nothing has run yet: earlier versions let such a build pass, and it goes on running.
+      const reason = running && whyToolsWouldFail(running, effective, shared);
+      if (reason) throw new Error(`Isolated table "${name}" ${reason}`);
     }
     const unsaved = batch.filter(({ needsSave }) => needsSave);
     await this.#saveUnlessRefused(unsaved.filter(canBeTakenBack), onStaged);

@@ -5,6 +5,8 @@ import {
   validateTableIndexes,
   withSignedTableFields,
 } from '../../orm/schema/definition-rules';
+import { fieldsToShapeSchema } from '../../orm/schema/field-schemas';
+import { globalDefaultValues } from '../../orm/sql/values';
 import { hasSameSchema, type TableDefinitionRecord } from '../../orm/table/definitions';
 import { type Field, FieldType, type ITableMetaData, type TableIndex } from '../../orm/types';
 import { copyValue } from '../../util/copy-value';
@@ -123,12 +125,49 @@ export function assertRowsCarryOver(
     if (earlier && !isKept) {
       throw refusal(`has rows whose "${name}" is of another type; give the new field another name`);
     }
-    const isRequired = !field.optional && field.defaultValue === undefined;
     const hasIds = earlier && !earlier.optional && hasSameType(earlier, field);
-    if (type === FieldType.id && !isArray && isRequired && !hasIds) {
+    if (type === FieldType.id && !isArray && isRequired(field) && !hasIds) {
       throw refusal(`has rows without an id in "${name}", so that field must be optional`);
     }
   }
+}
+
+/**
+ * Why a build's tools would fail on rows of the one before it: its schema refuses a value that they have,
+ * or the one that they show in place of a missing one. Here too, a field may become what it was released as.
+ */
+export function whyToolsWouldFail(
+  before: ITableMetaData,
+  { fields }: Pick<ITableMetaData, 'fields'>,
+  released = before,
+): string | undefined {
+  for (const field of fields) {
+    const { name, enumValues } = field;
+    const earlier = [before, released].flatMap(
+      (build) => build.fields.find((each) => each.name === name) ?? [],
+    );
+    if (isRequired(field) && !earlier.some(isRequired) && !acceptsEmptyValue(field)) {
+      return `has rows without "${name}", so that field needs a default or must be optional`;
+    }
+    const isKept = (choice: unknown) => enumValues?.some((each) => each === choice);
+    if (
+      enumValues &&
+      earlier.length > 0 &&
+      !earlier.some((each) => each.enumValues?.every(isKept))
+    ) {
+      return `may have rows with another "${name}", so it must keep all its choices`;
+    }
+  }
+  return undefined;
+}
+
+function isRequired({ optional, defaultValue }: Field): boolean {
+  return !optional && defaultValue === undefined;
+}
+
+function acceptsEmptyValue(field: Field): boolean {
+  const row = { [field.name]: globalDefaultValues(field) };
+  return fieldsToShapeSchema([field]).safeParse(row).success;
 }
 
 function hasSameType(one: Field, other: Field): boolean {

@@ -60,10 +60,10 @@ export class TableGateway implements IsolatedPackageTableGateway {
   ): Promise<void> {
     return this.#registrations.run(this, async () => {
       const staged = new Map(this.#declaredByKey);
-      // The next build may take back what a draft has tried.
+      // The next build may take back what a draft has tried, and a release what its rival has declared.
       for (const key of declarations.map(tableKey)) {
         const known = staged.get(key);
-        if (known && this.#drafts.has(known)) staged.delete(key);
+        if (known && (options?.hasRival || this.#drafts.has(known))) staged.delete(key);
       }
       const batch = new Map(declarations.map((each) => [tableKey(each), stage(staged, each)]));
       await this.#keeper.register([...batch.values()], onStaged, options);

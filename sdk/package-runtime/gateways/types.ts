@@ -40,6 +40,8 @@ export interface IsolatedTableDeclaration extends IsolatedTableRef {
 export interface RegisterOptions {
   /** The author is still working on this build, and can mend what the tables' rows would lose. */
   isDraft?: boolean;
+  /** Another release may have declared other tables under the same numbers. */
+  hasRival?: boolean;
 }
 
 /** A package's way to its own tables. Whatever it answers is a copy made of plain data. */

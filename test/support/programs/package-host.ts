@@ -29,11 +29,12 @@ const commands = {
     return row.packageId;
   },
 
-  /** Stores a further version, and loads all packages of the store again. */
-  async release(packageId: string, build: TestBuild, groupId?: string): Promise<void> {
+  /** Stores a further version, and loads all packages of the store again. Answers the version's id. */
+  async release(packageId: string, build: TestBuild, groupId?: string): Promise<string> {
     const store = await storeOf(groupId);
-    await storeVersion(store, packageId, build);
+    const { packageVersionId } = await storeVersion(store, packageId, build);
     await inPackageTurn(store, packageId, () => loaderOf(store).loadAllPackages());
+    return packageVersionId;
   },
 
   /** Signs and saves a package's row: a new one, or the stored one with these changes. */

@@ -1,6 +1,7 @@
 // Keeps `allPackages` and the route registry in step with the packages of the active store. A
 // package that fails is logged and left out; it never holds up the others or the window.
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
+import { PackageVersions } from '../../../sdk/data/packages/versions';
 import { lacksFiles, type PackageRuntimeStates } from '../../../sdk/package-loading/runtime-state';
 import { debounceByArgs } from '../../../sdk/util/debounce-by-args';
 import { KeyedQueue } from '../../../sdk/util/keyed-queue';
@@ -28,6 +29,8 @@ const { runtimeStates } = packagesContract.observables;
 const stepsByPackageId = new KeyedQueue();
 const idsWithRoutesLoad = new Set<string>();
 const loadedRoutesByPackageId = new Map<string, LoadedRoutes>();
+/** Of the versions whose apps the launcher shows. */
+const versionIdsByPackageId = new Map<string, string | undefined>();
 const watchDeviceChoice = deviceChoiceWatcher(refreshAppEntry);
 const reloadRoutesBundle = debounceByArgs(
   (packageId: string) =>
@@ -93,8 +96,11 @@ function refreshAppEntry(packageId: string): void {
 function followHost(states: PackageRuntimeStates = {}): void {
   for (const state of Object.values(states)) {
     const { packageId, running } = state;
+    if (!running) continue;
     const loadedFileId = loadedRoutesByPackageId.get(packageId)?.fileId;
-    if (running && !lacksFiles(state) && running.routesBundleFileId !== loadedFileId) {
+    if (running.packageVersionId !== versionIdsByPackageId.get(packageId)) {
+      refreshAppEntry(packageId);
+    } else if (!lacksFiles(state) && running.routesBundleFileId !== loadedFileId) {
       reloadRoutesBundle(packageId);
     }
   }
@@ -108,9 +114,13 @@ function inTurn(packageId: string, step: () => Promise<void>): void {
     );
 }
 
+/** With the apps of the version that the host runs, if it runs one: only its routes are here. */
 async function attachAppNavs(row: Package): Promise<AppPackage> {
-  const appNavs = (await resolveRunnableVersion(row))?.pv.appNavs;
-  return appNavs ? { ...row, appNavs } : row;
+  const runningId = runtimeStates()?.[row.packageId]?.running?.packageVersionId;
+  const running = runningId ? await PackageVersions().get(runningId) : undefined;
+  const version = running ?? (await resolveRunnableVersion(row))?.pv;
+  versionIdsByPackageId.set(row.packageId, runningId ?? version?.packageVersionId);
+  return version?.appNavs ? { ...row, appNavs: version.appNavs } : row;
 }
 
 function publishEntry(entry: AppPackage): void {
