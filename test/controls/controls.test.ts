@@ -5,6 +5,7 @@ import { type PeerType, PeerTypes } from '../../sdk/data/peer-types';
 import { getUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { newid } from '../../sdk/util/ids';
 import { captureErrors } from '../support/console';
+import { reviewScreen } from '../support/page-checks';
 import {
   dialogs,
   expectEqual,
@@ -12,6 +13,7 @@ import {
   expectTexts,
   expectTold,
   find,
+  host,
   inspect,
   page,
   passTime,
@@ -136,6 +138,37 @@ test('the save button saves, discards and deletes a real record, and tells each 
   await choose('Remove');
   await expectEqual(() => page.evaluate('mainContentPath()'), 'peer-types');
   assert.equal(await PeerTypes().get(row.peerTypeId), undefined);
+});
+
+test('a question has the keyboard for itself, and the next one waits for its answer', async (context) => {
+  const asking = await host.openPage(); // in the other, every box is closed as it comes
+  context.after(() => asking.close());
+  await asking.evaluate(`show('Board', {}).then(() => {
+    const button = document.querySelector('button');
+    button.onclick = async () => {
+      window.answers = await Promise.all([ask('One?'), ask('Two?'), tell('Done')]);
+    };
+    button.focus();
+  })`);
+  const { keyboard } = asking;
+  const expectBox = (text: string) =>
+    expectTexts(asking.getByRole('alertdialog', { name: text }).locator('p'), text);
+  await keyboard.down('Enter');
+  await expectBox('One?');
+  await reviewScreen(asking, 'controls-question');
+  await keyboard.down('Enter'); // it is still held
+  await keyboard.up('Enter');
+  await expectBox('One?');
+  await keyboard.press('Enter');
+  await expectBox('Two?');
+  await keyboard.press('Escape');
+  await expectBox('Done');
+  await keyboard.press('Enter');
+  await expectEqual(() => asking.evaluate('answers'), [true, false, undefined]);
+  assert.equal(
+    await asking.evaluate(`document.activeElement === document.querySelector('button')`),
+    true,
+  );
 });
 
 test('a list screen fills, loads more on scrolling, searches, and creates', async () => {

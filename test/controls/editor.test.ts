@@ -143,6 +143,7 @@ test('what is pasted is shown the same when it is opened again', async () => {
     ],
     ['<p><b>Note:</b>this <i>(is)</i>it</p>', '**Note:**&#116;his *(is)*&#105;t'],
     ['<b>(a)</b>*\\b\\c<i>(d)</i>\\e', '**(a)**&#42;\\b\\\\&#99;*(d)*&#92;e'],
+    ['<b>C:\\ </b>is <i>D:\\</i> or E:\\ <b>a</b>', '**C:\\\\** is *D:\\\\* or E:\\ **a**'],
     ['<b>「重要」</b>です', '**「重要」**&#12391;す'],
     ['<b>www.a.org/b👍<i>!</i></b>', '**www.a.org/b&#128077;*!***'],
     ['<s>👍</s>a <i>!</i><s>b</s>c', '~~👍~~&#97; *!*~~&#98;~~&#99;'],
@@ -478,29 +479,33 @@ test('the view shows mentions as chips, and sends only web links to the host', a
   const refused = ['file:///bin/sh', 'http/../prog'];
   for (const url of [...refused, 'MAILTO:a@b.org']) await page.evaluate(`probe.openLink('${url}')`);
   assert.deepEqual(opened.slice(1), ['MAILTO:a@b.org']);
-  assert.deepEqual(
-    dialogs.slice(1),
+  await expectEqual(
+    () => dialogs.slice(1),
     refused.map((url) => `Could not open ${url}: only http, https, and mailto links can be opened`),
   );
 });
 
 test('the view breaks lines where the editor does, unless a text was wrapped for a file', async () => {
-  const content = 'one\ntwo\n- item\n  more\nafter\n> quote\nend\n````\n```\n- x\ny\n````\nשלום';
+  const content =
+    'one\ntwo\\\n- item\n  more\n\tin it\nafter\n> quote\nend\n````\n```\n- x\ny\\\n````\n\n\t**שלום**\\\n!';
   const blocks = () => page.locator('.markdown > *').allInnerTexts();
   await show('View', { content });
   await expectEqual(blocks, [
-    'one\ntwo',
-    'item\nmore',
+    'one\ntwo\\',
+    'item\nmore\nin it',
     'after',
     'quote',
     'end',
-    '```\n- x\ny\n',
-    'שלום',
+    '```\n- x\ny\\\n',
+    'שלום\\\n!',
   ]);
   const last = page.locator('.markdown > p').last();
   assert.equal(await last.evaluate((block) => getComputedStyle(block).direction), 'rtl');
   await show('View', { content, isWrapped: true });
-  await expectEqual(async () => (await blocks()).slice(0, 2), ['one two', 'item more after']);
+  await expectEqual(
+    async () => (await blocks()).slice(0, 2),
+    ['one two\\', 'item more in it after'],
+  );
 });
 
 test("another person's text cannot stop the page, load a file, or lead away by a footnote", async () => {

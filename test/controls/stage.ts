@@ -7,6 +7,7 @@ import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
 import { getUserContext } from '../../sdk/context/current';
 import { eventually } from '../support/eventually';
 import { freePort } from '../support/free-port';
+import { acceptMessageBoxes } from '../support/message-boxes';
 import { type ReviewOptions, reviewScreen } from '../support/page-checks';
 import { peerCommands } from '../support/peer-commands';
 import { newUser } from '../support/peers';
@@ -24,11 +25,7 @@ export const host = await startWindowHost({}, 'test/controls/page.tsx');
 export const page = await host.openPage();
 
 /** The texts of the alerts and questions that the page has shown. Every question gets a yes. */
-export const dialogs: string[] = [];
-page.on('dialog', (dialog) => {
-  dialogs.push(dialog.message());
-  void dialog.accept();
-});
+export const { texts: dialogs } = acceptMessageBoxes(page);
 
 const uncaught: Error[] = [];
 page.on('pageerror', (error) => uncaught.push(error));

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after } from 'node:test';
 import { type AppOptions, startApp } from '../support/app';
 import { eventually } from '../support/eventually';
+import { acceptMessageBoxes, type BoxButton } from '../support/message-boxes';
 import type { DataScreenCommands } from './host';
 
 /** A signed-in application for the tests of one file, with hands for its window. */
@@ -11,12 +12,11 @@ export async function startScreens(options?: AppOptions) {
     ...options,
   });
   after(() => app.stop());
-  const boxTexts: string[] = [];
-  let isDeclining = false;
-  app.page.on('dialog', (box) => {
-    boxTexts.push(box.message());
-    void (isDeclining ? box.dismiss() : box.accept());
-    isDeclining = false;
+  let nextButton: BoxButton = 'OK';
+  const { texts: boxTexts } = acceptMessageBoxes(app.page, () => {
+    const button = nextButton;
+    nextButton = 'OK';
+    return button;
   });
 
   return {
@@ -25,7 +25,7 @@ export async function startScreens(options?: AppOptions) {
 
     /** Every other question is answered with yes. */
     declineNextQuestion(): void {
-      isDeclining = true;
+      nextButton = 'Cancel';
     },
 
     /** Waits until these alerts and questions, and no others, have been shown since the last call. */

@@ -15,19 +15,32 @@ async function xdotool(...args: string[]): Promise<void> {
   await promisify(execFile)('xdotool', args, { env: { ...process.env, DISPLAY } });
 }
 
-test("the browser's shortcuts end nothing over an open palette or message box", async () => {
+test("the browser's shortcuts end nothing over an open palette, message box or question", async () => {
+  const opening = ['ctrl+f', 'ctrl+g', 'F3', 'ctrl+p'];
   const closing = ['ctrl+w', 'ctrl+shift+w', 'ctrl+F4', 'ctrl+shift+q'];
-  const palette = app.page.getByRole('combobox');
+  const keys = opening.flatMap((key) => [key, ...closing]);
+  const palette = app.page.getByRole('combobox', { name: /Search apps,/ });
   await xdotool('search', '--sync', '--onlyvisible', '--name', 'Orvel', 'windowfocus', '--sync');
   await xdotool('key', 'ctrl+k');
   await palette.waitFor();
-  await xdotool('key', 'a', ...closing, 'b');
+  await xdotool('key', 'a', ...keys, 'b');
   await eventually(async () => assert.equal(await palette.inputValue(), 'ab'));
 
   await app.host.call('click', 'File');
   await app.host.call('click', 'Copy User ID');
   await eventually(async () => assert.ok((await app.host.call('names')).includes('OK')));
-  await xdotool('key', ...closing);
+  await xdotool('key', ...keys);
   await app.host.call('click', 'OK');
   assert.equal(await palette.inputValue(), 'ab');
+
+  await xdotool('key', 'Escape');
+  await app.goTo('console-logs');
+  await app.button('Clear All').click();
+  const question = app.page.getByRole('alertdialog', { name: /clear all console logs/ });
+  await question.waitFor();
+  await xdotool('key', ...keys, 'ctrl+k');
+  assert.equal(await palette.count(), 0);
+  await xdotool('key', 'Escape');
+  await question.waitFor({ state: 'detached' });
+  await app.see(/^\d+ logs$/);
 });

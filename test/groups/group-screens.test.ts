@@ -1,11 +1,11 @@
 // Ann on two devices and Bob on one, in order: each test goes on where the last ended.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import type { Dialog } from 'playwright-core';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { type App, startApp } from '../support/app';
 import { eventually } from '../support/eventually';
+import { answerMessageBox, type BoxButton } from '../support/message-boxes';
 import { reviewScreen } from '../support/page-checks';
 import { newUser } from '../support/peers';
 import type { GroupsHost } from './host';
@@ -32,15 +32,9 @@ const memberRow = (person: Person, name: string) => find(person, 'group', name);
 const bobsRole = () => memberRow(ann, 'Bob Baker').getByRole('combobox');
 
 /** Answers the text of the question or alert that the action brings up. */
-async function dialogOf(person: Person, action: () => Promise<unknown>, answer = true) {
-  const [text] = await Promise.all([
-    person.page.waitForEvent('dialog').then(async (dialog) => {
-      await (answer ? dialog.accept() : dialog.dismiss());
-      return dialog.message();
-    }),
-    action(),
-  ]);
-  return text;
+async function dialogOf({ page }: Person, action: () => Promise<unknown>, button?: BoxButton) {
+  await action();
+  return answerMessageBox(page, button);
 }
 
 async function openGroup(person: Person, tab: string, id = groupId): Promise<void> {
@@ -178,13 +172,8 @@ test('an Admin can give no role above their own, and cannot lower that', async (
 
 test('those whom an Admin has let in can stay when that Admin goes', async () => {
   const [di = ''] = await bob.host.call('addMembers', groupId, ['Di Dean']);
-  const asked: string[] = [];
-  const leaveOnlyAtFirst = (dialog: Dialog) =>
-    asked.push(dialog.message()) === 1 ? dialog.accept() : dialog.dismiss();
-  bob.page.on('dialog', leaveOnlyAtFirst);
-  await memberRow(bob, 'Bob Baker').getByTitle('Remove member').click();
-  await eventually(() => assert.match(asked[1] ?? '', /on your word, and go with you/));
-  bob.page.off('dialog', leaveOnlyAtFirst);
+  await dialogOf(bob, () => memberRow(bob, 'Bob Baker').getByTitle('Remove member').click());
+  assert.match(await answerMessageBox(bob.page, 'Cancel'), /on your word, and go with you/);
 
   await openGroup(ann, 'Members');
   await memberRow(ann, 'Di Dean').waitFor();
@@ -244,7 +233,7 @@ test('a member whom only the contacts know is copied into the group, and is remo
   await memberRow(bob, 'Cy Cole').waitFor();
 
   const remove = () => memberRow(ann, 'Cy Cole').getByTitle('Remove member').click();
-  assert.match(await dialogOf(ann, remove, false), /^Remove this member from the group\?/);
+  assert.match(await dialogOf(ann, remove, 'Cancel'), /^Remove this member from the group\?/);
   await dialogOf(ann, remove);
   await memberRow(bob, 'Cy Cole').waitFor({ state: 'detached' });
 });

@@ -7,6 +7,7 @@ import { eventually } from '../support/eventually';
 import { FakeCamera } from '../support/fake-camera';
 import { freePort } from '../support/free-port';
 import { contactInviteFrom } from '../support/invite-tokens';
+import { answerMessageBox } from '../support/message-boxes';
 import { reviewScreen } from '../support/page-checks';
 import { invitesOn, newUser, startPeer } from '../support/peers';
 import { newIdentity } from '../support/people';
@@ -31,8 +32,6 @@ after(() => Promise.all([ann.stop(), bob.stop()]));
 
 const rowButton = ({ page }: Person, title: string, name: string) =>
   page.getByRole('listitem').filter({ hasText: title }).getByRole('button', { name });
-const answerQuestion = ({ page }: Person, answer: 'accept' | 'dismiss') =>
-  page.once('dialog', (dialog) => void dialog[answer]());
 
 async function paste(person: Person, text: string): Promise<void> {
   await person.goTo('identity/activity');
@@ -50,8 +49,8 @@ async function deletePerson(person: Person, name: RegExp): Promise<void> {
   await person.button(/^People/).click();
   await person.link(name).click();
   await person.button('Toggle Dropdown').click();
-  answerQuestion(person, 'accept');
   await person.button('Delete').click();
+  await answerMessageBox(person.page);
   await person.see('Contacts and people you know through groups');
 }
 
@@ -112,11 +111,11 @@ test('the drawn profile QR is read by the camera, and regenerating it ends the r
   await bob.button('Accept').click();
   await ann.button('People 1').waitFor();
 
-  answerQuestion(ann, 'dismiss');
   await ann.button('Regenerate (revokes all invites)').click();
+  await answerMessageBox(ann.page, 'Cancel');
   assert.equal(await ann.field('Invite link').inputValue(), url);
-  answerQuestion(ann, 'accept');
   await ann.button('Regenerate (revokes all invites)').click();
+  await answerMessageBox(ann.page);
   await bob.see('This invite was revoked.');
   await eventually(async () => assert.notEqual(await ann.field('Invite link').inputValue(), url));
   await bob.button('Done').click();
@@ -247,12 +246,8 @@ test("a contact's name is saved, their key is not, and deleting them ends their 
   await ann.goTo(`identity/people/${userId}`);
   await ann.field('Public Key:').fill('another key');
   await reviewScreen(ann.page, 'contact-details');
-  const refusal = ann.page.waitForEvent('dialog').then(async (dialog) => {
-    await dialog.accept();
-    return dialog.message();
-  });
   await ann.button('Save Changes').click();
-  assert.match(await refusal, /^Save failed: Key change is not confirmed/);
+  assert.match(await answerMessageBox(ann.page), /^Save failed: Key change is not confirmed/);
 
   await ann.button('People').click();
   await ann.link(/^Dee/).click();

@@ -14,19 +14,6 @@ const commands = {
   storedRecord: () => credentialStore.getCredentialRecord(),
   closeWindow: () => void browserWindow().close(),
 
-  /** Clicks something that makes the page ask a question, and answers what it asked. */
-  async clickAndAnswer(name: string, accept: boolean): Promise<string> {
-    const { session } = browserWindow().page;
-    const asked = new Promise<string>((resolve) => {
-      session.once('Page.javascriptDialogOpening', ({ message }) => {
-        session.tell('Page.handleJavaScriptDialog', { accept });
-        resolve(message);
-      });
-    });
-    await windowCommands.click(name);
-    return asked;
-  },
-
   async isChecked(name: string): Promise<boolean | undefined> {
     const { nodes } = await browserWindow().page.session.send('Accessibility.getFullAXTree');
     const state = nodes

@@ -189,10 +189,11 @@ test('the logs of both processes are listed, followed live, filtered and cleared
   await photograph(app, 'console-logs-empty');
   await fill('Search', '');
 
-  const question = await app.call('clickAndAnswer', 'Clear All', false);
-  assert.equal(question, 'Are you sure you want to clear all console logs?');
+  await click('Clear All');
+  await see('Are you sure you want to clear all console logs?');
+  await click('Cancel');
   await untilListed('apple', 'pear', 'plum', 'quince', 'plumcot');
-  await app.call('clickAndAnswer', 'Clear All', true);
+  await click('Clear All', 'OK');
   await untilListed();
   await app.call('log', 'log', 'journey: fig');
   await untilListed('fig');

@@ -13,6 +13,7 @@ import { isid, newid } from '../../sdk/util/ids';
 import { captureErrors } from '../support/console';
 import { eventually } from '../support/eventually';
 import { logRow } from '../support/log-rows';
+import { answerMessageBox } from '../support/message-boxes';
 import { openPerson } from '../support/people';
 import { startWindowHost, type WindowHost } from '../support/window-page';
 
@@ -277,13 +278,13 @@ test('after the link was cut the same screen goes on, and clears the table only 
   await logs.insert(logRow({ message: 'old 15 again' }));
   await page.getByText('14 logs').waitFor();
 
-  page.once('dialog', (dialog) => void dialog.dismiss());
   await press(page, 'Clear All');
+  await answerMessageBox(page, 'Cancel');
   await logs.insert(logRow({ message: 'old 15 once more' }));
   await page.getByText('15 logs').waitFor();
 
-  page.once('dialog', (dialog) => void dialog.accept());
   await press(page, 'Clear All');
+  await answerMessageBox(page);
   await page.getByText('No logs found').waitFor();
   assert.equal(await page.locator('footer').innerText(), 'Clear All');
   await logs.insert(logRow({ message: 'old 15 anew' }));

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import type { Locator, Page } from 'playwright-core';
 import { eventually } from '../support/eventually';
+import { answerMessageBox, type BoxButton } from '../support/message-boxes';
 
 export const buttonIn = (scope: Page | Locator, name: string) =>
   scope.getByRole('button', { name, exact: true });
@@ -16,18 +17,9 @@ export function untilText(element: Locator, pattern: RegExp | string): Promise<v
 }
 
 /** Clicks, answers the alert or question that follows, and gives its text. */
-export async function clickAndAnswer(button: Locator, answer: 'accept' | 'dismiss' = 'accept') {
-  const [message] = await Promise.all([
-    button
-      .page()
-      .waitForEvent('dialog')
-      .then(async (dialog) => {
-        await dialog[answer]();
-        return dialog.message();
-      }),
-    button.click(),
-  ]);
-  return message;
+export async function clickAndAnswer(button: Locator, answer?: BoxButton): Promise<string> {
+  await button.click();
+  return answerMessageBox(button.page(), answer);
 }
 
 /** Runs the open troubleshooter again, and gives the report that it copies. */

@@ -155,7 +155,7 @@ test('the network viewer, on two real hosts', async (t) => {
     await reviewScreen(page, 'sync-recovery', { allow });
     assert.match(await page.getByRole('alert').innerText(), /Could not write 1 record/);
 
-    await clickAndAnswer(buttonIn(cedar!, 'Delete everywhere'), 'dismiss');
+    await clickAndAnswer(buttonIn(cedar!, 'Delete everywhere'), 'Cancel');
     await buttonIn(apple!, "Keep this device's version").click();
     assert.match(
       await clickAndAnswer(buttonIn(birch!, 'Delete everywhere')),

@@ -120,6 +120,24 @@ test('the open tab follows each reload, through all three error cards and back',
   await ann.see('126 left to do');
 });
 
+test('what somebody has typed stays in the open app until it is saved or they ask for the new version', async () => {
+  const field = ann.page.getByLabel('New item');
+  await field.fill('eggs');
+  await ann.button('Show more').focus();
+  await rebuild(screenSource, 'left to do', 'still open');
+  await ann.see('My List has been updated.');
+  await reviewScreen(ann.page, 'package-updated');
+  assert.equal(await field.inputValue(), 'eggs');
+  await ann.button('Add').click();
+  await ann.see('127 still open');
+
+  await field.fill('flour');
+  await rebuild(screenSource, 'still open', 'to go');
+  await ann.button('Open it').click();
+  await ann.see('127 to go');
+  assert.equal(await field.inputValue(), '');
+});
+
 test('promoted and added through "Get apps", it reaches a member, and both edit the one list', async () => {
   await ann.goTo(`packages/${packageId}`);
   await ann.page.getByRole('tab', { name: 'Versions' }).click();

@@ -6,6 +6,7 @@ import { type App, type AppOptions, startApp } from '../support/app';
 import { eventually } from '../support/eventually';
 import { FakeCamera } from '../support/fake-camera';
 import { freePort } from '../support/free-port';
+import { acceptMessageBoxes } from '../support/message-boxes';
 import { type ReviewOptions, reviewScreen } from '../support/page-checks';
 import { sidecarEnvironment } from '../support/sidecar';
 import type { PairingHost } from './host';
@@ -169,7 +170,7 @@ test("a device is forgotten unless it is connected, and another person's is not 
   await untilDevices(desk, [/^Desk/, /^Attic Seen 1d ago Offline$/, /^Laptop/, /^Tablet/]);
   await reviewScreen(desk.page, 'devices');
 
-  desk.page.on('dialog', (dialog) => void dialog.accept());
+  acceptMessageBoxes(desk.page);
   await desk.link(/^Laptop/).click();
   await desk.see(/ · direct$/);
   await desk.button('Forget').click();

@@ -1,3 +1,4 @@
+import { tell } from './message-boxes';
 import { plainFailure } from './plain-failure';
 
 /**
@@ -16,7 +17,7 @@ export async function alertingFailure(
   } catch (error) {
     if (logText) console.error(logText, error);
     const message = plainFailure(error);
-    window.alert(message.startsWith(`${heading}: `) ? message : `${heading}: ${message}`);
+    await tell(message.startsWith(`${heading}: `) ? message : `${heading}: ${message}`);
     return false;
   }
 }

@@ -4,6 +4,7 @@ import type { Row } from '../../sdk/orm/types';
 import { alertingFailure } from '../base/alerting-failure';
 import { classNames } from '../base/class-names';
 import { useObservable } from '../base/hooks/use-observable';
+import { ask } from '../base/message-boxes';
 import { isDesktop } from '../base/window-size';
 import { mainContentPath } from '../navigation/main-content-path';
 
@@ -101,7 +102,7 @@ function isMenuAction(entry: MenuEntry): entry is MenuAction {
 }
 
 async function discardChanges<T extends Row>(doc: DocMembers<T>): Promise<void> {
-  if (!window.confirm('Are you sure you want to discard your changes?')) return;
+  if (!(await ask('Are you sure you want to discard your changes?'))) return;
   await alertingFailure('Discard failed', async () => {
     // A document that was made from a stored row also calls itself new.
     const id = doc.primaryKey();
@@ -112,7 +113,7 @@ async function discardChanges<T extends Row>(doc: DocMembers<T>): Promise<void> 
 }
 
 async function deleteRecord(label: string, remove: () => unknown): Promise<void> {
-  if (!window.confirm(`Are you sure you want to ${label.toLowerCase()} this?`)) return;
+  if (!(await ask(`Are you sure you want to ${label.toLowerCase()} this?`))) return;
   if (!(await alertingFailure(`${label} failed`, remove))) return;
   mainContentPath(mainContentPath().split('/').slice(0, -1).join('/'));
 }

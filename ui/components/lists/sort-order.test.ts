@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
-import { mock, test } from 'node:test';
+import { test } from 'node:test';
+import { page, settle } from '../../../test/support/dom';
 import { inSortOrder, sortOrderAt } from './sort-order';
 
-const alert = mock.fn();
-Object.assign(globalThis, { window: { alert } });
 const itemsWith = (...orders: (number | undefined)[]) =>
   orders.map((sortOrder, index) => ({ id: String(index), sortOrder }));
 
@@ -15,7 +14,7 @@ test('an item stays wherever it is dropped, in both directions', () => {
       assert.equal(inSortOrder([...others, dropped], isAscending).indexOf(dropped), position);
     }
   }
-  assert.equal(alert.mock.callCount(), 0);
+  assert.equal(page.document.querySelector('dialog'), null);
 });
 
 test('items without a sort order count as the smallest, and keep their order', () => {
@@ -27,7 +26,8 @@ test('items without a sort order count as the smallest, and keep their order', (
   assert.deepEqual([idsOf(false), idsOf(true)], ['1302', '0231']);
 });
 
-test('the user is told when there is no room between two neighbours', () => {
+test('the user is told when there is no room between two neighbours', async () => {
   assert.equal(sortOrderAt(1, itemsWith(7, 7), false), 7);
-  assert.match(alert.mock.calls[0]?.arguments[0], /has converged/);
+  await settle();
+  assert.match(page.document.querySelector('dialog')?.textContent ?? '', /has converged/);
 });

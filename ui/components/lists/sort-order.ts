@@ -1,3 +1,5 @@
+import { tell } from '../../base/message-boxes';
+
 export interface SortableItem {
   /** Also the element id of what `renderItem` draws for it. */
   id: string;
@@ -31,6 +33,6 @@ export function sortOrderAt(
   const [before, after] = [others[position - 1]?.sortOrder, others[position]?.sortOrder];
   const larger = (isAscending ? after : before) ?? now;
   const smaller = (isAscending ? before : after) ?? Number.MIN_VALUE;
-  if (larger === smaller) window.alert(CONVERGED_TEXT);
+  if (larger === smaller) void tell(CONVERGED_TEXT);
   return larger - (larger - smaller) / 2;
 }

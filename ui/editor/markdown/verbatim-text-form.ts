@@ -130,10 +130,12 @@ function escapeText(node: TextNode, text: string): string {
   const isEndCode = isBesideMark(node, END, node.getNextSibling(), START);
   const last = (isEndCode && END.letter.exec(others)?.[0]) || '';
   const middle = others.slice(0, others.length - last.length).replace(ESCAPE_LOOKALIKE, '\\$&');
-  // A last backslash before a mark, a code, a link or a mention would be read as its escape.
+  // A last backslash before a mark, a code, a link or a mention would be read as its escape. The node's own
+  // mark stands before its last spaces.
   const next = node.getNextSibling();
   const endsLine = !last && !hasMark(node) && (!next || $isLineBreakNode(next));
-  return toCode(first) + (endsLine ? middle : middle.replace(/\\$/, '\\\\')) + toCode(last);
+  const lastBackslash = hasMark(node) ? /\\(?=\s*$)/ : /\\$/;
+  return toCode(first) + (endsLine ? middle : middle.replace(lastBackslash, '\\\\')) + toCode(last);
 }
 
 function hasMark(node: TextNode): boolean {

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { AnchorDocument } from '../../../sdk/identity/anchor-document';
 import { identityRotatedAwayVar } from '../../../sdk/key-resolution/rotated-away';
 import { useObservable } from '../../base/hooks/use-observable';
+import { ask } from '../../base/message-boxes';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { StatusAlert } from '../../components/status-alert';
 import { AccountCard, Buttons, CardButton, Code, Outcome, RotationNote } from './card-parts';
@@ -64,7 +65,7 @@ export function SigningKeyCard() {
 }
 
 function RotatedAway({ newPublicKey, action }: { newPublicKey: string; action: CardAction }) {
-  const signOut: CardWork = async (tools) => window.confirm(SIGN_OUT_QUESTION) && tools.signOut();
+  const signOut: CardWork = async (tools) => (await ask(SIGN_OUT_QUESTION)) && tools.signOut();
   return (
     <StatusAlert tone="warning" className="mb-0">
       <p className="mb-2">

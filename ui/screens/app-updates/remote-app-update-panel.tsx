@@ -1,5 +1,6 @@
 import type { AppUpdateStatus } from '../../../sdk/contracts/system/app-updates';
 import { useAction } from '../../base/hooks/use-action';
+import { ask } from '../../base/message-boxes';
 import {
   APP_UPDATE_ICON_CLASS,
   appUpdatesContract,
@@ -27,8 +28,8 @@ function DevicePanel({ deviceId, deviceName }: RemoteAppUpdatePanelProps) {
   const sending = useAction();
   if (view.state === 'hidden') return null;
 
-  function request(status: AppUpdateStatus): void {
-    if (!window.confirm(restartQuestion(status, deviceName || deviceId))) return;
+  async function request(status: AppUpdateStatus): Promise<void> {
+    if (!(await ask(restartQuestion(status, deviceName || deviceId)))) return;
     sending.run(async () => {
       await appUpdatesContract.tools.installUpdateAndRestartOnDevice({ deviceId });
       followRequest();

@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import { countOf } from '../../../sdk/util/text';
 import { colorMode } from '../../base/color-mode';
 import { useObservable } from '../../base/hooks/use-observable';
+import { ask } from '../../base/message-boxes';
 import { ActionButton } from '../../components/action-button';
 import { useFollowNewest } from './follow-newest';
 import { LogFilters } from './log-filters';
@@ -22,8 +23,8 @@ export function ConsoleLogsList() {
   const followNewest = useFollowNewest(scrollArea);
   const { total, clearAll, ...feed } = useLogFeed({ level, process, searchText }, followNewest);
 
-  function askToClear(): void {
-    if (window.confirm('Are you sure you want to clear all console logs?')) void clearAll();
+  async function askToClear(): Promise<void> {
+    if (await ask('Are you sure you want to clear all console logs?')) await clearAll();
   }
 
   return (

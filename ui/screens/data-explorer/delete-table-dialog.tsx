@@ -1,6 +1,7 @@
 import { useEffect, useId, useRef, useState } from 'react';
 import { alertingFailure } from '../../base/alerting-failure';
 import { useAction } from '../../base/hooks/use-action';
+import { tell } from '../../base/message-boxes';
 import { BusyForm } from '../../components/busy-form';
 import { BusyLabel } from '../../components/busy-label';
 import { ModalLayer } from '../../components/modal-layer';
@@ -23,7 +24,7 @@ export function DeleteTableDialog({ tableName, onClose, onDeleted }: DeleteTable
 
   async function deleteTable(): Promise<void> {
     const api = getDataExplorerApi();
-    if (!api) return window.alert(API_MISSING);
+    if (!api) return tell(API_MISSING);
     const failed = 'Error deleting table';
     if (!(await alertingFailure(failed, () => api.deleteTable(tableName), `${failed}:`))) return;
     onClose();

@@ -1,6 +1,7 @@
 import type { DataExplorerApi } from '../../../shared/data-explorer';
 import { alertingFailure } from '../../base/alerting-failure';
 import { useAction } from '../../base/hooks/use-action';
+import { ask, tell } from '../../base/message-boxes';
 import { ActionButton } from '../../components/action-button';
 import { BusyLabel } from '../../components/busy-label';
 import { RESET_CHANGE_TRACKING_QUESTION } from '../settings/maintenance';
@@ -89,10 +90,10 @@ export function MaintenanceButtons({ reload }: { reload(): void }) {
 /** Answers whether the work was done. */
 async function maintain({ question, work, done, failed }: Maintenance): Promise<boolean> {
   const api = getDataExplorerApi();
-  if (!api) window.alert(API_MISSING);
-  if (!api || (question && !window.confirm(question))) return false;
+  if (!api) await tell(API_MISSING);
+  if (!api || (question && !(await ask(question)))) return false;
   const isDone = await alertingFailure(failed, () => work(api), `${failed}:`);
-  if (isDone) window.alert(done);
+  if (isDone) await tell(done);
   return isDone;
 }
 

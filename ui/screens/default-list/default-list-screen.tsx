@@ -3,6 +3,7 @@ import type { Table } from '../../../sdk/orm/table/table';
 import type { Row } from '../../../sdk/orm/types';
 import { newid } from '../../../sdk/util/ids';
 import { abridged, SUMMARY_MAX_LENGTH } from '../../base/abridged';
+import { tell } from '../../base/message-boxes';
 import { plainFailure } from '../../base/plain-failure';
 import { glyphOf, Icon } from '../../components/icon';
 import { ListScreen } from '../../components/lists/list-screen';
@@ -40,7 +41,7 @@ function TableList({ table, segment }: { table: Table; segment: string }) {
       const row = rowNamed(text.trim().replace(/\s+/g, '_'));
       mainContentPath(pathOf(await table.insert(row)));
     } catch (error) {
-      window.alert(`Save failed: ${plainFailure(error)}`);
+      await tell(`Save failed: ${plainFailure(error)}`);
     }
   };
 

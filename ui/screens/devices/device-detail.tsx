@@ -6,6 +6,7 @@ import { DISPLAY_NAME_MAX_LENGTH } from '../../../sdk/data/users/users';
 import { TrustLevel } from '../../../sdk/system/levels';
 import { errorMessage } from '../../../sdk/util/errors';
 import { useTool } from '../../base/hooks/use-tool';
+import { ask } from '../../base/message-boxes';
 import { networkControlContract } from '../../clients/network';
 import { BusyForm } from '../../components/busy-form';
 import { ErrorAlert } from '../../components/error-alert';
@@ -44,7 +45,7 @@ export function DeviceDetail(entry: DeviceEntry) {
           <button
             type="button"
             className="btn btn-outline-danger"
-            onClick={() => window.confirm(questionFor(device)) && void forgetting.run()}
+            onClick={async () => (await ask(questionFor(device))) && forgetting.run()}
           >
             Forget
           </button>
@@ -57,7 +58,7 @@ export function DeviceDetail(entry: DeviceEntry) {
 }
 
 function questionFor({ name, deviceId }: Device): string {
-  return `Forget ${name || deviceId}? It stays signed in, and returns to this list when it next comes online. To end that, log out on it.`;
+  return `Forget ${name || deviceId}? It stays signed in, and returns to this list when it next comes online. To end that, log out on it. If it is lost, rotate your signing key under Identity → Account.`;
 }
 
 /** Leaves the page itself: the row's deletion may have taken the component away by now. */

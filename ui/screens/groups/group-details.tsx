@@ -7,6 +7,7 @@ import type { EditableDoc } from '../../../sdk/orm/table/editable-doc';
 import { getIconClassName } from '../../../sdk/orm/table/table';
 import { useAction } from '../../base/hooks/use-action';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
+import { ask } from '../../base/message-boxes';
 import { ErrorAlert } from '../../components/error-alert';
 import { Input, type InputProps } from '../../components/input';
 import { LoadingIndicator } from '../../components/loading-indicator';
@@ -122,9 +123,9 @@ function Field({ label, ...inputProps }: InputProps & { label: string }) {
 function RemoveGroup({ name, remove }: { name: string; remove(): Promise<unknown> }) {
   const { isBusy, error, run } = useAction('Could not remove the group.');
 
-  function askAndRemove(): void {
+  async function askAndRemove(): Promise<void> {
     const question = `Remove ${name || 'this group'} from your groups on all your devices? Other members keep it, and you can restore it from Groups.`;
-    if (!window.confirm(question)) return;
+    if (!(await ask(question))) return;
     run(async () => {
       await remove();
       mainContentPath(IDENTITY_GROUPS_PATH);

@@ -6,6 +6,7 @@ import {
 } from '../../../sdk/data/groups/members';
 import type { UserSource } from '../../../sdk/data/users/lookup';
 import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/levels';
+import { ask, tell } from '../../base/message-boxes';
 import { QuietBadge } from '../../components/badge';
 import { Icon } from '../../components/icon';
 import { Initials } from '../../components/initials';
@@ -78,21 +79,21 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   async function askAbout(newRole: GroupMemberRole): Promise<MembershipSaveOptions | undefined> {
     const change = { userId: member.userId, role: newRole };
     if (await members.endsOwnRole(change)) {
-      window.alert(ENDS_OWN_ROLE);
+      await tell(ENDS_OWN_ROLE);
       return undefined;
     }
     if (!(await members.takesApprovals(change))) return {};
     if (member.userId === store.userContext.userId) {
-      return window.confirm(LEAVING_QUESTION) ? { endsApprovals: true } : undefined;
+      return (await ask(LEAVING_QUESTION)) ? { endsApprovals: true } : undefined;
     }
-    return { endsApprovals: !window.confirm(vouchQuestion(name)) };
+    return { endsApprovals: !(await ask(vouchQuestion(name))) };
   }
 
   async function changeRole(newRole: GroupMemberRole): Promise<void> {
     // A role that counts stays with the key that was let in, whatever the profile shows.
     const isLetInAnew = role === GroupMemberRole.None && newRole > GroupMemberRole.None;
     const isForOtherKey = isLetInAnew && hasOtherKey({ member, user });
-    if (isForOtherKey && !window.confirm(otherKeyQuestion(name))) return;
+    if (isForOtherKey && !(await ask(otherKeyQuestion(name)))) return;
     try {
       const options = await askAbout(newRole);
       if (!options) return;
@@ -103,12 +104,12 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
       await members.signAndSave({ ...grant, role: newRole }, options);
     } catch (error) {
       console.error('Failed to update role:', error);
-      window.alert('Failed to update member role.');
+      await tell('Failed to update member role.');
     }
   }
 
   async function remove(): Promise<void> {
-    if (!window.confirm(REMOVAL_QUESTION)) return;
+    if (!(await ask(REMOVAL_QUESTION))) return;
     try {
       const options = await askAbout(GroupMemberRole.None);
       const stored = options && (await members.get(groupMemberId));
@@ -116,7 +117,7 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
       await members.signAndSave({ ...stored, deleted: true, role: GroupMemberRole.None }, options);
     } catch (error) {
       console.error('Failed to remove member:', error);
-      window.alert('Failed to remove member.');
+      await tell('Failed to remove member.');
     }
   }
 

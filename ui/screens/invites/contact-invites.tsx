@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import type { IssuedInvite } from '../../../sdk/contracts/system/invites-shape';
 import { errorMessage } from '../../../sdk/util/errors';
 import { useAction } from '../../base/hooks/use-action';
+import { ask } from '../../base/message-boxes';
 import { invitesContract } from '../../clients/invites';
 import { ErrorAlert } from '../../components/error-alert';
 import { LoadingIndicator } from '../../components/loading-indicator';
@@ -63,7 +64,7 @@ export function ProfileInviteSection() {
         type="button"
         className="btn btn-sm btn-outline-danger d-block mt-3"
         disabled={!invite || regeneration.isBusy}
-        onClick={() => window.confirm(REGENERATE_QUESTION) && regeneration.run(regenerate)}
+        onClick={async () => (await ask(REGENERATE_QUESTION)) && regeneration.run(regenerate)}
       >
         {regeneration.isBusy ? 'Regenerating…' : 'Regenerate (revokes all invites)'}
       </button>

@@ -3,6 +3,7 @@ import type {
   NetworkControlResult,
   NetworkControlTools,
 } from '../../../sdk/contracts/system/network-shape';
+import { ask, tell } from '../../base/message-boxes';
 import { networkControlContract } from '../../clients/network';
 
 interface FailureTexts {
@@ -17,7 +18,7 @@ export function refreshNetwork(): Promise<boolean> {
 }
 
 export async function disconnectDevice(deviceId: string): Promise<boolean> {
-  if (!confirm('Are you sure you want to disconnect from this device?')) return false;
+  if (!(await ask('Are you sure you want to disconnect from this device?'))) return false;
   return act((tools) => tools.disconnectDevice({ deviceId }), {
     failure: 'Error disconnecting device',
   });
@@ -43,11 +44,11 @@ async function act(
 ): Promise<boolean> {
   try {
     const { success, message } = await call(networkControlContract.tools);
-    if (!success) alert(`${refusal}${message}`);
+    if (!success) await tell(`${refusal}${message}`);
     return success;
   } catch (error) {
     console.error(`${failure}:`, error);
-    if (refusal) alert(failure);
+    if (refusal) await tell(failure);
     return false;
   }
 }

@@ -2,6 +2,7 @@ import { isPackageRepositoryUrl } from '../../../sdk/contracts/system/package-ru
 import type { PackageResult, PackagesTools } from '../../../sdk/contracts/system/packages-shape';
 import { Packages } from '../../../sdk/data/packages/packages';
 import { isid } from '../../../sdk/util/ids';
+import { tell } from '../../base/message-boxes';
 import { plainFailure } from '../../base/plain-failure';
 import { packagesContract } from '../../clients/packages';
 import { mainContentPath } from '../../navigation/main-content-path';
@@ -40,11 +41,11 @@ export async function addAndShow({ call, failureText }: Addition): Promise<strin
   try {
     const { packageId, warning } = await call(packagesContract.tools);
     if (!(await Packages().get(packageId))) return undefined;
-    if (warning) window.alert(warning);
+    if (warning) await tell(warning);
     mainContentPath(`packages/${packageId}`);
     return packageId;
   } catch (error) {
-    window.alert(failureText(plainFailure(error)));
+    await tell(failureText(plainFailure(error)));
     return undefined;
   }
 }

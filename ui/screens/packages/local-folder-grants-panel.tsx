@@ -10,6 +10,7 @@ import { localFoldersContractId } from '../../../sdk/system/ids';
 import { errorMessage } from '../../../sdk/util/errors';
 import { useObservable } from '../../base/hooks/use-observable';
 import { useTool } from '../../base/hooks/use-tool';
+import { ask } from '../../base/message-boxes';
 import { NO_STORE } from '../../clients/target-store';
 import { ErrorAlert } from '../../components/error-alert';
 import { groups } from '../../navigation/globals';
@@ -55,10 +56,10 @@ export function LocalFolderGrantsPanel({ packageId }: { packageId?: string }) {
             <GrantsTable
               grants={grants.filter((grant) => !packageId || grant.packageId === packageId)}
               isBusy={action.pending}
-              onRevoke={(grantId) =>
-                window.confirm('Revoke this folder grant?') &&
-                void action.run(() => tools.revokeGrant({ grantId }))
-              }
+              onRevoke={async (grantId) => {
+                if (!(await ask('Revoke this folder grant?'))) return;
+                await action.run(() => tools.revokeGrant({ grantId }));
+              }}
             />
           )}
           <GrantForm

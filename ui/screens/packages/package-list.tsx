@@ -2,6 +2,7 @@ import { useEffect, useMemo, useReducer, useState } from 'react';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { packagesRootDir } from '../../../sdk/system/packages-root';
 import { useTool } from '../../base/hooks/use-tool';
+import { ask } from '../../base/message-boxes';
 import { isDesktop } from '../../base/window-size';
 import { openOnHost } from '../../clients/host-shell';
 import { Icon } from '../../components/icon';
@@ -26,10 +27,10 @@ export function PackageList() {
   const adding = useTool(addAndShow);
   useTabTitle('Packages');
 
-  function add(): void {
+  async function add(): Promise<void> {
     const text = searchText.trim();
     const addition = textToAddition(text);
-    if (text && window.confirm(addition.question)) void adding.run(addition);
+    if (text && (await ask(addition.question))) await adding.run(addition);
   }
 
   if (adding.pending) return <AddingView />;
@@ -39,7 +40,7 @@ export function PackageList() {
         className="d-flex gap-2 mb-3"
         onSubmit={(event) => {
           event.preventDefault();
-          add();
+          void add();
         }}
       >
         <input

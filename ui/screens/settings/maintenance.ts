@@ -1,6 +1,7 @@
 // What the buttons of the advanced settings do. Each tells its outcome in an alert, and never fails.
 import { rpcServerCalls } from '../../../sdk/events/rpc';
 import { alertingFailure } from '../../base/alerting-failure';
+import { ask, tell } from '../../base/message-boxes';
 import { networkControlContract } from '../../clients/network';
 import { isPlainBrowser } from './is-plain-browser';
 
@@ -15,7 +16,7 @@ export async function resetDeviceSyncInfo(): Promise<void> {
     'Failed to reset device sync info',
     async () => {
       const { success, message } = await networkControlContract.tools.resetDeviceSyncInfo();
-      window.alert(
+      await tell(
         success ? 'All device sync info has been reset.  Syncing in progress...' : message,
       );
     },
@@ -24,26 +25,26 @@ export async function resetDeviceSyncInfo(): Promise<void> {
 }
 
 export async function deleteLocalDatabase(): Promise<void> {
-  if (!window.confirm(DELETE_DATABASE_QUESTION)) return;
+  if (!(await ask(DELETE_DATABASE_QUESTION))) return;
   await alertingFailure(
     'Failed to delete local database',
     async () => {
       await rpcServerCalls.deleteLocalDatabase();
       if (isPlainBrowser()) window.location.reload();
-      else window.alert('Local database has been deleted. Please restart the app.');
+      else await tell('Local database has been deleted. Please restart the app.');
     },
     'Error while deleting local database',
   );
 }
 
 export async function resetChangeTracking(): Promise<void> {
-  if (!window.confirm(RESET_CHANGE_TRACKING_QUESTION)) return;
+  if (!(await ask(RESET_CHANGE_TRACKING_QUESTION))) return;
   await alertingFailure(
     'Failed to reset change tracking',
     async () => {
       const { success, message } = await networkControlContract.tools.resetChangeTracking();
       if (success) await rpcServerCalls.flushDatabases();
-      window.alert(success ? 'Change tracking reset successfully.' : message);
+      await tell(success ? 'Change tracking reset successfully.' : message);
     },
     'Error while resetting change tracking',
   );

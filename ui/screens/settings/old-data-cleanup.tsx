@@ -3,6 +3,7 @@ import { rpcServerCalls } from '../../../sdk/events/rpc';
 import { alertingFailure } from '../../base/alerting-failure';
 import { useAction } from '../../base/hooks/use-action';
 import { usePromise } from '../../base/hooks/use-promise';
+import { ask, tell } from '../../base/message-boxes';
 import { ActionButton } from '../../components/action-button';
 import { SettingsSection } from './settings-section';
 
@@ -14,14 +15,14 @@ export function OldDataCleanup() {
   if (!folder || isDeleted) return null;
   const { path, sizeMB } = folder;
 
-  function askAndDelete(): void {
+  async function askAndDelete(): Promise<void> {
     const question = `Delete the old data directory? This will free ~${sizeMB} MB.\n\n${path}\n\nThis cannot be undone.`;
-    if (!window.confirm(question)) return;
+    if (!(await ask(question))) return;
     run(() =>
       alertingFailure('Failed to delete', async () => {
         await rpcServerCalls.cleanupOldDataDir();
         setIsDeleted(true);
-        window.alert('Old data directory deleted.');
+        await tell('Old data directory deleted.');
       }),
     );
   }

@@ -3,6 +3,7 @@ import { getUserContext } from '../../../sdk/context/current';
 import { DISPLAY_NAME_MAX_LENGTH, getMe, Users } from '../../../sdk/data/users/users';
 import { alertingFailure } from '../../base/alerting-failure';
 import { usePromise } from '../../base/hooks/use-promise';
+import { ask } from '../../base/message-boxes';
 import { identityContract } from '../../clients/identity';
 import { TextField } from '../../components/text-field';
 import { IDENTITY_ACCOUNT_PATH, IDENTITY_PAIR_PATH } from '../../navigation/routes/identity-routes';
@@ -81,7 +82,7 @@ function Profile({ storedName }: { storedName: string }) {
   );
 }
 
-function logOut(): void {
-  if (!window.confirm(LOGOUT_QUESTION)) return;
-  void alertingFailure('Failed to log out', () => identityContract.tools.signOut());
+async function logOut(): Promise<void> {
+  if (!(await ask(LOGOUT_QUESTION))) return;
+  await alertingFailure('Failed to log out', () => identityContract.tools.signOut());
 }

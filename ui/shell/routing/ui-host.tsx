@@ -16,6 +16,7 @@ import {
   RetryButton,
   UIErrorBoundary,
 } from './error-cards';
+import { useKeptView } from './use-kept-view';
 import { useUIBundle } from './use-ui-bundle';
 
 export interface UIHostProps {
@@ -31,7 +32,8 @@ export function UIHost({ orvelUIId, props, screen }: UIHostProps) {
   const owner = useOwner(orvelUIId);
   const gate = usePackageScreenGate(owner?.packageId);
   const { isLoaded, error, retry } = useUIBundle(owner, gate);
-  const { content: Content, propsSchema } = orvelUIsById.get(orvelUIId) ?? {};
+  const { view, isKept, showLatest, typingProps } = useKeptView(orvelUIsById.get(orvelUIId));
+  const { content: Content, propsSchema } = view ?? {};
 
   if (owner && gate.missing) {
     const Waiting = screen ? PackageWaitingScreen : PackageWaitingNotice;
@@ -62,9 +64,22 @@ export function UIHost({ orvelUIId, props, screen }: UIHostProps) {
   if (!check?.success)
     return <PropsErrorCard {...names} props={allProps} schemaError={check?.error} />;
   return (
-    <UIErrorBoundary {...names} resetKey={Content}>
-      <Content {...allProps} />
-    </UIErrorBoundary>
+    <>
+      {isKept && (
+        <div className="orvel-waiting-notice sticky-top bg-body mb-3" role="status">
+          {owner?.name} has been updated. What you have typed here stays until you open the new
+          version.{' '}
+          <button type="button" className="btn btn-link p-0 align-baseline" onClick={showLatest}>
+            Open it
+          </button>
+        </div>
+      )}
+      <div style={{ display: 'contents' }} {...typingProps}>
+        <UIErrorBoundary {...names} resetKey={Content}>
+          <Content {...allProps} />
+        </UIErrorBoundary>
+      </div>
+    </>
   );
 }
 

@@ -5,6 +5,7 @@ import type {
   NetworkControlTools,
 } from '../../../../sdk/contracts/system/network-shape';
 import { errorMessage } from '../../../../sdk/util/errors';
+import { ask } from '../../../base/message-boxes';
 import { networkControlContract, networkDiagnosticsContract } from '../../../clients/network';
 import { ActionButton } from '../../../components/action-button';
 import { Badge } from '../../../components/badge';
@@ -106,7 +107,7 @@ function Synchronization({ group, onSuccess }: { group: GroupDetails; onSuccess(
           icon="bi-arrow-counterclockwise"
           isBusy={fullSync.isRunning}
           disabled={syncNow.isRunning}
-          onClick={() => confirm(question) && fullSync.run()}
+          onClick={async () => (await ask(question)) && fullSync.run()}
         />
       </div>
       <ActionResult result={syncNow.result} />

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { SyncRecoveryListEntry } from '../../../../sdk/contracts/system/network-shape';
 import { errorMessage } from '../../../../sdk/util/errors';
 import { groupBy } from '../../../../sdk/util/group-by';
+import { ask } from '../../../base/message-boxes';
 import { networkControlContract, networkDiagnosticsContract } from '../../../clients/network';
 import { ActionButton } from '../../../components/action-button';
 import { ErrorAlert } from '../../../components/error-alert';
@@ -22,7 +23,7 @@ export function SyncRecoveryScreen({ onBack }: { onBack(): void }) {
   async function act(entry: SyncRecoveryListEntry, action: RecoveryAction): Promise<void> {
     const { dataContextId, tableName, recordId, syncRecoveryId } = entry;
     const question = `Delete ${tableName}/${recordId} on every device? This writes a synced delete.`;
-    if (action === 'deleteEverywhere' && !confirm(question)) return;
+    if (action === 'deleteEverywhere' && !(await ask(question))) return;
     busy.toggle(busyKeyOf(entry), true);
     setActionError('');
     try {

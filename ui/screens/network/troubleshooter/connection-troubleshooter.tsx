@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { copyToClipboard } from '../../../../sdk/util/copy-to-clipboard';
 import { NETWORK_CHECK_LAYERS, type NetworkCheckResult } from '../../../../shared/network-checks';
+import { tell } from '../../../base/message-boxes';
 import { getNetworkViewerPlatformApi } from '../../../clients/network';
 import { ActionButton } from '../../../components/action-button';
 import { Badge } from '../../../components/badge';
@@ -115,7 +116,7 @@ function Results({ checks, openIds }: Run) {
 
   async function copy(): Promise<void> {
     const isCopied = await copyToClipboard(reportOf(checks));
-    alert(
+    await tell(
       isCopied
         ? 'Diagnostic report copied to the clipboard.'
         : 'Could not copy the diagnostic report.',

@@ -1,6 +1,7 @@
 import { type Package, Packages } from '../../../../sdk/data/packages/packages';
 import { alertingFailure } from '../../../base/alerting-failure';
 import { useLiveQuery } from '../../../base/hooks/use-live-query';
+import { ask, tell } from '../../../base/message-boxes';
 import { packagesContract } from '../../../clients/packages';
 import { BackLink } from '../../../components/back-link';
 import { ErrorAlert } from '../../../components/error-alert';
@@ -97,13 +98,13 @@ function notListed(things: string) {
 function reloadPackage(packageId: string): Promise<boolean> {
   return alertingFailure('Reload failed', async () => {
     const { warning } = await packagesContract.tools.reloadPackage({ packageId });
-    if (warning) window.alert(warning);
+    if (warning) await tell(warning);
     window.location.reload();
   });
 }
 
 async function makeRemote({ packageId, name }: Package): Promise<void> {
-  if (!window.confirm(`Create a remote repository from this local one: ${name}`)) return;
+  if (!(await ask(`Create a remote repository from this local one: ${name}`))) return;
   const isLinked = await alertingFailure('Error linking remote repo', () =>
     packagesContract.tools.linkRemoteRepo({ packageId }),
   );

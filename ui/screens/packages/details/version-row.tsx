@@ -10,6 +10,7 @@ import { ageText } from '../../../base/age-text';
 import { alertingFailure } from '../../../base/alerting-failure';
 import { classNames } from '../../../base/class-names';
 import { useTool } from '../../../base/hooks/use-tool';
+import { ask } from '../../../base/message-boxes';
 import { activatePackageVersion, isGroupAdmin } from '../../../clients/package-versions';
 import { packagesContract } from '../../../clients/packages';
 import { ActionButton } from '../../../components/action-button';
@@ -101,7 +102,7 @@ export function VersionRow({
               look="orvel-apps-ghost"
               isIconOnly
               isBusy={deletion.pending}
-              onClick={() => window.confirm(deleteQuestion) && void deletion.run()}
+              onClick={async () => (await ask(deleteQuestion)) && deletion.run()}
             />
           </>
         )}

@@ -1,0 +1,42 @@
+import { useEffect, useRef, useState } from 'react';
+import type { IOrvelUI } from '../../navigation/routes/registry';
+
+const CHECK_INTERVAL_MS = 1000;
+
+/**
+ * The latest view, or still the one on show while it holds what somebody has typed: another would begin with
+ * empty fields. `typingProps` go on an element around the view.
+ */
+export function useKeptView(latest: IOrvelUI | undefined) {
+  const [view, setView] = useState(latest);
+  const typedFields = useRef<Element[]>([]);
+  const isKept = view !== latest && view !== undefined && typedFields.current.some(holdsText);
+  if (view !== latest && !isKept) setView(latest);
+
+  useEffect(() => {
+    if (!isKept) return;
+    const showOnceEmpty = () => typedFields.current.some(holdsText) || setView(latest);
+    const timer = setInterval(showOnceEmpty, CHECK_INTERVAL_MS);
+    return () => clearInterval(timer);
+  }, [isKept, latest]);
+
+  function noteTyping(): void {
+    const field = document.activeElement;
+    if (!field?.matches(':read-write')) return;
+    const others = typedFields.current.filter((each) => each !== field && each.isConnected);
+    typedFields.current = [...others, field];
+  }
+
+  return {
+    view,
+    isKept,
+    showLatest: () => setView(latest),
+    // As the event comes in: the editor's library keeps it to itself.
+    typingProps: { onInputCapture: noteTyping, onPasteCapture: noteTyping },
+  };
+}
+
+function holdsText(field: Element): boolean {
+  const text = 'value' in field ? field.value : field.textContent;
+  return field.isConnected && text !== '';
+}
