@@ -108,13 +108,16 @@ async function spreadOwnProfile(userContext: UserContext, keys: KeySet): Promise
 }
 
 function startServices(runtime: DeviceRuntime): void {
-  const { userContext, files, syncEngine } = runtime;
+  const { userContext, files, storage, syncEngine } = runtime;
   registerOnceReached(userContext, runtime.connectionManager.cloudServer);
   rpcServerCalls.deleteLocalDatabase = () => runtime.deleteLocalDatabase();
   // Every other write has been committed by the time it answers.
   rpcServerCalls.flushDatabases = waitForVariableWrites;
   files.install();
   void files.migrateIfNeeded();
+  storage.secureGroups().catch((error) => {
+    console.error("Could not look through the groups' stores:", error);
+  });
   runtime.invites.start();
   runtime.notifications.start().catch((error) => {
     if (!userContext.disposed) console.error('Could not start the notifications:', error);

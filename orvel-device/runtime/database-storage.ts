@@ -5,9 +5,11 @@ import type {
   VacuumedDatabase,
 } from '../../sdk/contracts/system/database-storage';
 import { Groups } from '../../sdk/data/groups/groups';
+import { backUpGroupKey } from '../../sdk/data/groups/secret-key';
 import { errorMessage } from '../../sdk/util/errors';
 import { releaseFreeSpace } from '../store/compaction';
 import type { OpenDatabases } from './open-databases';
+import { bringBackOwnProfile, listOrphanGroup, type OwnProfile } from './orphan-group';
 import type { DatabaseFiles, StoreDatabase } from './types';
 
 /** The files of the user's stores on this device: their sizes, and the ways to make them smaller. */
@@ -15,6 +17,8 @@ export class DatabaseStorage {
   readonly #userContext: UserContext;
   readonly #databases: OpenDatabases;
   readonly #files: DatabaseFiles;
+  #securing: Promise<void> | undefined;
+  #isDisposed = false;
 
   constructor(userContext: UserContext, databases: OpenDatabases, files: DatabaseFiles) {
     this.#userContext = userContext;
@@ -73,6 +77,48 @@ export class DatabaseStorage {
       }
     }
     return result;
+  }
+
+  /**
+   * Prepares for the loss of the personal store, and mends it: what that knows of a group is copied into the
+   * group's own store, and a group that only has its file left becomes one that the user can restore.
+   */
+  secureGroups(): Promise<void> {
+    this.#securing ??= this.#secureGroups();
+    return this.#securing;
+  }
+
+  /** Completes when no store is being opened any more. */
+  async dispose(): Promise<void> {
+    this.#isDisposed = true;
+    await this.#securing?.catch(() => {});
+  }
+
+  async #secureGroups(): Promise<void> {
+    const ownProfiles: OwnProfile[] = [];
+    for (const { kind, dataContextId: groupId, bytes } of await this.#survey()) {
+      if (this.#isDisposed) return;
+      const group = this.#userContext.groupDataContexts.get(groupId);
+      try {
+        if (group) await backUpGroupKey(group);
+        else if (kind === 'orphan' && bytes > 0) {
+          ownProfiles.push(...(await this.#listOrphan(groupId)));
+        }
+      } catch (error) {
+        console.warn(`The store of group ${groupId} does not open:`, errorMessage(error));
+      }
+    }
+    await bringBackOwnProfile(this.#userContext, ownProfiles);
+  }
+
+  async #listOrphan(groupId: string): Promise<OwnProfile[]> {
+    try {
+      const ownProfile = await listOrphanGroup(this.#userContext, groupId);
+      return ownProfile ? [ownProfile] : [];
+    } finally {
+      // Another device may have brought the group meanwhile.
+      if (!this.#isOpen(groupId)) this.#databases.close(groupId);
+    }
   }
 
   async #survey(): Promise<DatabaseUsage[]> {

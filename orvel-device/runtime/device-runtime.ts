@@ -175,6 +175,7 @@ export class DeviceRuntime {
       await this.#stopMembershipNews();
       await this.#stopKeyNews();
       await disposeScheduler(this.userContext);
+      await this.storage.dispose();
       await this.connectionManager.dispose();
       await this.mesh.dispose();
       await this.userContext.disposeIsolatedRuntimes();

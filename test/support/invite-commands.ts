@@ -1,7 +1,8 @@
 // What tests of invites ask of a peer process.
 import { getUserContext } from '../../sdk/context/current';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
-import { removeGroup } from '../../sdk/data/groups/lifecycle';
+import { Groups } from '../../sdk/data/groups/groups';
+import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { setUserTrustLevel, UserTrustLevels } from '../../sdk/data/users/trust-levels';
 import { type User, Users } from '../../sdk/data/users/users';
@@ -10,7 +11,21 @@ import { shiftClock } from './process-clock';
 
 export const inviteCommands = {
   shiftClock,
+  async introduce(name: string): Promise<void> {
+    const userContext = await getUserContext();
+    const me = (await userContext.getMe())!;
+    await Users(userContext.userDataContext).signAndSave({ ...me, name });
+  },
   removeGroup: async (groupId: string) => removeGroup(await getUserContext(), groupId),
+  restoreGroup: async (groupId: string) => restoreGroup(await getUserContext(), groupId),
+  /** The names on the user's own list, of the groups that they have removed or of the others. */
+  async groupNames({ removed = false } = {}): Promise<string[]> {
+    const groups = await Groups((await getUserContext()).userDataContext).list(
+      {},
+      { sortBy: ['name'] },
+    );
+    return groups.filter(({ disabled = false }) => disabled === removed).map(({ name }) => name);
+  },
   /** The role that counts in the group; nothing for one who is no member. */
   async roleOf(groupId: string, userId: string) {
     return (await getGroupAuthority(await getUserContext(), groupId)).roles.get(userId);

@@ -7,8 +7,10 @@ import {
   GroupMemberRole,
   TrustLevel,
 } from '../../system/levels';
+import { AuthorityFollower } from './follower';
 import { followerOf, followersOf } from './followers';
 import { roleInGroupAuthority } from './queries';
+import { authorityTables } from './tables';
 import type { GroupAuthority } from './types';
 // Registers the tables that the authority finds by name.
 import '../groups/groups';
@@ -42,6 +44,19 @@ export async function getGroupAuthority(
  */
 export async function authorityOf(group: DataContext): Promise<GroupAuthority> {
   return followerOf(group).current();
+}
+
+/** The same for a store of which the personal one knows nothing, on no word but that of its own rows. */
+export async function authorityOfUnlisted(group: DataContext): Promise<GroupAuthority> {
+  const { groups, users, ...tables } = authorityTables(group);
+  const follower = new AuthorityFollower(group, {
+    ...tables,
+    groups,
+    users,
+    pinnedGroups: groups,
+    personalUsers: users,
+  });
+  return follower.current().finally(() => follower.dispose());
 }
 
 /** Needed only after a write that the tables did not report. */

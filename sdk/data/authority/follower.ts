@@ -36,10 +36,10 @@ export class AuthorityFollower {
   #changes: Changes | 'everything' | undefined = 'everything';
   #reading: Promise<void> | undefined;
 
-  constructor(dataContext: DataContext) {
+  constructor(dataContext: DataContext, tables = authorityTables(dataContext)) {
     this.dataContext = dataContext;
     this.#groupId = dataContext.dataContextId;
-    this.#tables = authorityTables(dataContext);
+    this.#tables = tables;
     this.#verified = new VerifiedRows(this.#groupId);
     this.#authority = this.#verified.authority();
     this.#subscriptions = this.#subscribe();

@@ -1,9 +1,12 @@
+import { z } from 'zod';
 import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
 import { decryptData } from '../../crypto/boxes';
 import { hydrateKeys, type KeySet, type PublicKeys } from '../../crypto/keys';
+import { zodPeerId } from '../../orm/schema/field-schemas';
 import { deterministicPvarId } from '../../util/ids';
 import { type PersistentVarRow, PersistentVars } from '../settings/persistent-vars-table';
+import { defineSystemTable } from '../system-table';
 import { Groups } from './groups';
 
 export const GROUP_SECRET_KEY_PVAR_PREFIX = 'groupSecretKey_';
@@ -11,6 +14,18 @@ export const GROUP_SECRET_KEY_PVAR_PREFIX = 'groupSecretKey_';
 export function groupSecretKeyPvarName(groupId: string): string {
   return GROUP_SECRET_KEY_PVAR_PREFIX + groupId;
 }
+
+/**
+ * The group's own store keeps a copy of what the personal one has. Were that lost, nobody could be let into
+ * the group any more, nor read its secrets.
+ */
+const GroupKeyCopies = defineSystemTable({
+  name: 'GroupKeyCopies',
+  description: "a copy of the group's secret key, encrypted for the user",
+  primaryKeyName: 'groupId',
+  localOnly: true,
+  schema: z.object({ groupId: zodPeerId, encryptedKey: z.string() }),
+});
 
 /** Keeps a group's secret key in the personal store, encrypted for the user. */
 export async function saveGroupSecretKey(
@@ -27,7 +42,33 @@ export async function saveGroupSecretKey(
     if (row.persistentVarId !== persistentVarId) await variables.migrateLegacyId(row);
   }
   const value = { value: groupSecretKey };
-  return variables.save({ persistentVarId, name, scope: 'groupUser', isSecret: true, value });
+  const row = { persistentVarId, name, scope: 'groupUser', isSecret: true, value } as const;
+  const saved = await variables.save(row);
+  await backUpGroupKey(personalContext.userContext.getDataContext(groupId));
+  return saved;
+}
+
+/** Again at each start: a rotation encrypts the key anew. */
+export async function backUpGroupKey(group: DataContext): Promise<void> {
+  const { dataContextId: groupId, userContext } = group;
+  const variables = PersistentVars(userContext.userDataContext);
+  const encryptedKey = await variables.getPersistentVarValue(groupSecretKeyPvarName(groupId));
+  if (typeof encryptedKey !== 'string') return;
+  const copies = GroupKeyCopies(group);
+  if ((await copies.get(groupId))?.encryptedKey === encryptedKey) return;
+  await copies.save({ groupId, encryptedKey });
+}
+
+/** Brings the key back into a personal store that has none. */
+export async function bringBackGroupKey(group: DataContext): Promise<void> {
+  const { dataContextId: groupId, userContext } = group;
+  const variables = PersistentVars(userContext.userDataContext);
+  const name = groupSecretKeyPvarName(groupId);
+  const copy = await GroupKeyCopies(group).get(groupId);
+  if (!copy || (await variables.getPersistentVarValue(name)) !== undefined) return;
+  const persistentVarId = deterministicPvarId(name);
+  const row = { persistentVarId, name, scope: 'groupUser', isSecret: true, value: {} } as const;
+  await variables.replaceEncryptedValue(row, copy.encryptedKey);
 }
 
 export async function readGroupSecretKey(

@@ -1,0 +1,66 @@
+import { DataContext } from '../../sdk/context/data-context';
+import type { UserContext } from '../../sdk/context/user-context';
+import { authorityOfUnlisted } from '../../sdk/data/authority/authority';
+import { Groups } from '../../sdk/data/groups/groups';
+import { personalCopyOfGroupRow } from '../../sdk/data/groups/lifecycle';
+import { bringBackGroupKey } from '../../sdk/data/groups/secret-key';
+import { isSelfSignedUser } from '../../sdk/data/users/signing';
+import { type User, Users } from '../../sdk/data/users/users';
+import { UNASKED } from '../../sdk/orm/unasked';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { USERS_TABLE } from '../store/table-kinds';
+import { openTrackedStore } from '../store/tracked-tables';
+
+/** A profile bears no date of its own. */
+export interface OwnProfile {
+  readonly user: User;
+  readonly writtenAt: number;
+}
+
+/**
+ * Lists a group whose store is here, but which the personal store does not know, as one that the user has
+ * removed: they may have, and can restore it. Does nothing if they are not in it any more. Answers their own
+ * profile there, which has been lost with the list.
+ */
+export async function listOrphanGroup(
+  userContext: UserContext,
+  groupId: string,
+): Promise<OwnProfile | undefined> {
+  // Not by `getDataContext`, which would open the group for everybody.
+  const group = new DataContext(userContext, groupId);
+  try {
+    const authority = await authorityOfUnlisted(group);
+    const role = authority.roles.get(userContext.userId) ?? GroupMemberRole.None;
+    if (authority.group && role > GroupMemberRole.None) {
+      await bringBackGroupKey(group);
+      const removed = { ...authority.group, disabled: true };
+      const copy = personalCopyOfGroupRow(removed, undefined, authority.founderKey);
+      // Another device may have the group, and say later what the user has decided there.
+      await Groups(userContext.userDataContext).save(copy, { ...UNASKED, insertOnly: true });
+    }
+    return await ownProfileIn(group);
+  } finally {
+    await group.dispose();
+  }
+}
+
+/** Otherwise a nameless one, made at the start, would take the place of the true one in every group. */
+export async function bringBackOwnProfile(
+  userContext: UserContext,
+  found: readonly OwnProfile[],
+): Promise<void> {
+  const me = await userContext.getMe();
+  if (!me || me.name) return;
+  const [latest] = found
+    .filter(({ user }) => user.name && user.publicKey === me.publicKey && isSelfSignedUser(user))
+    .sort((a, b) => b.writtenAt - a.writtenAt);
+  if (latest) await Users(userContext.userDataContext).save(latest.user, UNASKED);
+}
+
+async function ownProfileIn(group: DataContext): Promise<OwnProfile | undefined> {
+  const { userId } = group.userContext;
+  const user = await Users(group).get(userId);
+  const { log } = await openTrackedStore(group);
+  const { active } = log.liveChangesOf(USERS_TABLE, userId);
+  return user && { user, writtenAt: Math.max(...active.map(({ createdAt }) => createdAt)) };
+}
