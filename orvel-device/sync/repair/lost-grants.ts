@@ -1,10 +1,11 @@
 import { authorityOf } from '../../../sdk/data/authority/authority';
 import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
-import { isDeviceOfKnown } from '../../../sdk/data/users/on-record';
-import { GroupMemberRole } from '../../../sdk/system/levels';
+import { findUserOnRecord } from '../../../sdk/data/users/on-record';
+import { Users } from '../../../sdk/data/users/users';
 import { MEMBERS_TABLE, USERS_TABLE } from '../../store/table-kinds';
 import type { SyncContext } from '../context';
 import type { RemoteStore } from '../exchange/remote-store';
+import type { PeerIdentity } from '../types';
 import { pullTables } from './start-tables';
 
 /** They list 10,000 memberships. Whoever offers the group chooses how many there are. */
@@ -14,23 +15,33 @@ const MAX_REQUESTS = 20;
  * After an accident our store may know no member any more: a damaged one was begun anew, or a backup has
  * only what an earlier key of ours had signed. Nobody could read it then, and so nobody would fill it. The
  * grants count by their signatures, so they are taken from whomever we know and who has the group.
+ *
+ * Those whom our store shows as removed are asked too. Somebody who was removed before the accident may have
+ * come first, without telling so, and have removed them.
  */
 export async function fetchLostGrants(context: SyncContext, remote: RemoteStore): Promise<void> {
-  const { groupId, userContext } = context.dataContext;
-  const { userId, publicKey } = remote.peer;
-  if (!groupId || (await authorityOf(context.dataContext)).roles.get(userId)) return;
-  const membership = await GroupMembers(context.dataContext).findOne(
-    membershipFilter({ groupId, userId }),
-  );
-  // They have been removed, and may not have heard of it yet.
-  if (membership?.deleted || membership?.role === GroupMemberRole.None) return;
-  const isKnown =
-    membership?.publicKey === publicKey ||
-    (await isDeviceOfKnown(userContext.userDataContext, { userId }));
-  if (!isKnown) return; // a stranger must not learn which groups we have
+  const { dataContext } = context;
+  if (!dataContext.groupId) return;
+  if ((await authorityOf(dataContext)).roles.get(remote.peer.userId)) return;
+  if (!(await isKnown(context, remote.peer))) return; // a stranger must not learn which groups we have
   // A profile is taken only once the grant is known.
   for (const tableName of [MEMBERS_TABLE, USERS_TABLE]) {
     const options = { isWriter: false, maxRequests: MAX_REQUESTS };
     await pullTables(context, remote, [tableName], options);
   }
+}
+
+/** By their key: anybody can shake hands under the id of somebody else. */
+async function isKnown(
+  { dataContext }: SyncContext,
+  { userId, publicKey }: PeerIdentity,
+): Promise<boolean> {
+  const { dataContextId: groupId, userContext } = dataContext;
+  const personal = userContext.userDataContext;
+  const membership = await GroupMembers(dataContext).findOne(membershipFilter({ groupId, userId }));
+  if (membership?.publicKey === publicKey) return true;
+  const profile = await Users(personal).get(userId);
+  // A signed one was once a fellow member's.
+  if (profile?.signature && profile.publicKey === publicKey) return true;
+  return (await findUserOnRecord(personal, userId, publicKey))?.publicKey === publicKey;
 }
