@@ -1,7 +1,10 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
+import { getUserAccessLevel } from '../../sdk/data/authority/authority';
+import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import type { Device } from '../../sdk/device-links/device';
+import { AccessLevel } from '../../sdk/system/levels';
 import { Mailbox } from '../cloud-client/mailbox';
 import { StatusMonitor } from '../diagnostics/status-monitor';
 import { FileService } from '../files/file-service';
@@ -136,15 +139,43 @@ export class DeviceRuntime {
     try {
       await this.syncEngine.deleteLocalDatabase(dataContextId);
     } catch (error) {
-      // With nobody there to fill a new one, what can still be read of the old one is worth more. Who may
-      // read the store here cannot be told while it is damaged, but who offers it can.
-      const isOffered = this.connectionManager
-        .getLinks()
-        .some(({ peerStoreIds }) => groupId && peerStoreIds?.includes(groupId));
-      if (groupId && isOffered && this.databaseFiles.setAsideIfDamaged({ groupId })) {
-        await this.#beginGroupStoreAnew(groupId);
-      } else if (!hasRenewedFiles) throw error;
+      if (!(groupId && (await this.#renewDamagedGroup(groupId))) && !hasRenewedFiles) throw error;
     }
+  }
+
+  /** With nobody there to fill a new one, what can still be read of the old one is worth more. */
+  async #renewDamagedGroup(groupId: string): Promise<boolean> {
+    const { connectionManager, databaseFiles, syncEngine, userContext } = this;
+    const offering = connectionManager
+      .getLinks()
+      .filter(({ peerStoreIds }) => peerStoreIds?.includes(groupId));
+    const canFill = await Promise.all(offering.map(({ device }) => this.#mayFill(groupId, device)));
+    if (!canFill.includes(true)) return false;
+    // Who has been removed must stay so, even if they are the first to come.
+    const grants = await syncEngine
+      .store(groupId)
+      .then((store) => store.readGrants())
+      .catch(() => []);
+    if (!databaseFiles.setAsideIfDamaged({ groupId })) return false;
+    // All that knows the old file's tables goes with it.
+    userContext.removeGroupDataContext(groupId);
+    this.#databases.close(groupId);
+    const dataContext = userContext.getDataContext(groupId);
+    dataContext.setAsDefault();
+    await (await syncEngine.store(groupId)).takeGrants(grants);
+    await userContext.syncMyUserToGroup(dataContext);
+    await syncEngine.syncNow(groupId);
+    return true;
+  }
+
+  /** Where the damaged store does not tell any more, their offer is enough. */
+  async #mayFill(groupId: string, { userId, publicKey }: DeviceInfo): Promise<boolean> {
+    if (userId === this.userContext.userId) return true;
+    const dataContext = this.userContext.getDataContext(groupId);
+    return getUserAccessLevel(dataContext, userId, publicKey).then(
+      (level) => level >= AccessLevel.Writer,
+      () => true,
+    );
   }
 
   async #renewDamagedFiles(): Promise<boolean> {
@@ -186,17 +217,6 @@ export class DeviceRuntime {
       this.userContext.dispose();
       this.#databases.dispose();
     }
-  }
-
-  async #beginGroupStoreAnew(groupId: string): Promise<void> {
-    const { userContext, syncEngine } = this;
-    // All that knows the old file's tables goes with it.
-    userContext.removeGroupDataContext(groupId);
-    this.#databases.close(groupId);
-    const dataContext = userContext.getDataContext(groupId);
-    dataContext.setAsDefault();
-    await userContext.syncMyUserToGroup(dataContext);
-    await syncEngine.syncNow(groupId);
   }
 
   async #leaveSharedDeviceId({ ownId, otherId }: NewDeviceIds): Promise<void> {

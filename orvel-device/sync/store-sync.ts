@@ -38,7 +38,7 @@ import {
 } from './exchange/serve-changes';
 import { ValuePieces } from './exchange/value-pieces';
 import { countServedChanges } from './repair/count-changes';
-import { fetchLostGrants } from './repair/lost-grants';
+import { fetchLostGrants, readGrants, takeGrants } from './repair/lost-grants';
 import { findMissingChanges, holdsAllOf } from './repair/range-comparison';
 import { Recovery } from './repair/recovery';
 import { pullStartTables } from './repair/start-tables';
@@ -146,6 +146,15 @@ export class StoreSync {
   /** For the same, if this store has lost what lets them read it. */
   fetchLostGrants(peer: SyncPeer): Promise<void> {
     return fetchLostGrants(this.#context, this.#remote(peer));
+  }
+
+  /** What decides who is in the group. A store that is begun anew takes it from the damaged one. */
+  readGrants(): Change[] {
+    return readGrants(this.#context);
+  }
+
+  takeGrants(grants: readonly Change[]): Promise<void> {
+    return takeGrants(this.#context, grants);
   }
 
   /** For a peer that may read this store here, but does not offer it. */

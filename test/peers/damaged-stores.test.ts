@@ -22,13 +22,25 @@ async function startBoth(t: TestContext) {
   return { a, b, groupId, file };
 }
 
-/** Starts the peer again on a file of which all but the first page has been spoilt. */
-async function restartOnDamaged(t: TestContext, peer: Peer, name: RegExp): Promise<Peer> {
+async function stop(peer: Peer): Promise<void> {
   await peer.call('dispose');
   await peer.program.stop();
+}
+
+/** Starts the peer again on a file that has been spoilt: all but its first page, or only this part of it. */
+async function restartOnDamaged(
+  t: TestContext,
+  peer: Peer,
+  name: RegExp,
+  [from, to] = [0, 1],
+): Promise<Peer> {
+  await stop(peer);
   const path = join(foldersOf(peer), filesOf(peer).find((each) => name.test(each))!);
   const file = openSync(path, 'r+');
-  writeSync(file, Buffer.alloc(statSync(path).size - PAGE_BYTES, 'spoilt'), 0, null, PAGE_BYTES);
+  const pageCount = statSync(path).size / PAGE_BYTES;
+  const first = Math.max(1, Math.floor(pageCount * from));
+  const spoilt = Buffer.alloc((Math.floor(pageCount * to) - first) * PAGE_BYTES, 'spoilt');
+  writeSync(file, spoilt, 0, null, first * PAGE_BYTES);
   closeSync(file);
   return startPeer(t, peer);
 }
@@ -67,6 +79,27 @@ for (const who of ['member', 'founder'])
     await eventually(() => damaged.call('deleteLocalDatabase', groupId));
     await converged([other, damaged], 300, groupId);
   });
+
+test('nobody but a Writer takes the place of what can still be read', async (t) => {
+  const people = await Promise.all([1, 2, 3].map(() => startPeer(t, newUser())));
+  const [founder, reader, writer] = people as [Peer, Peer, Peer];
+  const groupId = await founder.call('createGroup', 'Team');
+  await admit(founder, groupId, reader, GroupMemberRole.Reader);
+  await admit(founder, groupId, writer, GroupMemberRole.Writer);
+  await founder.call('saveMany', 2000, groupId);
+  for (const member of [reader, writer]) await member.call('connect', founder.address);
+  await converged(people, 2000, groupId);
+  await stop(writer);
+  const damaged = await restartOnDamaged(t, founder, /_group_.*\.sqlite$/, [0.4, 0.5]);
+  await damaged.call('connect', reader.address);
+  await assert.rejects(damaged.call('rows', groupId), /malformed/);
+  await assert.rejects(damaged.call('deleteLocalDatabase', groupId));
+  assert.ok(!filesOf(damaged).some((name) => name.includes('.stale-')));
+  const back = await startPeer(t, writer);
+  await damaged.call('connect', back.address);
+  await eventually(() => damaged.call('deleteLocalDatabase', groupId));
+  await converged([damaged, reader, back], 2000, groupId);
+});
 
 test('a damaged group store that nobody connected has stays as it is', async (t) => {
   const [whole, other] = await Promise.all([startPeer(t, newUser()), startPeer(t, newUser())]);

@@ -33,16 +33,25 @@ test('a founder who has lost the store gets it from an honest member, whoever ca
   await b.pullFrom(a);
   await remove(e, ben); // on a device that takes no notice of the removal
 
-  const anew = await openPerson(ann, { storeId: newid() });
-  await Groups(anew.personal).save((await Groups(ann.personal).get(groupId))!);
-  for (const { user } of [ben, eve]) await Users(anew.personal).save({ ...user });
-  const store = await openGroupStore(anew, groupId);
-  const roles = async () =>
-    Promise.all([ben, eve].map(({ userId }) => GroupMembers(store.dataContext).roleOf(userId)));
-  await store.sync.fetchLostGrants(e.asPeerOf(store));
-  assert.deepEqual(await roles(), [None, Admin]); // nothing here says otherwise
-  for (let round = 0; round < 2; round++) await store.sync.fetchLostGrants(b.asPeerOf(store));
-  assert.deepEqual(await roles(), [Writer, None]);
+  async function beginAnew(): Promise<SyncedStore> {
+    const anew = await openPerson(ann, { storeId: newid() });
+    await Groups(anew.personal).save((await Groups(ann.personal).get(groupId))!);
+    for (const { user } of [ben, eve]) await Users(anew.personal).save({ ...user });
+    return openGroupStore(anew, groupId);
+  }
+  const rolesIn = ({ dataContext }: SyncedStore) =>
+    Promise.all([ben, eve].map(({ userId }) => GroupMembers(dataContext).roleOf(userId)));
+
+  const empty = await beginAnew();
+  await empty.sync.fetchLostGrants(e.asPeerOf(empty));
+  assert.deepEqual(await rolesIn(empty), [None, Admin]); // nothing there says otherwise
+  for (let round = 0; round < 2; round++) await empty.sync.fetchLostGrants(b.asPeerOf(empty));
+  assert.deepEqual(await rolesIn(empty), [Writer, None]);
+
+  const next = await beginAnew();
+  await next.sync.takeGrants(a.sync.readGrants());
+  await next.sync.fetchLostGrants(e.asPeerOf(next));
+  assert.deepEqual(await rolesIn(next), [Writer, None]);
 });
 
 test('nobody learns from it which groups this device has, but those whom it knows', async () => {

@@ -2,11 +2,17 @@ import { authorityOf } from '../../../sdk/data/authority/authority';
 import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
 import { findUserOnRecord } from '../../../sdk/data/users/on-record';
 import { Users } from '../../../sdk/data/users/users';
+import type { Change } from '../../store/change';
+import { CHANGE_COLUMNS } from '../../store/change-log';
 import { MEMBERS_TABLE, USERS_TABLE } from '../../store/table-kinds';
+import { applyChanges } from '../apply/apply-changes';
 import type { SyncContext } from '../context';
 import type { RemoteStore } from '../exchange/remote-store';
 import type { PeerIdentity } from '../types';
 import { pullTables } from './start-tables';
+
+/** A profile is taken only once the grant is known. */
+const GRANT_TABLES = [MEMBERS_TABLE, USERS_TABLE];
 
 /** They list 10,000 memberships. Whoever offers the group chooses how many there are. */
 const MAX_REQUESTS = 20;
@@ -24,10 +30,25 @@ export async function fetchLostGrants(context: SyncContext, remote: RemoteStore)
   if (!dataContext.groupId) return;
   if ((await authorityOf(dataContext)).roles.get(remote.peer.userId)) return;
   if (!(await isKnown(context, remote.peer))) return; // a stranger must not learn which groups we have
-  // A profile is taken only once the grant is known.
-  for (const tableName of [MEMBERS_TABLE, USERS_TABLE]) {
+  for (const tableName of GRANT_TABLES) {
     const options = { isWriter: false, maxRequests: MAX_REQUESTS };
     await pullTables(context, remote, [tableName], options);
+  }
+}
+
+export function readGrants({ store }: SyncContext): Change[] {
+  return store.db.allSync<Change>(
+    `SELECT ${CHANGE_COLUMNS}, value FROM ChangeTrackingV2
+    WHERE tableName IN (SELECT value FROM json_each(?)) AND supersededAt IS NULL`,
+    [JSON.stringify(GRANT_TABLES)],
+  );
+}
+
+export async function takeGrants(context: SyncContext, grants: readonly Change[]): Promise<void> {
+  const sender = { deviceId: context.dataContext.userContext.deviceId() ?? '', isWriter: false };
+  for (const tableName of GRANT_TABLES) {
+    const ofTable = grants.filter((change) => change.tableName === tableName);
+    await context.exclusively(() => applyChanges(context, ofTable, sender));
   }
 }
 
