@@ -7,6 +7,7 @@ import type {
 import { Groups } from '../../sdk/data/groups/groups';
 import { backUpGroupKey } from '../../sdk/data/groups/secret-key';
 import { errorMessage } from '../../sdk/util/errors';
+import { nextTurn } from '../../sdk/util/timers';
 import { releaseFreeSpace } from '../store/compaction';
 import type { OpenDatabases } from './open-databases';
 import { bringBackOwnProfile, listOrphanGroup, type OwnProfile } from './orphan-group';
@@ -97,6 +98,7 @@ export class DatabaseStorage {
   async #secureGroups(): Promise<void> {
     const ownProfiles: OwnProfile[] = [];
     for (const { kind, dataContextId: groupId, bytes } of await this.#survey()) {
+      await nextTurn(); // there may be any number of them
       if (this.#isDisposed) return;
       const group = this.#userContext.groupDataContexts.get(groupId);
       try {
