@@ -126,6 +126,7 @@ function newsOfLostStore(): NotifyInput {
     level: 'loud',
     title: 'This device had to begin with an empty database',
     body: `The one that it had is missing or damaged, or the keychain has no key for it. Your other devices send what they have. Groups that are still on this device are under Identity → Groups, among the removed ones: restore those that you want. If you have a backup, put it back together with its keychain, as the README says. Whatever did not open is kept in ${dbsFolder()}, under names with "stale".`,
+    link: 'identity/groups',
   };
 }
 

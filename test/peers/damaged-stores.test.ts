@@ -64,15 +64,24 @@ test("a damaged group store is set aside on the user's word, and filled again", 
   assert.ok(filesOf(a).some((name) => /_group_.*\.sqlite\.stale-/.test(name)));
 });
 
-for (const who of ['member', 'founder'])
-  test(`a ${who} without another device gets it back from the others`, async (t) => {
-    const [founder, member] = await Promise.all([startPeer(t, newUser()), startPeer(t, newUser())]);
+for (const [who, from] of [
+  ['member', 'founder'],
+  ['founder', 'member'],
+  ['member', 'fellow'],
+] as const)
+  test(`a ${who} without another device gets it back from a ${from}`, async (t) => {
+    const people = await Promise.all([1, 2, 3].map(() => startPeer(t, newUser())));
+    const [founder, member, fellow] = people as [Peer, Peer, Peer];
     const groupId = await founder.call('createGroup', 'Team');
     await founder.call('saveMany', 300, groupId);
-    await admit(founder, groupId, member, GroupMemberRole.Writer);
-    await member.call('connect', founder.address);
-    await converged([founder, member], 300, groupId);
-    const [whole, other] = who === 'member' ? [member, founder] : [founder, member];
+    for (const joiner of [member, fellow]) {
+      await admit(founder, groupId, joiner, GroupMemberRole.Writer);
+      await joiner.call('connect', founder.address);
+    }
+    await converged(people, 300, groupId);
+    const byRole = { founder, member, fellow };
+    const [whole, other] = [byRole[who], byRole[from]];
+    for (const third of people) if (third !== whole && third !== other) await stop(third);
     const damaged = await restartOnDamaged(t, whole, /_group_.*\.sqlite$/);
     await damaged.call('connect', other.address);
     await assert.rejects(damaged.call('count', groupId), /malformed/);

@@ -20,7 +20,7 @@ const MAX_REQUESTS = 20;
 /**
  * After an accident our store may know no member any more: a damaged one was begun anew, or a backup has
  * only what an earlier key of ours had signed. Nobody could read it then, and so nobody would fill it. The
- * grants count by their signatures, so they are taken from whomever we know and who has the group.
+ * grants count by their signatures, so they are taken from whomever has the group.
  *
  * Those whom our store shows as removed are asked too. Somebody who was removed before the accident may have
  * come first, without telling so, and have removed them.
@@ -28,8 +28,10 @@ const MAX_REQUESTS = 20;
 export async function fetchLostGrants(context: SyncContext, remote: RemoteStore): Promise<void> {
   const { dataContext } = context;
   if (!dataContext.groupId) return;
-  if ((await authorityOf(dataContext)).roles.get(remote.peer.userId)) return;
-  if (!(await isKnown(context, remote.peer))) return; // a stranger must not learn which groups we have
+  const { group, roles } = await authorityOf(dataContext);
+  if (roles.get(remote.peer.userId)) return;
+  // A stranger must not learn which groups we have. But to a store that is still empty, all are strangers.
+  if (group && !(await isKnown(context, remote.peer))) return;
   for (const tableName of GRANT_TABLES) {
     const options = { isWriter: false, maxRequests: MAX_REQUESTS };
     await pullTables(context, remote, [tableName], options);
