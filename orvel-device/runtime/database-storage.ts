@@ -13,7 +13,7 @@ import type { OpenDatabases } from './open-databases';
 import { bringBackOwnProfile, listOrphanGroup, type OwnProfile } from './orphan-group';
 import type { DatabaseFiles, StoreDatabase } from './types';
 
-/** The files of the user's stores on this device: their sizes, and the ways to make them smaller. */
+/** The files of the user's stores on this device: how to make them smaller, and what one keeps for another. */
 export class DatabaseStorage {
   readonly #userContext: UserContext;
   readonly #databases: OpenDatabases;
@@ -107,7 +107,7 @@ export class DatabaseStorage {
           ownProfiles.push(...(await this.#listOrphan(groupId)));
         }
       } catch (error) {
-        console.warn(`The store of group ${groupId} does not open:`, errorMessage(error));
+        console.warn(`Could not look through the store of group ${groupId}:`, errorMessage(error));
       }
     }
     await bringBackOwnProfile(this.#userContext, ownProfiles);
