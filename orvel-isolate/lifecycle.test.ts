@@ -94,6 +94,7 @@ test('a replacement that fails leaves the running version as it was', async (t) 
     manifest: { tables: [notesTable], network: { allowedHosts: ['old.example'] } },
   });
   const stable = { contractLifecycle: 'stable' } as const;
+  const draft = { contractLifecycle: 'mutable', versionTag: 'dev' } as const;
   const caller = await isolate.load(running, stable);
   await isolate.runtime.whenStarted(running.packageId);
   const health = isolate.healthOf(running);
@@ -110,7 +111,7 @@ test('a replacement that fails leaves the running version as it was', async (t) 
   const failures: [() => Promise<unknown>, RegExp][] = [
     [() => isolate.load(withSource(next, 'function (')), /^Error: SyntaxError: /],
     [() => isolate.load(withSource(next, 'throw new Error("at the top")')), /at the top/],
-    [() => isolate.load(guestPackage({ after: running, manifest }), stable), /registration failed/],
+    [() => isolate.load(guestPackage({ after: running, manifest }), draft), /registration failed/],
     [() => isolate.load(next, overtakenAt(2)), /^Error: Package load invalidated$/],
     [() => isolate.load(next, overtakenAt(3)), /^Error: Package load invalidated$/],
     [() => isolate.load(...deferredLoad(next, () => assert.fail('no bundle'))), /no bundle/],

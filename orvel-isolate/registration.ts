@@ -13,18 +13,18 @@ import { tableGatewayOf } from './services';
 export function registerTables(
   { manifest, services }: PackageBuild,
   onStaged: () => Promise<void>,
-  { versionTag, hasRival }: IsolatedLifecycleOptions,
+  { versionTag }: IsolatedLifecycleOptions,
 ): Promise<void> {
   const declarations = tableDeclarationsOf(manifest);
   if (declarations.length === 0) return onStaged();
-  const options = { isDraft: versionTag === 'dev', hasRival };
-  return tableGatewayOf(services).registerBatch(declarations, onStaged, options);
+  const isDraft = versionTag === 'dev';
+  return tableGatewayOf(services).registerBatch(declarations, onStaged, { isDraft });
 }
 
 /** Writes the tools' catalog rows and makes the build's contracts the package's in the registry. */
 export async function publishContracts(
   { manifest, services }: PackageBuild,
-  { contractLifecycle, hasRival }: IsolatedLifecycleOptions,
+  { contractLifecycle, versionTag }: IsolatedLifecycleOptions,
   assertWanted: () => void,
   onRegistered?: () => void,
 ): Promise<void> {
@@ -38,7 +38,7 @@ export async function publishContracts(
       },
       alsoImplements: contract.alsoImplements,
       exposes: contract.exposes,
-      hasRival,
+      ...(versionTag !== 'dev' && { releaseOf: packageId }),
     }),
   );
   function activate(revalidate?: () => void): void {

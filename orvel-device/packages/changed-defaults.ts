@@ -4,7 +4,6 @@ import type { PackageVersion } from '../../sdk/data/packages/versions';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
 import { packageScopedTableId } from '../../sdk/orm/schema/definition-rules';
 import { readManifest } from '../../sdk/package-loading/bundles';
-import { whyToolsWouldFail } from '../../sdk/package-runtime/gateways/table-declaration';
 import { deepEqual } from '../../sdk/util/deep-equal';
 
 /**
@@ -19,7 +18,6 @@ export async function changedDefaultsWarning(
   const row = await Packages(dataContext).get(packageId);
   const { tables = [] } = (row && (await readManifest({ dataContext, row, version }))) ?? {};
   const changed: string[] = [];
-  const faults: string[] = [];
   for (const { name, fields, versionNumber = 1 } of tables) {
     const before = await TableDefinitions(dataContext).get(packageScopedTableId(packageId, name));
     if (!before || before.versionNumber >= versionNumber) continue;
@@ -28,13 +26,7 @@ export async function changedDefaultsWarning(
       const isChanged = earlier && !deepEqual(earlier.defaultValue, field.defaultValue);
       if (isChanged) changed.push(`"${field.name}" of ${name}`);
     }
-    const reason = whyToolsWouldFail(before.metaData, { fields });
-    if (reason) faults.push(`${name} ${reason}. Tools fail on such rows.`);
   }
-  if (changed.length > 0) {
-    faults.push(
-      `The default of ${changed.join(' and ')} has changed. Rows that are older than the field will show the new one.`,
-    );
-  }
-  return faults.join('\n') || undefined;
+  if (changed.length === 0) return undefined;
+  return `The default of ${changed.join(' and ')} has changed. Rows that are older than the field will show the new one.`;
 }

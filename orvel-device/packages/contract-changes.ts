@@ -10,8 +10,8 @@ import { isolatedContractToDefinition } from '../../sdk/package-runtime/artifact
 
 /**
  * What the author should know of a release whose contracts differ from the stable release before
- * it. A device that runs that one holds the contracts to their shape, and refuses the new release
- * until it starts anew. The author's own may never notice, having run nothing but development builds.
+ * it. A device that has run that one since its start refuses such a build at the reload, but this one
+ * may have run nothing but development builds.
  */
 export async function changedContractsWarning(
   dataContext: DataContext,
@@ -32,7 +32,7 @@ export async function changedContractsWarning(
       : [];
   });
   if (changed.length === 0) return undefined;
-  return `This release changes ${changed.join(' and ')}. Devices that run v${earlier.version} keep it until Orvel restarts there. Next time, declare a new version of the contract instead.`;
+  return `This release changes ${changed.join(' and ')}. Apps and agents that were made for v${earlier.version} may fail with it. Next time, declare a new version of the contract instead.`;
 }
 
 async function findEarlierRelease(

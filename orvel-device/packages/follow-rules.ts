@@ -12,7 +12,7 @@ import { UNASKED } from '../../sdk/orm/unasked';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { errorMessage } from '../../sdk/util/errors';
 import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
-import { selectOnceLoaded } from './select-once-loaded';
+import { onceLoaded } from './once-loaded';
 
 export interface Activation {
   activated: boolean;
@@ -56,7 +56,7 @@ export async function activateBestEligibleVersion(
   };
   const { activePackageVersionId: ownChoice } = await readPackagePrefs(packageId, dataContext);
   try {
-    await (ownChoice ? select() : selectOnceLoaded(dataContext, row, best, select));
+    await (ownChoice ? select() : onceLoaded(dataContext, row, best, select));
   } catch (error) {
     console.warn(`Couldn't update ${row.name} to v${best.version}:`, errorMessage(error));
     return unmoved;

@@ -6,7 +6,9 @@ import { signPackageAuthor } from '../../sdk/data/packages/author-signing';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { readPackagePrefs } from '../../sdk/data/packages/preferences';
 import { PackageVersions } from '../../sdk/data/packages/versions';
+import type { Field } from '../../sdk/orm/types';
 import { createIsolatedPackageTableGateway } from '../../sdk/package-runtime/gateways/stored-tables';
+import { tableDeclarationsOf } from '../../sdk/package-runtime/gateways/table-declaration';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { fieldOf } from '../../test/support/contracts';
@@ -51,7 +53,7 @@ test('the author hears of a release that changes a contract of the release befor
   assert.doesNotMatch(await warningsOf('1.0.1', ['add']), /changes/);
   assert.match(
     await warningsOf('1.0.2', ['add', 'clear']),
-    /changes List v1 \(tool clear was added\)\. Devices that run v1\.0\.1 keep it until/,
+    /changes List v1 \(tool clear was added\)\. Apps and agents that were made for v1\.0\.1/,
   );
 });
 
@@ -140,6 +142,33 @@ test('a version whose tables the store has left behind is not selected', async (
     await assert.rejects(select(store, row, older), /downgrade from version 2 to 1/);
   }
   assert.deepEqual(await Packages(store).get(packageId), row);
+});
+
+test('a build that a reload refuses is not released either', async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const getSecretKey = () => person.keys.secretKey;
+  configurePackagesHost({ getSecretKey } as Partial<PackagesHost> as PackagesHost);
+  const tablesWith = (versionNumber: number, ...more: Field[]) => {
+    const fields = [fieldOf('id', { type: 'id' }), ...more];
+    return [{ name: 'Notes', versionNumber, primaryKeyName: 'id', fields }];
+  };
+  const { packageId } = await storePackage(store, { tables: tablesWith(1) });
+  const [first] = tableDeclarationsOf({ packageId, tables: tablesWith(1) });
+  await createIsolatedPackageTableGateway(store).register(first!);
+  const kind = fieldOf('kind', { enumValues: ['a'] });
+  for (const [build, reason] of [
+    [{ bundle: 'broken' }, /is not an isolated package artifact/],
+    [{ tables: tablesWith(2, kind) }, /has rows without "kind", so that field needs a default/],
+  ] as const) {
+    const dev = { ...build, version: '1.1.0', versionTag: 'dev' };
+    const version = await storeVersion(store, packageId, dev);
+    await assert.rejects(promoteVersion(store, version, 'stable'), reason);
+  }
+  const releases = await PackageVersions(store).list({ packageId, versionTag: 'stable' });
+  assert.deepEqual(
+    releases.map(({ version }) => version),
+    ['1.0.0'],
+  );
 });
 
 test('a version that cannot load is selected for nobody, and the one before it runs on', async (t) => {

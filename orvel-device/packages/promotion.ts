@@ -16,6 +16,7 @@ import { requirePackage } from './contexts';
 import { changedContractsWarning } from './contract-changes';
 import { readRequestedVersion } from './descriptions';
 import { getPackagesHost } from './host';
+import { onceLoaded } from './once-loaded';
 import { assertNumberIsFree, findReleaseOf, releaseIdOf } from './released-build';
 import { assertFitsTables, selectForDevice, selectForGroup } from './selection';
 
@@ -42,10 +43,15 @@ export async function promoteVersion(
   const row = await requirePackage(dataContext, packageId);
   const release = await toRelease(dataContext, row, version);
   assertPromotable(release, versionTag);
-  await assertFitsTables(dataContext, row, version);
+  const isDraft = version.versionTag === 'dev';
+  await assertFitsTables(dataContext, row, version, { isDraft });
   const requested = await readRequestedVersion(dataContext, row);
   const isDevicesChoice = requested?.packageVersionId === packageVersionId;
-  const promoted = await saveWithTag(dataContext, row, release, versionTag);
+  const save = () => saveWithTag(dataContext, row, release, versionTag);
+  // What a reload refuses must not reach others either. The folder may have another build by now.
+  const promoted = isDraft
+    ? await onceLoaded(dataContext, row, version, save, { mayTakeFolder: false })
+    : await save();
 
   const before = await readPackageVersion(dataContext, row.activePackageVersionId);
   // One that keeps its id is selected already, and this device may have another choice of its own.

@@ -12,7 +12,8 @@ import { isFollowedBy } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { readManifest } from '../../sdk/package-loading/bundles';
 import { assertFitsStoredTables } from '../../sdk/package-runtime/gateways/stored-tables';
-import { selectOnceLoaded } from './select-once-loaded';
+import type { BuildOptions } from '../../sdk/package-runtime/gateways/types';
+import { onceLoaded } from './once-loaded';
 
 /** Answers a warning when that leaves the group pinned. */
 export async function selectForGroup(
@@ -28,7 +29,7 @@ export async function selectForGroup(
   await assertFitsTables(dataContext, row, version);
   const newer = await findSuccessor(dataContext, version, getEffectivePackagePrefs(row));
   const versionFollowRange = newer ? 'pinned' : row.versionFollowRange;
-  await selectOnceLoaded(dataContext, row, version, () =>
+  await onceLoaded(dataContext, row, version, () =>
     Packages(dataContext).signAndSave({
       ...row,
       activePackageVersionId: version.packageVersionId,
@@ -67,7 +68,7 @@ export async function selectForDevice(
     compatibilityFallbackForPackageVersionId: undefined,
     pinned, // named, or a pin would keep the old choice
   };
-  await selectOnceLoaded(dataContext, row, version, () =>
+  await onceLoaded(dataContext, row, version, () =>
     updatePackagePrefs(packageId, choice, dataContext),
   );
   return pinned ? pinWarning(dataContext, version, 'device') : undefined;
@@ -87,9 +88,10 @@ export async function assertFitsTables(
   dataContext: DataContext,
   row: Package,
   version: PackageVersion,
+  options?: BuildOptions,
 ): Promise<void> {
   const manifest = await readManifest({ dataContext, row, version });
-  if (manifest) await assertFitsStoredTables(dataContext, manifest);
+  if (manifest) await assertFitsStoredTables(dataContext, manifest, options);
 }
 
 /** The release that would replace this version the moment it is selected, unless it is pinned. */

@@ -65,8 +65,11 @@ export interface ContractRegistration {
   alsoImplements?: readonly AlsoImplements[];
   /** Versions offered through this one; the same batch must provide them. */
   exposes?: readonly ContractVersion[];
-  /** The group runs this release and not the one that declared another shape at the same time. */
-  hasRival?: boolean;
+  /**
+   * The package, when its whole batch is a release. That owes nothing to what other builds of the package
+   * have declared here: a device that has run one would refuse what all others run, until it starts anew.
+   */
+  releaseOf?: string;
 }
 
 export interface ConsumedContract extends ContractVersion {

@@ -23,18 +23,18 @@ export async function isRaisedByRelease(
   if (!row) return false;
   const versions = await PackageVersions(dataContext).list({ packageId });
   const releases = versions.filter(({ versionTag }) => versionTag !== 'dev').sort(byNewestFirst);
-  let raising: PackageVersion | undefined;
+  let raisedBy: PackageVersion | undefined;
   for (const version of releases) {
-    if (raising && isNewerVersion(version.version, raising.version)) break;
+    // Of two Admins' releases under one number, the group may run the one that has not raised it.
+    if (raisedBy && isNewerVersion(version.version, raisedBy.version)) return true;
     const tables = await readTables({ dataContext, row, version });
     if (!tables) return true; // it may have, and its files are still on their way
     const released = tables.get(name);
     if (released === undefined) continue;
-    // Of two Admins' releases under one number, the group may run the one that has not raised it.
     if (released <= versionNumber) return false;
-    raising = version;
+    raisedBy = version;
   }
-  return raising !== undefined;
+  return raisedBy !== undefined;
 }
 
 async function readTables(selected: SelectedVersion): Promise<VersionsByTableName | undefined> {

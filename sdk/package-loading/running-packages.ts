@@ -17,7 +17,6 @@ import { matchBuildToRows } from './match-build';
 import { consumedContractServed } from './provider-binding';
 import type { RequiredContracts } from './required-contracts';
 import { type ContractRequirements, type MissingContract, waitingReason } from './requirements';
-import { hasRival } from './rival-releases';
 import { mentionSourcesOf, type PackageRuntimeStatus, versionFieldsOf } from './runtime-state';
 import { screensOf } from './screens';
 import type { StateBoard } from './state-board';
@@ -270,7 +269,6 @@ export class RunningPackages {
     }
     const options = {
       ...lifecycleOf(version, guard),
-      hasRival: await hasRival(build),
       ...(loadProviderSource && { loadProviderSource }),
     };
     // If we are overtaken from here on, the later load cannot know which build the runtime holds.

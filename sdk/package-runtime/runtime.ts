@@ -78,8 +78,6 @@ export interface IsolatedLifecycleOptions {
   packageVersionId: string;
   packageVersion: string;
   versionTag?: string;
-  /** What its rival has declared here binds this release no more than after a restart. */
-  hasRival?: boolean;
   /** Fails once a later load, an unload or a disposal has overtaken this one. */
   assertCurrent(): void;
 }

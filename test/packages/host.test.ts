@@ -148,41 +148,6 @@ test('in a group, a broken release leaves the working one, also after a restart'
   assert.equal(await tell(), '1.2.0');
 });
 
-test('two Admins release apart under one number: all run what the group chooses, and what builds on either', async () => {
-  const dataContextId = await host.call('foundGroup', 'Apart');
-  const contract = providedContract('Things', ['tell']);
-  const buildOf = (version: string, name: string, versionNumber = 1): TestBuild => ({
-    version,
-    provides: [{ ...contract, tables: [{ name: 'Things' }] }],
-    tables: [
-      {
-        name: 'Things',
-        versionNumber,
-        primaryKeyName: 'id',
-        fields: [
-          { name: 'id', type: 'id' },
-          { name, type: 'string' },
-        ],
-      },
-    ],
-    providerSource: `registerContractTool('${contract.contractId}', 1, 'tell', () => '${name}');`,
-  });
-  const tell = () => run(contract, 'tell', {}, dataContextId);
-  const release = (...build: Parameters<typeof buildOf>) =>
-    host.call('release', packageId, buildOf(...build), dataContextId);
-  const packageId = await host.call('install', 'Things', buildOf('1.0.0', 'size'), dataContextId);
-  const activePackageVersionId = await release('1.0.0', 'colour');
-  await host.call('savePackageRow', { packageId, activePackageVersionId }, dataContextId);
-  await eventually(async () => assert.equal(await tell(), 'colour'));
-  await release('1.0.1', 'size');
-  assert.equal(await tell(), 'size');
-
-  await release('1.0.2', 'weight', 2);
-  const state = (await host.call('states', dataContextId))[packageId];
-  assert.match(state?.lastError?.message ?? '', /Things v1 is frozen/);
-  assert.equal(await tell(), 'size');
-});
-
 test('an exit stops the packages in good order, and the next start brings them back', async () => {
   await run(notes, 'titles');
   const { pid } = await run<{ pid: number }>(machine, 'describe');

@@ -174,7 +174,7 @@ test("an import stores no login, and reloading all takes only a package's own fo
   assert.equal(stateOf({ packageId }), 'running 1.0.1');
 });
 
-test('a reload tells which defaults older rows will show anew, and where they have none', async (t) => {
+test('a reload tells which defaults older rows will show anew', async (t) => {
   const { store } = await openLoadingPerson(t);
   const [location, packageId] = [scratchFolder(), newid()];
   const table = (versionNumber: number, defaultValue: string) => ({
@@ -193,16 +193,6 @@ test('a reload tells which defaults older rows will show anew, and where they ha
     warnings.push(outcome?.warning);
   }
   assert.match(`${warnings}`, /^,The default of "colour" of Notes has changed/);
-
-  // As after a restart: an earlier Orvel may have let such a build pass.
-  store.tableContainer.tableDefinitions.clear();
-  const { fields, ...rest } = table(2, 'red');
-  const choice = fieldOf('kind', { enumValues: ['a'] });
-  writeBuild(location, packageId, '2.0.0', {
-    tables: [{ name: 'Notes', ...rest, fields: [...fields, choice] }],
-  });
-  const [outcome] = await installAllPackageBundles(store, deps);
-  assert.match(outcome?.warning ?? '', /Notes has rows without "kind", so that field needs a def/);
 });
 
 test("a Writer who works on a group's package leaves the Admin's approval on it", async (t) => {

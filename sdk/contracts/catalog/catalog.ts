@@ -111,6 +111,7 @@ export class ToolCatalog {
 
   /** The registrations' own definitions, and those of the versions that they also implement. */
   definitions(registrations: Registrations): ContractDefinition[] {
+    const lookup = this.registry.lookupFor(registrations);
     const definitionsByKey = new Map(
       registrations.map(({ definition }) => [keyOfContract(definition), definition]),
     );
@@ -119,7 +120,7 @@ export class ToolCatalog {
         const key = contractKey(entry.contractId, version);
         const definition =
           definitionsByKey.get(key) ??
-          this.registry.getDefinition(entry.contractId, version) ??
+          lookup(entry.contractId, version) ??
           carriedDefinition(entry, version);
         if (!definition) throw new Error(`Missing alsoImplements definition: ${key}`);
         definitionsByKey.set(key, definition);

@@ -37,14 +37,14 @@ function* runChecks(
     batchDefinitionsByKey.get(contractKey(contractId, version)) ??
     lookupRegistered(contractId, version);
 
-  for (const { definition, hasRival } of registrations) {
+  for (const { definition } of registrations) {
     const key = keyOfContract(definition);
     if (batchDefinitionsByKey.has(key)) {
       const message = `Provider ${providerPackageId} registered contract ${key} more than once`;
       yield [contractError(key, message)];
     }
     const known = lookup(definition.contractId, definition.version);
-    if (known && !hasRival) yield validateImmutability(known, definition).errors;
+    if (known) yield validateImmutability(known, definition).errors;
     batchDefinitionsByKey.set(key, definition);
   }
 

@@ -111,6 +111,22 @@ test('a dev shape may change until it is stable, and a dev build then counts as 
   assert.deepEqual(registry.getDefinition(id, 1), v1);
 });
 
+test('a release owes its shapes to other packages, and nothing to earlier builds of its own', () => {
+  const registry = new ContractRegistry();
+  const other = { ...v1, tools: [] };
+  const release = (releaseOf: string, build: ContractRegistration) =>
+    registry.replaceBatch(releaseOf, [{ ...build, releaseOf }]).valid;
+  const alsoImplements = [{ contractId: id, version: 1, definition: v1 }];
+  assert.ok(release('a', { definition: v1 }));
+  assert.ok(release('a', { definition: other }));
+  assert.ok(release('a', { definition: v2, alsoImplements }));
+  assert.deepEqual(registry.getDefinition(id, 1), v1);
+  assert.equal(registry.register('a', other).valid, false);
+  assert.equal(release('b', { definition: other }), false);
+  assert.ok(release('b', { definition: v1 }));
+  assert.equal(release('a', { definition: other }), false);
+});
+
 test('older versions are answered by the code of the version that also implements them', () => {
   const registry = new ContractRegistry();
   registry.register('old', v2);

@@ -8,7 +8,7 @@ import type {
   ContractValidationResult,
   ContractVersion,
 } from '../types';
-import { carriedDefinition, namedVersions } from './also-implements';
+import { carriedDefinition, type DefinitionLookup, namedVersions } from './also-implements';
 import { batchErrors } from './batch';
 import { isDevContract, withoutDevTag } from './shape-changes';
 import { validationResult } from './validation-result';
@@ -84,8 +84,9 @@ export class ContractRegistry {
 
   /** A development build of a version known as stable counts as stable, and must match it. */
   followStableDefinitions(registrations: Registrations): ContractRegistration[] {
+    const lookup = this.lookupFor(registrations);
     const follow = (definition: ContractDefinition) => {
-      const known = this.getDefinition(definition.contractId, definition.version);
+      const known = lookup(definition.contractId, definition.version);
       const isOvertaken = isDevContract(definition) && known && !isDevContract(known);
       return isOvertaken ? withoutDevTag(definition) : definition;
     };
@@ -103,11 +104,12 @@ export class ContractRegistry {
     registrations: Registrations,
   ): ContractValidationResult {
     return validationResult(
-      batchErrors(providerPackageId, registrations, this.getDefinition.bind(this)),
+      batchErrors(providerPackageId, registrations, this.lookupFor(registrations)),
     );
   }
 
   commitRegistrations(providerPackageId: string, registrations: Registrations): void {
+    const lookup = this.lookupFor(registrations);
     for (const { definition, exposes } of registrations) {
       this.commitProvider(providerPackageId, definition, definition, exposes);
     }
@@ -116,8 +118,7 @@ export class ContractRegistry {
       for (const entry of alsoImplements) {
         for (const version of namedVersions(entry)) {
           if (mainKeys.has(contractKey(entry.contractId, version))) continue;
-          const definition =
-            this.getDefinition(entry.contractId, version) ?? carriedDefinition(entry, version);
+          const definition = lookup(entry.contractId, version) ?? carriedDefinition(entry, version);
           if (definition)
             this.commitProvider(providerPackageId, definition, implementation, exposes);
         }
@@ -200,6 +201,16 @@ export class ContractRegistry {
   /** The definition committed last, also when its providers have gone. */
   getDefinition(contractId: string, version: number): ContractDefinition | undefined {
     return this.#known(contractId, version)?.definition;
+  }
+
+  /** The definitions that a batch is held to. For a release, those of other packages: see `releaseOf`. */
+  lookupFor([first]: Registrations): DefinitionLookup {
+    return (contractId, version) => {
+      const known = this.#known(contractId, version);
+      if (!known || !first?.releaseOf) return known?.definition;
+      const entries = [...known.entriesByPackageId.values()];
+      return entries.find((entry) => entry.providerPackageId !== first.releaseOf)?.definition;
+    };
   }
 
   /** The active provider. */

@@ -360,7 +360,7 @@ test('a draft raises the version for its own device, and for everybody once it i
   await group.tableContainer.whenDefinitionsRecorded();
   assert.equal((await storedDefinition(notes))?.versionNumber, 1);
   await released.save(notes, { title: 'b' });
-  await draft.register(notes);
+  await draft.registerBatch([notes], undefined, { isDraft: false });
   assert.equal(await draft.call(notes, 'count', []), 2);
   await release(next);
   await draft.register(next);
@@ -441,12 +441,16 @@ test('a table version that no release has stops no package, and hides none that 
   assert.equal(await second.call(next, 'count', []), 4);
 });
 
-test('of two releases under one number, the one that raises a table does not stop the other', async (t) => {
+test('of two releases under one number, no table of the one stops the other', async (t) => {
   const notes = newTable();
   await release(notes);
-  for (const table of [{ ...notes, ...secondVersion }, notes]) {
+  const gateway = storeGateway(t);
+  const second = { ...notes, ...secondVersion };
+  for (const table of [second, { ...second, fields: [...fields, owner] }, notes]) {
     await storeVersion(group, notes.packageId, { ...buildWithTable(table), version: '3.0.0' });
-    await storeGateway(t).register(table);
+    await gateway.registerBatch([table], undefined, { isDraft: false });
+    const { id } = await gateway.save(table, { title: 'a', owner: ann.userId });
+    assert.equal((await gateway.get(table, String(id)))?.title, 'a');
   }
 });
 

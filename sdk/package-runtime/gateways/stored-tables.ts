@@ -10,17 +10,16 @@ import { getFullTableName } from '../../util/full-table-name';
 import { tableWriteCheckFor } from '../../write-checks/signed-tables';
 import type { IsolatedPackageManifest } from '../artifact/types';
 import {
-  assertRowsCarryOver,
   assertSameOrigin,
   declarationToMetaData,
   type PackageTableMetaData,
   reconcileDefinitions,
   storedRowToMetaData,
   tableDeclarationsOf,
-  whyToolsWouldFail,
+  whyRowsAreLost,
 } from './table-declaration';
 import { TableGateway, type TableKeeper } from './table-gateway';
-import type { IsolatedPackageTableGateway, RegisterOptions } from './types';
+import type { BuildOptions, IsolatedPackageTableGateway } from './types';
 
 export function createIsolatedPackageTableGateway(
   dataContext: DataContext,
@@ -28,13 +27,18 @@ export function createIsolatedPackageTableGateway(
   return new TableGateway(new StoredTables(dataContext));
 }
 
-/** Fails as a start of the package would, when the store's tables have moved on from it. */
+/**
+ * Fails as a start of the package would, when the store's tables have moved on from it, and for a draft
+ * also when rows would lose something.
+ */
 export async function assertFitsStoredTables(
   dataContext: DataContext,
   manifest: IsolatedPackageManifest,
+  { isDraft }: BuildOptions = { isDraft: false },
 ): Promise<void> {
   const tables = tableDeclarationsOf(manifest).map(declarationToMetaData);
-  await new StoredTables(dataContext).reconcile(tables);
+  const batch = await new StoredTables(dataContext).reconcile(tables, isDraft);
+  if (isDraft) for (const table of batch) assertRowsCarryOver(table, table.shared);
 }
 
 /** A declared table, held against the definition that the store has of it. */
@@ -60,16 +64,13 @@ class StoredTables implements TableKeeper {
   async register(
     tables: readonly PackageTableMetaData[],
     onStaged?: () => unknown,
-    { isDraft = false }: RegisterOptions = {},
+    { isDraft }: BuildOptions = { isDraft: false },
   ): Promise<void> {
     const batch = await this.reconcile(tables, isDraft);
-    for (const { effective, shared } of isDraft ? batch : []) {
-      const name = getFullTableName(effective);
-      const running = this.#dataContext.tableContainer.tableDefinitions.get(name)?.metaData;
-      assertRowsCarryOver(running ?? shared, effective, shared);
-      // At a start nothing has run yet: earlier versions let such a build pass, and it goes on running.
-      const reason = running && whyToolsWouldFail(running, effective, shared);
-      if (reason) throw new Error(`Isolated table "${name}" ${reason}`);
+    const { tableDefinitions } = this.#dataContext.tableContainer;
+    for (const table of isDraft ? batch : []) {
+      const running = tableDefinitions.get(getFullTableName(table.effective))?.metaData;
+      assertRowsCarryOver(table, running);
     }
     const unsaved = batch.filter(({ needsSave }) => needsSave);
     await this.#saveUnlessRefused(unsaved.filter(canBeTakenBack), onStaged);
@@ -95,7 +96,7 @@ class StoredTables implements TableKeeper {
   /** Reads the definition each time: another device may have moved the table to a later version. */
   async open(
     declared: PackageTableMetaData,
-    { isDraft = false }: RegisterOptions = {},
+    { isDraft }: BuildOptions = { isDraft: false },
   ): Promise<Table> {
     const storedRow = await this.#definitions.get(declared.tableId);
     if (!storedRow || !deepEqual(storedRow, this.#checkedRows.get(declared))) {
@@ -182,6 +183,11 @@ class StoredTables implements TableKeeper {
     this.#dataContext.tableContainer.registerTableDefinitions(definitions, { overwrite: true });
     for (const { metaData } of definitions) tableWriteCheckFor(metaData);
   }
+}
+
+function assertRowsCarryOver({ effective, shared }: Reconciled, running?: ITableMetaData): void {
+  const reason = whyRowsAreLost(running, effective, shared);
+  if (reason) throw new Error(`Isolated table "${getFullTableName(effective)}" ${reason}`);
 }
 
 /**

@@ -95,70 +95,58 @@ export function assertSameOrigin(
 }
 
 /**
- * Refuses a build that could not show what the rows of the one before it hold. That is for its
- * author alone to hear: a release must run wherever it comes, and shows there what it can. A field may
+ * Why rows of earlier builds would lose something in this one, or its tools would fail on them. That is for
+ * its author alone to hear: a release must run wherever it comes, and shows there what it can. A field may
  * become again what it is in the released build, except for an id, since nothing can stand in for one.
+ *
+ * `running` is the build that this one replaces. At a start there is none, and one that only tools would
+ * fail in goes on running: its author may have deleted the rows that it fails on.
  */
-export function assertRowsCarryOver(
-  before: ITableMetaData,
+export function whyRowsAreLost(
+  running: ITableMetaData | undefined,
   after: ITableMetaData,
   released: ITableMetaData,
-): void {
-  const refusal = (text: string) =>
-    new Error(`Isolated table "${getFullTableName(after)}" ${text}`);
+): string | undefined {
+  const before = running ?? released;
   if (before.localOnly !== after.localOnly) {
-    throw refusal("has rows already, so localOnly can't change; declare another table");
+    return "has rows already, so localOnly can't change; declare another table";
   }
   const isNew = (index: TableIndex) => !before.indexes?.some((known) => deepEqual(known, index));
   const unique = after.indexes?.find((index) => index.unique && isNew(index));
   if (unique) {
     const names = unique.fields.map((each) => (typeof each === 'string' ? each : each.name)).join();
-    throw refusal(`may have rows with the same ${names}, so no unique index can be added to it`);
+    return `may have rows with the same ${names}, so no unique index can be added to it`;
   }
   for (const field of after.fields) {
     const { name, type, isArray = false } = field;
-    const earlier = before.fields.find((each) => each.name === name);
+    const fieldOf = ({ fields }: ITableMetaData) => fields.find((each) => each.name === name);
+    const earlier = fieldOf(before);
+    const known = [earlier, fieldOf(released)].filter((each) => each !== undefined);
     const isKey = after.signedKey?.includes(name) ?? false;
-    const isKept = [earlier, released.fields.find((each) => each.name === name)].some(
-      (each) => each && (hasSameType(each, field) || (!isKey && canBecome(each, field))),
+    const isKept = known.some(
+      (each) => hasSameType(each, field) || (!isKey && canBecome(each, field)),
     );
-    if (earlier && !isKept) {
-      throw refusal(`has rows whose "${name}" is of another type; give the new field another name`);
+    if (known.length > 0 && !isKept) {
+      return `has rows whose "${name}" is of another type; give the new field another name`;
     }
     const hasIds = earlier && !earlier.optional && hasSameType(earlier, field);
     if (type === FieldType.id && !isArray && isRequired(field) && !hasIds) {
-      throw refusal(`has rows without an id in "${name}", so that field must be optional`);
+      return `has rows without an id in "${name}", so that field must be optional`;
     }
-  }
-}
-
-/**
- * Why a build's tools would fail on rows of the one before it: its schema refuses a value that they have,
- * or the one that they show in place of a missing one. Here too, a field may become what it was released as.
- */
-export function whyToolsWouldFail(
-  before: ITableMetaData,
-  { fields }: Pick<ITableMetaData, 'fields'>,
-  released = before,
-): string | undefined {
-  for (const field of fields) {
-    const { name, enumValues } = field;
-    const earlier = [before, released].flatMap(
-      (build) => build.fields.find((each) => each.name === name) ?? [],
-    );
-    if (isRequired(field) && !earlier.some(isRequired) && !acceptsEmptyValue(field)) {
+    if (!running) continue;
+    if (isRequired(field) && !known.some(isRequired) && !acceptsEmptyValue(field)) {
       return `has rows without "${name}", so that field needs a default or must be optional`;
     }
-    const isKept = (choice: unknown) => enumValues?.some((each) => each === choice);
-    if (
-      enumValues &&
-      earlier.length > 0 &&
-      !earlier.some((each) => each.enumValues?.every(isKept))
-    ) {
+    if (known.length > 0 && !known.some((each) => hasItsChoices(field, each))) {
       return `may have rows with another "${name}", so it must keep all its choices`;
     }
   }
   return undefined;
+}
+
+function hasItsChoices({ enumValues }: Field, earlier: Field): boolean {
+  const isKept = (choice: unknown) => enumValues?.some((each) => each === choice);
+  return !enumValues || (earlier.enumValues?.every(isKept) ?? false);
 }
 
 function isRequired({ optional, defaultValue }: Field): boolean {

@@ -14,13 +14,13 @@ import {
   reconcileDefinitions,
 } from './table-declaration';
 import {
+  type BuildOptions,
   ISOLATED_CONTRACT_TABLE_EVENTS,
   type IsolatedPackageTableGateway,
   type IsolatedTableDeclaration,
   type IsolatedTableOperation,
   type IsolatedTableRef,
   isIsolatedTableOperation,
-  type RegisterOptions,
 } from './types';
 
 /** Where the tables behind a gateway are kept: in a store, or in memory. */
@@ -29,9 +29,9 @@ export interface TableKeeper {
   register(
     tables: readonly PackageTableMetaData[],
     onStaged?: () => unknown,
-    options?: RegisterOptions,
+    options?: BuildOptions,
   ): Promise<void>;
-  open(table: PackageTableMetaData, options?: RegisterOptions): Promise<KeptTable>;
+  open(table: PackageTableMetaData, options?: BuildOptions): Promise<KeptTable>;
 }
 
 export type KeptTable = Record<IsolatedTableOperation, (...args: never[]) => unknown> & {
@@ -56,15 +56,11 @@ export class TableGateway implements IsolatedPackageTableGateway {
   registerBatch(
     declarations: readonly IsolatedTableDeclaration[],
     onStaged?: () => unknown,
-    options?: RegisterOptions,
+    options?: BuildOptions,
   ): Promise<void> {
     return this.#registrations.run(this, async () => {
       const staged = new Map(this.#declaredByKey);
-      // The next build may take back what a draft has tried, and a release what its rival has declared.
-      for (const key of declarations.map(tableKey)) {
-        const known = staged.get(key);
-        if (known && (options?.hasRival || this.#drafts.has(known))) staged.delete(key);
-      }
+      if (options) for (const declaration of declarations) staged.delete(tableKey(declaration));
       const batch = new Map(declarations.map((each) => [tableKey(each), stage(staged, each)]));
       await this.#keeper.register([...batch.values()], onStaged, options);
       if (options?.isDraft) for (const table of batch.values()) this.#drafts.add(table);

@@ -37,11 +37,10 @@ export interface IsolatedTableDeclaration extends IsolatedTableRef {
   signedKey?: string[];
 }
 
-export interface RegisterOptions {
-  /** The author is still working on this build, and can mend what the tables' rows would lose. */
-  isDraft?: boolean;
-  /** Another release may have declared other tables under the same numbers. */
-  hasRival?: boolean;
+/** Of a package's build. It takes the place of the one before it, whatever that has declared. */
+export interface BuildOptions {
+  /** The author is still working on it, and can mend what the tables' rows would lose. */
+  isDraft: boolean;
 }
 
 /** A package's way to its own tables. Whatever it answers is a copy made of plain data. */
@@ -54,7 +53,7 @@ export interface IsolatedPackageTableGateway {
   registerBatch(
     declarations: readonly IsolatedTableDeclaration[],
     onStaged?: () => unknown,
-    options?: RegisterOptions,
+    options?: BuildOptions,
   ): Promise<void>;
   get(table: IsolatedTableRef, id: string): Promise<Row | undefined>;
   save(table: IsolatedTableRef, record: unknown): Promise<Row>;

@@ -29,12 +29,11 @@ const commands = {
     return row.packageId;
   },
 
-  /** Stores a further version, and loads all packages of the store again. Answers the version's id. */
-  async release(packageId: string, build: TestBuild, groupId?: string): Promise<string> {
+  /** Stores a further version, and loads all packages of the store again. */
+  async release(packageId: string, build: TestBuild, groupId?: string): Promise<void> {
     const store = await storeOf(groupId);
-    const { packageVersionId } = await storeVersion(store, packageId, build);
+    await storeVersion(store, packageId, build);
     await inPackageTurn(store, packageId, () => loaderOf(store).loadAllPackages());
-    return packageVersionId;
   },
 
   /** Signs and saves a package's row: a new one, or the stored one with these changes. */

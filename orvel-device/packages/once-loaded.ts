@@ -5,20 +5,21 @@ import type { PackageVersion } from '../../sdk/data/packages/versions';
 import { resolveDevicePackageVersion } from '../../sdk/package-loading/version-resolver';
 
 /**
- * Selects a version, with `select`, once it has been seen to load here. Selected unseen, one that cannot
- * load would leave this device, or the whole group, without the app from the next start on. If either
+ * Selects or releases a version, with `act`, once it has been seen to load here. Selected unseen, one that
+ * cannot load would leave this device, or the whole group, without the app from the next start on. If either
  * step fails, what was selected before runs again.
  */
-export async function selectOnceLoaded<Result>(
+export async function onceLoaded<Result>(
   dataContext: DataContext,
   row: Package,
   version: PackageVersion,
-  select: () => Promise<Result>,
+  act: () => Promise<Result>,
+  { mayTakeFolder = true } = {},
 ): Promise<Result> {
-  if (!dataContext.packageLoader || row.disabled) return select();
+  if (!dataContext.packageLoader || row.disabled) return act();
   try {
-    await assertLoads(dataContext, row, version);
-    return await select();
+    await assertLoads(dataContext, row, version, mayTakeFolder);
+    return await act();
   } catch (error) {
     // The first failure is the one to tell.
     await resolveDevicePackageVersion(row, dataContext, UNLESS_IT_RUNS).catch(() => {});
@@ -33,10 +34,13 @@ async function assertLoads(
   dataContext: DataContext,
   row: Package,
   { packageId, packageVersionId }: PackageVersion,
+  mayTakeFolder: boolean,
 ): Promise<void> {
   const loader = dataContext.packageLoader!;
   await loader.catalogReady;
-  const localPath = await readStoredPackageLocalPath(packageId, dataContext);
+  const localPath = mayTakeFolder
+    ? await readStoredPackageLocalPath(packageId, dataContext)
+    : undefined;
   const options = { ...UNLESS_IT_RUNS, packageVersionId, localPath, isChosen: true };
   await loader.loadPackage(row, options);
   const { status, lastError } = loader.getPackageRuntimeState(packageId) ?? {};
