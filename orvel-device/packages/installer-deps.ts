@@ -1,6 +1,6 @@
 import { type ChildProcess, execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { access, cp, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { access, cp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { packagesRootDir } from '../../sdk/system/packages-root';
 import { feedHttpClient, type PackageHttpClient } from './feed/http-client';
@@ -14,6 +14,8 @@ export interface IPackageInstallerDeps {
   defaultTemplateRepo: string;
   fs: {
     exists(path: string): Promise<boolean>;
+    /** The names of what a folder holds. */
+    list(folder: string): Promise<string[]>;
     readJson(path: string): Promise<unknown>;
     readFile(path: string): Promise<string>;
     writeFile(path: string, text: string): Promise<void>;
@@ -54,6 +56,7 @@ export function buildPackageInstallerDeps(host: InstallerHost): IPackageInstalle
           () => true,
           () => false,
         ),
+      list: (folder) => readdir(folder),
       readJson: async (path) => JSON.parse(await readFile(path, 'utf8')),
       readFile: (path) => readFile(path, 'utf8'),
       writeFile: (path, text) => writeFile(path, text),

@@ -91,6 +91,8 @@ test('a reload runs the new build, and a broken one leaves the last one answerin
     assert.match(await orvel.error('packages', 'reload', packageId), /Broken at the top/);
     assert.equal(await addMilk(ann), 'milk!');
   }
+  await assert.rejects(promoteNewest('beta'), /Broken at the top/);
+  assert.equal(await addMilk(ann), 'milk!');
   assert.match(
     await orvel.text('packages', 'get', packageId),
     /State +failed.*Last error .*Broken at the top/s,

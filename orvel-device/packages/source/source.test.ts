@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
@@ -10,6 +10,7 @@ import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
 import { linkRemoteRepo } from '../../../server/packages/link-remote-repo';
 import { fieldOf } from '../../../test/support/contracts';
+import { eventually } from '../../../test/support/eventually';
 import { loadingIn, openLoadingPerson } from '../../../test/support/loading';
 import { writeFiles } from '../../../test/support/package-folder';
 import { foundGroup, joinGroup, openPerson } from '../../../test/support/people';
@@ -25,6 +26,7 @@ import {
 } from './dev-tools';
 import { nameToFolderSlug } from './folder-names';
 import { installAllPackageBundles } from './install-bundles';
+import { makeFolder } from './make-folder';
 import { packageSdkVersionWarning } from './sdk-warning';
 import { ensureTemplateCache, toScriptLiteral } from './template';
 
@@ -122,10 +124,33 @@ test('a package that could not be built leaves no folder in the way of the next 
   const create = () => createPackage(store, offline, { name: 'Trips', templateRepo: template });
   const clone = () => clonePackage(store, offline, { remoteRepo: template });
   const packages = join(home, 'orvel/packages');
-  writeFiles(join(packages, 'trips.unfinished'), { 'package.json': '{}' }); // by a host that was killed
   const tries = [create, create, clone, clone]; // all at once, as two agents would
   await Promise.all(tries.map((add) => assert.rejects(add(), { message: OFFLINE_MESSAGE })));
   assert.deepEqual(readdirSync(packages), []);
+});
+
+test('what a killed host still writes gets into no later folder of that name', async () => {
+  const parent = scratchFolder();
+  const folder = join(parent, 'list');
+  let writer: ChildProcess | undefined;
+  const killed = makeFolder(deps, folder, async (unfinished) => {
+    writer = spawn('sh', [
+      '-c',
+      'while mkdir -p "$0/late/a"; do rm -r "$0/late"; done',
+      unfinished,
+    ]);
+    await eventually(() => assert.ok(existsSync(unfinished)));
+    throw new Error('Killed');
+  });
+  await assert.rejects(killed, /Killed/);
+  const make = () =>
+    makeFolder(deps, folder, async (unfinished) => writeFiles(unfinished, { whole: '' }));
+  await make();
+  writer?.kill();
+  assert.deepEqual(readdirSync(folder), ['whole']);
+  rmSync(folder, { recursive: true });
+  await make();
+  assert.deepEqual(readdirSync(parent), ['list']);
 });
 
 test("the template's cache follows a new release at a new place, and serves on when that is gone", async () => {
