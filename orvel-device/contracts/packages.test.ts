@@ -4,16 +4,14 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { getPackagesContractDefinition } from '../../sdk/contracts/system/packages';
 import type { ContractNeed, PackagesContract } from '../../sdk/contracts/system/packages-shape';
 import type { ContractCallContext } from '../../sdk/contracts/types';
-import { addSignatureToObject } from '../../sdk/crypto/signatures';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { Packages } from '../../sdk/data/packages/packages';
-import { PackageVersions } from '../../sdk/data/packages/versions';
-import type { SignedRow } from '../../sdk/data/signing/signed-save';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
+import { openGroupStore } from '../../test/support/group-store';
 import { loadingIn, openLoadingPerson } from '../../test/support/loading';
-import { addMember, foundGroup, newIdentity } from '../../test/support/people';
+import { foundGroup, joinGroup } from '../../test/support/people';
 import {
   consuming,
   providedContract,
@@ -110,42 +108,35 @@ test('a package that lacks a contract is added and waits, is told who could prov
 });
 
 test('an app that went with its Admin is offered again, and one that is here is not copied', async (t) => {
-  const { person, store: personal } = await openLoadingPerson(t);
+  const { person } = await openLoadingPerson(t);
+  const { person: admin } = await openLoadingPerson(t);
   const group = await foundGroup(person);
-  const admin = newIdentity();
-  const membership = await addMember(group, admin, GroupMemberRole.Admin);
-  const signedByAdmin = <R extends SignedRow>({ signature: _, ...row }: R) =>
-    addSignatureToObject({ ...row, signedAt: Date.now() }, admin.keys.secretKey) as unknown as R;
-  async function storeAsAdmin(name: string): Promise<string> {
-    const { packageId, row, version } = await storePackage(group, { version: '2.0.0' }, { name });
-    await PackageVersions(group).save(signedByAdmin(version));
-    await Packages(group).save(signedByAdmin(row));
-    return packageId;
-  }
-  const diaryId = await storeAsAdmin('Diary');
-  await storeAsAdmin('Maps');
-  await storePackage(personal, { packageId: diaryId }, { name: 'Diary' });
+  await joinGroup(group, admin, GroupMemberRole.Admin);
+  const [store, atAdmin] = await Promise.all(
+    [person, admin].map((user) => openGroupStore(user, group.dataContextId)),
+  );
+  const { packageId, version } = await storePackage(atAdmin!.dataContext, {}, { name: 'Diary' });
+  await store!.pullFrom(atAdmin!);
   const tools = packagesIn(group);
   const offers = async () => (await tools.listPackagesToAdd()).packages;
   assert.deepEqual(await offers(), []);
 
-  const removed = { ...membership, role: GroupMemberRole.None };
+  const membership = await GroupMembers(group).findOne({ userId: admin.userId });
+  const removed = { ...membership!, role: GroupMemberRole.None };
   await GroupMembers(group).signAndSave(removed, { endsApprovals: true });
-  const offered = await offers();
+  await store!.sync.settle();
+  await eventually(async () => assert.equal(await Packages(group).get(packageId), undefined));
+  const [offer] = await offers();
+  assert.deepEqual([offer?.name, offer?.sourceName], ['Diary', 'Removed from Group']);
+  const add = () =>
+    tools.installPackage({ packageId, fromDataContextId: offer?.sourceDataContextId });
+  const added = await add();
   assert.deepEqual(
-    offered.map(({ name, version, sourceName }) => [name, version, sourceName]),
-    [
-      ['Diary', '1.0.0', 'Personal'],
-      ['Maps', '2.0.0', 'Removed from Group'],
-    ],
+    [added.package.state?.running?.packageVersionId, added.warning],
+    [version.packageVersionId, undefined],
   );
-  for (const { packageId, version, sourceDataContextId: fromDataContextId } of offered) {
-    const add = () => tools.installPackage({ packageId, fromDataContextId });
-    const added = await add();
-    assert.deepEqual([added.package.state?.running?.version, added.warning], [version, undefined]);
-    assert.match((await add()).warning ?? '', /none was copied.* packages import <folder> -c/);
-  }
   assert.deepEqual(await offers(), []);
+  assert.match((await add()).warning ?? '', /none was copied.* packages import <folder> -c/);
 });
 
 test('a removed app can be put back long after, when the old history is gone', async (t) => {

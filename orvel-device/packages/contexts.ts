@@ -33,19 +33,6 @@ export async function isWritersProposal(row: Package, dataContext: DataContext):
   return !row.activePackageVersionId && !(await isPackageRowAdminSigned(row, dataContext));
 }
 
-/** An app that was let go with the Admin who had approved it still has its row, but runs nowhere. */
-export async function isPresent(row: Package, dataContext: DataContext): Promise<boolean> {
-  return !row.activePackageVersionId || isPackageRowAdminSigned(row, dataContext);
-}
-
-export async function presentPackageIds(dataContext: DataContext): Promise<Set<string>> {
-  const ids = new Set<string>();
-  for (const row of await Packages(dataContext).list()) {
-    if (await isPresent(row, dataContext)) ids.add(row.packageId);
-  }
-  return ids;
-}
-
 export async function requirePackage(
   dataContext: DataContext,
   packageId: string,

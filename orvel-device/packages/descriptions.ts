@@ -13,7 +13,7 @@ import { readManifest, type SelectedVersion } from '../../sdk/package-loading/bu
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { versionFieldsOf } from '../../sdk/package-loading/runtime-state';
 import type { IsolatedNetworkDeclaration } from '../../sdk/package-runtime/artifact/types';
-import { isPresent, otherDataContexts, presentPackageIds, requirePackage } from './contexts';
+import { otherDataContexts, requirePackage } from './contexts';
 import { peekPackagesHost } from './host';
 import { findPackageFolder } from './source/package-folder';
 
@@ -88,7 +88,9 @@ export async function readDeclaredNetwork(
 
 /** The enabled packages of the user's other stores that this one lacks, each as a copy would take it. */
 export async function findPackagesToAdd(dataContext: DataContext): Promise<SelectedVersion[]> {
-  const presentIds = await presentPackageIds(dataContext);
+  const presentIds = new Set(
+    (await Packages(dataContext).list()).map(({ packageId }) => packageId),
+  );
   const found: SelectedVersion[] = [];
   for (const source of otherDataContexts(dataContext)) {
     for (const row of await Packages(source).list()) {
@@ -108,8 +110,7 @@ export async function describePackageToAdd({
   const { groupId, dataContextId, userContext, packageLoader } = source;
   const group = groupId ? await Groups(userContext.userDataContext).get(groupId) : undefined;
   const storeName = groupId ? (group?.name ?? groupId) : 'Personal';
-  const stored = await Packages(source).get(packageId);
-  const isThere = stored && (await isPresent(stored, source));
+  const isRemoved = !(await Packages(source).get(packageId));
   return {
     packageId,
     name,
@@ -117,7 +118,7 @@ export async function describePackageToAdd({
     version,
     appNavs,
     sourceDataContextId: dataContextId,
-    sourceName: isThere ? storeName : `Removed from ${storeName}`,
+    sourceName: isRemoved ? `Removed from ${storeName}` : storeName,
     unsupportedHere: packageLoader?.getPackageRuntimeState(packageId)?.status === 'unsupported',
   };
 }

@@ -21,8 +21,13 @@ import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
 import { withTimeout } from '../../sdk/util/timers';
-import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
-import { hasRole, inPackageTurn, packageDataContexts, requirePackage } from './contexts';
+import {
+  hasRole,
+  inPackageTurn,
+  isWritersProposal,
+  packageDataContexts,
+  requirePackage,
+} from './contexts';
 import { describePackage, readRequestedVersion } from './descriptions';
 import { runSelectedVersion } from './follow-changes';
 import { getPackagesHost, peekPackagesHost } from './host';
@@ -86,9 +91,9 @@ export class PackageManager {
     const dataContext = this.#dataContext;
     return this.#change(packageId, async () => {
       const stored = await Packages(dataContext).get(packageId);
-      const isApproved = stored && (await isPackageRowAdminSigned(stored, dataContext));
       // Who names a source means the package that is there.
-      const givesWay = fromDataContextId && !isApproved;
+      const givesWay =
+        stored && fromDataContextId && (await isWritersProposal(stored, dataContext));
       const existing = givesWay ? undefined : stored;
       let row = existing ?? (await this.#add(packageId, fromDataContextId));
       // Also one that is enabled: an Admin's signature is what approves a Writer's row.
@@ -100,7 +105,7 @@ export class PackageManager {
       if (existing?.disabled && requested?.versionTag === 'dev' && !requested.appNavs) {
         await loadAndCapture(dataContext, requested);
       }
-      if (fromDataContextId && isApproved && !stored.disabled)
+      if (fromDataContextId && existing && !existing.disabled)
         return alreadyHereWarning(dataContext);
       const selected = await readPackageVersion(dataContext, row.activePackageVersionId);
       if (existing || selected?.versionTag !== 'dev') return undefined;

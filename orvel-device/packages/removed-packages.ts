@@ -10,8 +10,8 @@ import {
   isAdminSigned,
   isPackageRowAdminSigned,
 } from '../../sdk/write-checks/packages';
-import { pastVersionsOf } from '../store/past-versions';
-import { hasRole, presentPackageIds } from './contexts';
+import { pastVersionsOf, rowsLetGo } from '../store/past-versions';
+import { hasRole } from './contexts';
 import { findPackagesToAdd } from './descriptions';
 import { readApprovedPackage } from './follow-rules';
 
@@ -25,16 +25,14 @@ async function findRemovedPackages(
   dataContext: DataContext,
   offered: readonly SelectedVersion[],
 ): Promise<SelectedVersion[]> {
-  const knownIds = await presentPackageIds(dataContext);
-  for (const { row } of offered) knownIds.add(row.packageId);
-  const storedIds = new Set(
-    (await PackageVersions(dataContext).list()).map(({ packageId }) => packageId),
-  );
+  const rows = [...(await Packages(dataContext).list()), ...offered.map(({ row }) => row)];
+  const knownIds = new Set(rows.map(({ packageId }) => packageId));
+  const versions = PackageVersions(dataContext);
+  const storedVersions = [...(await versions.list()), ...(await rowsLetGo(versions))];
   const found: SelectedVersion[] = [];
-  for (const packageId of storedIds) {
-    const row = knownIds.has(packageId) ? undefined : await readRemoved(dataContext, packageId);
-    const version = row && (await readPackageVersion(dataContext, row.activePackageVersionId));
-    if (version) found.push({ dataContext, row, version });
+  for (const packageId of new Set(storedVersions.map((version) => version.packageId))) {
+    const removed = knownIds.has(packageId) ? undefined : await readRemoved(dataContext, packageId);
+    if (removed) found.push(removed);
   }
   return found;
 }
@@ -44,9 +42,30 @@ export async function restoreRemovedPackage(
   dataContext: DataContext,
   packageId: string,
 ): Promise<Package> {
-  const row = await readRemoved(dataContext, packageId);
-  if (!row) throw new Error(`Package ${packageId} not found`);
+  const removed = await readRemoved(dataContext, packageId);
+  if (!removed) throw new Error(`Package ${packageId} not found`);
+  const { row, version } = removed;
+  if (!(await PackageVersions(dataContext).get(version.packageVersionId))) {
+    await PackageVersions(dataContext).signAndSave(version, { restoreIfDeleted: true });
+  }
   return Packages(dataContext).signAndSave(row, { restoreIfDeleted: true });
+}
+
+/** Either was deleted, or has gone with the Admin on whose word it was here. */
+async function readRemoved(
+  dataContext: DataContext,
+  packageId: string,
+): Promise<SelectedVersion | undefined> {
+  const row =
+    (await readLastApproved(dataContext, packageId)) ??
+    (await rowsLetGo(Packages(dataContext))).find((each) => each.packageId === packageId);
+  const selectedId = row?.activePackageVersionId;
+  const version =
+    (await readPackageVersion(dataContext, selectedId)) ??
+    (await rowsLetGo(PackageVersions(dataContext))).find(
+      (each) => each.packageVersionId === selectedId,
+    );
+  return row && version && { dataContext, row, version };
 }
 
 /**
@@ -85,15 +104,6 @@ export async function restoreSelectedRelease(
     await versions.signAndSave(version, { restoreIfDeleted: true });
     return;
   }
-}
-
-/** One that went with its Admin still has its row. */
-async function readRemoved(
-  dataContext: DataContext,
-  packageId: string,
-): Promise<Package | undefined> {
-  const approved = await readLastApproved(dataContext, packageId);
-  return approved ?? Packages(dataContext).get(packageId);
 }
 
 /** Not simply the last version: any Writer can add and rename packages, or forge a row. */

@@ -1,4 +1,5 @@
 import { dataSourceChain } from '../../sdk/orm/sources/data-source-chain';
+import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
 import type { Table } from '../../sdk/orm/table/table';
 import type { Row } from '../../sdk/orm/types';
 import { textToValue } from './change';
@@ -13,6 +14,26 @@ const WHOLE_ROWS = `SELECT value FROM ChangeTrackingV2
     AND coalesce(supersededAt, 0) <> ${HELD}
   ORDER BY supersededAt IS NULL DESC, createdAt DESC LIMIT ${MAX_VERSIONS}`;
 
+const letGoSql = (rowIds: string) => `SELECT value FROM ChangeTrackingV2
+  WHERE tableName = ? AND op = 'set' AND path = '/' AND supersededAt IS NULL
+    AND recordId NOT IN (${rowIds})`;
+
+/**
+ * The rows that have gone with the member whose word they stood on. Nobody has deleted them, so the store
+ * still knows them. For a table whose rows are always written whole.
+ */
+export async function rowsLetGo<T extends Row>({
+  tableName,
+  primaryKeyName,
+  dataSource,
+}: Table<T>): Promise<T[]> {
+  const rowIds = `SELECT ${quoteIdentifier(primaryKeyName)} FROM ${quoteIdentifier(tableName)}`;
+  const changes = await storeOf(dataSource)?.db.all<{ value: string }>(letGoSql(rowIds), [
+    tableName,
+  ]);
+  return (changes ?? []).map(({ value }) => textToValue(value) as T);
+}
+
 /**
  * The versions that this store has taken of a record, also after its delete. First come the latest of
  * each signer, and of these as of the others the newest. The history of removed packages stays for it.
@@ -22,10 +43,12 @@ export async function pastVersionsOf<T extends Row>(
   { tableName, dataSource }: Table<T>,
   recordId: string,
 ): Promise<T[]> {
-  const tracked = dataSourceChain(dataSource).find((layer) => layer instanceof TrackedDataSource);
-  const changes = await tracked?.rows.store.db.all<{ value: string }>(WHOLE_ROWS, [
-    tableName,
-    recordId,
-  ]);
+  const params = [tableName, recordId];
+  const changes = await storeOf(dataSource)?.db.all<{ value: string }>(WHOLE_ROWS, params);
   return (changes ?? []).map(({ value }) => textToValue(value) as T);
+}
+
+function storeOf(dataSource: Table['dataSource']) {
+  const tracked = dataSourceChain(dataSource).find((layer) => layer instanceof TrackedDataSource);
+  return tracked?.rows.store;
 }
