@@ -140,31 +140,38 @@ test('the save button saves, discards and deletes a real record, and tells each 
   assert.equal(await PeerTypes().get(row.peerTypeId), undefined);
 });
 
+const LONG_TEXT = `Could not save שלום: ${'a/very/long/path/'.repeat(60)}\n${'and some words '.repeat(60)}end`;
+
 test('a question has the keyboard for itself, and the next one waits for its answer', async (context) => {
   const asking = await host.openPage(); // in the other, every box is closed as it comes
   context.after(() => asking.close());
   await asking.evaluate(`show('Board', {}).then(() => {
     const button = document.querySelector('button');
     button.onclick = async () => {
-      window.answers = await Promise.all([ask('One?'), ask('Two?'), tell('Done')]);
+      window.answers = await Promise.all([ask('One?'), choose('Two?'), tell(${JSON.stringify(LONG_TEXT)})]);
     };
     button.focus();
   })`);
   const { keyboard } = asking;
-  const expectBox = (text: string) =>
-    expectTexts(asking.getByRole('alertdialog', { name: text }).locator('p'), text);
+  const expectBox = (name: string, text: string) =>
+    expectTexts(asking.getByRole('alertdialog', { name }).locator('p'), text);
   await keyboard.down('Enter');
-  await expectBox('One?');
+  await expectBox('Question', 'One?');
   await reviewScreen(asking, 'controls-question');
   await keyboard.down('Enter'); // it is still held
   await keyboard.up('Enter');
-  await expectBox('One?');
+  await expectBox('Question', 'One?');
   await keyboard.press('Enter');
-  await expectBox('Two?');
+  await expectBox('Question', 'Two?');
   await keyboard.press('Escape');
-  await expectBox('Done');
+  await expectBox('Message', LONG_TEXT);
+  await reviewScreen(asking, 'controls-long-message');
+  const isReadFromTop = `document.querySelector('dialog').scrollTop === 0`;
+  assert.equal(await asking.evaluate(isReadFromTop), true);
+  await keyboard.press('PageDown');
+  await expectEqual(() => asking.evaluate(isReadFromTop), false);
   await keyboard.press('Enter');
-  await expectEqual(() => asking.evaluate('answers'), [true, false, undefined]);
+  await expectEqual(() => asking.evaluate('answers'), [true, undefined, undefined]);
   assert.equal(
     await asking.evaluate(`document.activeElement === document.querySelector('button')`),
     true,

@@ -168,7 +168,7 @@ test('what is pasted is shown the same when it is opened again', async () => {
 });
 
 const WORDS =
-  'word|two words|Note:|(is)|Done!|👍|a_b|2*3|שלום|日本語。|「重要」|です|“so”|€5|A&amp;B|https://a.org/x_y|c:\\dir|&lt;b&gt;';
+  'word|two words|Note:|(is)|Done!|👍|a_b|2*3|שלום|日本語。|「重要」|です|“so”|€5|A&amp;B|https://a.org/x_y|c:\\dir|D:\\|&lt;b&gt;';
 const PHRASES =
   '$|$|$|$<br>$|<b>$</b>|<i>$</i>|<s>$</s>|<code>$</code>|<a href="https://a.org">$</a>|<b>$<i>$</i></b>|<i><b>$</b>$</i>';
 const BLOCKS =

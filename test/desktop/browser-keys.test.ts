@@ -15,10 +15,11 @@ async function xdotool(...args: string[]): Promise<void> {
   await promisify(execFile)('xdotool', args, { env: { ...process.env, DISPLAY } });
 }
 
+const opening = ['ctrl+f', 'ctrl+g', 'F3', 'ctrl+p'];
+const closing = ['ctrl+w', 'ctrl+shift+w', 'ctrl+F4', 'ctrl+shift+q'];
+const keys = opening.flatMap((key) => [key, ...closing]);
+
 test("the browser's shortcuts end nothing over an open palette, message box or question", async () => {
-  const opening = ['ctrl+f', 'ctrl+g', 'F3', 'ctrl+p'];
-  const closing = ['ctrl+w', 'ctrl+shift+w', 'ctrl+F4', 'ctrl+shift+q'];
-  const keys = opening.flatMap((key) => [key, ...closing]);
   const palette = app.page.getByRole('combobox', { name: /Search apps,/ });
   await xdotool('search', '--sync', '--onlyvisible', '--name', 'Orvel', 'windowfocus', '--sync');
   await xdotool('key', 'ctrl+k');
@@ -36,11 +37,26 @@ test("the browser's shortcuts end nothing over an open palette, message box or q
   await xdotool('key', 'Escape');
   await app.goTo('console-logs');
   await app.button('Clear All').click();
-  const question = app.page.getByRole('alertdialog', { name: /clear all console logs/ });
-  await question.waitFor();
+  const question = app.page.getByRole('alertdialog', { name: 'Question' });
+  await question.getByText(/clear all console logs/).waitFor();
   await xdotool('key', ...keys, 'ctrl+k');
   assert.equal(await palette.count(), 0);
   await xdotool('key', 'Escape');
   await question.waitFor({ state: 'detached' });
   await app.see(/^\d+ logs$/);
+});
+
+test('nor over an open list of choices or a question of the browser, where the page hears no keys', async () => {
+  const level = app.page.getByRole('combobox', { name: 'Level' });
+  await level.focus();
+  await xdotool('key', 'space');
+  await app.page.locator('select:open').waitFor();
+  await xdotool('key', ...closing, 'Down', 'Return');
+  await eventually(async () => assert.equal(await level.inputValue(), 'error'));
+
+  const isAsked = app.page.waitForEvent('dialog');
+  await app.page.evaluate(`void setTimeout(() => { window.answer = confirm('Delete it?'); })`);
+  await isAsked;
+  await xdotool('key', ...closing, 'Escape');
+  await app.until('answer', false);
 });

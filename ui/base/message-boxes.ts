@@ -1,53 +1,66 @@
-// Questions and messages, drawn in the page. In the browser's own boxes Ctrl+W would close the
-// window, and so end the application with all that is typed in it.
+// Questions and messages, drawn in the page. The browser's own would stop all of it until they are
+// answered: what it hears from the host, and what agents do in it.
 
-let latest = Promise.resolve(false);
+type Answer = 'Cancel' | 'OK';
 
-/** Like `window.confirm`: whether the person has chosen OK. Each box waits for the one before it. */
-export function ask(question: string): Promise<boolean> {
-  return showInTurn(question, ['Cancel', 'OK']);
+let latest: Promise<unknown> = Promise.resolve();
+
+/** Like `window.confirm`: whether the person has chosen OK. */
+export async function ask(question: string): Promise<boolean> {
+  return (await choose(question)) === 'OK';
+}
+
+/** For a question where "Cancel" does something too. Escape chooses neither. */
+export function choose(question: string): Promise<Answer | undefined> {
+  return showInTurn('Question', question, ['Cancel', 'OK']);
 }
 
 /** Like `window.alert`: it ends when the person has closed the box. */
 export async function tell(message: string): Promise<void> {
-  await showInTurn(message, ['OK']);
+  await showInTurn('Message', message, ['OK']);
 }
 
-function showInTurn(text: string, buttons: string[]): Promise<boolean> {
-  latest = latest.then(() => show(text, buttons));
-  return latest;
+/** Each box waits for the one before it. */
+function showInTurn(
+  name: string,
+  text: string,
+  answers: readonly Answer[],
+): Promise<Answer | undefined> {
+  const answer = latest.then(() => show(name, text, answers));
+  latest = answer.catch(() => {});
+  return answer;
 }
 
-/** Answers whether the last button was chosen. Escape chooses none. */
-function show(text: string, buttons: string[]): Promise<boolean> {
+function show(name: string, text: string, answers: readonly Answer[]): Promise<Answer | undefined> {
   const dialog = document.createElement('dialog');
-  dialog.className = 'orvel-apps-dialog text-break';
-  dialog.setAttribute('role', 'alertdialog');
-  dialog.setAttribute('aria-label', text);
+  dialog.className = 'orvel-apps-dialog orvel-message-box';
+  dialog.role = 'alertdialog';
+  dialog.ariaLabel = name;
   const paragraph = document.createElement('p');
+  paragraph.dir = 'auto';
   paragraph.textContent = text;
   const footer = document.createElement('div');
   footer.className = 'orvel-apps-dialog-actions';
   dialog.append(paragraph, footer);
+  dialog.ariaDescribedByElements = [paragraph];
 
   return new Promise((resolve) => {
     const open = new AbortController();
-    function end(isLastChosen: boolean): void {
+    function end(answer?: Answer): void {
       open.abort(); // not by the event of the closing, before which keys could still come in
       dialog.close();
       dialog.remove();
-      resolve(isLastChosen);
+      resolve(answer);
     }
-    for (const label of buttons) {
-      const isLast = label === buttons.at(-1);
+    for (const answer of answers) {
       const button = document.createElement('button');
-      button.className = isLast ? 'btn btn-primary' : 'btn orvel-apps-ghost';
-      button.autofocus = isLast;
-      button.textContent = label;
-      button.addEventListener('click', () => end(isLast));
+      button.className = answer === 'OK' ? 'btn btn-primary' : 'btn orvel-apps-ghost';
+      button.autofocus = answer === 'OK';
+      button.textContent = answer;
+      button.addEventListener('click', () => end(answer));
       footer.append(button);
     }
-    dialog.addEventListener('close', () => end(false));
+    dialog.addEventListener('close', () => end());
     for (const type of ['keydown', 'keyup'] as const) {
       window.addEventListener(type, keepInBox, { capture: true, signal: open.signal });
     }
@@ -56,12 +69,12 @@ function show(text: string, buttons: string[]): Promise<boolean> {
   });
 }
 
-/** The shortcuts of the window and of the browser rest, but for those that copy the text. */
+/** The shortcuts of the window and of the browser rest, but for those that copy the text or zoom. */
 function keepInBox(event: KeyboardEvent): void {
   event.stopImmediatePropagation();
   const { key, ctrlKey, metaKey, altKey, repeat } = event;
   const isShortcut = ctrlKey || metaKey || altKey || /^F\d/.test(key);
   // The Enter that has brought up a question must not answer it, however long it is held.
   const isHeldEnter = repeat && key === 'Enter';
-  if (isHeldEnter || (isShortcut && !/^[ac]$/i.test(key))) event.preventDefault();
+  if (isHeldEnter || (isShortcut && !/^[ac0=+-]$/i.test(key))) event.preventDefault();
 }

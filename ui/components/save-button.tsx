@@ -1,4 +1,4 @@
-import { Children, type ReactNode } from 'react';
+import { Children, type ReactNode, type RefObject, useRef } from 'react';
 import type { DocMembers } from '../../sdk/orm/table/editable-doc';
 import type { Row } from '../../sdk/orm/types';
 import { alertingFailure } from '../base/alerting-failure';
@@ -36,6 +36,7 @@ export function SaveButton<T extends Row>(props: SaveButtonProps<T>) {
   const isDirty = changeCount !== 0;
   const look = isDirty ? 'btn btn-primary' : 'btn btn-secondary';
   const entries = menuEntries(props, isDirty);
+  const toggle = useRef<HTMLButtonElement>(null);
 
   const saveButton = (
     <button
@@ -53,6 +54,7 @@ export function SaveButton<T extends Row>(props: SaveButtonProps<T>) {
       {saveButton}
       {/* Its class is fixed: the menu's script keeps one of its own there while the menu is open. */}
       <button
+        ref={toggle}
         type="button"
         className="orvel-save-menu-toggle btn btn-secondary dropdown-toggle dropdown-toggle-split"
         data-bs-toggle="dropdown"
@@ -61,7 +63,10 @@ export function SaveButton<T extends Row>(props: SaveButtonProps<T>) {
         <span className="visually-hidden">Toggle Dropdown</span>
       </button>
       <ul className="dropdown-menu dropdown-menu-end shadow">
-        {Children.map(entries.map(entryToContent), (content) => content && <li>{content}</li>)}
+        {Children.map(
+          entries.map((entry) => entryToContent(entry, toggle)),
+          (content) => content && <li>{content}</li>,
+        )}
       </ul>
     </div>
   );
@@ -84,13 +89,16 @@ function menuEntries<T extends Row>(props: SaveButtonProps<T>, isDirty: boolean)
   return [...entries, { label, className: 'text-danger', onClick }];
 }
 
-function entryToContent(entry: MenuEntry): ReactNode {
+function entryToContent(entry: MenuEntry, toggle: RefObject<HTMLElement | null>): ReactNode {
   if (!isMenuAction(entry)) return entry;
   return (
     <button
       type="button"
       className={classNames('dropdown-item', entry.className)}
-      onClick={() => entry.onClick()}
+      onClick={() => {
+        toggle.current?.focus(); // the entry is about to be hidden, and a question gives the focus back
+        entry.onClick();
+      }}
     >
       {entry.label}
     </button>

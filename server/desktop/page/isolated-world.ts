@@ -4,7 +4,7 @@ import { isWebOrMailLink } from '../web-links';
 import { MenuBar } from './menu-bar';
 import { showMessageBox } from './message-box';
 import { BRIDGE_EVENT, type ToHost, type ToPage } from './messages';
-import { onUserEvent, refuseBrowserCommand, Surface } from './surface';
+import { onUserEvent, Surface } from './surface';
 
 declare function desktopSend(text: string): void;
 
@@ -70,6 +70,12 @@ function afterThePage<Type extends keyof WindowEventMap>(
     addEventListener(type, actLast);
   };
   addEventListener(type, moveToTheEnd, { capture: true });
+}
+
+/** New window, new tab, open, source, downloads, bookmark, history, save: all a browser's. */
+function refuseBrowserCommand(event: KeyboardEvent): void {
+  const isCommand = navigator.platform.startsWith('Mac') ? event.metaKey : event.ctrlKey;
+  if (isCommand && !event.altKey && /^[ntoujdhs]$/i.test(event.key)) event.preventDefault();
 }
 
 function followLink(event: MouseEvent): void {

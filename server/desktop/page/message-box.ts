@@ -9,15 +9,17 @@ export function showMessageBox(
   answer: (button: number) => void,
 ): void {
   let chosen = 0;
+  const text = element('div', {}, element('h1', {}, message), element('p', {}, detail));
   const footer = element('footer', {});
   const dialog = element(
     'dialog',
     { className: type, role: 'alertdialog', ariaLabel: title },
     element('header', {}, title),
     element('div', { className: 'sign', ariaHidden: 'true' }, SIGNS_BY_TYPE[type]),
-    element('div', {}, element('h1', {}, message), element('p', {}, detail)),
+    text,
     footer,
   );
+  dialog.ariaDescribedByElements = [text];
   for (const [index, label] of buttons.entries()) {
     const button = element('button', { autofocus: index === 0 }, label);
     onUserEvent(button, 'click', () => {

@@ -12,7 +12,6 @@ export class Surface {
     // The page still hears it, and closes a tab. Left alone, it would end the application.
     onUserEvent(window, 'keydown', (event) => closesWindow(event) && event.preventDefault(), true);
     // The page's shortcuts rest while a box is open. The keys keep their own effects in the box.
-    onUserEvent(window, 'keydown', (event) => this.hasBox && refuseBrowserCommand(event), true);
     for (const type of ['keydown', 'keyup'] as const) {
       onUserEvent(window, type, (event) => this.hasBox && event.stopImmediatePropagation(), true);
     }
@@ -34,16 +33,6 @@ export class Surface {
   setTheme(theme: ThemeSource): void {
     this.#content.style.colorScheme = theme === 'system' ? 'light dark' : theme;
   }
-}
-
-/**
- * New window, new tab, open, source, downloads, bookmark, history, save, find, print: all a browser's. In the
- * boxes of the last two, the keys that close a window would end the application.
- */
-export function refuseBrowserCommand(event: KeyboardEvent): void {
-  const isCommand = navigator.platform.startsWith('Mac') ? event.metaKey : event.ctrlKey;
-  const isRefused = isCommand && !event.altKey && /^[ntoujdhsfgp]$/i.test(event.key);
-  if (isRefused || event.key === 'F3') event.preventDefault();
 }
 
 function closesWindow({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {

@@ -6,7 +6,7 @@ import {
 } from '../../../sdk/data/groups/members';
 import type { UserSource } from '../../../sdk/data/users/lookup';
 import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/levels';
-import { ask, tell } from '../../base/message-boxes';
+import { ask, choose, tell } from '../../base/message-boxes';
 import { QuietBadge } from '../../components/badge';
 import { Icon } from '../../components/icon';
 import { Initials } from '../../components/initials';
@@ -86,7 +86,8 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
     if (member.userId === store.userContext.userId) {
       return (await ask(LEAVING_QUESTION)) ? { endsApprovals: true } : undefined;
     }
-    return { endsApprovals: !(await ask(vouchQuestion(name))) };
+    const answer = await choose(vouchQuestion(name));
+    return answer && { endsApprovals: answer === 'Cancel' };
   }
 
   async function changeRole(newRole: GroupMemberRole): Promise<void> {

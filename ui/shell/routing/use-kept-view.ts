@@ -10,13 +10,13 @@ const CHECK_INTERVAL_MS = 1000;
 export function useKeptView(latest: IOrvelUI | undefined) {
   const [view, setView] = useState(latest);
   const typedFields = useRef<Element[]>([]);
-  const isKept = view !== latest && view !== undefined && typedFields.current.some(holdsText);
+  const isKept = view !== latest && view !== undefined && typedFields.current.some(isInUse);
   if (view !== latest && !isKept) setView(latest);
 
   useEffect(() => {
     if (!isKept) return;
-    const showOnceEmpty = () => typedFields.current.some(holdsText) || setView(latest);
-    const timer = setInterval(showOnceEmpty, CHECK_INTERVAL_MS);
+    const showOnceUnused = () => typedFields.current.some(isInUse) || setView(latest);
+    const timer = setInterval(showOnceUnused, CHECK_INTERVAL_MS);
     return () => clearInterval(timer);
   }, [isKept, latest]);
 
@@ -36,7 +36,8 @@ export function useKeptView(latest: IOrvelUI | undefined) {
   };
 }
 
-function holdsText(field: Element): boolean {
+/** So is an empty one with the focus: whoever has just sent a text may be typing the next. */
+function isInUse(field: Element): boolean {
   const text = 'value' in field ? field.value : field.textContent;
-  return field.isConnected && text !== '';
+  return field.isConnected && (text !== '' || field === document.activeElement);
 }
