@@ -1,4 +1,13 @@
-import { HEADING, LINK, TRANSFORMERS, type Transformer } from '@lexical/markdown';
+import {
+  type ElementTransformer,
+  HEADING,
+  LINK,
+  QUOTE,
+  TRANSFORMERS,
+  type Transformer,
+} from '@lexical/markdown';
+import { $isQuoteNode } from '@lexical/rich-text';
+import { $createLineBreakNode } from 'lexical';
 import { LIST_ITEM_LINES, LISTS } from './list-form';
 import { LEGACY_TOKEN, MENTION_LINK } from './mention-forms';
 import { VERBATIM_TEXT } from './verbatim-text-form';
@@ -13,12 +22,26 @@ const WHOLE_LINK: Transformer = {
   importRegExp: new RegExp(UNESCAPED + LINK.importRegExp?.source.replace('.+?', () => LINK_TEXT)),
 };
 
+/** The library's takes a backslash at the end of a line for the mark of a break, and does not show it. */
+const QUOTE_LINES: ElementTransformer = {
+  ...QUOTE,
+  replace(line, children, match, isImport) {
+    const quote = line.getPreviousSibling();
+    if (!isImport || !$isQuoteNode(quote)) return QUOTE.replace(line, children, match, isImport);
+    quote.append($createLineBreakNode(), ...children);
+    line.remove();
+  },
+};
+
+const LEFT_OUT: Transformer[] = [HEADING, LINK, QUOTE];
+
 /** What the editor reads, writes and takes as a shortcut. The first form that fits wins. */
 export const customMarkdownTransformers = [
   MENTION_LINK,
   LEGACY_TOKEN,
   LISTS,
-  ...TRANSFORMERS.filter((form) => form !== HEADING && form !== LINK),
+  QUOTE_LINES,
+  ...TRANSFORMERS.filter((form) => !LEFT_OUT.includes(form)),
   WHOLE_LINK,
   LIST_ITEM_LINES, // after the forms of lists, whose items may be indented too
   VERBATIM_TEXT,

@@ -1,4 +1,4 @@
-import { $isAutoLinkNode } from '@lexical/link';
+import { $isAutoLinkNode, $isLinkNode } from '@lexical/link';
 import type { TextMatchTransformer } from '@lexical/markdown';
 import {
   $isLineBreakNode,
@@ -130,10 +130,12 @@ function escapeText(node: TextNode, text: string): string {
   const isEndCode = isBesideMark(node, END, node.getNextSibling(), START);
   const last = (isEndCode && END.letter.exec(others)?.[0]) || '';
   const middle = others.slice(0, others.length - last.length).replace(ESCAPE_LOOKALIKE, '\\$&');
-  // A last backslash before a mark, a code, a link or a mention would be read as its escape. The node's own
-  // mark stands before its last spaces.
+  // A last backslash before a mark, a code, a link, a link's end or a mention would be read as its escape. The
+  // node's own mark stands before its last spaces.
   const next = node.getNextSibling();
-  const endsLine = !last && !hasMark(node) && (!next || $isLineBreakNode(next));
+  const parent = node.getParent();
+  const isInNamedLink = $isLinkNode(parent) && !$isAutoLinkNode(parent);
+  const endsLine = !last && !hasMark(node) && !isInNamedLink && (!next || $isLineBreakNode(next));
   const lastBackslash = hasMark(node) ? /\\(?=\s*$)/ : /\\$/;
   return toCode(first) + (endsLine ? middle : middle.replace(lastBackslash, '\\\\')) + toCode(last);
 }
