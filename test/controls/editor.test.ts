@@ -144,6 +144,8 @@ test('what is pasted is shown the same when it is opened again', async () => {
     ['<p><b>Note:</b>this <i>(is)</i>it</p>', '**Note:**&#116;his *(is)*&#105;t'],
     ['<b>(a)</b>*\\b\\c<i>(d)</i>\\e', '**(a)**&#42;\\b\\\\&#99;*(d)*&#92;e'],
     ['<b>C:\\ </b>is <i>D:\\</i> or E:\\ <b>a</b>', '**C:\\\\** is *D:\\\\* or E:\\ **a**'],
+    ['<a href="https://a.org">C:\\</a>', '[C:\\\\](https://a.org)'],
+    ['<blockquote><p>C:\\<br>D:\\</p></blockquote>', '> C:\\\n> D:\\'],
     ['<b>「重要」</b>です', '**「重要」**&#12391;す'],
     ['<b>www.a.org/b👍<i>!</i></b>', '**www.a.org/b&#128077;*!***'],
     ['<s>👍</s>a <i>!</i><s>b</s>c', '~~👍~~&#97; *!*~~&#98;~~&#99;'],

@@ -177,6 +177,8 @@ test('those whom an Admin has let in can stay when that Admin goes', async () =>
 
   await openGroup(ann, 'Members');
   await memberRow(ann, 'Di Dean').waitFor();
+  await bobsRole().selectOption('Writer');
+  await find(ann, 'alertdialog', 'Question').press('Escape'); // which changes nothing
   const question = await dialogOf(ann, () => bobsRole().selectOption('Writer'));
   assert.match(question, /on the word of Bob Baker/);
   await eventually(async () => {

@@ -128,7 +128,9 @@ test('what somebody has typed stays in the open app until it is saved or they as
   await ann.see('My List has been updated.');
   await reviewScreen(ann.page, 'package-updated');
   assert.equal(await field.inputValue(), 'eggs');
-  await ann.button('Add').click();
+  await field.press('Enter');
+  await ann.see('127 left to do'); // as long as the next item may be typed
+  await ann.button('Show more').focus();
   await ann.see('127 still open');
 
   await field.fill('flour');

@@ -37,7 +37,6 @@ function show(name: string, text: string, answers: readonly Answer[]): Promise<A
   dialog.role = 'alertdialog';
   dialog.ariaLabel = name;
   const paragraph = document.createElement('p');
-  paragraph.dir = 'auto';
   paragraph.textContent = text;
   const footer = document.createElement('div');
   footer.className = 'orvel-apps-dialog-actions';

@@ -9,7 +9,7 @@ export class Surface {
 
   constructor() {
     this.#root.append(element('style', {}, styles), this.#content);
-    // The page still hears it, and closes a tab. Left alone, it would end the application.
+    // The page still hears it, and closes a tab. A browser that kept its shortcuts would end the application.
     onUserEvent(window, 'keydown', (event) => closesWindow(event) && event.preventDefault(), true);
     // The page's shortcuts rest while a box is open. The keys keep their own effects in the box.
     for (const type of ['keydown', 'keyup'] as const) {
