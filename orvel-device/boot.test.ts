@@ -135,8 +135,12 @@ test('an interrupted rotation is finished, and the old key is kept until it is',
   await first.stop();
 
   const completeRewrap = t.mock.fn(async () => {});
-  const change = { oldSecretKey: old.secretKey, newSecretKey: keys.secretKey, issuedAt: 'today' };
-  const credentialStore = { reopenRotations: async () => [change], completeRewrap };
+  const rotation = { oldSecretKey: old.secretKey, newSecretKey: keys.secretKey, issuedAt: 'today' };
+  const credentialStore = {
+    unfinishedRotations: async () => [rotation],
+    keepRotations: async () => {},
+    completeRewrap,
+  };
   const db = testDatabase({ userId });
   await db.exec(failWrites);
   await (await boot(first, { credentialStore })).stop();

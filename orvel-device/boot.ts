@@ -64,7 +64,7 @@ export async function initializePeerDevice(
     await userContext.loadingPromise;
     if (credentialStore) await finishInterruptedRotation(userContext, credentialStore);
     await spreadOwnProfile(userContext, keys);
-    await inheritFromRetiredKeys({ userContext, keys });
+    await inheritFromRetiredKeys({ userContext, keys }, credentialStore);
     const localDevice = await openLocalDevice(userContext, keys);
     runtime = new DeviceRuntime({
       userContext,
@@ -84,7 +84,7 @@ export async function initializePeerDevice(
   startServices(runtime);
   const stopWatching = watchOwnAnchors({ userContext, keys }, credentialStore?.getStagedKey);
   runtime.connectionManager.onDisposed.subscribe(stopWatching);
-  const stopSealing = watchForOldSecrets({ userContext, keys });
+  const stopSealing = watchForOldSecrets({ userContext, keys }, credentialStore);
   runtime.connectionManager.onDisposed.subscribe(stopSealing);
   await startNetwork(runtime, onNetworkReady);
   return userContext;

@@ -29,8 +29,12 @@ async function rotate(person: Person, store: SyncedStore): Promise<[Person, Sync
   const { userId, userContext, keys, user } = person;
   const next = { userId, keys: newKeys(), user };
   signAs(next);
-  const change = { oldSecretKey: keys.secretKey, newSecretKey: next.keys.secretKey };
-  await withSecretsOf(next, () => finishRotation(userContext, change, new Date().toISOString()));
+  const rotation = {
+    oldSecretKey: keys.secretKey,
+    newSecretKey: next.keys.secretKey,
+    issuedAt: new Date().toISOString(),
+  };
+  await withSecretsOf(next, () => finishRotation(userContext, rotation));
   const profile = (await Users(person.personal).get(userId))!;
   await store.close();
   const rotated = await openPerson({ ...next, user: profile });

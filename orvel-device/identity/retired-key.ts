@@ -10,16 +10,17 @@ import {
   openBoxWithSecretKey,
 } from '../../sdk/crypto/boxes';
 import { derivePublicBoxKey, hydrateKeys } from '../../sdk/crypto/keys';
-import { GroupMembers } from '../../sdk/data/groups/members';
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { keySucceeds } from '../../sdk/data/users/signing';
 import type { RotatedAwayNotice } from '../../sdk/key-resolution/rotated-away';
+import { handOversOf } from '../../sdk/key-resolution/succession';
 import { coalesce } from '../../sdk/util/coalesce';
+import type { RuntimeCredentialStore } from '../runtime/types';
 import type { Account } from './account';
-import { resignGroup } from './resign-group';
-import { rewrapSecrets } from './rewrap';
+import { moveGroups } from './move-groups';
+import { type Rotation, rewrapSecrets } from './rewrap';
 
 /** What a device leaves for its own next key, in case no other device is around by then. */
 interface LeftKey {
@@ -50,7 +51,10 @@ export async function leaveRetiredKey(
 }
 
 /** After a failure the box stays, and the next start tries again. */
-export async function inheritFromRetiredKeys(account: Account): Promise<void> {
+export async function inheritFromRetiredKeys(
+  account: Account,
+  credentialStore?: RuntimeCredentialStore,
+): Promise<void> {
   const { userContext, keys } = account;
   try {
     const variable = leftKeyOf(userContext);
@@ -59,31 +63,27 @@ export async function inheritFromRetiredKeys(account: Account): Promise<void> {
     if (left?.forPublicKey === keys.publicKey) {
       const secretKey = openBoxWithSecretKey<string>(left.box, keys.secretKey);
       await keepRetiredKey(userContext.userDataContext, secretKey);
-      const me = await userContext.getMe();
-      if (me?.publicKey === keys.publicKey) {
-        if (keySucceeds(me, hydrateKeys(secretKey).publicKey)) {
-          await resignLoneGroups(account, secretKey);
-        }
-        await updateVariable(variable, () => null);
-      }
+      if (await inheritGroups(account, secretKey)) await updateVariable(variable, () => null);
     }
-    await sealAnew(account);
+    await settleRetiredKeys(account, credentialStore);
   } catch (error) {
     console.error("Could not move this device's secrets to the new key:", error);
   }
 }
 
-/** Others have what the new key has signed since. Where there are none, its apps would not open any more. */
-async function resignLoneGroups({ userContext, keys }: Account, oldSecretKey: string) {
-  for (const [groupId, group] of userContext.groupDataContexts) {
-    try {
-      const members = await GroupMembers(group).list();
-      const isLone = members.every((one) => one.deleted || one.userId === userContext.userId);
-      if (isLone) await resignGroup(group, { oldSecretKey, newSecretKey: keys.secretKey });
-    } catch (error) {
-      console.error(`Could not sign the rows of group ${groupId} again:`, error);
-    }
-  }
+/**
+ * Whoever replaced the key has done the same, but it may never get here: this device can have been put back
+ * from a backup, in place of the one that did it. False while the anchors have yet to confirm the new key.
+ */
+async function inheritGroups({ userContext, keys }: Account, oldSecretKey: string) {
+  const me = await userContext.getMe();
+  if (me?.publicKey !== keys.publicKey) return false;
+  // After a recovery the new key has no role until somebody lets it in.
+  if (!keySucceeds(me, hydrateKeys(oldSecretKey).publicKey)) return true;
+  const change = { oldSecretKey, newSecretKey: keys.secretKey };
+  const { warnings, isComplete } = await moveGroups(userContext, change);
+  for (const warning of warnings) console.warn(`New key: ${warning}`);
+  return isComplete;
 }
 
 /** The user's key, unless the box is for an earlier one: who sent it may not have heard of the new one. */
@@ -93,9 +93,12 @@ export async function keyThatOpens(box: DataBox, { userContext, keys }: Account)
 }
 
 /** Seals anew what arrives under an earlier key, or before that key did. Answers how to stop. */
-export function watchForOldSecrets(account: Account): () => void {
+export function watchForOldSecrets(
+  account: Account,
+  credentialStore?: RuntimeCredentialStore,
+): () => void {
   const { userDataContext } = account.userContext;
-  const sealArrivals = coalesce(() => sealAnew(account));
+  const sealArrivals = coalesce(() => settleRetiredKeys(account, credentialStore));
   const subscription = PersistentVars(userDataContext).dataChanged.subscribe(
     ({ source, dataObject: { isSecret } }) => {
       if (source !== 'remote' || !isSecret) return;
@@ -105,6 +108,29 @@ export function watchForOldSecrets(account: Account): () => void {
     },
   );
   return () => subscription.unsubscribe();
+}
+
+async function settleRetiredKeys(
+  account: Account,
+  credentialStore?: RuntimeCredentialStore,
+): Promise<void> {
+  await sealAnew(account);
+  await credentialStore?.keepRotations(await knownRotations(account));
+}
+
+/** Those that led to the present key, as far as the keys that they replaced are here. */
+async function knownRotations({ userContext, keys }: Account): Promise<Rotation[]> {
+  const me = await userContext.getMe();
+  if (me?.publicKey !== keys.publicKey || !me.keySuccession) return [];
+  const retiredKeys = await readRetiredKeys(userContext.userDataContext, keys.secretKey);
+  const secretKeysByPublicKey = new Map(
+    [...retiredKeys, keys.secretKey].map((key) => [hydrateKeys(key).publicKey, key]),
+  );
+  return handOversOf(me).flatMap(({ publicKey, issuedAt, authorizedBy }) => {
+    const oldSecretKey = secretKeysByPublicKey.get(authorizedBy?.publicKey ?? '');
+    const newSecretKey = secretKeysByPublicKey.get(publicKey);
+    return oldSecretKey && newSecretKey ? { oldSecretKey, newSecretKey, issuedAt } : [];
+  });
 }
 
 async function sealAnew({ userContext, keys }: Account): Promise<void> {

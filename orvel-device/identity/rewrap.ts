@@ -7,6 +7,11 @@ export interface KeyChange {
   newSecretKey: string;
 }
 
+/** A change of key in which the old one has handed over to the new one. */
+export interface Rotation extends KeyChange {
+  issuedAt: string;
+}
+
 /** Moves the personal store's secrets to the new key, and answers how many. Safe to repeat. */
 export async function rewrapSecrets(personal: DataContext, keys: KeyChange): Promise<number> {
   const variables = PersistentVars(personal);

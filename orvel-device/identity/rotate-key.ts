@@ -62,13 +62,14 @@ export async function rotateKey(
     await assertNotReplaced(account, host); // another device may have been faster
     throw error;
   }
-  await host.persistRotatedKey({ secretKey, oldPublicKey: keys.publicKey, reason });
+  const at = new Date(issuedAt);
+  await host.persistRotatedKey({ secretKey, oldPublicKey: keys.publicKey, at, reason });
   const warnings: string[] = [];
   let rewrappedSecrets = 0;
   try {
     await host.switchToKey(secretKey);
-    const change = { oldSecretKey: keys.secretKey, newSecretKey: secretKey };
-    const report = await finishRotation(userContext, change, issuedAt);
+    const rotation = { oldSecretKey: keys.secretKey, newSecretKey: secretKey, issuedAt };
+    const report = await finishRotation(userContext, rotation);
     rewrappedSecrets = report.rewrappedSecrets;
     warnings.push(...report.warnings);
     if (report.isComplete) await host.completeRewrap();

@@ -1,6 +1,6 @@
 import type { StagedKey } from '../../sdk/identity/staged-key';
 import type { TransactionalDatabase } from '../../sdk/orm/types';
-import type { ReopenedRotation } from '../identity/finish-rotation';
+import type { Rotation } from '../identity/rewrap';
 
 /** One store's file. It opens on first use. */
 export interface StoreDatabase extends TransactionalDatabase {
@@ -32,11 +32,10 @@ export interface DatabaseFiles {
 }
 
 export interface RuntimeCredentialStore {
-  /**
-   * What has yet to move from a replaced key to the next, oldest first, for a profile under this one. None
-   * while booting for a pairing, whose record is not stored yet.
-   */
-  reopenRotations(profileKey?: string): Promise<ReopenedRotation[]>;
+  /** Those that some of the user's data has yet to go through, oldest first, given the key on the profile. */
+  unfinishedRotations(profileKey?: string): Promise<Rotation[]>;
+  /** So that a backup from before them can go through them, whichever device has made them. */
+  keepRotations(rotations: readonly Rotation[]): Promise<void>;
   completeRewrap(): Promise<void>;
   getStagedKey?(): Promise<StagedKey | undefined>;
 }

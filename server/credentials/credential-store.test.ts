@@ -104,38 +104,30 @@ test('what a backup brings back under an earlier key can go through every rotati
   const { store, keychain } = openStore();
   const [first, second, third] = [newKeys(), newKeys(), newKeys()];
   await store.setUserIdAndSecretKey(userId, first.secretKey);
-  for (const [old, next] of [
-    [first, second],
-    [second, third],
-  ] as const) {
-    await store.rotateStoredSecretKey({ ...next, oldPublicKey: old.publicKey });
-    await store.completeStoredRewrap();
-  }
-  const reopened = async (profileKey: string) =>
-    (await store.reopenRotations(userId, profileKey)).map(({ oldSecretKey, newSecretKey }) =>
-      [first, second, third].flatMap(({ secretKey }, index) =>
-        [oldSecretKey, newSecretKey].includes(secretKey) ? index : [],
-      ),
-    );
-  const [whole, none] = [
-    [
-      [0, 1],
-      [1, 2],
-    ],
-    [],
-  ];
-  for (const { publicKey } of [third, newKeys()]) assert.deepEqual(await reopened(publicKey), none);
-  assert.deepEqual(await reopened(first.publicKey), whole);
-  assert.deepEqual(await reopened(second.publicKey), whole); // killed half-way
-  assert.deepEqual(await reopened(third.publicKey), whole);
+  await store.rotateStoredSecretKey({ ...second, oldPublicKey: first.publicKey });
+  await store.rotateStoredSecretKey({ ...third, oldPublicKey: second.publicKey });
   await store.completeStoredRewrap();
-  assert.deepEqual(await reopened(third.publicKey), none);
+
+  const oldKeysSince = async (profileKey: string) => {
+    const record = (await store.getCredentialRecord())!;
+    const rotations = await store.unfinishedRotations(record, profileKey);
+    return rotations.map(({ oldSecretKey }) => oldSecretKey);
+  };
+  const both = [first.secretKey, second.secretKey];
+  assert.deepEqual(await oldKeysSince(third.publicKey), []);
+  assert.deepEqual(await oldKeysSince(newKeys().publicKey), []);
+  assert.deepEqual(await oldKeysSince(first.publicKey), both);
+  // Killed half-way, they are gone through again, whatever the profile says by then.
+  assert.deepEqual(await oldKeysSince(second.publicKey), both);
+  assert.deepEqual(await oldKeysSince(third.publicKey), both);
+  await store.completeStoredRewrap();
+  assert.deepEqual(await oldKeysSince(third.publicKey), []);
 
   await store.clearUserIdAndSecretKey();
   const left = [...keychain.secretsByAccount].join();
   for (const { secretKey } of [first, second, third]) assert.ok(!left.includes(secretKey));
   await store.setUserIdAndSecretKey(userId, third.secretKey);
-  assert.deepEqual(await reopened(second.publicKey), [[1, 2]]);
+  assert.deepEqual(await oldKeysSince(second.publicKey), [second.secretKey]);
 });
 
 test('an identity from the environment is taken out of it, and can never be changed', async () => {

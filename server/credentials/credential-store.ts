@@ -1,4 +1,4 @@
-import type { ReopenedRotation } from '../../orvel-device/identity/finish-rotation';
+import type { Rotation } from '../../orvel-device/identity/rewrap';
 import { hydrateKeys } from '../../sdk/crypto/keys';
 import {
   type CredentialRecord,
@@ -105,43 +105,52 @@ export class CredentialStore {
       const current = await this.#stored.read();
       if (!current) throw new Error(NO_CREDENTIALS);
       const rotated = rotateCredentialRecord(current, next);
-      await this.#stored.keepReplacedKey(current.secretKey, next.secretKey);
+      const { at = new Date(), secretKey: newSecretKey } = next;
+      const issuedAt = at.toISOString();
+      await this.#stored.keepRotation({ oldSecretKey: current.secretKey, newSecretKey, issuedAt });
       await this.#replace(rotated);
       return rotated;
     });
   }
 
-  /**
-   * The rotations that some of the user's data has yet to go through, oldest first: one that was cut short,
-   * or all since the key on the profile, which a backup can bring back. Noted until `completeStoredRewrap`.
-   */
-  reopenRotations(userId: string, profileKey?: string): Promise<ReopenedRotation[]> {
+  /** Beside those of this device, which are kept as they are made. */
+  keepRotations(rotations: readonly Rotation[]): Promise<void> {
     return this.#serializeAuthMutation(async () => {
-      const current = await this.#stored.read();
-      if (current?.userId !== userId || !this.#stored.isMutable) return [];
-      const { secretKey, rewrapFrom, previousPublicKeys = [] } = current;
-      if (!rewrapFrom && (!profileKey || profileKey === hydrateKeys(secretKey).publicKey))
-        return [];
+      if (!this.#stored.isMutable) return;
+      for (const rotation of rotations) await this.#stored.keepRotation(rotation);
+    });
+  }
 
-      const replaced = (await this.#stored.readReplacedKeys(secretKey)).map(hydrateKeys);
-      // Earlier versions keep only the last one, and that until the rotation is finished.
-      if (rewrapFrom && replaced.length === 0) replaced.push(hydrateKeys(rewrapFrom.secretKey));
-      const start = replaced.findIndex(
-        ({ publicKey }) => publicKey === rewrapFrom?.publicKey || publicKey === profileKey,
-      );
-      const oldest = replaced[start];
-      if (!oldest) return [];
-      if (oldest.publicKey !== rewrapFrom?.publicKey) {
-        await this.#replace(normalizeCredentialRecord({ ...current, rewrapFrom: oldest }));
+  /**
+   * The rotations that some of the user's data has yet to go through, oldest first: one that was cut short, and
+   * all since a backup was made, which brings back a profile under an earlier key. The oldest is noted in the
+   * record until `completeStoredRewrap`, since the profile changes before all else has.
+   */
+  unfinishedRotations(record: CredentialRecord, profileKey?: string): Promise<Rotation[]> {
+    return this.#serializeAuthMutation(async () => {
+      const { secretKey, rewrapFrom, previousPublicKeys } = record;
+      const isCurrent = !rewrapFrom && profileKey === hydrateKeys(secretKey).publicKey;
+      if (isCurrent || !this.#stored.isMutable) return [];
+
+      const rotations = await this.#stored.readRotations(secretKey);
+      // Earlier versions have kept only the last one, and that until it was finished.
+      if (rewrapFrom && rotations.length === 0) {
+        const issuedAt = previousPublicKeys?.at(-1)?.replacedAt ?? new Date().toISOString();
+        rotations.push({ oldSecretKey: rewrapFrom.secretKey, newSecretKey: secretKey, issuedAt });
       }
-      return replaced.slice(start).map(({ publicKey, secretKey: oldSecretKey }, index) => {
-        const noted = previousPublicKeys.find((previous) => previous.publicKey === publicKey);
-        return {
-          oldSecretKey,
-          newSecretKey: replaced[start + index + 1]?.secretKey ?? secretKey,
-          issuedAt: noted?.replacedAt ?? new Date().toISOString(),
-        };
-      });
+      const startKeys = [rewrapFrom?.publicKey, profileKey];
+      const start = rotations.findIndex(({ oldSecretKey }) =>
+        startKeys.includes(hydrateKeys(oldSecretKey).publicKey),
+      );
+      if (start < 0) return [];
+      const unfinished = rotations.slice(start);
+      const oldest = hydrateKeys(unfinished[0]!.oldSecretKey);
+      // While a pairing boots, no record is stored yet.
+      const stored = await this.#stored.read();
+      if (stored?.secretKey === secretKey && oldest.publicKey !== rewrapFrom?.publicKey) {
+        await this.#replace(normalizeCredentialRecord({ ...stored, rewrapFrom: oldest }));
+      }
+      return unfinished;
     });
   }
 

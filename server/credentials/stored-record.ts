@@ -1,3 +1,4 @@
+import type { Rotation } from '../../orvel-device/identity/rewrap';
 import { decryptData, encryptData } from '../../sdk/crypto/boxes';
 import { hydrateKeys } from '../../sdk/crypto/keys';
 import {
@@ -14,7 +15,8 @@ const RECORD_ACCOUNT = 'Orvel Key';
 const TRIAL_ACCOUNT = 'Orvel Trial';
 const dbSecretAccount = (userId: string) => `Orvel DB Secret ${userId}`;
 const stagedKeyAccount = (userId: string) => `Orvel Staged Key ${userId}`;
-const keyBeforeAccount = (publicKey: string) => `Orvel Key Before ${publicKey}`;
+const keyBeforeAccount = (secretKey: string) =>
+  `Orvel Key Before ${hydrateKeys(secretKey).publicKey}`;
 
 /** Keeps the credential record in the keychain, unless the environment brought one. */
 export class StoredRecord {
@@ -63,18 +65,19 @@ export class StoredRecord {
     this.#cached = undefined;
   }
 
-  /** Sealed for the key that replaces it, so that nobody can use it once that has been signed out. */
-  async keepReplacedKey(secretKey: string, nextSecretKey: string): Promise<void> {
-    const { publicKey } = hydrateKeys(nextSecretKey);
-    await this.#keychain.set(keyBeforeAccount(publicKey), encryptData(secretKey, nextSecretKey));
+  /** Sealed for the new key, so that nobody can use the old one once that has been signed out. */
+  async keepRotation({ newSecretKey, ...replaced }: Rotation): Promise<void> {
+    const account = keyBeforeAccount(newSecretKey);
+    if (await this.#keychain.get(account)) return;
+    await this.#keychain.set(account, encryptData(replaced, newSecretKey));
   }
 
-  /** The keys that led to this one, oldest first. */
-  async readReplacedKeys(secretKey: string): Promise<string[]> {
-    const sealed = await this.#keychain.get(keyBeforeAccount(hydrateKeys(secretKey).publicKey));
+  /** Those that led to this key, oldest first. */
+  async readRotations(newSecretKey: string): Promise<Rotation[]> {
+    const sealed = await this.#keychain.get(keyBeforeAccount(newSecretKey));
     if (!sealed) return [];
-    const replaced = decryptData<string>(sealed, secretKey);
-    return [...(await this.readReplacedKeys(replaced)), replaced];
+    const replaced = decryptData<Omit<Rotation, 'newSecretKey'>>(sealed, newSecretKey);
+    return [...(await this.readRotations(replaced.oldSecretKey)), { ...replaced, newSecretKey }];
   }
 
   async readStagedKey(userId: string): Promise<StagedKey | undefined> {

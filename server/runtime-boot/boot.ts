@@ -150,8 +150,9 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
       databaseFiles: userDatabaseFiles(userId),
       onNetworkReady,
       credentialStore: {
-        reopenRotations: async (profileKey) =>
-          inMemoryCredentials ? [] : credentialStore.reopenRotations(userId, profileKey),
+        unfinishedRotations: (profileKey) =>
+          credentialStore.unfinishedRotations(record, profileKey),
+        keepRotations: (rotations) => credentialStore.keepRotations(rotations),
         completeRewrap: () => credentialStore.completeStoredRewrap(),
         getStagedKey: () => credentialStore.getStagedKey(userId),
       },

@@ -82,10 +82,12 @@ class Device {
     const { userId, keys, user } = this.identity;
     const next = { userId, keys: newKeys(), user };
     signAs(next);
-    const change = { oldSecretKey: keys.secretKey, newSecretKey: next.keys.secretKey };
-    await withSecretsOf(next, () =>
-      finishRotation(this.person.userContext, change, new Date(this.now()).toISOString()),
-    );
+    const rotation = {
+      oldSecretKey: keys.secretKey,
+      newSecretKey: next.keys.secretKey,
+      issuedAt: new Date(this.now()).toISOString(),
+    };
+    await withSecretsOf(next, () => finishRotation(this.person.userContext, rotation));
     this.identity = { ...next, user: (await Users(this.person.personal).get(userId))! };
     await this.stop();
     await this.start();

@@ -1,6 +1,4 @@
 import assert from 'node:assert/strict';
-import { cpSync, renameSync } from 'node:fs';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { eventually } from '../support/eventually';
@@ -31,38 +29,33 @@ for (const isKeychainOld of [false, true]) {
       assert.ok((await friend.call('profile', userId, shared))?.anchors),
     );
 
-    const folder = join(desk.program.home, 'orvel', 'data', 'dbs');
     const earlier = (await desk.call('record'))!;
-    await desk.program.stop('SIGKILL');
-    cpSync(folder, `${folder}-backup`, { recursive: true });
+    await desk.backUp();
     await desk.restart();
     const newKeys: string[] = [];
     for (const _ of ['first', 'second']) {
       await world.openSession(desk.identity, userId);
       newKeys.push((await desk.restartBy(() => desk.identity.rotateKey())).newPublicKey);
     }
-    await desk.connectTo(friend);
-    await eventually(async () =>
-      assert.equal((await friend.call('profile', userId, shared))?.publicKey, newKeys[1]),
-    );
     const { secretKey } = (await desk.call('record'))!;
     if (isKeychainOld) await desk.call('putKeychainBack', earlier, newKeys);
-    await desk.program.stop('SIGKILL');
-    renameSync(folder, `${folder}-later`);
-    cpSync(`${folder}-backup`, folder, { recursive: true });
-
-    await desk.restart();
+    await desk.putBackupBack();
     if (isKeychainOld) {
       await eventually(async () => assert.ok(await desk.call('rotatedAway')));
       await desk.restartBy(() => desk.identity.signOut());
       await desk.identity.signIn({ userId, secretKey });
     }
+
     assert.equal((await desk.call('profile', userId))?.keySuccession?.length, 2);
     assert.equal(await desk.call('readSecret', 'personal'), 'personal');
     assert.equal(await desk.call('readSecret', 'of the group', shared), 'of the group');
     assert.equal(await desk.call('mayAppRun', packageId, own), true);
+    // He hears of the new key only now, and must not lose the role that the first one gave him.
     await desk.connectTo(friend);
-    await friend.call('saveSecret', 'written since', 'group', shared);
+    await eventually(async () =>
+      assert.equal((await friend.call('profile', userId, shared))?.publicKey, newKeys[1]),
+    );
+    await eventually(() => friend.call('saveSecret', 'written since', 'group', shared));
     await eventually(async () =>
       assert.equal(await desk.call('readSecret', 'written since', shared), 'written since'),
     );

@@ -50,6 +50,7 @@ function dieAt<Owner extends object>(owner: Owner, name: keyof Owner, when: 'bef
   });
 }
 
+const keychain = systemKeychain('Orvel Safe Storage');
 const storeOf = async (storeId?: string) => (await getUserContext()).getDataContext(storeId);
 const localDevice = async () => (await connectionManagerPromise).localDevice;
 
@@ -57,9 +58,10 @@ const commands = {
   ...appCommands,
   connect: connectToAddress,
   record: () => credentialStore.getCredentialRecord(),
+  hasKeyBefore: async (publicKey: string) =>
+    (await keychain.get(`Orvel Key Before ${publicKey}`)) !== undefined,
   /** As from a backup that is older than these keys. It holds from the next start on. */
   async putKeychainBack(record: CredentialRecord, laterKeys: string[]): Promise<void> {
-    const keychain = systemKeychain('Orvel Safe Storage');
     await keychain.set('Orvel Key', serializeCredentialRecord(record));
     for (const key of laterKeys) await keychain.delete(`Orvel Key Before ${key}`);
   },

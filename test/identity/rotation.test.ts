@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { hydrateKeys } from '../../sdk/crypto/keys';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { startTestService } from '../support/cloud-service';
 import { eventually } from '../support/eventually';
@@ -127,7 +128,7 @@ test('a laptop that missed two rotations loses nothing, even when it signs out b
   await eventually(async () => assert.ok((await laptop.call('profile', userId))?.anchors));
   await desk.program.stop('SIGKILL');
   await laptop.call('saveSecret', 'made offline', 'user');
-  await laptop.program.stop('SIGKILL');
+  await laptop.backUp();
   await desk.restart();
   for (const _ of ['first', 'second']) {
     await world.openSession(desk.identity, userId);
@@ -145,6 +146,14 @@ test('a laptop that missed two rotations loses nothing, even when it signs out b
       assert.equal(await host.call('readSecret', 'made offline'), 'made offline'),
     );
   }
+
+  // Its keychain gets the earlier keys too, for a backup from before.
+  const { publicKey } = hydrateKeys(secretKey);
+  await eventually(async () => assert.ok(await laptop.call('hasKeyBefore', publicKey)));
+  await desk.program.stop('SIGKILL');
+  await laptop.putBackupBack();
+  assert.equal((await laptop.call('profile', userId))?.keySuccession?.length, 2);
+  assert.equal(await laptop.call('readSecret', 'made offline'), 'made offline');
 });
 
 test('an account that has only its kept key and mailbox left can replace that key', async (t) => {

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { cpSync, readFileSync, renameSync } from 'node:fs';
 import { createServer } from 'node:https';
 import { type AddressInfo, createServer as createTcpServer } from 'node:net';
+import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { createContractConsumer } from '../../sdk/contracts/consumer/consumer';
 import type { IdentityTools } from '../../sdk/contracts/system/identity-shape';
@@ -100,6 +101,10 @@ export class Host {
     return `http://127.0.0.1:${this.#env.SOCKET_SERVER_PORT}`;
   }
 
+  get #databases(): string {
+    return join(this.#home, 'orvel', 'data', 'dbs');
+  }
+
   async launch(death?: Death): Promise<void> {
     await this.program?.stop('SIGKILL');
     const env = { ...this.#env, DIE_AT: death };
@@ -124,6 +129,20 @@ export class Host {
     await once(wall.listen(0, '127.0.0.1'), 'listening');
     t.after(() => wall.close());
     this.#env.SOCKET_SERVER_PORT = String((wall.address() as AddressInfo).port);
+  }
+
+  /** Stops the host and copies its databases, as README says. */
+  async backUp(): Promise<void> {
+    await this.program.stop();
+    cpSync(this.#databases, `${this.#databases}-backup`, { recursive: true });
+  }
+
+  /** And the way back. The host runs again afterwards. */
+  async putBackupBack(): Promise<void> {
+    await this.program.stop('SIGKILL');
+    renameSync(this.#databases, `${this.#databases}-later`);
+    cpSync(`${this.#databases}-backup`, this.#databases, { recursive: true });
+    await this.restart();
   }
 
   /** Does what makes the host ask for its restart, and grants it. */

@@ -1,0 +1,57 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import type { UserContext } from '../../sdk/context/user-context';
+import { hydrateKeys } from '../../sdk/crypto/keys';
+import { Groups } from '../../sdk/data/groups/groups';
+import { resignGroupAuthority, resignSignedPackageRows } from '../../sdk/data/groups/re-sign';
+import { type User, Users } from '../../sdk/data/users/users';
+import { deepEqual } from '../../sdk/util/deep-equal';
+import { errorMessage } from '../../sdk/util/errors';
+import { readOwnProfile } from './account';
+import { resignVersions } from './resign-versions';
+import type { KeyChange } from './rewrap';
+
+export interface GroupsReport {
+  warnings: string[];
+  /** False when a group's store failed, and is worth another try. */
+  isComplete: boolean;
+}
+
+/**
+ * Gives every group the profile under its new key, and signs there again what the old key has signed: nobody
+ * counts on that key's word any more, so the members whom it had let in would be out. Safe to repeat.
+ */
+export async function moveGroups(
+  userContext: UserContext,
+  change: KeyChange,
+): Promise<GroupsReport> {
+  const report: GroupsReport = { warnings: [], isComplete: true };
+  const profile = await readOwnProfile(userContext);
+  // Removed groups too: they can be restored.
+  for (const { groupId, name, disabled } of await Groups(userContext.userDataContext).list()) {
+    try {
+      const refusals = await moveGroup(userContext.getDataContext(groupId), profile, change);
+      report.warnings.push(...refusals.map((refusal) => `${name}: ${refusal}`));
+    } catch (error) {
+      report.warnings.push(`${name}: ${errorMessage(error)}`);
+      report.isComplete = false;
+    } finally {
+      if (disabled) userContext.removeGroupDataContext(groupId);
+    }
+  }
+  return report;
+}
+
+/** Answers the rows that could not be signed again, as those of a role that has been taken away. */
+async function moveGroup(group: DataContext, profile: User, change: KeyChange): Promise<string[]> {
+  // Without asking the anchors again: they have confirmed it, and we may be offline by now.
+  const users = Users(group);
+  if (!deepEqual(await users.get(profile.userId), profile)) await users.save({ ...profile });
+  const signedByKey = hydrateKeys(change.oldSecretKey).publicKey;
+  const options = { signedByKey, secretKey: change.newSecretKey };
+  const authority = await resignGroupAuthority(group, options);
+  await resignVersions(group, change);
+  const packageRows = await resignSignedPackageRows(group, options);
+  return [...authority.refused, ...packageRows.refused].map(
+    ({ table, error }) => `a row of ${table} was not signed again (${error})`,
+  );
+}
