@@ -65,6 +65,15 @@ test('a sign-in gets the key that opens what is there, and a fresh one only when
   }
 });
 
+test('a remembered database key is never replaced: it may open the rest of the files', async () => {
+  const { store, keychain } = openStore();
+  await keychain.set(DB_SECRET_ACCOUNT, 'kept');
+  store.setExistingDatabaseHooks({ probe: () => ({ opensWith: LEGACY }), setAside: () => [] });
+  await store.setUserIdAndSecretKey(userId, 'secret');
+  assert.equal(await store.getDbSecret(), LEGACY);
+  assert.equal(await keychain.get(DB_SECRET_ACCOUNT), 'kept');
+});
+
 test('a failing keychain or probe stores no record, and the next attempt works', async (t) => {
   const { store, keychain } = openStore();
   const set = t.mock.method(keychain, 'set', async (account: string, secret: string) => {

@@ -49,8 +49,11 @@ export class StoredRecord {
   }
 
   async write(record: CredentialRecord): Promise<void> {
-    // The database key goes first: held by the record alone, it would be lost at sign-out.
-    await this.#keychain.set(dbSecretAccount(record.userId), record.dbSecret);
+    // The database key goes first: held by the record alone, it would be lost at sign-out. Never in place of
+    // another, which may be the only one that opens the rest of the user's files, or those of a backup.
+    if (!(await this.rememberedDbSecret(record.userId))) {
+      await this.#keychain.set(dbSecretAccount(record.userId), record.dbSecret);
+    }
     await this.#keychain.set(RECORD_ACCOUNT, serializeCredentialRecord(record));
     this.#cached = record;
   }

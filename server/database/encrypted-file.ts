@@ -1,8 +1,10 @@
 import { createHash } from 'node:crypto';
-import { closeSync, fdatasyncSync, openSync } from 'node:fs';
+import { accessSync, closeSync, constants, fdatasyncSync, openSync } from 'node:fs';
 import { createRequire } from 'node:module';
+import { dirname } from 'node:path';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { JOURNAL_SIZE_LIMIT_BYTES } from '../../orvel-device/store/journal';
+import { MachineFault } from '../base/machine-faults';
 
 export type SqliteConnection = Database.Database;
 
@@ -15,6 +17,7 @@ const PAGES_BETWEEN_CHECKPOINTS = 500;
 
 /** Creates the file when it is missing. */
 export function openForWriting(path: string, key: string): SqliteConnection {
+  assertWritable(path);
   return openWithKey(path, key, {}, (connection) => {
     connection.pragma(`page_size = ${PAGE_BYTES}`); // a file that exists keeps its own
     connection.pragma('journal_mode = WAL');
@@ -23,6 +26,22 @@ export function openForWriting(path: string, key: string): SqliteConnection {
     // The driver's default for a write-ahead log may lose the last commits when the power fails.
     connection.pragma('synchronous = FULL');
   });
+}
+
+/**
+ * As root, somebody may have put a backup back, or the disk is read-only. SQLite would open such a file all the
+ * same, and each later write would fail.
+ */
+export function assertWritable(path: string): void {
+  for (const each of [dirname(path), path, `${path}-wal`, `${path}-shm`]) {
+    try {
+      accessSync(each, constants.W_OK);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') continue;
+      const advice = `Check that ${dirname(path)} and all in it belong to you and can be written, and try again.`;
+      throw new MachineFault(`Orvel may not write to ${each}. ${advice}`);
+    }
+  }
 }
 
 /** Fails unless the key opens the file. The journal mode is kept in the file, by its writer. */
@@ -48,11 +67,6 @@ export function isWrongKeyError(error: unknown): boolean {
 /** The key has opened the file, and a page that was read since is not as it was written. */
 export function isDamageError(error: unknown): boolean {
   return error instanceof Database.SqliteError && error.code.startsWith('SQLITE_CORRUPT');
-}
-
-/** The file or its folder is somebody else's, as after a copy made by root, or the disk is read-only. */
-export function isBarredError(error: unknown): boolean {
-  return error instanceof Database.SqliteError && /^SQLITE_(CANTOPEN|READONLY)/.test(error.code);
 }
 
 const damagedPaths = new Set<string>();

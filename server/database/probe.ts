@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { isDamageError, isWrongKeyError, openForReading } from './encrypted-file';
+import { assertWritable, isDamageError, isWrongKeyError, openForReading } from './encrypted-file';
 import { storeFilePath } from './paths';
 import { databasePathsOf } from './user-files';
 
@@ -10,6 +10,7 @@ export function probePersonalDb(
   userId: string,
   candidateKeys: readonly string[],
 ): PersonalDbProbeResult {
+  assertWritable(storeFilePath(userId));
   if (!personalDbExists(userId)) return 'none';
   // Without its first page a file looks as if the key were wrong, but the others know the key too.
   for (const path of [storeFilePath(userId), ...databasePathsOf(userId)]) {

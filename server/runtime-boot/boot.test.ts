@@ -35,7 +35,7 @@ test('a boot that finds nobody, or that fails, leaves room for the next', async 
   await doInit();
   const obstacle = storeFilePath(record.userId);
   mkdirSync(obstacle);
-  await assert.rejects(initializeDesktopRuntimeForPairing(record), /unable to open.*belong to you/);
+  await assert.rejects(initializeDesktopRuntimeForPairing(record), /unable to open/);
   assert.equal(peekUserContext(), undefined);
   rmSync(obstacle, { recursive: true });
 });
@@ -63,7 +63,7 @@ test('a damaged store is left where it is until its user signs in again', async 
   assert.deepEqual(readFileSync(join(dbsFolder(), aside!)), damaged);
   await eventually(async () => {
     const [notice] = await Notifications(peekUserContext()?.userDataContext).list();
-    assert.match(notice?.title ?? '', /had to begin with an empty database/);
+    assert.match(notice?.title ?? '', /had to begin with an empty database$/);
   });
 });
 

@@ -1,3 +1,4 @@
+import { hostname } from 'node:os';
 import { initializePeerDevice } from '../../orvel-device/boot';
 import {
   installLocalFoldersBlockExchange,
@@ -17,7 +18,7 @@ import { MachineFault } from '../base/machine-faults';
 import { credentialStore } from '../credentials/credential-store';
 import { buildChunkStorage } from '../database/chunk-storage';
 import { DBServer } from '../database/db-server';
-import { isBarredError, isDamageError, isWrongKeyError } from '../database/encrypted-file';
+import { assertWritable, isDamageError, isWrongKeyError } from '../database/encrypted-file';
 import { dbsFolder, storeFilePath } from '../database/paths';
 import { probePersonalDb } from '../database/probe';
 import {
@@ -74,7 +75,6 @@ export function doInit(): Promise<void> {
 function bootOnce(boot: () => Promise<void>): Promise<void> {
   pendingBoot ??= boot().catch(async (error) => {
     pendingBoot = undefined;
-    if (isBarredError(error)) throw new MachineFault(adviceOnBarredStores(error));
     const isUnreadable = isWrongKeyError(error) || isDamageError(error);
     throw isUnreadable ? new MachineFault(await adviceOnUnreadableStore()) : error;
   });
@@ -107,10 +107,6 @@ async function bootStoredUser(): Promise<void> {
   await doInit();
 }
 
-function adviceOnBarredStores(error: Error): string {
-  return `Your databases cannot be opened: ${error.message}. Check that ${dbsFolder()} and all in it belong to you and can be written, and try again.`;
-}
-
 /** Only the personal store can stop a boot: a group's is opened when it is needed. */
 async function adviceOnUnreadableStore(): Promise<string> {
   if (await credentialStore.isCredentialStoreMutable()) {
@@ -120,11 +116,14 @@ async function adviceOnUnreadableStore(): Promise<string> {
   return `The personal store ${path} does not open: it is damaged, or DB_SECRET is not its key. Correct DB_SECRET, or move the file away and have your other devices fill a new one.`;
 }
 
-/** Else somebody whose keychain or database was lost would see an empty account, and no reason for it. */
+/**
+ * Else somebody whose keychain or database was lost would see an empty account, and no reason for it. Their
+ * other devices show it too.
+ */
 function newsOfLostStore(): NotifyInput {
   return {
     level: 'loud',
-    title: 'This device had to begin with an empty database',
+    title: `Orvel on ${hostname()} had to begin with an empty database`,
     body: `The one that it had is missing or damaged, or the keychain has no key for it. Your other devices send what they have. Groups that are still on this device are under Identity → Groups, among the removed ones: restore those that you want. If you have a backup, put it back together with its keychain, as the README says. Whatever did not open is kept in ${dbsFolder()}, under names with "stale".`,
     link: 'identity/groups',
   };
@@ -138,6 +137,7 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
     return logger.warn('Cannot initialize orvel device, userId has not been set');
   }
   const { userId } = record;
+  assertWritable(storeFilePath(userId));
   const isPersonalStoreLost = lacksOnlyPersonalStore(userId);
   const { getSecretKey, getDbSecret } = bindRuntimeKeys(record);
   const userContext = await initializePeerDevice(
