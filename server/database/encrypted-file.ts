@@ -4,6 +4,7 @@ import { createRequire } from 'node:module';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { JOURNAL_SIZE_LIMIT_BYTES } from '../../orvel-device/store/journal';
+import { Emitter } from '../../sdk/events/events';
 import { MachineFault } from '../base/machine-faults';
 
 export type SqliteConnection = Database.Database;
@@ -71,12 +72,16 @@ export function isDamageError(error: unknown): boolean {
 
 const damagedPaths = new Set<string>();
 
+/** The path of a file that turns out to be damaged. It is told once. */
+export const fileDamaged = new Emitter<string>('fileDamaged');
+
 /** Runs one access to a file. When it turns out that it cannot be read, the file is remembered. */
 export function noticingDamage<Result>(path: string, access: () => Result): Result {
   try {
     return access();
   } catch (error) {
     if (isDamageError(error) || isWrongKeyError(error)) {
+      if (!damagedPaths.has(path)) void fileDamaged.emit(path);
       damagedPaths.add(path);
       if (error instanceof Error) error.message += adviceOnDamage(path);
     }
@@ -84,7 +89,7 @@ export function noticingDamage<Result>(path: string, access: () => Result): Resu
   }
 }
 
-/** For whoever meets the error, be it in the window or a terminal. The personal store stops the start. */
+/** For whoever meets the error, be it in the window or a terminal. That of the personal store is told by the boot. */
 function adviceOnDamage(path: string): string {
   const [, groupId] = /_group_([\w-]+)\.sqlite$/.exec(path) ?? [];
   if (groupId) {

@@ -1,4 +1,6 @@
 import { statSync } from 'node:fs';
+import { errorMessage } from '../../sdk/util/errors';
+import { readApart } from './apart-statement';
 import { assertWritable, isDamageError, isWrongKeyError, openForReading } from './encrypted-file';
 import { storeFilePath } from './paths';
 import { databasePathsOf } from './user-files';
@@ -20,8 +22,27 @@ export function probePersonalDb(
   return 'stale';
 }
 
+/**
+ * Reads all of the personal store, in a process of its own: the key opens one that has lost only later pages.
+ * When that cannot be told, the store counts as whole.
+ */
+export async function isPersonalDbDamaged(userId: string, key: string): Promise<boolean> {
+  if (!personalDbExists(userId)) return false;
+  const order = { path: storeFilePath(userId), key, sql: 'PRAGMA quick_check(1)' };
+  let isWhole = true;
+  try {
+    await readApart(order, ([finding]) => {
+      isWhole = finding === 'ok';
+      return false;
+    });
+  } catch (error) {
+    return /malformed|not a database/.test(errorMessage(error));
+  }
+  return !isWhole;
+}
+
 export function personalDbExists(userId: string): boolean {
-  return statSync(storeFilePath(userId), { throwIfNoEntry: false }) !== undefined;
+  return statSync(storeFilePath(userId), { throwIfNoEntry: false })?.isFile() ?? false;
 }
 
 /**

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { test } from 'node:test';
 import { newDbSecret } from '../../sdk/identity/credential-record';
@@ -13,7 +13,7 @@ import {
   migrationRecordPath,
   storeFilePath,
 } from './paths';
-import { probePersonalDb } from './probe';
+import { isPersonalDbDamaged, probePersonalDb } from './probe';
 import {
   lacksOnlyPersonalStore,
   localAccountIds,
@@ -36,6 +36,19 @@ test('the probe tells a missing store from a lost key, and finds the right one',
   // Without its first page, a file looks as if the key were wrong.
   writeFileSync(storeFilePath(userId), 'spoilt'.repeat(1000));
   assert.deepEqual(found(), { opensWith: TEST_DB_SECRET });
+});
+
+test('a store that its key opens is searched for damage to its end', async () => {
+  const userId = newid();
+  const path = storeFilePath(userId);
+  const store = openForWriting(path, TEST_DB_SECRET);
+  store.exec('CREATE TABLE Notes (text); INSERT INTO Notes VALUES (randomblob(100000))');
+  store.close();
+  assert.equal(await isPersonalDbDamaged(userId, TEST_DB_SECRET), false);
+  const bytes = readFileSync(path);
+  writeFileSync(path, bytes.fill('spoilt', bytes.length - 100));
+  assert.deepEqual(probePersonalDb(userId, [TEST_DB_SECRET]), { opensWith: TEST_DB_SECRET });
+  assert.equal(await isPersonalDbDamaged(userId, TEST_DB_SECRET), true);
 });
 
 test('a personal store that is missing or empty beside others has been lost', async () => {

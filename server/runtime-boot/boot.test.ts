@@ -18,7 +18,7 @@ import { startKeyring } from '../../test/support/keyring';
 import { enterScratchHome } from '../../test/support/scratch';
 import { credentialStore } from '../credentials/credential-store';
 import { DBServer } from '../database/db-server';
-import { openForWriting } from '../database/encrypted-file';
+import { fileDamaged, openForWriting } from '../database/encrypted-file';
 import { dbsFolder, storeFilePath } from '../database/paths';
 import { doInit, initializeDesktopRuntimeForPairing, signInWithCredentials } from './boot';
 import { resolveLocalContractVariable } from './contract-variables';
@@ -40,7 +40,7 @@ test('a boot that finds nobody, or that fails, leaves room for the next', async 
   rmSync(obstacle, { recursive: true });
 });
 
-test('a damaged store is left where it is until its user signs in again', async () => {
+test('a damaged store is left where it is until its user signs in again', async (t) => {
   const path = storeFilePath(record.userId);
   const reservation = await credentialStore.reserveCredentialInstall();
   await credentialStore.commitCredentialInstall(reservation, record);
@@ -65,6 +65,13 @@ test('a damaged store is left where it is until its user signs in again', async 
     const [notice] = await Notifications(peekUserContext()?.userDataContext).list();
     assert.match(notice?.title ?? '', /had to begin with an empty database$/);
   });
+
+  // What turns out to be damaged only later stops nothing, so the person has to be told.
+  const printed = t.mock.method(console, 'error', () => {});
+  void fileDamaged.emit(path);
+  await eventually(() =>
+    assert.match(String(printed.mock.calls[0]?.arguments), /store is damaged.* sign in again/),
+  );
 });
 
 function writeDamagedStore(path: string, wholeBytes: number): void {

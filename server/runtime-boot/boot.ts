@@ -8,7 +8,7 @@ import { installHostCodecs } from '../../orvel-device/native/codecs';
 import { connectionManagerPromise } from '../../orvel-device/net/managers';
 import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
 import { startScheduler } from '../../orvel-device/scheduler/scheduler';
-import { peekUserContext, setUserContext } from '../../sdk/context/current';
+import { setUserContext } from '../../sdk/context/current';
 import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import type { CredentialRecord } from '../../sdk/identity/credential-record';
 import { setupConsoleLogsProxy } from '../../sdk/logging/console-proxy';
@@ -18,9 +18,14 @@ import { MachineFault } from '../base/machine-faults';
 import { credentialStore } from '../credentials/credential-store';
 import { buildChunkStorage } from '../database/chunk-storage';
 import { DBServer } from '../database/db-server';
-import { assertWritable, isDamageError, isWrongKeyError } from '../database/encrypted-file';
+import {
+  assertWritable,
+  fileDamaged,
+  isDamageError,
+  isWrongKeyError,
+} from '../database/encrypted-file';
 import { dbsFolder, storeFilePath } from '../database/paths';
-import { probePersonalDb } from '../database/probe';
+import { isPersonalDbDamaged, probePersonalDb } from '../database/probe';
 import {
   lacksOnlyPersonalStore,
   setAsidePersonalStore,
@@ -28,6 +33,7 @@ import {
   userDatabaseFiles,
 } from '../database/user-files';
 import { getDesktop } from '../desktop/current';
+import { tellPerson } from '../lifecycle/tell-person';
 import { configureDesktopPackagesHost } from '../packages/packages-host';
 import { startPackageServices } from '../packages/start-up';
 import { configureDesktopHostShell } from './host-shell';
@@ -86,15 +92,12 @@ function bootOnce(boot: () => Promise<void>): Promise<void> {
  * the user's word that a new one may take its place.
  */
 async function bootAfterSignIn(userId: string, record?: CredentialRecord): Promise<void> {
-  try {
-    await initializeRuntime(record);
-  } catch (error) {
-    const isUnreadable = isWrongKeyError(error) || isDamageError(error);
-    if (!isUnreadable || peekUserContext()) throw error;
+  const dbSecret = record?.dbSecret ?? (await credentialStore.getDbSecret());
+  if (await isPersonalDbDamaged(userId, dbSecret)) {
     const paths = setAsidePersonalStore(userId);
     logger.warn(`The personal store is damaged, and has been set aside as ${paths.at(-1)}`);
-    await initializeRuntime(record);
   }
+  await initializeRuntime(record);
 }
 
 async function bootStoredUser(): Promise<void> {
@@ -109,11 +112,24 @@ async function bootStoredUser(): Promise<void> {
 
 /** Only the personal store can stop a boot: a group's is opened when it is needed. */
 async function adviceOnUnreadableStore(): Promise<string> {
-  if (await credentialStore.isCredentialStoreMutable()) {
-    return 'Your personal store does not open: its file is damaged, or the keychain has another key for it. If you have a backup, put it back as the README says. If not, keep your user ID and secret key, which the File menu copies. Then choose File → Logout and sign in again: the file is set aside, and your other devices fill a new one.';
-  }
-  const path = storeFilePath((await credentialStore.getUserId()) ?? '');
-  return `The personal store ${path} does not open: it is damaged, or DB_SECRET is not its key. Correct DB_SECRET, or move the file away and have your other devices fill a new one.`;
+  const fault = (await credentialStore.isCredentialStoreMutable())
+    ? 'its file is damaged, or the keychain has another key for it'
+    : 'its file is damaged, or DB_SECRET is not its key';
+  return adviceOnPersonalStore(`does not open: ${fault}`);
+}
+
+async function adviceOnPersonalStore(fault: string): Promise<string> {
+  const advice = (await credentialStore.isCredentialStoreMutable())
+    ? 'If not, keep your user ID and secret key, which the File menu copies. Then choose File → Logout and sign in again: the file is set aside, and your other devices fill a new one.'
+    : `If not, stop Orvel and move ${storeFilePath((await credentialStore.getUserId()) ?? '')} away: your other devices fill a new one.`;
+  return `Your personal store ${fault}. If you have a backup, put it back as the README says. ${advice}`;
+}
+
+/** The key opens a store that has lost only later pages. Much fails then, mostly in the background. */
+function tellOfDamage(userId: string): void {
+  fileDamaged.event.subscribe(async (path) => {
+    if (path === storeFilePath(userId)) await tellPerson(await adviceOnPersonalStore('is damaged'));
+  });
 }
 
 /**
@@ -159,6 +175,7 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
     },
   );
   logger.log('PeerDevice initialized');
+  tellOfDamage(userId);
   const connectionManager = await connectionManagerPromise;
   installLocalFoldersBlockExchange(connectionManager, userContext);
   await startScheduler(userContext);
