@@ -28,17 +28,18 @@ export function probePersonalDb(
  */
 export async function isPersonalDbDamaged(userId: string, key: string): Promise<boolean> {
   if (!personalDbExists(userId)) return false;
-  const order = { path: storeFilePath(userId), key, sql: 'PRAGMA quick_check(1)' };
-  let isWhole = true;
+  const order = { path: storeFilePath(userId), key, sql: 'PRAGMA quick_check' };
+  let isDamaged = false;
   try {
     await readApart(order, ([finding]) => {
-      isWhole = finding === 'ok';
-      return false;
+      // Only these are about pages. Others tell of a value that its column should not have.
+      isDamaged = String(finding).startsWith('***');
+      return !isDamaged;
     });
   } catch (error) {
     return /malformed|not a database/.test(errorMessage(error));
   }
-  return !isWhole;
+  return isDamaged;
 }
 
 export function personalDbExists(userId: string): boolean {
