@@ -114,7 +114,7 @@ async function bootStoredUser(): Promise<void> {
 async function adviceOnUnreadableStore(): Promise<string> {
   const fault = (await credentialStore.isCredentialStoreMutable())
     ? 'its file is damaged, or the keychain has another key for it'
-    : 'its file is damaged, or DB_SECRET is not its key';
+    : 'its file is damaged, or DB_SECRET is not its key. First compare DB_SECRET with your copy of it';
   return adviceOnPersonalStore(`does not open: ${fault}`);
 }
 
