@@ -35,8 +35,9 @@ export async function endOfOwnRole(
   const users = Users(dataContext);
   const { userRows } = await authorityOf(dataContext);
   // Our own record may have a newer key than the group has heard of.
-  const known = userRows.get(userId)?.find((row) => row?.publicKey === publicKey);
-  if (!known && own.grantedKey !== publicKey) return undefined;
+  const { record, inGroup } = userRows.get(userId) ?? {};
+  const isKnown = [record, inGroup].some((row) => row?.publicKey === publicKey);
+  if (!isKnown && own.grantedKey !== publicKey) return undefined;
 
   const changeIds: string[] = [];
   const userIds = new Set([userId]);

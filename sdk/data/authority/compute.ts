@@ -7,7 +7,7 @@ export function computeGroupAuthority(input: GroupAuthorityInput): GroupAuthorit
   verified.setGroupRows(input.pinnedGroup, input.group);
   for (const [userId, rows] of rowsByUserId(input.users)) {
     // A single one counts for both, as the list does not tell where it is from.
-    verified.setUserRows(userId, [rows[0], rows.at(-1)]);
+    verified.setUserRows(userId, { record: rows[0], inGroup: rows.at(-1) });
   }
   for (const row of input.members) verified.setMembership(row.groupMemberId, row);
   return verified.authority();

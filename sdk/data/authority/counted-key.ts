@@ -2,7 +2,12 @@ import { keySucceeds } from '../users/signing';
 import type { User } from '../users/users';
 
 /** What is stored of one user. Either may be yet to come. */
-export type UserRows = readonly [record: User | undefined, inGroup: User | undefined];
+export interface UserRows {
+  /** Our own record, in the personal store. */
+  readonly record?: User;
+  /** The group's profile, which reaches every member alike. */
+  readonly inGroup?: User;
+}
 
 /**
  * Which key counts for a member: the one that a grant names, or another that it was handed over to, as the
@@ -13,6 +18,6 @@ export function countedKey(
   rows: UserRows | undefined,
 ): string | undefined {
   if (!grantedKey) return undefined;
-  const inGroup = rows?.[1];
+  const inGroup = rows?.inGroup;
   return inGroup && keySucceeds(inGroup, grantedKey) ? inGroup.publicKey : grantedKey;
 }

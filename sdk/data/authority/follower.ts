@@ -114,7 +114,7 @@ export class AuthorityFollower {
     const byUserId = (rows: readonly User[]) => new Map(rows.map((row) => [row.userId, row]));
     const [records, inGroup] = [byUserId(personalUsers), byUserId(users)];
     await inSlices([...new Set([...records.keys(), ...inGroup.keys()])], (userId) =>
-      verified.setUserRows(userId, [records.get(userId), inGroup.get(userId)]),
+      verified.setUserRows(userId, { record: records.get(userId), inGroup: inGroup.get(userId) }),
     );
     await inSlices(members, (row) => verified.setMembership(row.groupMemberId, row));
     this.#verified = verified;
@@ -126,8 +126,8 @@ export class AuthorityFollower {
     const verified = this.#verified;
     if (hasGroupRow) await this.#readGroupRows(verified);
     await inSlices([...userIds], async (userId) => {
-      const rows = await Promise.all([personalUsers.get(userId), users.get(userId)]);
-      verified.setUserRows(userId, rows);
+      const [record, inGroup] = await Promise.all([personalUsers.get(userId), users.get(userId)]);
+      verified.setUserRows(userId, { record, inGroup });
     });
     await inSlices([...groupMemberIds], async (id) => {
       verified.setMembership(id, await members.get(id));

@@ -45,7 +45,7 @@ export function readmitsFounder(
   { userId, publicKey }: { userId: string; publicKey?: string },
 ): boolean {
   if (userId !== founderUserId || !founderKey || !publicKey) return false;
-  const record = userRows.get(userId)?.[0];
+  const record = userRows.get(userId)?.record;
   return !!record && keySucceeds(record, publicKey) && !keySucceeds(record, founderKey);
 }
 
@@ -76,7 +76,7 @@ export function roleInGroupAuthority(
 /** Our own record of a member, where it has a newer key than the one that the group has heard of. */
 export function newerRecordOf({ keys, userRows }: MemberKeys, userId: string): User | undefined {
   const counted = keys.get(userId);
-  const record = userRows.get(userId)?.[0];
+  const record = userRows.get(userId)?.record;
   if (!counted || !record || record.publicKey === counted) return undefined;
   return keySucceeds(record, counted) ? record : undefined;
 }

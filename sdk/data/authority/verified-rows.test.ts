@@ -101,14 +101,14 @@ function fromScratch(
   stores: readonly [records: readonly User[], inGroup: readonly User[]],
 ) {
   const idsOfUsers = stores.flat().map(({ userId }) => userId);
-  const userRows = new Map(idsOfUsers.map((userId) => [userId, pairOf(userId)]));
-  function pairOf(userId: string): UserRows {
+  const userRows = new Map(idsOfUsers.map((userId) => [userId, storedOf(userId)]));
+  function storedOf(userId: string): UserRows {
     const [record, inGroup] = stores.map((rows) => rows.find((row) => row.userId === userId));
-    return [record, inGroup];
+    return { record, inGroup };
   }
-  const rowsOf = (userId: string) => pairOf(userId).flatMap((row) => row ?? []);
+  const rowsOf = (userId: string) => stores.flat().filter((row) => row.userId === userId);
   const followed = (userId: string, key: string) => {
-    const [, inGroup] = pairOf(userId);
+    const { inGroup } = storedOf(userId);
     return inGroup && keySucceeds(inGroup, key) ? inGroup.publicKey : key;
   };
   const signedRow = (userId: string, isTheirs: (row: User) => boolean) =>
@@ -135,7 +135,7 @@ function fromScratch(
     .filter((row) => !row.deleted)
     .sort((a, b) => a.role - b.role || (a.groupMemberId < b.groupMemberId ? -1 : 1));
   const readmitsFounder = ({ userId, publicKey }: GroupMember) => {
-    const [record] = pairOf(userId);
+    const { record } = storedOf(userId);
     const isTheirs = (key: string | undefined) => !!record && !!key && keySucceeds(record, key);
     return userId === founderUserId && isTheirs(publicKey) && !!founderKey && !isTheirs(founderKey);
   };
@@ -158,7 +158,7 @@ function fromScratch(
       const { userId, publicKey, role } = row;
       if (roles.has(userId) || !mayGrant(row, role)) continue;
       if (userId === founderUserId && !readmitsFounder(row)) continue;
-      const [record] = pairOf(userId);
+      const { record } = storedOf(userId);
       const isReturned = userId === founderUserId;
       const latest = record && keySucceeds(record, publicKey!) ? record.publicKey : publicKey!;
       if (role > None) keys.set(userId, isReturned ? latest : followed(userId, publicKey!));
@@ -188,8 +188,8 @@ function fromScratch(
     if (row) shown.set(userId, row);
   }
   if (hasReturned && userRows.has(founderUserId!)) {
-    const [record] = pairOf(founderUserId!);
-    userRows.set(founderUserId!, [record, record]);
+    const { record } = storedOf(founderUserId!);
+    userRows.set(founderUserId!, { record, inGroup: record });
   }
   const accepted = isAccepted ? group : undefined;
   const publicRole = accepted?.publicRole ?? None;
@@ -228,7 +228,8 @@ test('rows that are changed one by one agree with one pass over everything, in o
           verified.setMembership(id, row);
         } else if (table === 'users' || table === 'personalUsers') {
           setOrDelete(users[table], id, row);
-          verified.setUserRows(id, [users.personalUsers.get(id), users.users.get(id)]);
+          const [record, inGroup] = [users.personalUsers.get(id), users.users.get(id)];
+          verified.setUserRows(id, { record, inGroup });
         } else if (table === 'groups' || table === 'pinnedGroups') {
           groups.set(table, row);
           verified.setGroupRows(groups.get('pinnedGroups'), groups.get('groups'));

@@ -19,8 +19,6 @@ interface Founder {
   hasReturned: boolean;
 }
 
-const NO_ROWS: UserRows = [undefined, undefined];
-
 /** What the rows of one user come to, worked out when somebody first asks. */
 class Profile {
   readonly rows: UserRows;
@@ -32,7 +30,7 @@ class Profile {
 
   constructor(rows: UserRows, grantedKeys: readonly string[], hasReturned: boolean) {
     this.rows = rows;
-    this.memberRows = hasReturned ? [rows[0], rows[0]] : rows;
+    this.memberRows = hasReturned ? { record: rows.record, inGroup: rows.record } : rows;
     this.#grantedKeys = grantedKeys;
   }
 
@@ -49,14 +47,14 @@ class Profile {
 
   /** By what we know ourselves. */
   get rowOnRecord(): User | undefined {
-    const record = this.rows.find((row) => row?.publicKey);
+    const record = [this.rows.record, this.rows.inGroup].find((row) => row?.publicKey);
     return record && ownRow(this.rows, (row) => isSamePerson(row, record));
   }
 
   /** All of it that a role can depend on. */
   get keys() {
-    const [, row] = this.memberRows;
-    return [row?.publicKey, row?.keySuccession];
+    const { inGroup } = this.memberRows;
+    return [inGroup?.publicKey, inGroup?.keySuccession];
   }
 }
 
@@ -88,7 +86,7 @@ export class VerifiedRows {
         : undefined;
   }
 
-  /** Takes every row there is of the user, the personal store's first. */
+  /** Takes every row there is of the user. */
   setUserRows(userId: string, rows: UserRows): void {
     const known = this.#profiles.get(userId);
     const profile = this.#setProfile(userId, rows);
@@ -130,7 +128,7 @@ export class VerifiedRows {
     };
   }
 
-  #setProfile(userId: string, rows = this.#profiles.get(userId)?.rows ?? NO_ROWS): Profile {
+  #setProfile(userId: string, rows = this.#profiles.get(userId)?.rows ?? {}): Profile {
     // Nobody vouches for themselves, which is all that the founder's own membership does.
     const grantedKeys = [...this.#grants.ofUser(userId)].flatMap(
       ({ hasEnded, publicKey, signingKey }) =>
@@ -139,7 +137,7 @@ export class VerifiedRows {
     const founder = userId === this.#founder?.userId ? this.#founder : undefined;
     if (founder?.key) grantedKeys.push(founder.key);
     const profile = new Profile(rows, grantedKeys, founder?.hasReturned ?? false);
-    if (rows.some((row) => row)) this.#profiles.set(userId, profile);
+    if (rows.record || rows.inGroup) this.#profiles.set(userId, profile);
     else this.#profiles.delete(userId);
     return profile;
   }
@@ -159,7 +157,7 @@ export class VerifiedRows {
   }
 
   #readmitsFounder({ userId, key }: Omit<Founder, 'hasReturned'>, grant: Grant): boolean {
-    const userRows = new Map([[userId, this.#profiles.get(userId)?.rows ?? NO_ROWS]]);
+    const userRows = new Map([[userId, this.#profiles.get(userId)?.rows ?? {}]]);
     return readmitsFounder({ founderUserId: userId, founderKey: key, userRows }, grant);
   }
 
@@ -232,8 +230,8 @@ export function rowsByUserId(users: readonly User[]): Map<string, User[]> {
 }
 
 /** The latest row of the user that they have signed: the group's own goes before ours. */
-function ownRow(rows: UserRows, isTheirs: (row: User) => boolean): User | undefined {
-  return rows.findLast((row) => row && isTheirs(row) && isSelfSignedUser(row));
+function ownRow({ record, inGroup }: UserRows, isTheirs: (row: User) => boolean): User | undefined {
+  return [inGroup, record].find((row) => row && isTheirs(row) && isSelfSignedUser(row));
 }
 
 function isSamePerson(row: User, record: User): boolean {
