@@ -27,9 +27,8 @@ import { groupFields, REVOKED } from './issuing';
 import { admit, isStillMember, join } from './membership';
 
 export async function previewLink(context: InviteContext, text: string): Promise<InvitePreview> {
-  const personal = context.userContext.userDataContext;
-  const token = parseInviteToken(text, { allowExpired: true });
-  const { type, inviter, group, expiresAt } = token;
+  const { token, inviter } = await readLink(context, text, { allowExpired: true });
+  const { type, group, expiresAt } = token;
   return {
     type,
     inviter: {
@@ -38,7 +37,7 @@ export async function previewLink(context: InviteContext, text: string): Promise
     },
     expiresAt,
     expired: isInviteExpired(token),
-    knownContact: await isContact(personal, await presentIdentityOf(personal, inviter)),
+    knownContact: await isContact(context.userContext.userDataContext, inviter),
     group: group && {
       name: withoutDirectionMarks(group.name),
       role: group.role,
@@ -55,19 +54,17 @@ export async function acceptLink(
   trustLevel?: TrustLevel,
 ): Promise<Invite> {
   const { userContext, rows } = context;
-  const personal = userContext.userDataContext;
-  const token = parseInviteToken(text);
+  const { token, inviter } = await readLink(context, text);
   const { type, nonce, epoch, uses, group } = token;
-  if (token.inviter.userId === userContext.userId) {
+  if (inviter.userId === userContext.userId) {
     throw new Error('This is your own invite. Send it to the person you want to invite.');
   }
-  const inviter = await presentIdentityOf(personal, token.inviter);
   const inviteId = inviteIdOf.received(nonce, inviter);
-  const earlier = await rows.table.get(inviteId);
+  const earlier = await rows.get(inviteId);
   if (earlier && earlier.status !== 'pending' && earlier.status !== 'accepted') {
     throw new Error(earlier.note ?? `This invite was ${earlier.status}.`);
   }
-  await addContact(personal, inviter, trustLevel);
+  await addContact(userContext.userDataContext, inviter, trustLevel);
   if (earlier) return acceptAgain(context, earlier, token);
   return rows.add({
     inviteId,
@@ -93,9 +90,7 @@ export async function acceptRow(
 ): Promise<Invite> {
   assertIsOffer(row);
   await assertLinkStands(context, row);
-  const personal = context.userContext.userDataContext;
-  const sender = await presentIdentityOf(personal, partiesOf(row).counterpart);
-  await addContact(personal, sender, trustLevel);
+  await addContact(context.userContext.userDataContext, partiesOf(row).counterpart, trustLevel);
   if (row.type === 'group') await joinByHeldApproval(context, row);
   return context.rows.resolve(row, 'accepted', await acceptanceOf(context, row));
 }
@@ -131,6 +126,17 @@ export async function denyRequest(context: InviteContext, row: Invite): Promise<
   return context.rows.resolve(row, 'declined', await declineOf(context, row));
 }
 
+/** The token is kept as it was signed: the inviter's devices compare it with their own. */
+async function readLink(
+  { userContext }: InviteContext,
+  text: string,
+  options?: Parameters<typeof parseInviteToken>[1],
+) {
+  const token = parseInviteToken(text, options);
+  const inviter = await presentIdentityOf(userContext.userDataContext, token.inviter);
+  return { token, inviter };
+}
+
 async function replyTo(context: InviteContext, token: OrvelInvite): Promise<InviteMessage> {
   const me = await ownIdentity(context);
   const { deviceId } = context.localDevice;
@@ -151,7 +157,8 @@ async function acceptAgain(
   token: OrvelInvite,
 ): Promise<Invite> {
   const { userContext, rows } = context;
-  const { inviter, group } = token;
+  const { counterpart: inviter } = partiesOf(row);
+  const { group } = token;
   if (row.status === 'pending') {
     if (row.mode === 'direct') return acceptRow(context, row);
   } else {

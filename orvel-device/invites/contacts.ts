@@ -42,19 +42,21 @@ export async function assertKeyOnRecord(
 }
 
 /**
- * The maker of a link or an invite under the key that they have now, if the user knows of a newer one. Whoever
- * else has the earlier key gains nothing by a link of their own: the answer goes to this one.
+ * Whoever a link or an invite names, under the key that they have now: what they made before goes on counting,
+ * and a thief of the earlier key gets no answer. A key that replaced it without a hand-over does not follow it.
  */
 export async function presentIdentityOf(
   personal: DataContext,
   identity: InviteIdentity,
 ): Promise<InviteIdentity> {
-  const record = await findUserOnRecord(personal, identity.userId, identity.publicKey);
-  const isReplaced =
-    record && record.publicKey !== identity.publicKey && keySucceeds(record, identity.publicKey);
-  if (!isReplaced) return identity;
-  const { userId, publicKey, publicBoxKey } = record;
-  const { displayName } = identity;
+  const { userId, displayName } = identity;
+  const record = await findUserOnRecord(personal, userId, identity.publicKey);
+  if (!record || record.publicKey === identity.publicKey) return identity;
+  if (!keySucceeds(record, identity.publicKey)) return identity;
+  const { publicKey, publicBoxKey } = record;
+  // Of two groups that know somebody under different keys, one may show a false person.
+  const rival = await findUserOnRecord(personal, userId, publicKey);
+  if (rival?.publicKey !== publicKey) return identity;
   return { userId, publicKey, publicBoxKey, displayName, ...anchorFields(record) };
 }
 
@@ -65,8 +67,7 @@ export async function isSamePerson(
   sender: InviteIdentity,
 ): Promise<boolean> {
   if (named?.userId !== sender.userId) return false;
-  const record = identityToUser(await presentIdentityOf(personal, named));
-  const claim = { ...keyClaim(personal, sender), record, adopt: false };
+  const claim = { ...keyClaim(personal, sender), record: identityToUser(named), adopt: false };
   return (await evaluatePresentedKey(claim)).accepted;
 }
 

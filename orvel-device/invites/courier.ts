@@ -1,15 +1,11 @@
-import type { DataContext } from '../../sdk/context/data-context';
 import type { DataBox } from '../../sdk/crypto/boxes';
 import { Devices } from '../../sdk/data/devices/devices';
-import { findUserOnRecord } from '../../sdk/data/users/on-record';
-import { keySucceeds } from '../../sdk/data/users/signing';
 import {
   type InviteEnvelope,
   type InviteIdentity,
   ORVEL_INVITE_VERSION,
 } from '../../sdk/invites/shapes';
 import { learnPresentKeyInTurn } from '../../sdk/key-resolution/present-key';
-import type { UserAddress } from '../../sdk/services/addresses';
 import { withTimeout } from '../../sdk/util/timers';
 import type { Mailbox } from '../cloud-client/mailbox';
 import type { DeviceLink } from '../net/device-link';
@@ -33,19 +29,21 @@ export class Courier {
     this.#network = network;
   }
 
-  /** Answers whether the message has left our care. */
-  async deliver(box: DataBox, named: UserAddress): Promise<boolean> {
-    if (await this.handOver(box, named)) return true;
-    const recipient = await this.#presentAddressOf(named);
+  /**
+   * Answers whether the message has left our care. Nobody answers under a key that was replaced, so the
+   * recipient comes with the present one. They still open what is sealed for the earlier.
+   */
+  async deliver(box: DataBox, recipient: InviteIdentity): Promise<boolean> {
+    if (await this.handOver(box, recipient)) return true;
     if (await this.#mailbox.post(envelopeOf(box, recipient), recipient)) return true;
     // Not waited for. The next try goes to the new key, if there is one.
-    void learnPresentKeyInTurn(this.#personal, named.userId);
+    const { userDataContext } = this.#network.connectionManager.userContext;
+    void learnPresentKeyInTurn(userDataContext, recipient.userId);
     return false;
   }
 
   /** To each connected device of theirs, since those may be out of touch with one another. */
-  async handOver(box: DataBox, named: UserAddress): Promise<boolean> {
-    const recipient = await this.#presentAddressOf(named);
+  async handOver(box: DataBox, recipient: InviteIdentity): Promise<boolean> {
     const envelope = envelopeOf(box, recipient);
     const deliveries = this.#linksTo(recipient).map(async ({ connection }) => {
       const answer = connection.emit(INVITE_CALL, envelope);
@@ -64,17 +62,6 @@ export class Courier {
     await withTimeout(search, DIAL_PATIENCE_MS, 'Still looking').catch(() => {});
   }
 
-  /** Nobody answers under a key that was replaced since, though its owner still opens what is sealed for it. */
-  async #presentAddressOf({ userId, publicKey }: UserAddress): Promise<UserAddress> {
-    const record = await findUserOnRecord(this.#personal, userId);
-    const isReplaced = record && keySucceeds(record, publicKey);
-    return { userId, publicKey: isReplaced ? record.publicKey : publicKey };
-  }
-
-  get #personal(): DataContext {
-    return this.#network.connectionManager.userContext.userDataContext;
-  }
-
   /** An invite names a user, not a device: we try those that we have met, and then the neighbours. */
   async #search({ userId }: InviteIdentity, mayScan: boolean): Promise<void> {
     const { connectionManager, networkManager } = this.#network;
@@ -89,13 +76,13 @@ export class Courier {
   }
 
   /** By the key too: anybody can shake hands under a user id that we have no record of. */
-  #linksTo({ userId, publicKey }: UserAddress): DeviceLink[] {
+  #linksTo({ userId, publicKey }: InviteIdentity): DeviceLink[] {
     return this.#network.connectionManager
       .getLinks()
       .filter(({ device }) => device.userId === userId && device.publicKey === publicKey);
   }
 }
 
-function envelopeOf(box: DataBox, { userId }: UserAddress): InviteEnvelope {
+function envelopeOf(box: DataBox, { userId }: InviteIdentity): InviteEnvelope {
   return { v: ORVEL_INVITE_VERSION, to: userId, box };
 }

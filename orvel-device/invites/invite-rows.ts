@@ -1,9 +1,11 @@
+import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { derivedRowId } from '../../sdk/data/derived-row-id';
 import { type Invite, type InviteStatus, Invites } from '../../sdk/data/invites';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import type { Table } from '../../sdk/orm/table/table';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import { presentIdentityOf } from './contacts';
 
 export type NewInvite = Omit<Invite, 'status' | 'createdAt'>;
 
@@ -24,11 +26,14 @@ export const inviteIdOf = {
 
 /** The personal `Invites` table. */
 export class InviteRows {
+  /** For lists, and for writing. Whatever acts on a row takes it from `get`. */
   readonly table: Table<Invite>;
+  readonly #personal: DataContext;
   readonly #turns = new KeyedQueue();
 
-  constructor(userContext: UserContext) {
-    this.table = Invites(userContext.userDataContext);
+  constructor({ userDataContext }: UserContext) {
+    this.#personal = userDataContext;
+    this.table = Invites(userDataContext);
   }
 
   /** Whatever reads a row in order to change it takes turns, or a single-use link could serve two. */
@@ -36,9 +41,16 @@ export class InviteRows {
     return this.#turns.run('rows', work);
   }
 
+  /** The row, with its counterpart under the key that they have now. */
+  async get(inviteId: string): Promise<Invite | undefined> {
+    const row = await this.table.get(inviteId);
+    if (!row?.counterpart) return row;
+    return { ...row, counterpart: await presentIdentityOf(this.#personal, row.counterpart) };
+  }
+
   /** The row, if the user can still act on it. */
   async pending(inviteId: string): Promise<Invite> {
-    const row = await this.table.get(inviteId);
+    const row = await this.get(inviteId);
     if (!row) throw new Error('Invite not found');
     if (row.status === 'expired' || (row.status === 'pending' && isOverdue(row))) {
       throw new Error('Invite has expired');
@@ -49,8 +61,8 @@ export class InviteRows {
 
   /** The row of somebody's link that we answered, or else of their direct invite. */
   async findIncoming(nonce: string, sender: InviteIdentity): Promise<Invite | undefined> {
-    const answered = await this.table.get(inviteIdOf.received(nonce, sender));
-    return answered ?? this.table.get(inviteIdOf.offered(nonce, sender));
+    const answered = await this.get(inviteIdOf.received(nonce, sender));
+    return answered ?? this.get(inviteIdOf.offered(nonce, sender));
   }
 
   /** Written weakly: another of the user's devices may have settled this invite already. */

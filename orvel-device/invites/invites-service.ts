@@ -19,7 +19,7 @@ import type { InviteContext } from './invite-context';
 import { InviteRows } from './invite-rows';
 import { Outbox } from './outbox';
 import { applyMessage, openMessage } from './receiving';
-import { tidyInvites } from './upkeep';
+import { renewInvites, tidyInvites } from './upkeep';
 
 const UPKEEP_INTERVAL_MS = 60_000;
 
@@ -59,6 +59,7 @@ export class InvitesService {
     this.#mailbox.receive('invite', async (envelope) => {
       if (!(await this.#receive(envelope))) throw new Error('The invite cannot be judged yet');
     });
+    this.#inBackground(renewInvites(this.context));
     this.#keepUp();
   }
 

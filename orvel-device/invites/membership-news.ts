@@ -82,8 +82,9 @@ export function announceMembershipNews(
   async function isLeftToLostKey(authority: GroupAuthority): Promise<boolean> {
     const me = await userContext.getMe();
     if (!me || isGroupMember(authority, me)) return false;
+    const { inGroup } = authority.userRows.get(userId) ?? {};
     // It may be this device that has yet to hear of the latest key.
-    return !authority.userRows.get(userId)?.some((row) => row && replacesKeyOf(row, me));
+    return !inGroup || !replacesKeyOf(inGroup, me);
   }
 
   /** Whoever has been let in again must not go on reading that they are out. */

@@ -1,5 +1,5 @@
 import type { UserContext } from '../../sdk/context/user-context';
-import { getGroupAuthority, groupSigner } from '../../sdk/data/authority/authority';
+import { getGroupAuthority, groupSigner, isGroupMember } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
@@ -11,7 +11,6 @@ import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
-import { presentIdentityOf } from './contacts';
 import { isOver } from './ended-grant';
 import {
   type InviteContext,
@@ -61,9 +60,10 @@ export async function roleOf(
 ): Promise<GroupMemberRole | undefined> {
   // Asking for the authority of a group that is not ours would open a store for it.
   if (!(await findOwnGroup(userContext, groupId))) return undefined;
-  const { roles, keys } = await getGroupAuthority(userContext, groupId);
-  const role = roles.get(userId);
-  return role === GroupMemberRole.None || keys.get(userId) === publicKey ? role : undefined;
+  const authority = await getGroupAuthority(userContext, groupId);
+  const role = authority.roles.get(userId);
+  const isTheirs = role === GroupMemberRole.None || isGroupMember(authority, { userId, publicKey });
+  return isTheirs ? role : undefined;
 }
 
 /**
@@ -76,10 +76,9 @@ export async function isStillMember(
   inviter: InviteIdentity,
 ): Promise<boolean> {
   if (!(await roleOf(userContext, groupId, localDevice))) return false;
-  const { publicKey } = await presentIdentityOf(userContext.userDataContext, inviter);
   return network.connectionManager
     .getLinks()
-    .filter(({ device }) => device.publicKey === publicKey)
+    .filter(({ device }) => device.publicKey === inviter.publicKey)
     .every(({ peerStoreIds }) => peerStoreIds?.includes(groupId) ?? true);
 }
 

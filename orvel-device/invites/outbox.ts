@@ -18,8 +18,10 @@ export class Outbox {
 
   /** Tries a row's message, if it waits. Answers whether it went. */
   async send(row: Invite, search = { mayScan: true }): Promise<boolean> {
-    if (row.deliveryState !== 'queued' || !row.counterpart) return false;
-    await this.#courier.reach(row.counterpart, search);
+    if (row.deliveryState !== 'queued') return false;
+    const { counterpart } = (await this.#read(row.inviteId)) ?? {};
+    if (!counterpart) return false;
+    await this.#courier.reach(counterpart, search);
     return this.#deliver(row);
   }
 
@@ -42,9 +44,9 @@ export class Outbox {
     const queued = await table.list({ deliveryState: 'queued' });
     const unanswered = await table.list({ status: 'pending', deliveryState: 'sent' });
     for (const row of [...queued, ...unanswered]) {
-      if (row.counterpart?.userId !== userId || !row.payload) continue;
+      if (row.counterpart?.userId !== userId) continue;
       if (row.deliveryState === 'queued') await this.#deliver(row);
-      else await this.#courier.handOver(row.payload, row.counterpart);
+      else await this.#handOverAgain(row);
     }
   }
 
@@ -68,8 +70,13 @@ export class Outbox {
     });
   }
 
+  async #handOverAgain({ inviteId }: Invite): Promise<void> {
+    const { payload, counterpart } = (await this.#read(inviteId)) ?? {};
+    if (payload && counterpart) await this.#courier.handOver(payload, counterpart);
+  }
+
   /** A read after the end would open the store again. */
   async #read(inviteId: string): Promise<Invite | undefined> {
-    return this.#isDisposed ? undefined : this.#rows.table.get(inviteId);
+    return this.#isDisposed ? undefined : this.#rows.get(inviteId);
   }
 }

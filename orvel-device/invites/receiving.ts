@@ -97,7 +97,7 @@ async function takeRequest(
   const { userContext, rows } = context;
   const isJoin = message.kind === 'group-join-request';
   const nonce = isJoin ? message.token.nonce : message.inviteNonce;
-  const link = await rows.table.get(inviteIdOf.issued(nonce));
+  const link = await rows.get(inviteIdOf.issued(nonce));
   if (!link) return DEFERRED; // another of the user's devices may just have issued it
   const { token } = link;
   const isGenuine = isJoin
@@ -107,7 +107,7 @@ async function takeRequest(
 
   const inviteId = inviteIdOf.request(nonce, sender);
   const earlier =
-    link.counterpart?.publicKey === sender.publicKey ? link : await rows.table.get(inviteId);
+    link.counterpart?.publicKey === sender.publicKey ? link : await rows.get(inviteId);
   if (earlier?.status === 'pending') return approveIfOpen(context, earlier);
   const wasRemoved =
     earlier?.status === 'accepted' &&
@@ -291,7 +291,7 @@ async function takeAnswer(
   const { userContext, rows } = context;
   const row =
     (await rows.findIncoming(answer.inviteNonce, sender)) ??
-    (await rows.table.get(inviteIdOf.issued(answer.inviteNonce)));
+    (await rows.get(inviteIdOf.issued(answer.inviteNonce)));
   if (!row) return DEFERRED;
   if (!(await isSamePerson(userContext.userDataContext, row.counterpart, sender))) return HANDLED;
   return answer.kind === 'invite-accepted'
