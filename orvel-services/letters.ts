@@ -5,6 +5,7 @@ import {
   LETTERS_PER_PAGE,
   type Letter,
   MAX_LETTERS,
+  MAX_LETTERS_OF_SENDER,
   type MailEnvelope,
   type MailKind,
   mailKindOf,
@@ -26,14 +27,14 @@ export interface Sender {
 const MIB = 1024 * 1024;
 const KEPT_MS = 30 * 86_400_000;
 const RECIPIENT_QUOTA: Usage = { count: MAX_LETTERS, bytes: 4 * MIB };
-/** In one mailbox, so that no single sender can fill it. */
-const SHARE_QUOTA: Usage = { count: 100, bytes: MIB };
+const SHARE_QUOTA: Usage = { count: MAX_LETTERS_OF_SENDER, bytes: MIB };
 const SENDER_QUOTA: Usage = { count: 5000, bytes: 16 * MIB };
 // Keys cost nothing, so the two quotas above would hold no stranger back.
 const NETWORK_SHARE_QUOTA: Usage = { count: MAX_LETTERS / 2, bytes: 2 * MIB };
 const NETWORK_QUOTA: Usage = { count: 10_000, bytes: 32 * MIB };
 const PAGE_BYTES = 256 * 1024;
 
+/** By the key too: what a lost one has left unread must not keep letters from the next. */
 const OF_RECIPIENT = 'userId = @userId AND publicKey = @publicKey';
 
 /** The sealed envelopes that wait for their recipients. */
@@ -58,8 +59,8 @@ export class Letters {
         envelope TEXT NOT NULL
       );
       CREATE INDEX IF NOT EXISTS lettersByRecipient ON letters (userId, publicKey);
-      CREATE INDEX IF NOT EXISTS lettersBySender ON letters (senderKey, userId, bytes);
-      CREATE INDEX IF NOT EXISTS lettersByNetwork ON letters (senderNetwork, userId, bytes);
+      CREATE INDEX IF NOT EXISTS lettersBySender ON letters (senderKey, userId, publicKey, bytes);
+      CREATE INDEX IF NOT EXISTS lettersByNetwork ON letters (senderNetwork, userId, publicKey, bytes);
       CREATE INDEX IF NOT EXISTS lettersByAge ON letters (postedAt);`);
     const usage = (where: string) =>
       database.prepare<object, Usage>(
@@ -72,10 +73,10 @@ export class Letters {
     this.#statements = {
       quotas: [
         { usage: usage(OF_RECIPIENT), quota: RECIPIENT_QUOTA },
-        { usage: usage('senderKey = @senderKey AND userId = @userId'), quota: SHARE_QUOTA },
+        { usage: usage(`senderKey = @senderKey AND ${OF_RECIPIENT}`), quota: SHARE_QUOTA },
         { usage: usage('senderKey = @senderKey'), quota: SENDER_QUOTA },
         {
-          usage: usage('senderNetwork = @senderNetwork AND userId = @userId'),
+          usage: usage(`senderNetwork = @senderNetwork AND ${OF_RECIPIENT}`),
           quota: NETWORK_SHARE_QUOTA,
         },
         { usage: usage('senderNetwork = @senderNetwork'), quota: NETWORK_QUOTA },

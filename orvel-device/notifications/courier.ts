@@ -25,6 +25,9 @@ export interface NotificationMailbox {
   ): Promise<boolean>;
 }
 
+/** A recipient's device has stored the record, or their mailbox holds it, sealed for the key they had. */
+export type Delivery = 'received' | 'posted';
+
 const ANSWER_TIMEOUT_MS = 15_000;
 
 /** Takes one record to a member: to their connected devices, else to their mailbox. */
@@ -36,17 +39,17 @@ export class Courier {
     this.#network = network;
   }
 
-  /** Answers whether the record has left our care. */
-  async deliver(record: NotificationRecord, recipient: Member): Promise<boolean> {
+  /** Answers nothing when there is no way to the recipient now. */
+  async deliver(record: NotificationRecord, recipient: Member): Promise<Delivery | undefined> {
     const links = this.#network.connectionManager
       .getLinks(record.groupId)
       .filter(({ device }) => isDeviceOf(recipient, device));
     try {
       // To each of them, since the recipient's devices may be out of touch with one another.
       await Promise.any(links.map((link) => deliverOver(link, record)));
-      return true;
+      return 'received';
     } catch {
-      return this.#post(record, recipient);
+      return (await this.#post(record, recipient)) ? 'posted' : undefined;
     }
   }
 

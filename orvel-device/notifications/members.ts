@@ -1,5 +1,6 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { getGroupAuthority, newerRecordOf } from '../../sdk/data/authority/authority';
+import type { User } from '../../sdk/data/users/users';
 import { GroupMemberRole } from '../../sdk/system/levels';
 
 export interface Member {
@@ -9,6 +10,8 @@ export interface Member {
   /** Absent until their signed profile has arrived. */
   readonly publicBoxKey?: string;
   readonly name?: string;
+  /** Those that led to the present key, where the profile tells. */
+  readonly keySuccession?: User['keySuccession'];
 }
 
 /** A member of one of this user's groups. A group's public role makes nobody a member. */
@@ -25,6 +28,6 @@ export async function findMember(
   const profile = users.get(userId);
   const isPresent = profile?.publicKey === keys.get(userId);
   const known = newerRecordOf(authority, userId) ?? (isPresent ? profile : undefined);
-  const { publicKey = keys.get(userId), publicBoxKey, name } = known ?? {};
-  return { userId, publicKey, publicBoxKey, name: name || undefined };
+  const { publicKey = keys.get(userId), publicBoxKey, name, keySuccession } = known ?? {};
+  return { userId, publicKey, publicBoxKey, name: name || undefined, keySuccession };
 }

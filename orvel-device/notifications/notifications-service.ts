@@ -14,6 +14,7 @@ import type {
 } from '../../sdk/contracts/system/notifications-shape';
 import type { DataBox } from '../../sdk/crypto/boxes';
 import { getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
+import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/members';
 import type { NotificationAttention } from '../../sdk/data/notifications/attention';
 import {
   isNotificationRetraction,
@@ -203,9 +204,15 @@ export class NotificationsService {
       if (!isLoaded) changedIds.add(row.notificationId);
       this.#live.note(row, op === 'delete');
     });
+    // Whoever has recovered has to be let in again before anything can reach them.
+    const members = this.#userContext.subscribeToDataChangedAcrossAllGroups<GroupMember>(
+      groupMembersTableName,
+      ({ data }) => this.#outbox.retry(data.dataObject.userId),
+    );
     const settings = this.#settings.subscribe(() => this.#live.publish());
     this.#stops.push(
       () => rows.unsubscribe(),
+      () => members.unsubscribe(),
       () => settings.dispose(),
       connectionManager.onLinkOpened(({ device }) => this.#outbox.retry(device.userId)),
       connectionManager.onSharingChanged(({ device }) => this.#outbox.retry(device.userId)),

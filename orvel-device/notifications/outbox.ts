@@ -2,8 +2,11 @@ import { z } from 'zod';
 import type { UserContext } from '../../sdk/context/user-context';
 import { isNotificationRetraction } from '../../sdk/data/notifications/envelope';
 import { defineSystemTable } from '../../sdk/data/system-table';
+import { keySucceeds } from '../../sdk/data/users/signing';
 import { zodPeerId } from '../../sdk/orm/schema/field-schemas';
 import type { Table } from '../../sdk/orm/table/table';
+import type { DataFilter } from '../../sdk/orm/types';
+import { MAX_LETTERS_OF_SENDER } from '../../sdk/services/mail';
 import { coalesce } from '../../sdk/util/coalesce';
 import { newid } from '../../sdk/util/ids';
 import { nextTurn, unrefTimer } from '../../sdk/util/timers';
@@ -23,6 +26,7 @@ const outboxEntrySchema = z.object({
   topic: z.string().optional().describe('Of a delivery: what a retraction of it would name'),
   queuedAt: z.number(),
   giveUpAt: z.number(),
+  postedTo: z.string().optional().describe('The key for which the mailbox has taken it'),
 });
 type OutboxEntry = z.infer<typeof outboxEntrySchema>;
 
@@ -32,7 +36,7 @@ export const NotificationOutbox = defineSystemTable({
   schema: outboxEntrySchema,
   primaryKeyName: 'outboxId',
   localOnly: true,
-  indexes: [{ fields: ['recipientUserId', 'groupId', 'queuedAt'] }],
+  indexes: [{ fields: ['recipientUserId', 'groupId', 'postedTo', 'queuedAt'] }],
 });
 
 /** The entries for one recipient in one group. They go in order: a retraction must not overtake. */
@@ -42,9 +46,14 @@ interface Queue {
   readonly backoff: Backoff;
   readonly flush: () => Promise<void>;
   timer?: NodeJS.Timeout;
+  /** For which it has last been seen to that nothing lies in a mailbox that nobody can open. */
+  recipientKey?: string;
 }
 
-/** Keeps what is on its way to other members, over restarts, and tries until it has arrived. */
+/**
+ * Keeps what is on its way to other members, over restarts, and tries until it has arrived. What a mailbox
+ * has taken is kept too: whoever loses their key before they have read it gets it again under the next.
+ */
 export class Outbox {
   readonly #userContext: UserContext;
   readonly #courier: Courier;
@@ -89,12 +98,7 @@ export class Outbox {
   /** Delivered now, it would ring for a moment. The retraction still goes: others may have sent too. */
   async #dropRetracted(retraction: NotificationRecord): Promise<void> {
     const { recipientUserId, groupId } = retraction;
-    const waiting = await this.#table.list({
-      recipientUserId,
-      groupId,
-      topic: topicOf(retraction),
-    });
-    for (const entry of waiting) await this.#table.delete(entry);
+    await this.#deleteAll({ recipientUserId, groupId, topic: topicOf(retraction) });
   }
 
   #queueFor({ recipientUserId, groupId }: OutboxEntry): Queue {
@@ -119,22 +123,52 @@ export class Outbox {
 
   async #deliverAll(queue: Queue): Promise<void> {
     const { recipientUserId, groupId } = queue;
+    await this.#deleteAll({ recipientUserId, groupId, giveUpAt: { $lte: Date.now() } });
     for (; !this.#isDisposed; await nextTurn()) {
+      const recipient = await findMember(this.#userContext, groupId, recipientUserId);
+      // Whoever has lost their key is out until somebody lets them in again, which brings on the next try.
+      if (!recipient) return;
+      await this.#takeBackUnreadable(queue, recipient);
       const [entry] = await this.#table.list(
-        { recipientUserId, groupId },
+        { recipientUserId, groupId, postedTo: { $exists: false } },
         { sortBy: ['queuedAt'], pageSize: 1 },
       );
       if (!entry) return;
-      const recipient = await findMember(this.#userContext, groupId, recipientUserId);
-      if (recipient && entry.giveUpAt > Date.now()) {
-        const isDelivered = await this.#courier.deliver(entryToRecord(entry), recipient);
-        // A write after the end would open the store again.
-        if (this.#isDisposed) return;
-        if (!isDelivered) return this.#tryLater(queue, recipient);
-      }
-      await this.#table.delete(entry);
+      const delivery = await this.#courier.deliver(entryToRecord(entry), recipient);
+      // A write after the end would open the store again.
+      if (this.#isDisposed) return;
+      if (!delivery) return this.#tryLater(queue, recipient);
+      if (delivery === 'posted') await this.#keepPosted(entry, recipient);
+      else await this.#table.delete(entry);
       queue.backoff.reset();
     }
+  }
+
+  async #keepPosted(entry: OutboxEntry, { publicKey }: Member): Promise<void> {
+    await this.#table.save({ ...entry, postedTo: publicKey });
+    const { recipientUserId, groupId } = entry;
+    const posted = { recipientUserId, groupId, postedTo: { $exists: true } };
+    // The mailbox holds no more of ours, so the recipient has had what came before.
+    if ((await this.#table.count(posted)) <= MAX_LETTERS_OF_SENDER) return;
+    const [oldest] = await this.#table.list(posted, { sortBy: ['queuedAt'], pageSize: 1 });
+    if (oldest) await this.#table.delete(oldest);
+  }
+
+  /** What was posted to a key that handed over to the present one, the service forwards itself. */
+  async #takeBackUnreadable(queue: Queue, { publicKey, ...recipient }: Member): Promise<void> {
+    if (!publicKey || publicKey === queue.recipientKey) return;
+    const { recipientUserId, groupId } = queue;
+    const posted = { recipientUserId, groupId, postedTo: { $exists: true } };
+    for (const { postedTo, ...entry } of await this.#table.list(posted)) {
+      if (!postedTo || postedTo === publicKey) continue;
+      const isForwarded = keySucceeds({ ...recipient, publicKey }, postedTo);
+      await this.#table.save(isForwarded ? { ...entry, postedTo: publicKey } : entry);
+    }
+    queue.recipientKey = publicKey;
+  }
+
+  async #deleteAll(filter: DataFilter): Promise<void> {
+    for (const entry of await this.#table.list(filter)) await this.#table.delete(entry);
   }
 
   /** A dial that succeeds opens a link, and that brings on the next try at once. */

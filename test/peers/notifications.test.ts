@@ -19,7 +19,8 @@ const packageId = newid();
 const on = (peer: Peer, caller?: Caller) =>
   contractOn<NotificationsContract>(peer, getNotificationsContractDefinition(), caller);
 const rowsOf = async (peer: Peer) => (await on(peer).tools.listNotifications()).notifications;
-const waiting = (peer: Peer) => peer.call('sql', 'SELECT record FROM NotificationOutbox');
+const waiting = (peer: Peer) =>
+  peer.call('sql', 'SELECT record FROM NotificationOutbox WHERE postedTo IS NULL');
 
 function untilTitles(peer: Peer, titles: string[]): Promise<void> {
   return eventually(async () => {
