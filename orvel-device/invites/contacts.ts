@@ -10,6 +10,7 @@ import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { type User, Users } from '../../sdk/data/users/users';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
+import { findResolution } from '../../sdk/key-resolution/resolutions';
 import { TrustLevel } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
 
@@ -38,6 +39,11 @@ export async function assertKeyOnRecord(
     record,
   });
   if (accepted || state === 'no-record') return;
+  if (await hasLostKey(personal, identity)) {
+    throw new Error(
+      `${record.name || record.userId} has recovered their account since, with a new key. Ask them for a new invite.`,
+    );
+  }
   throw new Error(keyMismatchText('This invite comes with', record));
 }
 
@@ -58,6 +64,17 @@ export async function presentIdentityOf(
   const rival = await findUserOnRecord(personal, userId, publicKey);
   if (rival?.publicKey !== publicKey) return identity;
   return { userId, publicKey, publicBoxKey, displayName, ...anchorFields(record) };
+}
+
+/** Whether the user has accepted another key since, with which its owner has recovered their account. */
+export async function hasLostKey(
+  personal: DataContext,
+  { userId, publicKey }: InviteIdentity,
+): Promise<boolean> {
+  const known = await Users(personal).get(userId);
+  if (!known || known.publicKey === publicKey) return false;
+  const claim = { dataContext: personal, userId, presentedKey: known.publicKey };
+  return (await findResolution(claim, publicKey))?.state === 'confirmed-recovery';
 }
 
 /** Whether the sender is the one whom a row names, perhaps under a key that has replaced that one. */

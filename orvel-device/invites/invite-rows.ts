@@ -2,6 +2,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { derivedRowId } from '../../sdk/data/derived-row-id';
 import { type Invite, type InviteStatus, Invites } from '../../sdk/data/invites';
+import { Users } from '../../sdk/data/users/users';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import type { Table } from '../../sdk/orm/table/table';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
@@ -57,6 +58,16 @@ export class InviteRows {
     }
     if (row.status !== 'pending') throw new Error(`Invite was already ${row.status}`);
     return row;
+  }
+
+  /** The sender's request by a link of ours, which they may have made under an earlier key. */
+  async findRequest(nonce: string, sender: InviteIdentity): Promise<Invite | undefined> {
+    const { keySuccession = [] } = (await Users(this.#personal).get(sender.userId)) ?? {};
+    for (const { publicKey } of [sender, ...keySuccession]) {
+      const row = await this.get(inviteIdOf.request(nonce, { ...sender, publicKey }));
+      if (row?.counterpart?.publicKey === sender.publicKey) return row;
+    }
+    return undefined;
   }
 
   /** The row of somebody's link that we answered, or else of their direct invite. */

@@ -105,9 +105,8 @@ async function takeRequest(
     : token?.type === 'contact' && message.inviteEpoch === token.epoch;
   if (!token || !isGenuine) return HANDLED;
 
-  const inviteId = inviteIdOf.request(nonce, sender);
-  const earlier =
-    link.counterpart?.publicKey === sender.publicKey ? link : await rows.get(inviteId);
+  const isLinksOwn = link.counterpart?.publicKey === sender.publicKey;
+  const earlier = isLinksOwn ? link : await rows.findRequest(nonce, sender);
   if (earlier?.status === 'pending') return approveIfOpen(context, earlier);
   const wasRemoved =
     earlier?.status === 'accepted' &&
@@ -138,6 +137,7 @@ async function takeRequest(
   if (waiting >= MAX_REQUESTS_PER_LINK) return DEFERRED;
   if (token.uses === 1) await rows.resolve(link, 'accepted');
   const terms = { parentInviteId, type, mode, nonce, epoch, expiresAt, ...groupFields(token) };
+  const inviteId = inviteIdOf.request(nonce, sender);
   return approveIfOpen(context, await rows.add({ inviteId, direction: 'in', ...from, ...terms }));
 }
 

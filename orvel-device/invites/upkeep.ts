@@ -1,17 +1,26 @@
 import { derivePublicBoxKey } from '../../sdk/crypto/keys';
 import { INVITE_HISTORY_RETENTION_MS } from '../../sdk/data/invites';
+import { hasLostKey } from './contacts';
 import { type InviteContext, partiesOf } from './invite-context';
 import { isOverdue } from './invite-rows';
 import { admit, roleOf, withdrawGrant } from './membership';
 
-/** Ends the invites whose time is over, and forgets old history. */
+const KEY_IS_LOST =
+  'This person has recovered their account with a new key since. It takes a new invite.';
+
+/** Ends the invites whose time is over, and those that nobody can answer, and forgets old history. */
 export async function tidyInvites(context: InviteContext): Promise<void> {
-  const { rows } = context;
-  const due = await rows.table.list({ status: 'pending', expiresAt: { $lte: new Date() } });
-  for (const { inviteId } of due) {
-    await rows
-      .inTurn(() => expire(context, inviteId))
+  const { userContext, rows } = context;
+  const end = (inviteId: string, note?: string) =>
+    rows
+      .inTurn(() => expire(context, inviteId, note))
       .catch((error) => console.error(`[invites] could not end invite ${inviteId}`, error));
+  const due = await rows.table.list({ status: 'pending', expiresAt: { $lte: new Date() } });
+  for (const { inviteId } of due) await end(inviteId);
+  for (const { inviteId, counterpart } of await rows.table.list({ status: 'pending' })) {
+    const isForLostKey =
+      counterpart && (await hasLostKey(userContext.userDataContext, counterpart));
+    if (isForLostKey) await end(inviteId, KEY_IS_LOST);
   }
   const cutOff = new Date(Date.now() - INVITE_HISTORY_RETENTION_MS);
   for (const row of await rows.table.list({ resolvedAt: { $lt: cutOff } })) {
@@ -19,15 +28,16 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
   }
 }
 
-async function expire(context: InviteContext, inviteId: string): Promise<void> {
+/** With a note that tells why, before its time. */
+async function expire(context: InviteContext, inviteId: string, note?: string): Promise<void> {
   const { rows } = context;
   const row = await rows.table.get(inviteId);
-  if (row?.status !== 'pending' || !isOverdue(row)) return;
+  if (row?.status !== 'pending' || !(note || isOverdue(row))) return;
   const hasGranted = row.direction === 'out' && row.mode === 'direct';
   try {
     if (hasGranted) await withdrawGrant(context, row, 'expired');
   } finally {
-    await rows.resolve(row, 'expired');
+    await rows.resolve(row, 'expired', { note });
   }
 }
 

@@ -25,9 +25,11 @@ test('whoever lost their key gets what they were sent meanwhile, once they are l
   await eventually(async () =>
     assert.ok((await adasHost.call('profile', bob.userId, groupId))?.signature),
   );
+  const { invite: madeBefore } = await lost.invites.createContactInvite({ profile: true });
   await lost.program.stop('SIGKILL');
+  const otherId = await adasHost.call('createGroup', 'Another');
+  await adasHost.invites.inviteContactToGroup({ groupId: otherId, userId: bob.userId });
 
-  const { call } = await openCommandLine(adasHost.program.home);
   const notify = async (title: string) => {
     const { tools } = await notificationsOn(adasHost, groupId);
     await tools.notify({ recipientUserIds: [bob.userId], level: 'quiet', title });
@@ -35,12 +37,13 @@ test('whoever lost their key gets what they were sent meanwhile, once they are l
   const countLetters = () =>
     world.service.database.prepare('SELECT count(*) FROM letters').pluck().get();
   await notify('For the lost key');
-  await eventually(() => assert.equal(countLetters(), 1));
+  await eventually(() => assert.equal(countLetters(), 2));
   const fresh = await Host.start(t, env);
   await world.openSession(fresh.identity, bob.userId);
   const { publicKey } = await fresh.identity.recoverKey({ userId: bob.userId });
   await notify('For nobody yet');
 
+  const { call } = await openCommandLine(adasHost.program.home);
   const [membership] = await call<{ groupMemberId: string }[]>(
     'tableMethodCall',
     groupId,
@@ -54,12 +57,24 @@ test('whoever lost their key gets what they were sent meanwhile, once they are l
   await eventually(async () =>
     assert.equal((await adasHost.call('profile', bob.userId))?.publicKey, publicKey),
   );
-  await adasHost.invites.inviteContactToGroup({ groupId, userId: bob.userId });
-  const inviteId = await eventually(async () => {
-    const { invites } = await fresh.invites.listInvites({ status: 'pending', direction: 'in' });
-    return invites[0]?.inviteId ?? assert.fail('No invite yet');
+  await adasHost.restart();
+  await eventually(async () => {
+    const { invites } = await adasHost.invites.listInvites({ status: 'expired' });
+    assert.match(invites[0]?.note ?? '', /takes a new invite/);
   });
-  await fresh.invites.acceptInvite({ inviteId });
+  await assert.rejects(
+    adasHost.invites.acceptInvite({ token: madeBefore.encoded }),
+    /Ask them for a new invite/,
+  );
+  for (const id of [groupId, otherId]) {
+    await adasHost.invites.inviteContactToGroup({ groupId: id, userId: bob.userId });
+  }
+  const offers = await eventually(async () => {
+    const { invites } = await fresh.invites.listInvites({ status: 'pending', direction: 'in' });
+    assert.equal(invites.length, 2);
+    return invites;
+  });
+  for (const { inviteId } of offers) await fresh.invites.acceptInvite({ inviteId });
   await eventually(async () => {
     const { tools } = await notificationsOn(fresh);
     const { notifications } = await tools.listNotifications();
