@@ -56,13 +56,13 @@ interface Queue {
  */
 export class Outbox {
   readonly #userContext: UserContext;
-  readonly #courier: Courier;
+  readonly #courier: Pick<Courier, 'deliver' | 'dial'>;
   readonly #table: Table<OutboxEntry>;
   /** As many as there are memberships that have been sent to in this run. */
   readonly #queuesByAddress = new Map<string, Queue>();
   #isDisposed = false;
 
-  constructor(userContext: UserContext, courier: Courier) {
+  constructor(userContext: UserContext, courier: Pick<Courier, 'deliver' | 'dial'>) {
     this.#userContext = userContext;
     this.#courier = courier;
     this.#table = NotificationOutbox(userContext.userDataContext);
