@@ -46,7 +46,7 @@ interface Queue {
   readonly backoff: Backoff;
   readonly flush: () => Promise<void>;
   timer?: NodeJS.Timeout;
-  /** For which it has last been seen to that nothing lies in a mailbox that nobody can open. */
+  /** The key that all posted entries were last compared with. */
   recipientKey?: string;
 }
 
@@ -145,6 +145,8 @@ export class Outbox {
   }
 
   async #keepPosted(entry: OutboxEntry, { publicKey }: Member): Promise<void> {
+    const wasRetracted = !(await this.#table.get(entry.outboxId));
+    if (wasRetracted) return;
     await this.#table.save({ ...entry, postedTo: publicKey });
     const { recipientUserId, groupId } = entry;
     const posted = { recipientUserId, groupId, postedTo: { $exists: true } };

@@ -57,6 +57,7 @@ test('whoever lost their key gets what they were sent meanwhile, once they are l
   await eventually(async () =>
     assert.equal((await adasHost.call('profile', bob.userId))?.publicKey, publicKey),
   );
+  assert.equal(countLetters(), 2, 'the service takes no more for the lost key');
   await adasHost.restart();
   await eventually(async () => {
     const { invites } = await adasHost.invites.listInvites({ status: 'expired' });
