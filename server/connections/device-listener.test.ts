@@ -70,11 +70,14 @@ test('a link lives on when the line is too slow for the heartbeat of the library
   const user = newIdentity();
   const [dialler, listener] = [await openDevice(t, user), await openDevice(t, user)];
   t.mock.timers.enable({ apis: ['setTimeout'] });
+  // On a busy machine the handshake itself waits, since strangers have only a share of the time.
+  const clock = setInterval(() => t.mock.timers.tick(10), 10);
+  t.after(() => clearInterval(clock));
   await dialler.connectTo(listener);
-  t.mock.timers.tick(10);
   while (!listener.linkTo(dialler)) await nextTurn();
   const link = listener.linkTo(dialler)!;
   await link.probe();
+  clearInterval(clock);
   // No answer can arrive in between.
   t.mock.timers.tick(25_000);
   t.mock.timers.tick(60_000);
