@@ -46,14 +46,20 @@ export function awaitHandshake(
 ): void {
   const { meshMetrics } = manager;
   manager.expectConnection(connection, source);
+  connection.socket.expectHandshake();
   const attempt = meshMetrics.begin({ direction: 'incoming', reason: 'incoming', path, address });
   meshMetrics.stage(attempt, 'started');
   meshMetrics.bind(connection, attempt);
 
+  let leaveAdmission: (() => void) | undefined;
   const observeForMetrics = connection.onHandshakeObserved;
   connection.onHandshakeObserved = (stage, error) => {
     observeForMetrics?.(stage, error);
-    if (stage === 'authenticated') return;
+    if (stage === 'authenticated') {
+      const isOwn = connection.remoteDeviceInfo.publicKey === manager.localDevice.publicKey;
+      if (!isOwn) leaveAdmission ??= enterAdmission(manager, connection, source);
+      return;
+    }
     releaseSlot();
     // Without its slot nothing would bound the socket. The refusal leaves first.
     setImmediate(() => void connection.close());
@@ -62,6 +68,20 @@ export function awaitHandshake(
     manager
       .addConnection(connection)
       .catch((error) => console.error(`Could not add the connection to ${deviceId}:`, error))
-      .finally(releaseSlot);
+      .finally(() => {
+        releaseSlot();
+        leaveAdmission?.();
+      });
   };
+}
+
+/** Whoever has proved a key may send much more, and only then is it looked up whose key that is. */
+function enterAdmission(
+  manager: ConnectionManager,
+  connection: Connection,
+  source: string,
+): () => void {
+  const leave = manager.admissions.incoming(() => connection.closeLocal(), source);
+  connection.socket.onClose(leave);
+  return leave;
 }

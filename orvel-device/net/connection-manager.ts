@@ -5,6 +5,7 @@ import type { Connection } from '../../sdk/device-links/connection';
 import type { Device } from '../../sdk/device-links/device';
 import type { ElectionResult } from '../../sdk/device-links/election';
 import type { Payer } from '../../sdk/device-links/wire/paced-queue';
+import { HANDSHAKE_BYTES } from '../../sdk/device-links/wire/receive-limits';
 import { observable } from '../../sdk/events/observable';
 import { SHARED_DEVICE_ID_CALL } from '../../sdk/services/shared-device-id';
 import { TrustLevel } from '../../sdk/system/levels';
@@ -22,7 +23,7 @@ import { chooseLinkToDrop } from './link-capacity';
 import { MeshMetrics } from './mesh-metrics';
 import { SharedDeviceId } from './shared-device-id';
 import { StoreDirectory } from './store-directory';
-import { TransportSetups } from './transport-setups';
+import { MAX_ADMISSIONS, TransportSetups } from './transport-setups';
 
 /** The upkeep of one store. */
 export interface PeerGroupDevice {
@@ -56,8 +57,6 @@ export const STRANGER_GRACE_MS = 60_000;
 /** For whoever sent what could only be meant to hold us up. */
 const SHUT_OUT_MS = 5 * 60_000;
 const MAX_SHUT_OUT = 1000;
-/** Several times what a device sends until it has proved who it is. */
-const HANDSHAKE_BYTES = 16 * 1024;
 
 type LinkListener = (link: DeviceLink) => void;
 
@@ -71,6 +70,8 @@ export class ConnectionManager {
   readonly cloudServer: CloudServer;
   readonly carriedMessages: CarriedMessages;
   readonly transportSetups = new TransportSetups();
+  /** Of other people's devices, from the handshake until they are links or refused. */
+  readonly admissions = new TransportSetups(MAX_ADMISSIONS);
   readonly meshMetrics = new MeshMetrics();
   readonly clockMismatches: ClockMismatches;
   readonly sharedDeviceId: SharedDeviceId;
@@ -253,6 +254,7 @@ export class ConnectionManager {
     this.directory.dispose();
     this.cloudServer.dispose();
     this.transportSetups.dispose();
+    this.admissions.dispose();
     this.onDisposed(true);
     await Promise.all(closings);
   }

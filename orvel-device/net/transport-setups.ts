@@ -1,7 +1,10 @@
 import { groupBy } from '../../sdk/util/group-by';
 import { unrefTimer } from '../../sdk/util/timers';
 
-export const MAX_INCOMING_SETUPS = 16;
+/** More than a home network has addresses: with fewer, silent sockets from each could take them all. */
+export const MAX_INCOMING_SETUPS = 256;
+/** Each may have sent megabytes by then. */
+export const MAX_ADMISSIONS = 16;
 export const SETUP_TIMEOUT_MS = 30_000;
 
 interface Setup {
@@ -9,10 +12,15 @@ interface Setup {
   readonly cancel: () => void;
 }
 
-/** Bounds the sockets that have connected but not yet proven who they are. */
+/** Bounds the sockets that have connected but are no link yet. */
 export class TransportSetups {
+  readonly #maxCount: number;
   /** Oldest first. */
   readonly #setups = new Set<Setup>();
+
+  constructor(maxCount = MAX_INCOMING_SETUPS) {
+    this.#maxCount = maxCount;
+  }
 
   /**
    * Takes a slot and answers its release. `cancel` is called when the slot is taken away. `source`
@@ -32,7 +40,7 @@ export class TransportSetups {
     };
     const timer = unrefTimer(setTimeout(setup.cancel, SETUP_TIMEOUT_MS));
     this.#setups.add(setup);
-    if (this.#setups.size > MAX_INCOMING_SETUPS) this.#oldestOfBusiestSource()?.cancel();
+    if (this.#setups.size > this.#maxCount) this.#oldestOfBusiestSource()?.cancel();
     return release;
   }
 

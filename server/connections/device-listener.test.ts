@@ -7,7 +7,11 @@ import { type TestContext, test } from 'node:test';
 import { Server } from 'socket.io';
 import { io } from 'socket.io-client';
 import { WebSocket } from 'ws';
-import { MAX_INCOMING_SETUPS, TransportSetups } from '../../orvel-device/net/transport-setups';
+import {
+  MAX_ADMISSIONS,
+  MAX_INCOMING_SETUPS,
+  TransportSetups,
+} from '../../orvel-device/net/transport-setups';
 import { openWebSocket } from '../../orvel-device/net/web-socket';
 import { Devices } from '../../sdk/data/devices/devices';
 import { Connection } from '../../sdk/device-links/connection';
@@ -15,7 +19,7 @@ import { Device } from '../../sdk/device-links/device';
 import { newFrameCrypto } from '../../sdk/device-links/handshake-records';
 import { createBinaryPeerSocket } from '../../sdk/device-links/wire/binary-peer-socket';
 import type { PeerSocket } from '../../sdk/device-links/wire/peer-socket';
-import { STRANGER_ALLOWANCE } from '../../sdk/device-links/wire/receive-limits';
+import { HANDSHAKE_BYTES, STRANGER_ALLOWANCE } from '../../sdk/device-links/wire/receive-limits';
 import { wrapSocketIOAsBinaryPeer } from '../../sdk/device-links/wire/socket-io-transport';
 import { TrustLevel } from '../../sdk/system/levels';
 import { nextTurn, sleep } from '../../sdk/util/timers';
@@ -181,11 +185,29 @@ test('so are sessions that never join, and connections that never ask for one', 
   );
 });
 
+test('few devices of others wait to become links, and none of them pushes out an own one', async (t) => {
+  captureConsole(t);
+  const user = newIdentity();
+  const host = await openDevice(t, user);
+  t.mock.method(host.connectionManager, 'addConnection', () => new Promise(() => {}));
+  const devices = [new Device(user.userId, undefined, user.keys)];
+  for (let count = 0; count < MAX_ADMISSIONS + 2; count++) devices.push(new Device());
+  const sockets: PeerSocket[] = [];
+  for (const device of devices) {
+    const connection = new Connection(await openSocket(host), device);
+    await connection.doHandshake(host.address);
+    sockets.push(connection.socket);
+  }
+  const expected = sockets.map((_, index) => index === 0 || index > 2);
+  const states = () => sockets.map((socket) => socket.connected);
+  await eventually(() => assert.deepEqual(states(), expected));
+});
+
 test('a stranger is cut off in mid-message, and gets no second link for its slot', async (t) => {
   captureConsole(t);
   const host = await openDevice(t, 'Host');
   const unfinished = await openSession(t, host);
-  unfinished.send('4'.repeat(STRANGER_ALLOWANCE.bytes + 1), { fin: false });
+  unfinished.send('4'.repeat(HANDSHAKE_BYTES), { fin: false });
   const CUT_OFF = 1006; // the time limit would close it in good order
   assert.equal(await new Promise((resolve) => unfinished.once('close', resolve)), CUT_OFF);
 
@@ -260,9 +282,14 @@ test('whoever opens connections without end pushes out their own, and nobody els
   t.after(() => setups.dispose());
   const [ofFriend, ofFlood] = [t.mock.fn(), t.mock.fn()];
   setups.incoming(ofFriend, '10.0.0.2');
-  for (let count = 0; count < 100; count++) setups.incoming(ofFlood, '10.0.0.3');
+  // One neighbour, and then one with every other address of the network.
+  for (const addressCount of [1, 252]) {
+    for (let count = 0; count < 1000; count++) {
+      setups.incoming(ofFlood, `10.0.0.${3 + (count % addressCount)}`);
+    }
+  }
   const pushedOut = [ofFriend, ofFlood].map(({ mock }) => mock.callCount());
-  assert.deepEqual(pushedOut, [0, 101 - MAX_INCOMING_SETUPS]);
+  assert.deepEqual(pushedOut, [0, 2001 - MAX_INCOMING_SETUPS]);
 });
 
 test('a refused device hears why, and its socket is closed', async (t) => {
@@ -301,7 +328,7 @@ test("little of a stranger's text reaches the log, wherever he puts it", async (
   const logged = captureConsole(t);
   const host = await openDevice(t, 'Host');
   const stranger = new Device();
-  const text = randomBytes(10_000).toString('hex');
+  const text = randomBytes(1000).toString('hex');
   const handshake = (socket: PeerSocket, changes: object) => {
     const record = stranger.getHandshake(socket.id!, host.address, newFrameCrypto().frameCrypto);
     return stranger.signAndBoxDataForDevice({ ...record.contents, ...changes }, host.localDevice);

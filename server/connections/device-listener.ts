@@ -49,7 +49,8 @@ export async function listenForDevices(
   manager: ConnectionManager,
   {
     port,
-    host = isLoopbackOnly() ? LOOPBACK_ADDRESS : undefined,
+    // Devices publish IPv4 addresses. With IPv6 a neighbour has endless ones, and passes every limit.
+    host = isLoopbackOnly() ? LOOPBACK_ADDRESS : '0.0.0.0',
     getTrustLevel,
   }: DeviceListenerOptions,
 ): Promise<HttpServer> {
@@ -92,7 +93,7 @@ function accept(
 
   const peerSocket = createBinaryPeerSocket(socket.id, wrapSocketIOAsBinaryPeer(socket), 'ws');
   const connection = new Connection(peerSocket, manager.localDevice, [socket.id], getTrustLevel);
-  visit.isStranger = () => peerSocket.isStranger;
+  visit.getAllowedBytes = () => peerSocket.allowedBytes;
   awaitHandshake(manager, connection, { address, source: address, path: 'websocket' }, releaseSlot);
 
   let deviceId: string | undefined;

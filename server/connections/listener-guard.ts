@@ -2,12 +2,13 @@ import type { Server as HttpServer, IncomingMessage } from 'node:http';
 import type { Socket as TcpSocket } from 'node:net';
 import type { Server, Socket } from 'socket.io';
 import { TransportSetups } from '../../orvel-device/net/transport-setups';
-import { STRANGER_ALLOWANCE } from '../../sdk/device-links/wire/receive-limits';
+import { HANDSHAKE_BYTES, STRANGER_ALLOWANCE } from '../../sdk/device-links/wire/receive-limits';
 
 /** One Engine.IO session, from its first request on. */
 export interface Visit {
   readonly releaseSlot: () => void;
-  isStranger: () => boolean;
+  /** What it may send as long as it is a stranger. */
+  getAllowedBytes: () => number;
 }
 
 type Session = Socket['conn'];
@@ -56,9 +57,11 @@ export class ListenerGuard {
     this.#releasesByTcp.set(tcp, release);
     let strangerBytes = 0;
     tcp.on('data', ({ length }) => {
-      if (this.#visitsByTcp.get(tcp)?.isStranger() === false) return;
+      const visit = this.#visitsByTcp.get(tcp);
+      const allowedBytes = visit ? visit.getAllowedBytes() : STRANGER_ALLOWANCE.bytes;
+      if (allowedBytes === Number.POSITIVE_INFINITY) return;
       strangerBytes += length;
-      if (strangerBytes > STRANGER_ALLOWANCE.bytes) tcp.destroy();
+      if (strangerBytes > allowedBytes) tcp.destroy();
     });
     tcp.once('close', () => {
       release();
@@ -68,7 +71,7 @@ export class ListenerGuard {
 
   #begin(session: Session): void {
     const releaseSlot = this.#setups.incoming(() => session.close(true), session.remoteAddress);
-    const visit: Visit = { releaseSlot, isStranger: () => true };
+    const visit: Visit = { releaseSlot, getAllowedBytes: () => HANDSHAKE_BYTES };
     const sessionId = session.transport.sid;
     this.#visitsBySessionId.set(sessionId, visit);
     this.#unclaimedBySession.set(session, visit);

@@ -6,6 +6,7 @@ import { neighbourAddresses, scanHosts } from '../../orvel-device/net/lan-scan';
 import { isLoopbackOnly, LOOPBACK_ADDRESS } from '../../orvel-device/net/loopback-only';
 import { TransportSetups } from '../../orvel-device/net/transport-setups';
 import type { Resource } from '../../orvel-device/pairing/types';
+import { STRANGER_ALLOWANCE } from '../../sdk/device-links/wire/receive-limits';
 import {
   DEVICE_PAIRING_MAX_SIGNAL_BYTES,
   DEVICE_PAIRING_SIGNALING_NAMESPACE,
@@ -42,6 +43,7 @@ export async function serveLocalSignaller(
   server.of(DEVICE_PAIRING_SIGNALING_NAMESPACE).on('connection', (socket) => {
     const visit = guard.claim(socket.conn);
     if (!visit) return void socket.conn.close(true);
+    visit.getAllowedBytes = () => STRANGER_ALLOWANCE.bytes;
     const { address } = socket.handshake;
     servePairingSocket(signaller, socket, {
       address,

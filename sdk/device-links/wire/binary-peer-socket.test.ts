@@ -11,7 +11,11 @@ import { nextTurn } from '../../util/timers';
 import { createBinaryPeerSocket } from './binary-peer-socket';
 import { uint32ToBytes as u32 } from './frames';
 import type { PeerSocket } from './peer-socket';
-import { type BinaryPeerReceiveLimits, STRANGER_ALLOWANCE } from './receive-limits';
+import {
+  type BinaryPeerReceiveLimits,
+  HANDSHAKE_BYTES,
+  STRANGER_ALLOWANCE,
+} from './receive-limits';
 
 const MIB = 1024 * 1024;
 const WRTC_FRAME = 65_519;
@@ -196,13 +200,16 @@ test('a message may take a slow line minutes, as long as it goes on', (t) => {
 test('a stranger may send only so much, in bytes and in messages', (t) => {
   const logged = captureConsole(t);
   const floods = [
-    { count: STRANGER_ALLOWANCE.messages, frame: Uint8Array.of(16, 0) },
-    { count: 8, frame: new Uint8Array(STRANGER_ALLOWANCE.bytes / 8).fill(16) },
+    { hasKey: false, count: STRANGER_ALLOWANCE.messages, frame: Uint8Array.of(16, 0) },
+    { hasKey: false, count: 8, frame: new Uint8Array(HANDSHAKE_BYTES / 8).fill(16) },
+    { hasKey: true, count: 8, frame: new Uint8Array(STRANGER_ALLOWANCE.bytes / 8).fill(16) },
   ];
-  for (const { count, frame } of floods) {
+  for (const { hasKey, count, frame } of floods) {
     const { wire, socket } = loneSocket();
+    socket.expectHandshake();
     for (const isStranger of [false, true]) {
       socket.limitPayloadsBy(() => (isStranger ? 'stranger' : 'self'));
+      if (isStranger && hasKey) socket.armFrameCipher(keys(1, 2));
       for (let sent = 0; sent < count; sent++) wire.fire('data', frame);
     }
     assert.ok(socket.connected);

@@ -30,6 +30,7 @@ import type {
 } from './peer-socket';
 import {
   type BinaryPeerReceiveLimits,
+  HANDSHAKE_BYTES,
   resolveReceiveLimits,
   STRANGER_ALLOWANCE,
 } from './receive-limits';
@@ -88,6 +89,7 @@ export class BinaryPeerSocket implements PeerSocket {
   #sealer: FrameSealer | undefined;
   #opener: FrameOpener | undefined;
   #arePlaintextStreamsAllowed = true;
+  #isCalled = false;
   #wasOverloaded = false;
   #isClosed = false;
 
@@ -140,8 +142,10 @@ export class BinaryPeerSocket implements PeerSocket {
     return this.#transport.getBufferedAmount?.() ?? 0;
   }
 
-  get isStranger(): boolean {
-    return this.#sender === 'stranger';
+  /** What the other end may send as long as it is a stranger. */
+  get allowedBytes(): number {
+    if (this.#sender !== 'stranger') return Number.POSITIVE_INFINITY;
+    return this.#isCalled && !this.#opener ? HANDSHAKE_BYTES : STRANGER_ALLOWANCE.bytes;
   }
 
   get #sender(): PayloadSender {
@@ -225,6 +229,10 @@ export class BinaryPeerSocket implements PeerSocket {
     this.#getSender = getSender;
   }
 
+  expectHandshake(): void {
+    this.#isCalled = true;
+  }
+
   chargeTo(getPayer: () => Payer): void {
     this.#arrivals.getPayer = getPayer;
   }
@@ -292,7 +300,7 @@ export class BinaryPeerSocket implements PeerSocket {
     if (this.#isClosed) return;
     this.stats.bytesReceived += message.length;
     this.stats.messagesReceived++;
-    if (this.isStranger && !this.#spendAllowance(message)) {
+    if (this.#sender === 'stranger' && !this.#spendAllowance(message)) {
       this.#closeForViolation('a stranger sent more than is allowed');
       return;
     }
@@ -318,7 +326,8 @@ export class BinaryPeerSocket implements PeerSocket {
     }
     this.#allowance.bytes -= message.length;
     this.#allowance.messages--;
-    return this.#allowance.bytes >= 0 && this.#allowance.messages >= 0;
+    const spentBytes = STRANGER_ALLOWANCE.bytes - this.#allowance.bytes;
+    return spentBytes <= this.allowedBytes && this.#allowance.messages >= 0;
   }
 
   #isPeerBehind(): boolean {

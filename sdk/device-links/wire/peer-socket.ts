@@ -57,6 +57,11 @@ export interface PeerSocket {
   setPlaintextStreamsAllowed(isAllowed: boolean): void;
   /** What arrives is taken and decoded within the limits for that sender. */
   limitPayloadsBy(getSender: () => PayloadSender): void;
+  /**
+   * Takes no more than a handshake needs until there is one. Not for whoever calls: the first
+   * messages of the other end can be here before its answer is read.
+   */
+  expectHandshake(): void;
   /** Whose time and room it takes to read what arrives. Anybody can open many links. */
   chargeTo(getPayer: () => Payer): void;
   /** Whether it was closed because a member sent more than we can take. */

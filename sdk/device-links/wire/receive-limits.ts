@@ -24,6 +24,9 @@ export const DEFAULT_BINARY_PEER_RECEIVE_LIMITS: BinaryPeerReceiveLimits = Objec
  */
 export const STRANGER_ALLOWANCE = Object.freeze({ bytes: 8 * MIB, messages: 1000 });
 
+/** Several times what a device sends until it has proved who it is. */
+export const HANDSHAKE_BYTES = 16 * 1024;
+
 export function resolveReceiveLimits(
   overrides: Partial<BinaryPeerReceiveLimits> = {},
 ): BinaryPeerReceiveLimits {
