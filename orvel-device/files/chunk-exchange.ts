@@ -1,12 +1,9 @@
 import { z } from 'zod';
-import { hashBytes } from '../../sdk/crypto/hashes';
 import { isChunkHash } from '../../sdk/data/files/file-hash';
-import { FILE_CHUNK_SIZE } from '../../sdk/data/files/limits';
-import { type Deferred, deferred } from '../../sdk/util/deferred';
 import { errorMessage } from '../../sdk/util/errors';
-import { groupBy } from '../../sdk/util/group-by';
 import type { PeerIdentity } from '../sync/types';
 import type { ChunkIndex } from './chunk-index';
+import { ChunkSearch } from './chunk-search';
 import { CHUNK_CALL, type ChunkPeer, ChunkSource } from './chunk-source';
 import type { HostChunkStorage } from './host-chunk-storage';
 
@@ -22,17 +19,6 @@ export type ReadableStores = (peer: PeerIdentity) => Promise<readonly string[]>;
 
 /** Dials further devices of the store. A dial that succeeds has called `connect` by its end. */
 export type SharerDialler = (storeId: string) => Promise<Promise<void>[]>;
-
-/** For one chunk, on all devices that may have it. */
-interface Search {
-  readonly hash: string;
-  readonly storeId: string;
-  readonly asked: Set<ChunkSource>;
-  /** Of everyone who was asked, however late. */
-  readonly answers: Promise<void>[];
-  readonly found: Deferred<Uint8Array>;
-  isOver: boolean;
-}
 
 /** Older devices name no store, and are served from any that they may read. */
 const requestSchema = z.object({ hash: z.string(), storeId: z.string().optional() });
@@ -115,62 +101,41 @@ export class ChunkExchange {
   }
 
   async #find(hash: string, storeId: string): Promise<Uint8Array | undefined> {
-    const search: Search = {
-      hash,
-      storeId,
-      asked: new Set(),
-      answers: [],
-      found: deferred(),
-      isOver: false,
-    };
-    const bytes = await Promise.race([search.found.promise, this.#askEveryone(search)]);
+    const search = new ChunkSearch(hash, storeId);
+    const bytes = await Promise.race([search.found, this.#askEveryone(search)]);
     if (bytes) await this.#storage.ofStore(storeId).put(hash, bytes);
     return bytes;
   }
 
   /** Rows are passed on from device to device, chunks are not: the holder may be no neighbour. */
-  async #askEveryone(search: Search): Promise<undefined> {
-    await this.#askInTurn(search);
-    const dials = new Set(search.isOver ? [] : await this.#dialSharers?.(search.storeId));
+  async #askEveryone(search: ChunkSearch): Promise<undefined> {
+    const asked = new Set<ChunkSource>();
+    await this.#askInTurn(search, asked);
+    if (search.isOver) return;
+    const dials = new Set(await this.#dialSharers?.(search.storeId));
     for (const dial of dials) void dial.then(() => dials.delete(dial));
-    while (!search.isOver) {
+    for (;;) {
       const isLastRound = dials.size === 0;
       const nextDial = Promise.race(dials);
-      await this.#askInTurn(search);
-      if (isLastRound) break;
+      await this.#askInTurn(search, asked);
+      if (isLastRound || search.isOver) break;
       await nextDial;
     }
-    await Promise.all(search.answers);
+    await search.whenAnswered();
   }
 
-  async #askInTurn(search: Search): Promise<void> {
-    const { hash, storeId, asked, answers, found } = search;
-    const sources = [...this.#sources].filter((source) => !asked.has(source));
-    for (const source of oneOfEachPersonFirst(sources)) {
+  async #askInTurn(search: ChunkSearch, asked: Set<ChunkSource>): Promise<void> {
+    for (const source of [...this.#sources].filter((one) => !asked.has(one))) {
       asked.add(source);
       // Asking gives the hash away.
-      const isReader = (await this.#storeIdsReadableBy(source.peer)).includes(storeId);
+      const isReader = (await this.#storeIdsReadableBy(source.peer)).includes(search.storeId);
       if (search.isOver) return;
       if (!isReader || !this.#sources.has(source)) continue;
-      const answer = source
-        .request(hash, storeId, () => !search.isOver)
-        .then((bytes) => {
-          if (search.isOver || !isChunk(bytes, hash)) return;
-          search.isOver = true;
-          found.resolve(bytes);
-        });
-      answers.push(answer);
-      const hasAnswered = await Promise.race([found.promise, source.waitFor(answer)]);
+      await search.ask(source);
       if (search.isOver) return;
       // To the back: the file's next chunk is likely to be where this one is.
-      for (const each of hasAnswered ? [source] : this.#sourcesOf(source.peer)) {
-        if (this.#sources.delete(each)) this.#sources.add(each);
-      }
+      if (this.#sources.delete(source)) this.#sources.add(source);
     }
-  }
-
-  #sourcesOf({ publicKey }: PeerIdentity): ChunkSource[] {
-    return [...this.#sources].filter(({ peer }) => peer.publicKey === publicKey);
   }
 
   async #isListedIn(storeId: string, hash: string): Promise<boolean> {
@@ -181,17 +146,4 @@ export class ChunkExchange {
       return false;
     }
   }
-}
-
-/** Anybody can connect many devices, of which none ever answers. */
-function oneOfEachPersonFirst(sources: readonly ChunkSource[]): ChunkSource[] {
-  const devicesOfPeople = [...groupBy(sources, ({ peer }) => peer.publicKey).values()];
-  const first = devicesOfPeople.map((devices) => devices[0]!);
-  return [...first, ...sources.filter((source) => !first.includes(source))];
-}
-
-function isChunk(bytes: unknown, hash: string): bytes is Uint8Array {
-  return (
-    bytes instanceof Uint8Array && bytes.length <= FILE_CHUNK_SIZE && hashBytes(bytes) === hash
-  );
 }

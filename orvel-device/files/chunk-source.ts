@@ -21,7 +21,8 @@ const NO_ANSWER = `${CHUNK_CALL} timed out`;
 const SILENCE_MS = 3000;
 /** More than pings and notices come to in that time. */
 const SIGN_OF_LIFE_BYTES = 8 * 1024;
-const MAX_SIGNS_OF_LIFE = 20;
+/** For all requests at once on a line of 60 kB a second. Who sends anything else is passed over then. */
+const LONGEST_WAIT_MS = 120_000;
 
 /** A connected device, as one to ask for chunks. */
 export class ChunkSource {
@@ -50,21 +51,20 @@ export class ChunkSource {
   }
 
   /**
-   * Whether the answer came before others should be asked too: one device that never answers must not
-   * keep theirs from us. On a slow line that would bring every chunk several times, so whoever is
-   * sending has longer.
+   * Whether others should be asked beside this device, since next to nothing comes from it. On a slow
+   * line, asking them while it is sending would bring every chunk several times.
    */
-  async waitFor(answer: Promise<unknown>): Promise<boolean> {
+  async isSilentUntil(answer: Promise<unknown>): Promise<boolean> {
     const bytesReceived = () => this.peer.bytesReceived?.() ?? 0;
-    for (let count = 0; count <= MAX_SIGNS_OF_LIFE; count++) {
+    for (let waitedMs = 0; waitedMs < LONGEST_WAIT_MS; waitedMs += SILENCE_MS) {
       const receivedBefore = bytesReceived();
       const isAnswered = await withTimeout(answer, SILENCE_MS, 'No answer').then(
         () => true,
         () => false,
       );
-      if (isAnswered) return true;
+      if (isAnswered) return false;
       if (bytesReceived() - receivedBefore < SIGN_OF_LIFE_BYTES) break;
     }
-    return false;
+    return true;
   }
 }

@@ -11,6 +11,7 @@ import { FILE_CHUNK_SIZE } from '../../sdk/data/files/limits';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { Device } from '../../sdk/device-links/device';
 import { GroupMemberRole } from '../../sdk/system/levels';
+import { deferred } from '../../sdk/util/deferred';
 import { newid } from '../../sdk/util/ids';
 import { nextTurn } from '../../sdk/util/timers';
 import { contentOf, testChunkStorage, testFileService } from '../support/files';
@@ -240,7 +241,24 @@ test('when a device stays silent those of others are asked, but not while it is 
   assert.equal(await fetching, true);
   t.mock.method(ofBob.storage, 'has', async () => false);
   assert.equal(await bobsFiles.fetchFile(file.fileId), true);
-  assert.deepEqual([askSilent.mock.callCount(), ofAnother.requests.length], [1, 2]);
+  assert.deepEqual([askSilent.mock.callCount(), ofAnother.requests.length], [3, 2]);
+});
+
+test('a chunk that comes after the others have been asked in vain counts too', async (t) => {
+  const { file, ofAlice, ofBob, bobsFiles } = await shareFile(t, Uint8Array.of(1));
+  const served = ofAlice.service.connect({ ...ofBob.identity, call: async () => undefined });
+  const late = deferred();
+  const call = (_: string, request: unknown) => late.promise.then(() => served.answer(request));
+  ofBob.service.connect({ ...ofAlice.identity, call });
+  const askOther = t.mock.fn(async () => late.resolve());
+  ofBob.service.connect({ ...ofBob.identity, call: askOther });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const fetching = bobsFiles.fetchFile(file.fileId);
+  while (askOther.mock.callCount() === 0) {
+    t.mock.timers.tick(1000);
+    await nextTurn();
+  }
+  assert.equal(await fetching, true);
 });
 
 test('file rows from other devices pass the write check', async (t) => {
