@@ -54,7 +54,7 @@ test('a stranger is noted, is sent nothing, gets nothing by asking, and is gone 
 
 test("a stranger's bomb is not unpacked, before the handshake, inside it or after it", async (t) => {
   const host = await startPeer(t, newUser());
-  const bomb = 'a'.repeat(20_000_000);
+  const bomb = 'a'.repeat(1_100_000); // packed, it is no longer than a handshake
   const refusals = () => host.program.output.match(/Buffer larger than \d+ bytes/g)?.length;
   const early = await dialByHand(t, host.address, newUser());
   void early.ask('requestDeviceInfo', bomb);
