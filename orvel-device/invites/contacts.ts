@@ -10,6 +10,7 @@ import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { type User, Users } from '../../sdk/data/users/users';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
+import { KEY_IS_RECOVERED } from '../../sdk/key-resolution/recovery-notices';
 import { findResolution } from '../../sdk/key-resolution/resolutions';
 import { TrustLevel } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
@@ -38,6 +39,7 @@ export async function assertKeyOnRecord(
     ...keyClaim(personal, identity),
     record,
   });
+  if (state === 'recovery-pending') throw new Error(KEY_IS_RECOVERED);
   if (accepted || state === 'no-record') return;
   if (await hasLostKey(personal, identity)) {
     throw new Error(

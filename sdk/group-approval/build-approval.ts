@@ -14,6 +14,7 @@ import { keySucceeds, sameUserIdentity } from '../data/users/signing';
 import { type User, Users, writeResolvedUserKey } from '../data/users/users';
 import { INVITE_NAME_MAX_LENGTH } from '../invites/shapes';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
+import { KEY_IS_RECOVERED } from '../key-resolution/recovery-notices';
 import { fetchSuccessionTo } from '../key-resolution/succession';
 import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
 import { GroupMemberRole } from '../system/levels';
@@ -21,9 +22,6 @@ import { deterministicGroupMemberId } from '../util/ids';
 import { cutText } from '../util/text';
 import type { GroupApproval } from './approval-message';
 import { authoritySeed, introduceUser } from './approval-seed';
-
-const KEY_IS_RECOVERED =
-  'This person has recovered their account with a new key, which counts after three days. If you know that it is them, accept it under Identity → Account now, and approve again.';
 
 export interface GroupApprovalRequest {
   groupId: string;

@@ -14,6 +14,7 @@ import {
 import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
+import { KEY_IS_RECOVERED } from '../key-resolution/recovery-notices';
 import { findResolution } from '../key-resolution/resolutions';
 import type { GroupApproval } from './approval-message';
 import { introduceUser } from './approval-seed';
@@ -113,7 +114,9 @@ async function assertFounderKey(
     presentedBoxKey: publicBoxKey,
     record: known,
   };
-  if ((await evaluatePresentedKey({ dataContext: personal, ...presented })).accepted) return;
+  const { accepted, state } = await evaluatePresentedKey({ dataContext: personal, ...presented });
+  if (accepted) return;
+  if (state === 'recovery-pending') throw new Error(KEY_IS_RECOVERED);
   throw new Error(listed ? keyMismatchText("The group's founder has", listed) : NOT_KEY_OF_REMOVED);
 }
 
