@@ -3,14 +3,15 @@ import { isContact } from '../../sdk/data/users/contacts';
 import {
   dropStrangersProfile,
   findUserOnRecord,
+  KEY_IS_RECOVERED,
   keyMismatchText,
+  noteUndisputedMember,
 } from '../../sdk/data/users/on-record';
 import { anchorFields, hasSignedUserAnchors, keySucceeds } from '../../sdk/data/users/signing';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { type User, Users } from '../../sdk/data/users/users';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
-import { KEY_IS_RECOVERED } from '../../sdk/key-resolution/recovery-notices';
 import { findResolution } from '../../sdk/key-resolution/resolutions';
 import { TrustLevel } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
@@ -39,7 +40,10 @@ export async function assertKeyOnRecord(
     ...keyClaim(personal, identity),
     record,
   });
-  if (state === 'recovery-pending') throw new Error(KEY_IS_RECOVERED);
+  if (state === 'recovery-pending') {
+    await noteUndisputedMember(personal, record); // or there would be no row on which to accept the key
+    throw new Error(KEY_IS_RECOVERED);
+  }
   if (accepted || state === 'no-record') return;
   if (await hasLostKey(personal, identity)) {
     throw new Error(

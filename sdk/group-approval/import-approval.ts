@@ -9,12 +9,12 @@ import {
   dropGreeting,
   dropStrangersProfile,
   findUserOnRecord,
+  KEY_IS_RECOVERED,
   keyMismatchText,
 } from '../data/users/on-record';
 import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
-import { KEY_IS_RECOVERED } from '../key-resolution/recovery-notices';
 import { findResolution } from '../key-resolution/resolutions';
 import type { GroupApproval } from './approval-message';
 import { introduceUser } from './approval-seed';

@@ -16,10 +16,6 @@ export interface RecoveryNotice {
   own: boolean;
 }
 
-/** Why a key is refused that somebody has recovered their account with, and what the person can do. */
-export const KEY_IS_RECOVERED =
-  'This person has recovered their account with a new key, which counts after three days. If you know that it is them, accept it under Identity → Account now, and try again.';
-
 export const identityRecoveryNoticesVar = recoveryNoticesOf();
 
 /** Without a user context, the process's. */

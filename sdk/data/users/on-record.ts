@@ -160,6 +160,10 @@ export async function isDeviceOfKnown(
   return (await findUserOnRecord(personal, userId)) !== undefined;
 }
 
+/** Why a key is refused that somebody has recovered their account with, and what the person can do. */
+export const KEY_IS_RECOVERED =
+  'This person has recovered their account with a new key, which counts after three days. If you know that it is them, accept it under Identity → Account now, and try again.';
+
 /** What to tell a user whose record contradicts `subject`, such as "This invite comes with". */
 export function keyMismatchText(subject: string, record: UserOnRecord): string {
   const { userId, name, groupName } = record;
