@@ -22,7 +22,7 @@ only after every anchor on your profile lists the new key.
 The database key is stored separately, so a rotation does not re-encrypt the database.`;
 
 const SIGN_OUT_QUESTION =
-  'Sign out on this device? Its data stays here. To get back in, you need a device that holds the new key.';
+  'Sign out on this device? Its data stays here. To get back in, you need a device that holds the new key, or your copy of that key.';
 
 export function SigningKeyCard() {
   const info = useKeyInfo();
