@@ -312,6 +312,48 @@ test('when full, nobody keeps others out by having many links, and own devices a
   }
 });
 
+test('when full of strangers, a guest from the same address gets in, and has time to join', async (t) => {
+  captureConsole(t);
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const user = newIdentity();
+  const host = await openDevice(t, user, { maxConnections: 6 });
+  const arrive = (who: Identity) => arriveFrom('6.6.6.6', who, host);
+  for (let count = 0; count < 6; count++) await arrive(newIdentity());
+  assert.equal(await arrive(newIdentity('Too early')), undefined);
+  Object.assign(host.connectionManager.getLinks()[0]!, { openedAt: 0 });
+  const guest = await arrive(newIdentity('Guest'));
+  assert.equal(await arrive(newIdentity('Too early')), undefined);
+  assert.ok(await arrive(user));
+  assert.ok(guest?.isOpen);
+});
+
+test('when full, a store in touch with nobody gets a link, and devices of other stores do not push each other out', async (t) => {
+  captureConsole(t);
+  const host = await openDevice(t, 'Host', { maxConnections: 3 });
+  const newMembers = async (count: number) => {
+    const [group, members] = [
+      await foundGroup(host),
+      Array.from({ length: count }, () => newIdentity()),
+    ];
+    for (const member of members) await addMember(group, member, GroupMemberRole.Reader);
+    return members;
+  };
+  const [[a1, a2], [b1, b2], [c]] = [await newMembers(2), await newMembers(2), await newMembers(1)];
+  const connected = () => host.connectionManager.getLinks().map((link) => link.device.userId);
+  const arrive = (member?: Identity) => arriveFrom('home', member!, host);
+  for (const member of [a1, a2, b1, b2]) await arrive(member);
+  assert.deepEqual(
+    connected(),
+    [a1, a2, b1].map((member) => member!.userId),
+  );
+
+  await arrive(c);
+  const kept = connected();
+  assert.deepEqual(kept.slice(1), [b1!.userId, c!.userId]);
+  for (const member of [a1, a2, b2]) if (!kept.includes(member!.userId)) await arrive(member);
+  assert.deepEqual(connected(), kept);
+});
+
 test('reading is charged to the key of a member once it is proven, and until then to the address', async (t) => {
   captureConsole(t);
   const [host, member] = [await openDevice(t, 'Host'), await openDevice(t, 'Member')];
@@ -334,9 +376,9 @@ test('reading is charged to the key of a member once it is proven, and until the
   payers.push(getPayer());
   const { publicKey } = member.keys;
   assert.deepEqual(payers, [
-    { group: 'handshakes', person: '1.1.1.1' },
-    { group: 'strangers', person: '1.1.1.1' },
-    { group: publicKey, person: publicKey },
+    { account: 'handshakes', person: '1.1.1.1' },
+    { account: 'strangers', person: '1.1.1.1' },
+    { account: publicKey },
   ]);
 
   const impostor = connectionPair({ clientDevice: host.localDevice });

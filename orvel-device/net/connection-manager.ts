@@ -188,13 +188,10 @@ export class ConnectionManager {
     // Anybody can finish a handshake, so that alone lifts no limit.
     connection.socket.limitPayloadsBy(() => {
       if (!connection.verified) return 'stranger';
-      const { deviceId, publicKey } = connection.remoteDeviceInfo;
-      if (publicKey === this.localDevice.publicKey) return 'self';
+      if (connection.remoteDeviceInfo.publicKey === this.localDevice.publicKey) return 'self';
       if (connection.trustLevel >= TrustLevel.Trusted) return 'member';
-      // The device's earlier link counts too: this one may wait a whole ping to take its place.
-      const link = this.getLink(deviceId);
-      if (link?.device.publicKey !== publicKey) return 'stranger';
-      return link.isStranger && !link.hasSynchronised ? 'stranger' : 'member';
+      const link = this.#linkOf(connection);
+      return link?.isMember || link?.isInvited ? 'member' : 'stranger';
     });
     connection.socket.chargeTo(() => this.#payerOf(connection, source));
   }
@@ -266,15 +263,19 @@ export class ConnectionManager {
     if (isKnown && !this.getLink(device.deviceId)) this.clockMismatches.note(device);
   }
 
-  #payerOf({ verified, remoteDeviceInfo, socket }: Connection, source: string): Payer {
-    const { deviceId, publicKey } = remoteDeviceInfo;
-    const link = verified ? this.getLink(deviceId) : undefined; // until then it is only a claim
-    if (link?.isMember && link.device.publicKey === publicKey) {
-      return { group: publicKey, person: publicKey };
-    }
-    // Handshakes have a share of their own: it may be the user's other device that is calling.
+  /** The device's earlier link counts too: this one may wait a whole ping to take its place. */
+  #linkOf({ verified, remoteDeviceInfo }: Connection): DeviceLink | undefined {
+    const link = verified ? this.getLink(remoteDeviceInfo.deviceId) : undefined; // else only a claim
+    return link?.device.publicKey === remoteDeviceInfo.publicKey ? link : undefined;
+  }
+
+  #payerOf(connection: Connection, source: string): Payer {
+    const link = this.#linkOf(connection);
+    if (link?.isMember) return { account: link.device.publicKey };
+    // Handshakes have an account of their own: it may be the user's other device that is calling.
+    const { verified, socket } = connection;
     const isHandshake = !verified && (socket.stats?.bytesReceived ?? 0) <= HANDSHAKE_BYTES;
-    return { group: isHandshake ? 'handshakes' : 'strangers', person: source };
+    return { account: isHandshake ? 'handshakes' : 'strangers', person: source };
   }
 
   async #admit(link: DeviceLink): Promise<void> {

@@ -5,73 +5,92 @@ import type { DeviceLink } from './device-link';
 /** With two, a store stays in touch when one of them goes. */
 export const CONNECTIONS_PER_STORE = 2;
 
-/** More than one person's devices usually are. Anybody can make up device ids. */
+/** More devices than most people have. Anybody can make up device ids, and so keep others out. */
 const LINKS_OF_ONE_PERSON = 5;
 /** Far more than it takes to join with an invite. */
 const TIME_TO_JOIN_MS = 10_000;
 
-/**
- * Chooses the link to close when there is no free slot: one of whoever has too many, or else the
- * newcomer, unless it is the user's own or a store needs it.
- */
+/** Chooses the link to close when there is no free slot. It can be the newcomer's. */
 export function chooseLinkToDrop(
   links: readonly DeviceLink[],
   newcomer: DeviceLink,
   election: ElectionResult,
 ): DeviceLink {
-  const crowd = largestCrowd([...links, newcomer]);
-  // Whoever is no member yet may have an invite, and the same address as the crowd.
-  if (crowd.length > LINKS_OF_ONE_PERSON) return newcomer.isMember ? crowd.at(-1)! : crowd[0]!;
+  const everyone = [...links, newcomer];
+  const crowd = largestCrowdOf(everyone);
+  if (crowd.length > LINKS_OF_ONE_PERSON) return firstToLeave(crowd, newcomer);
+  if (!newcomer.isMember) return firstToLeave(everyone, newcomer);
 
-  const ofOthers = newcomer.isOwn ? links.filter((link) => !link.isOwn) : [];
-  const candidates = ofOthers.length > 0 ? ofOthers : links;
-  const sharing = (storeId: string) =>
-    links.filter((link) => link.sharedStoreIds.includes(storeId));
-  const isNeeded =
-    candidates === ofOthers ||
-    newcomer.sharedStoreIds.some((id) => sharing(id).length < CONNECTIONS_PER_STORE);
-  const oldestGuest = newcomer.isMember ? undefined : links.find(hadTimeToJoin);
-  if (!isNeeded && newcomer.isStranger) return oldestGuest ?? newcomer;
-
-  const connections = candidates.map((link) => {
+  const connections = dispensableFor(newcomer, links, election).map((link) => {
     const { deviceId, latencyMs, errorRate, sharedStoreIds: groups } = link;
-    // The other links of its least connected store: a store's last link is spared.
-    const others = groups.map((storeId) => sharing(storeId).length - 1);
-    const alternativeRoutes = Math.min(links.length, ...others);
+    const alternativeRoutes = countOtherRoutes(link, links);
     return { link, deviceId, latencyMs, errorRate, groups, alternativeRoutes };
   });
-  const least = getLeastPreferredConnection({ connections, ...election })?.link ?? newcomer;
-  if (isNeeded) return least;
-  const isPreferred = [...election.preferredDeviceIds, ...election.preferredByDeviceIds].includes(
-    least.deviceId,
-  );
-  const servesMore = newcomer.sharedStoreIds.length > least.sharedStoreIds.length;
-  return !isPreferred && (servesMore || least.isStranger) ? least : (oldestGuest ?? newcomer);
+  return getLeastPreferredConnection({ connections, ...election })?.link ?? newcomer;
 }
 
 /**
- * Those of guests are as good as free, and so is what one person has too many: they go when a needed
- * device arrives.
+ * Of the slots that a member's device can't have. Guests make room for it, and so does whoever has
+ * too many links.
  */
 export function countUsedSlots(links: readonly DeviceLink[]): number {
-  const ofMembers = links.filter((link) => link.isMember);
-  const excess = crowdsOf(ofMembers).map(({ length }) => Math.max(0, length - LINKS_OF_ONE_PERSON));
-  return ofMembers.length - excess.reduce((sum, count) => sum + count, 0);
+  const members = links.filter((link) => link.isMember);
+  const tooMany = crowdsOf(members).flatMap((crowd) => crowd.slice(LINKS_OF_ONE_PERSON));
+  return members.length - tooMany.length;
 }
 
-function hadTimeToJoin(link: DeviceLink): boolean {
-  return !link.isMember && Date.now() - link.openedAt > TIME_TO_JOIN_MS;
+/**
+ * Guests go in the order in which they came, but not for one of their own before they had time to
+ * join. Of a member's devices the last one goes: it will dial again, and must not push out the others.
+ */
+function firstToLeave(links: readonly DeviceLink[], newcomer: DeviceLink): DeviceLink {
+  const oldestGuest = links.find((link) => !link.isMember);
+  if (!oldestGuest) return links.at(-1)!;
+  const hadTimeToJoin = Date.now() - oldestGuest.openedAt > TIME_TO_JOIN_MS;
+  return hadTimeToJoin || !links.includes(newcomer) ? oldestGuest : newcomer;
 }
 
-function largestCrowd(links: readonly DeviceLink[]): DeviceLink[] {
+/**
+ * The links that matter less than that of a member's device. Only less, not as little: both devices
+ * dial again, and would push each other out for ever.
+ */
+function dispensableFor(
+  newcomer: DeviceLink,
+  links: readonly DeviceLink[],
+  { preferredDeviceIds, preferredByDeviceIds }: ElectionResult,
+): readonly DeviceLink[] {
+  const ofOthers = links.filter((link) => !link.isOwn);
+  if (newcomer.isOwn && ofOthers.length > 0) return ofOthers;
+
+  const routeCount = countOtherRoutes(newcomer, links);
+  if (routeCount === 0) return links; // better in turns than one store never
+  const spare = links.filter((link) => countOtherRoutes(link, links) >= CONNECTIONS_PER_STORE);
+  if (routeCount < CONNECTIONS_PER_STORE) return spare;
+  const partnerIds = [...preferredDeviceIds, ...preferredByDeviceIds];
+  return spare.filter(
+    ({ deviceId, sharedStoreIds }) =>
+      !partnerIds.includes(deviceId) && sharedStoreIds.length < newcomer.sharedStoreIds.length,
+  );
+}
+
+/** How many other links its least connected store has. */
+function countOtherRoutes(link: DeviceLink, links: readonly DeviceLink[]): number {
+  const others = links.filter((other) => other !== link);
+  const counts = link.sharedStoreIds.map(
+    (storeId) => others.filter(({ sharedStoreIds }) => sharedStoreIds.includes(storeId)).length,
+  );
+  return Math.min(links.length, ...counts);
+}
+
+function largestCrowdOf(links: readonly DeviceLink[]): DeviceLink[] {
   return crowdsOf(links).reduce(
-    (largest, one) => (one.length > largest.length ? one : largest),
+    (largest, crowd) => (crowd.length > largest.length ? crowd : largest),
     [],
   );
 }
 
-/** The links of each other person. */
+/** The links of each person but the user, in the order in which they came. */
 function crowdsOf(links: readonly DeviceLink[]): DeviceLink[][] {
-  const others = links.filter((link) => !link.isOwn);
-  return [...groupBy(others, (link) => link.person).values()];
+  const ofOthers = links.filter((link) => !link.isOwn);
+  return [...groupBy(ofOthers, (link) => link.person).values()];
 }

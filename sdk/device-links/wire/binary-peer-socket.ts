@@ -110,6 +110,7 @@ export class BinaryPeerSocket implements PeerSocket {
       onStreamMessage: (streamId, bytes) => this.#handlersByStreamId.get(streamId)?.(bytes),
       onViolation: (reason) => this.#closeForViolation(reason),
     });
+    this.#arrivals.getUnfinishedBytes = () => this.#reader.unfinishedBytes;
     transport.on('data', (message) => this.#receive(message));
     transport.on('close', () => this.#close());
   }

@@ -31,6 +31,12 @@ export class FrameReader {
     this.#events = events;
   }
 
+  get unfinishedBytes(): number {
+    let bytes = 0;
+    for (const { receivedBytes } of this.#reassembliesByLabel.values()) bytes += receivedBytes;
+    return bytes;
+  }
+
   read(frame: Uint8Array): void {
     const type = frame[0];
     if (type === FrameType.rpcWhole) this.#readWholeRpc(frame.subarray(1));

@@ -67,9 +67,8 @@ test('many links get no more time than one, and a quiet one is read before them'
 });
 
 test('nobody gets more turns by having more links, nor do strangers by having more addresses', async () => {
-  const mallory = { group: 'mallory', person: 'mallory' };
-  const bob = { group: 'bob', person: 'bob' };
-  const from = (address: string, group = 'strangers') => ({ group, person: address });
+  const [mallory, bob] = [{ account: 'mallory' }, { account: 'bob' }];
+  const from = (person: string, account = 'strangers') => ({ account, person });
   const cases: [payerOfFlood: (link: number) => Payer, quiet: Payer][] = [
     [() => mallory, bob],
     [() => mallory, from('1.1.1.1')],
@@ -111,12 +110,21 @@ test('nobody gets more turns by having more links, nor do strangers by having mo
   }
 });
 
-test('what waits of one person has a bound over all links, but one long message always has room', () => {
-  const time = new TimeForOthers();
-  const [queue, sameSender, other] = [1, 2, 3].map(() => new PacedQueue(time));
-  sameSender!.getPayer = queue!.getPayer;
-  queue!.push(SHORT, () => keepBusy(400));
-  assert.ok(queue!.push(new Uint8Array(100 * 1024 * 1024), () => {}));
-  const hasRoom = [queue, sameSender, other].map((each) => each!.push(SHORT, () => {}));
-  assert.deepEqual(hasRoom, [false, false, true]);
+test('what we hold for one person has a bound over all links, but a long message and a new link have room', () => {
+  const MIB = 1024 * 1024;
+  const holds: ((queue: PacedQueue) => unknown)[] = [
+    (queue) => assert.ok(queue.push(new Uint8Array(100 * MIB), () => {})),
+    (queue) => Object.assign(queue, { getUnfinishedBytes: () => 600 * MIB }),
+  ];
+  for (const hold of holds) {
+    const time = new TimeForOthers();
+    const [queue, sameSender, other] = [1, 2, 3].map(() => new PacedQueue(time));
+    sameSender!.getPayer = queue!.getPayer;
+    queue!.push(SHORT, () => keepBusy(400));
+    hold(queue!);
+    const hasRoom = [queue, sameSender, sameSender, other, other].map((each) =>
+      each!.push(new Uint8Array(2 * MIB), () => {}),
+    );
+    assert.deepEqual(hasRoom, [false, true, false, true, true]);
+  }
 });

@@ -9,15 +9,20 @@ const MAX_AHEAD_MS = 10_000;
 const LONGEST_SHORT_STEP_MS = 100;
 /** Far more than an honest peer can have on its way: it waits for its answers. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
+/** Of messages whose ends have yet to come: room for some of the longest, from several devices. */
+const MAX_UNFINISHED_BYTES = 512 * 1024 * 1024;
+/** Free for each link, since a newcomer may have the same address as somebody who sends too much. */
+const FREE_BYTES = 1024 * 1024;
 const OVERHEAD_BYTES = 1024;
+/** More than a user has fellow members. */
 const MAX_ACCOUNTS = 1000;
 
 /** Whose time and room a link takes. */
 export interface Payer {
-  /** Every group has the same share of the time: one member, say, or all strangers together. */
-  readonly group: unknown;
-  /** Within a group people take turns, however many links each of them has. */
-  readonly person: unknown;
+  /** Each gets as much time as any other: one for every member, and one for all strangers together. */
+  readonly account: unknown;
+  /** Those who share an account take turns, however many links each of them has. */
+  readonly person?: string;
 }
 
 interface WaitingMessage {
@@ -30,27 +35,26 @@ interface WaitingMessage {
 /**
  * The time for reading and answering, of which all peers together have one share: anybody can open
  * many links. The next turn goes to whoever has taken the least of it over all their links, so a flood
- * holds up only its senders.
+ * holds up only its senders. What we hold for them until then is counted in the same way.
  */
 export class TimeForOthers {
-  /** Of all links together. */
-  waitingBytes = 0;
-  readonly #waiting = new Set<PacedQueue>();
+  /** All that hold something. Of those with one account, the first has the next turn. */
+  readonly #queues = new Set<PacedQueue>();
   readonly #takenMsByAccount = new BoundedMap<unknown, number>(MAX_ACCOUNTS);
-  /** What all who wait have had at least. Nobody saves up time by being silent. */
-  #takenMsByAll = 0;
+  /** What counts as taken at least: nobody saves up time by being silent. */
+  #leastTakenMs = 0;
   #paidUntil = 0;
   #restsUntil = 0;
   #isBusy = false;
 
   await(queue: PacedQueue): void {
-    this.#waiting.add(queue);
+    this.#queues.add(queue);
     if (!this.#isBusy) this.#giveTurn();
   }
 
   /** Runs `work` in the next turn of the event loop, however much the queue owes, and charges it. */
   lend(queue: PacedQueue, work: () => void, onCharged?: () => void): void {
-    const payer = queue.getPayer(); // the work may end the link, and then nobody could tell
+    const { account } = queue.getPayer(); // the work may end the link, and then nobody could tell
     let startedAt = 0;
     onNextTurn(() => {
       startedAt = performance.now();
@@ -58,20 +62,19 @@ export class TimeForOthers {
     });
     // Right after that, and all that it has set off in promises: most of an answer is made there.
     onNextTurn(() => {
-      this.#charge(payer, startedAt);
+      this.#charge(account, startedAt);
       onCharged?.();
     });
   }
 
-  /** Whether too much of one person is waiting already, on all their links together. */
-  isFullFor({ group, person }: Payer): boolean {
-    if (this.waitingBytes <= MAX_WAITING_BYTES) return false;
-    let bytes = 0;
-    for (const queue of this.#waiting) {
-      const payer = queue.getPayer();
-      if (payer.group === group && payer.person === person) bytes += queue.waitingBytes;
+  /** Whether we hold too much already for the same person, on all their links together. */
+  isFullFor(payer: Payer): boolean {
+    let [waitingBytes, unfinishedBytes] = [0, 0];
+    for (const queue of this.#queuesOf(payer)) {
+      waitingBytes += queue.waitingBytes;
+      unfinishedBytes += queue.getUnfinishedBytes();
     }
-    return bytes > MAX_WAITING_BYTES;
+    return waitingBytes > MAX_WAITING_BYTES || unfinishedBytes > MAX_UNFINISHED_BYTES;
   }
 
   #giveTurn(): void {
@@ -83,10 +86,8 @@ export class TimeForOthers {
       unrefTimer(setTimeout(() => this.#giveTurn(), pauseMs));
       return;
     }
-    // Of one person's links, the others come first the next time.
-    this.#waiting.delete(next);
-    this.#waiting.add(next);
-    this.#takenMsByAll = Math.max(this.#takenMsByAll, this.#takenMsBy(next.getPayer().group));
+    this.#leastTakenMs = this.#takenMsBy(next.getPayer().account);
+    this.#sendToBack(next);
     this.lend(
       next,
       () => next.readNext(),
@@ -96,33 +97,43 @@ export class TimeForOthers {
 
   #findNext(): PacedQueue | undefined {
     let next: PacedQueue | undefined;
-    let [leastOfGroup, leastOfPerson] = [0, 0];
-    for (const queue of this.#waiting) {
+    let leastMs = Number.POSITIVE_INFINITY;
+    for (const queue of this.#queues) {
       if (queue.isEmpty) {
-        this.#waiting.delete(queue);
+        if (queue.getUnfinishedBytes() === 0) this.#queues.delete(queue);
         continue;
       }
-      const { group, person } = queue.getPayer();
-      const [ofGroup, ofPerson] = [this.#takenMsBy(group), this.#takenMsBy(person)];
-      if (next && (ofGroup - leastOfGroup || ofPerson - leastOfPerson) >= 0) continue;
-      [next, leastOfGroup, leastOfPerson] = [queue, ofGroup, ofPerson];
+      const takenMs = this.#takenMsBy(queue.getPayer().account);
+      if (takenMs < leastMs) [next, leastMs] = [queue, takenMs];
     }
     return next;
   }
 
-  #takenMsBy(account: unknown): number {
-    return this.#takenMsByAccount.get(account) ?? 0;
+  /** With all links of the same person, of which the others come before it. */
+  #sendToBack(served: PacedQueue): void {
+    for (const queue of [...this.#queuesOf(served.getPayer()), served]) {
+      this.#queues.delete(queue);
+      this.#queues.add(queue);
+    }
   }
 
-  #charge({ group, person }: Payer, startedAt: number): void {
-    const endedAt = performance.now();
-    const priceMs = (endedAt - startedAt) / SHARE;
-    for (const account of new Set([group, person])) {
-      const takenMs = Math.max(this.#takenMsBy(account), this.#takenMsByAll) + endedAt - startedAt;
-      this.#takenMsByAccount.set(account, takenMs);
-    }
+  #queuesOf({ account, person }: Payer): PacedQueue[] {
+    return [...this.#queues].filter((queue) => {
+      const payer = queue.getPayer();
+      return payer.account === account && payer.person === person;
+    });
+  }
+
+  #takenMsBy(account: unknown): number {
+    return Math.max(this.#leastTakenMs, this.#takenMsByAccount.get(account) ?? 0);
+  }
+
+  #charge(account: unknown, startedAt: number): void {
+    const tookMs = performance.now() - startedAt;
+    const priceMs = tookMs / SHARE;
+    this.#takenMsByAccount.set(account, this.#takenMsBy(account) + tookMs);
     this.#paidUntil = Math.max(this.#paidUntil, startedAt) + priceMs;
-    if (endedAt - startedAt > LONGEST_SHORT_STEP_MS) this.#restsUntil = startedAt + priceMs;
+    if (tookMs > LONGEST_SHORT_STEP_MS) this.#restsUntil = startedAt + priceMs;
   }
 }
 
@@ -130,15 +141,19 @@ const timeForOthers = new TimeForOthers();
 
 /** Reads a peer's messages in their order, one in each turn of the event loop, and in its time. */
 export class PacedQueue {
-  /** Unless somebody knows better, each link is a person of its own. */
-  getPayer: () => Payer = () => ({ group: this, person: this });
   readonly #time: TimeForOthers;
   readonly #waiting: WaitingMessage[] = [];
+  readonly #payer: Payer = { account: Symbol('one link') };
   #waitingBytes = 0;
 
   constructor(time = timeForOthers) {
     this.#time = time;
   }
+
+  /** Unless somebody knows better, each link is a person of its own. */
+  getPayer = () => this.#payer;
+  /** What has been read of messages whose ends have yet to come. */
+  getUnfinishedBytes = () => 0;
 
   get isEmpty(): boolean {
     return this.#waiting.length === 0;
@@ -148,9 +163,10 @@ export class PacedQueue {
     return this.#waitingBytes;
   }
 
-  /** Answers false when too much of the same person is waiting already. `read` must not throw. */
+  /** Answers false when we hold too much for the same person already. `read` must not throw. */
   push({ length }: Uint8Array, read: () => void): boolean {
-    if (this.#time.isFullFor(this.getPayer())) return false;
+    const isFree = this.#waitingBytes + this.getUnfinishedBytes() < FREE_BYTES;
+    if (!isFree && this.#time.isFullFor(this.getPayer())) return false;
     this.#add({ bytes: length + OVERHEAD_BYTES, read });
     return true;
   }
@@ -171,23 +187,18 @@ export class PacedQueue {
   readNext(): void {
     const next = this.#waiting.shift();
     if (!next) return;
-    this.#countBytes(-next.bytes);
+    this.#waitingBytes -= next.bytes;
     next.read();
   }
 
   dispose(): void {
-    this.#countBytes(-this.#waitingBytes);
+    this.#waitingBytes = 0;
     for (const message of this.#waiting.splice(0)) message.drop?.();
   }
 
   #add(message: WaitingMessage): void {
     this.#waiting.push(message);
-    this.#countBytes(message.bytes);
+    this.#waitingBytes += message.bytes;
     this.#time.await(this);
-  }
-
-  #countBytes(bytes: number): void {
-    this.#waitingBytes += bytes;
-    this.#time.waitingBytes += bytes;
   }
 }
