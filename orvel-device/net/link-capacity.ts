@@ -7,8 +7,8 @@ export const CONNECTIONS_PER_STORE = 2;
 
 /** More devices than most people have. Anybody can make up device ids, and so keep others out. */
 const LINKS_OF_ONE_PERSON = 5;
-/** Far more than it takes to join with an invite. */
-const TIME_TO_JOIN_MS = 10_000;
+/** More than it takes to hand over an invite. */
+const TIME_TO_JOIN_MS = 5000;
 
 /** Chooses the link to close when there is no free slot. It can be the newcomer's. */
 export function chooseLinkToDrop(
@@ -51,8 +51,8 @@ function firstToLeave(links: readonly DeviceLink[], newcomer: DeviceLink): Devic
 }
 
 /**
- * The links that matter less than that of a member's device. Only less, not as little: both devices
- * dial again, and would push each other out for ever.
+ * The links that matter less than that of a member's device, and so none of the user's own. Only less,
+ * not as little: both devices dial again, and would push each other out for ever.
  */
 function dispensableFor(
   newcomer: DeviceLink,
@@ -62,9 +62,10 @@ function dispensableFor(
   const ofOthers = links.filter((link) => !link.isOwn);
   if (newcomer.isOwn && ofOthers.length > 0) return ofOthers;
 
+  const candidates = ofOthers.length > 0 ? ofOthers : links;
   const routeCount = countOtherRoutes(newcomer, links);
-  if (routeCount === 0) return links; // better in turns than one store never
-  const spare = links.filter((link) => countOtherRoutes(link, links) >= CONNECTIONS_PER_STORE);
+  if (routeCount === 0) return candidates; // better in turns than one store never
+  const spare = candidates.filter((link) => countOtherRoutes(link, links) >= CONNECTIONS_PER_STORE);
   if (routeCount < CONNECTIONS_PER_STORE) return spare;
   const partnerIds = [...preferredDeviceIds, ...preferredByDeviceIds];
   return spare.filter(
