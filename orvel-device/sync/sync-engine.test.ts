@@ -6,6 +6,7 @@ import { nextTurn } from '../../sdk/util/timers';
 import { eventually } from '../../test/support/eventually';
 import { gate } from '../../test/support/gate';
 import { NOTES, notesMetaData } from '../../test/support/notes-table';
+import { foundGroup, openPerson } from '../../test/support/people';
 import { connectEngines, forgeChange, TEST_GROUP_ID } from '../../test/support/synced-stores';
 import { openTestUser, type TestUserOptions } from '../../test/support/user-context';
 import { changesToBytes } from './exchange/protocol';
@@ -156,7 +157,11 @@ test('the personal store is shared only with devices of the same user and key', 
 });
 
 test('a stranger is sent nothing, learns no group and can make no store', async (t) => {
-  const a = await openDevice(t, { accessLevelOf: async () => AccessLevel.None });
+  const ann = await openPerson();
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const engine = new SyncEngine(ann.userContext, { accessLevelOf: async () => AccessLevel.None });
+  t.after(() => engine.dispose());
   const calls: string[] = [];
   const identity = {
     deviceId: newid(),
@@ -165,10 +170,10 @@ test('a stranger is sent nothing, learns no group and can make no store', async 
     turn: nextTurn,
     pause: nextTurn,
   };
-  const link = a.engine.connect({ ...identity, call: async (name) => calls.push(name) });
-  assert.deepEqual(await link.answer('sync.stores', { stores: [TEST_GROUP_ID] }), { stores: [] });
-  await link.answer('sync.changed', { store: TEST_GROUP_ID, appliedAt: 1 });
-  for (const store of [TEST_GROUP_ID, newid()]) {
+  const link = engine.connect({ ...identity, call: async (name) => calls.push(name) });
+  assert.deepEqual(await link.answer('sync.stores', { stores: [groupId] }), { stores: [] });
+  await link.answer('sync.changed', { store: groupId, appliedAt: 1 });
+  for (const store of [groupId, newid()]) {
     await assert.rejects(link.answer('sync.count', { store, before: 'z' }), {
       message: 'This store is not shared with you',
     });
@@ -176,9 +181,9 @@ test('a stranger is sent nothing, learns no group and can make no store', async 
   await assert.rejects(link.answer('sync.list', 'secret'), {
     message: 'Malformed sync.list request',
   });
-  await a.notes.save(note());
-  await a.engine.syncNow();
-  assert.deepEqual([calls, a.userContext.groupIds()], [[], [TEST_GROUP_ID]]);
+  await group.tableContainer.getTable(notesMetaData()).save(note());
+  await engine.syncNow();
+  assert.deepEqual([calls, ann.userContext.groupIds()], [[], [groupId]]);
 });
 
 test('groups that come and go while devices are connected are followed', async (t) => {
