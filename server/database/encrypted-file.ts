@@ -100,9 +100,13 @@ function adviceOnDamage(path: string): string {
     : '';
 }
 
-/** Asked once: another file takes the damaged one's place then. */
-export function takeDamageNote(path: string): boolean {
-  return damagedPaths.delete(path);
+export function isKnownAsDamaged(path: string): boolean {
+  return damagedPaths.has(path);
+}
+
+/** For when another file takes the damaged one's place. */
+export function forgetDamage(path: string): void {
+  damagedPaths.delete(path);
 }
 
 /** For another thread or process, which loads the driver by itself. */

@@ -2,7 +2,7 @@ import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DatabaseFiles, StoreFile } from '../../orvel-device/runtime/types';
 import { hasIdForm } from '../../sdk/util/ids';
-import { takeDamageNote } from './encrypted-file';
+import { forgetDamage, isKnownAsDamaged } from './encrypted-file';
 import { closeFile, removeDatabaseFile } from './open-files';
 import {
   BASE_NAMESPACE,
@@ -30,7 +30,7 @@ export function userDatabaseFiles(userId: string): DatabaseFiles {
     },
     setAsideIfDamaged(file) {
       const path = file === 'chunks' ? chunkDbPath(userId) : storeFilePath(userId, file.groupId);
-      if (!takeDamageNote(path)) return undefined;
+      if (!isKnownAsDamaged(path)) return undefined;
       if (file === 'chunks') forgetMigration(userId);
       return setAsideFile(path).at(-1);
     },
@@ -82,7 +82,10 @@ function forgetMigration(userId: string): void {
 
 function setAside(paths: string[]): string[] {
   const suffix = STALE_MARK + new Date().toISOString().replace(/[:.]/g, '-');
-  for (const path of paths) renameSync(path, path + suffix);
+  for (const path of paths) {
+    renameSync(path, path + suffix);
+    forgetDamage(path);
+  }
   return paths.map((path) => path + suffix);
 }
 

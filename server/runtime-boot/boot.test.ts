@@ -4,6 +4,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { mock, test } from 'node:test';
+import Database from 'better-sqlite3-multiple-ciphers';
 import { connectionManagerPromise, networkManagerPromise } from '../../orvel-device/net/managers';
 import { getUserContext, peekUserContext } from '../../sdk/context/current';
 import { encryptData } from '../../sdk/crypto/boxes';
@@ -18,7 +19,7 @@ import { startKeyring } from '../../test/support/keyring';
 import { enterScratchHome } from '../../test/support/scratch';
 import { credentialStore } from '../credentials/credential-store';
 import { DBServer } from '../database/db-server';
-import { fileDamaged, openForWriting } from '../database/encrypted-file';
+import { noticingDamage, openForWriting } from '../database/encrypted-file';
 import { dbsFolder, storeFilePath } from '../database/paths';
 import { doInit, initializeDesktopRuntimeForPairing, signInWithCredentials } from './boot';
 import { resolveLocalContractVariable } from './contract-variables';
@@ -53,6 +54,13 @@ test('a damaged store is left where it is until its user signs in again', async 
   }
   const damaged = readFileSync(path);
 
+  // The new store turns out to be damaged as well, in a place that does not stop the boot.
+  const printed = t.mock.method(console, 'error', () => {});
+  t.mock.method(credentialStore, 'keepRotations', async () => {
+    noticingDamage(path, () => {
+      throw new Database.SqliteError('spoilt', 'SQLITE_CORRUPT');
+    });
+  });
   await credentialStore.clearUserIdAndSecretKey();
   const boot = initializeDesktopRuntimeForPairing(record);
   assert.equal(doInit(), boot);
@@ -66,11 +74,11 @@ test('a damaged store is left where it is until its user signs in again', async 
     assert.match(notice?.title ?? '', /had to begin with an empty database$/);
   });
 
-  // What turns out to be damaged only later stops nothing, so the person has to be told.
-  const printed = t.mock.method(console, 'error', () => {});
-  void fileDamaged.emit(path);
   await eventually(() =>
-    assert.match(String(printed.mock.calls[0]?.arguments), /store is damaged.* sign in again/),
+    assert.match(
+      printed.mock.calls.map(({ arguments: texts }) => texts).join(),
+      /store is damaged.* sign in again/,
+    ),
   );
 });
 

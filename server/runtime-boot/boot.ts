@@ -22,6 +22,7 @@ import {
   assertWritable,
   fileDamaged,
   isDamageError,
+  isKnownAsDamaged,
   isWrongKeyError,
 } from '../database/encrypted-file';
 import { dbsFolder, storeFilePath } from '../database/paths';
@@ -127,9 +128,12 @@ async function adviceOnPersonalStore(fault: string): Promise<string> {
 
 /** The key opens a store that has lost only later pages. Much fails then, mostly in the background. */
 function tellOfDamage(userId: string): void {
+  const storePath = storeFilePath(userId);
   fileDamaged.event.subscribe(async (path) => {
-    if (path === storeFilePath(userId)) await tellPerson(await adviceOnPersonalStore('is damaged'));
+    if (path === storePath) await tellPerson(await adviceOnPersonalStore('is damaged'));
   });
+  // The boot itself may have met it, and got past it.
+  if (isKnownAsDamaged(storePath)) void fileDamaged.emit(storePath);
 }
 
 /**
