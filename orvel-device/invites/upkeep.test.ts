@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { Users } from '../../sdk/data/users/users';
+import { newInviteNonce } from '../../sdk/invites/tokens';
+import { KeyResolutions } from '../../sdk/key-resolution/resolutions';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
+import { foundGroup, newIdentity, openPerson } from '../../test/support/people';
+import { isOver } from './ended-grant';
+import type { InviteContext } from './invite-context';
+import { InviteRows, inviteIdOf } from './invite-rows';
+import { tidyInvites } from './upkeep';
+
+test('an invite for a lost key takes its grant with it, but not that of an Admin for the next key', async () => {
+  const ann = await openPerson('Ann');
+  const lost = newIdentity('Bob');
+  const { userId } = lost;
+  const next = newIdentity('Bob', userId);
+  await Users(ann.personal).save({ ...next.user });
+  const now = new Date().toISOString();
+  await KeyResolutions(ann.personal).save({
+    resolutionId: newid(),
+    userId,
+    presentedKey: next.keys.publicKey,
+    recordKey: lost.keys.publicKey,
+    firstSeenAt: now,
+    lastCheckedAt: now,
+    state: 'confirmed-recovery',
+    successionByRecordKey: false,
+    contested: false,
+    cacheSeconds: 0,
+  });
+  const rows = new InviteRows(ann.userContext);
+  const { publicKey, publicBoxKey } = lost.keys;
+  const role = GroupMemberRole.Reader;
+  for (const [grantedKey, isKept] of [
+    [publicKey, false],
+    [next.keys.publicKey, true],
+  ] as const) {
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    const groupMemberId = deterministicGroupMemberId(groupId, userId);
+    const grant = { groupMemberId, groupId, userId, role, publicKey: grantedKey };
+    await GroupMembers(group).signAndSave(grant);
+    const nonce = newInviteNonce();
+    const inviteId = inviteIdOf.issued(nonce);
+    const about = { nonce, groupId, role, epoch: 0, expiresAt: new Date(Date.now() + 60_000) };
+    const counterpart = { userId, publicKey, publicBoxKey };
+    const form = { direction: 'out', type: 'group', mode: 'direct' } as const;
+    await rows.add({ inviteId, ...about, ...form, counterpart });
+    await tidyInvites({ userContext: ann.userContext, rows } as InviteContext);
+    assert.equal((await rows.table.get(inviteId))?.status, 'expired');
+    const member = await GroupMembers(group).findOne(membershipFilter({ groupId, userId }));
+    assert.equal(member !== undefined && !isOver(member), isKept);
+  }
+});
