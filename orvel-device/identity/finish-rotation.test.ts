@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { newKeys } from '../../sdk/crypto/keys';
+import { hydrateKeys, newKeys } from '../../sdk/crypto/keys';
 import { authorityOf } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
+import { signUserObject } from '../../sdk/data/users/signing';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { GroupMemberRole } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
 import { isAdminSigned } from '../../sdk/write-checks/packages';
 import { openGroupStore } from '../../test/support/group-store';
 import { packageRow, packageVersionRow } from '../../test/support/package-rows';
@@ -19,7 +21,7 @@ import {
   signAs,
   withSecretsOf,
 } from '../../test/support/people';
-import { converge, type SyncedStore } from '../../test/support/synced-stores';
+import { converge, SyncedStore } from '../../test/support/synced-stores';
 import { finishRotation } from './finish-rotation';
 
 const { Admin, None } = GroupMemberRole;
@@ -72,4 +74,28 @@ test('what a founder signed stands, under her new key too, once an Admin who sig
   assert.equal(await isAdminSigned(row, a2.dataContext), true);
   assert.equal(row.versionFollowRange, undefined);
   assert.equal((await authorityOf(a2.dataContext)).group?.name, named.name);
+});
+
+test('a new key stands over each name that another device has given the profile before', async () => {
+  const ann = await openPerson('Ann');
+  const other = await openPerson(ann, { storeId: newid() });
+  const [a, b] = await Promise.all(
+    [ann, other].map((user) => SyncedStore.open({ user, groupId: null })),
+  );
+  await converge(a!, b!);
+  for (const name of ['Anna', 'Annie']) {
+    const renamed = signUserObject({ ...ann.user, name }, ann.keys.secretKey);
+    await Users(other.personal).save(renamed);
+  }
+  const rotation = {
+    oldSecretKey: ann.keys.secretKey,
+    newSecretKey: newKeys().secretKey,
+    issuedAt: new Date(Date.now() + 1000).toISOString(),
+  };
+  await withSecretsOf(ann, () => finishRotation(ann.userContext, rotation));
+  await converge(a!, b!);
+  const { publicKey } = hydrateKeys(rotation.newSecretKey);
+  for (const { personal } of [ann, other]) {
+    assert.equal((await Users(personal).get(ann.userId))?.publicKey, publicKey);
+  }
 });

@@ -5,7 +5,6 @@ import { signUserObject } from '../../sdk/data/users/signing';
 import { MAX_KEY_SUCCESSION, type User, Users } from '../../sdk/data/users/users';
 import { handOverEntry } from '../../sdk/identity/key-succession';
 import { extendSuccession } from '../../sdk/key-resolution/succession';
-import { UNASKED } from '../../sdk/orm/unasked';
 import type { RuntimeCredentialStore } from '../runtime/types';
 import { readOwnProfile } from './account';
 import { type GroupsReport, moveGroups } from './move-groups';
@@ -30,8 +29,10 @@ export async function finishRotation(
 
   const before = await readOwnProfile(userContext);
   const profile = handProfileOver(before, rotation);
-  // One from a backup must not undo what other devices have changed in it since.
-  if (profile !== before) await Users(personal).save(profile, UNASKED);
+  // Dated like the rotation, it stands over what other devices have changed before, but repeated on a backup
+  // it undoes nothing that they have changed since.
+  const writtenAt = Date.parse(rotation.issuedAt);
+  if (profile !== before) await Users(personal).save(profile, { writtenAt });
   const isOldestDropped = profile !== before && before.keySuccession?.length === MAX_KEY_SUCCESSION;
 
   const { warnings, isComplete } = await moveGroups(userContext, rotation);
