@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { decryptData } from '../../sdk/crypto/boxes';
 import { hydrateKeys, newKeys } from '../../sdk/crypto/keys';
 import { authorityOf } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
+import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { readGroupSecretKey } from '../../sdk/data/groups/secret-key';
 import { Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import { signUserObject } from '../../sdk/data/users/signing';
@@ -74,6 +77,22 @@ test('what a founder signed stands, under her new key too, once an Admin who sig
   assert.equal(await isAdminSigned(row, a2.dataContext), true);
   assert.equal(row.versionFollowRange, undefined);
   assert.equal((await authorityOf(a2.dataContext)).group?.name, named.name);
+});
+
+test('the copy of its secret key that a removed group keeps opens with the new key of its user', async () => {
+  const ann = await openPerson('Ann');
+  const { dataContextId: groupId } = await foundGroup(ann);
+  await removeGroup(ann.userContext, groupId);
+  const next = newKeys();
+  const issuedAt = new Date().toISOString();
+  const rotation = { oldSecretKey: ann.keys.secretKey, newSecretKey: next.secretKey, issuedAt };
+  await withSecretsOf(ann, () => finishRotation(ann.userContext, rotation));
+  const copies = ann.userContext.getDataContext(groupId).tableContainer;
+  const copy = await copies.getTableByName('GroupKeyCopies').get(groupId);
+  assert.equal(
+    decryptData(String(copy?.encryptedKey), next.secretKey),
+    await readGroupSecretKey(ann.userContext, groupId, next.secretKey),
+  );
 });
 
 test('a new key stands over each name that another device has given the profile before', async () => {

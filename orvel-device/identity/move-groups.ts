@@ -3,6 +3,7 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { hydrateKeys } from '../../sdk/crypto/keys';
 import { Groups } from '../../sdk/data/groups/groups';
 import { resignGroupAuthority, resignSignedPackageRows } from '../../sdk/data/groups/re-sign';
+import { backUpGroupKey } from '../../sdk/data/groups/secret-key';
 import { type User, Users } from '../../sdk/data/users/users';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
@@ -50,6 +51,8 @@ async function moveGroup(group: DataContext, profile: User, change: KeyChange): 
   const options = { signedByKey, secretKey: change.newSecretKey };
   const authority = await resignGroupAuthority(group, options);
   await resignVersions(group, change);
+  // By now the rotation has encrypted the key anew. The next start does the same, but not for removed groups.
+  await backUpGroupKey(group);
   const packageRows = await resignSignedPackageRows(group, options);
   return [...authority.refused, ...packageRows.refused].map(
     ({ table, error }) => `a row of ${table} was not signed again (${error})`,
