@@ -3,6 +3,7 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { isNotificationRetraction } from '../../sdk/data/notifications/envelope';
 import { defineSystemTable } from '../../sdk/data/system-table';
 import { keySucceeds } from '../../sdk/data/users/signing';
+import { escapeFilterText } from '../../sdk/orm/query/filter-operands';
 import { zodPeerId } from '../../sdk/orm/schema/field-schemas';
 import type { Table } from '../../sdk/orm/table/table';
 import type { DataFilter } from '../../sdk/orm/types';
@@ -46,8 +47,6 @@ interface Queue {
   readonly backoff: Backoff;
   readonly flush: () => Promise<void>;
   timer?: NodeJS.Timeout;
-  /** The key that all posted entries were last compared with. */
-  recipientKey?: string;
 }
 
 /**
@@ -157,16 +156,20 @@ export class Outbox {
   }
 
   /** What was posted to a key that handed over to the present one, the service forwards itself. */
-  async #takeBackUnreadable(queue: Queue, { publicKey, ...recipient }: Member): Promise<void> {
-    if (!publicKey || publicKey === queue.recipientKey) return;
-    const { recipientUserId, groupId } = queue;
-    const posted = { recipientUserId, groupId, postedTo: { $exists: true } };
-    for (const { postedTo, ...entry } of await this.#table.list(posted)) {
-      if (!postedTo || postedTo === publicKey) continue;
+  async #takeBackUnreadable(
+    { recipientUserId, groupId }: Queue,
+    { publicKey, ...recipient }: Member,
+  ): Promise<void> {
+    if (!publicKey) return;
+    const isToOtherKey = [
+      { postedTo: { $exists: true } },
+      { postedTo: { $ne: escapeFilterText(publicKey) } },
+    ];
+    const entries = await this.#table.list({ recipientUserId, groupId, $and: isToOtherKey });
+    for (const { postedTo = '', ...entry } of entries) {
       const isForwarded = keySucceeds({ ...recipient, publicKey }, postedTo);
       await this.#table.save(isForwarded ? { ...entry, postedTo: publicKey } : entry);
     }
-    queue.recipientKey = publicKey;
   }
 
   async #deleteAll(filter: DataFilter): Promise<void> {
