@@ -11,11 +11,6 @@ import { shiftClock } from './process-clock';
 
 export const inviteCommands = {
   shiftClock,
-  async introduce(name: string): Promise<void> {
-    const userContext = await getUserContext();
-    const me = (await userContext.getMe())!;
-    await Users(userContext.userDataContext).signAndSave({ ...me, name });
-  },
   removeGroup: async (groupId: string) => removeGroup(await getUserContext(), groupId),
   restoreGroup: async (groupId: string) => restoreGroup(await getUserContext(), groupId),
   /** The names on the user's own list, of the groups that they have removed or of the others. */

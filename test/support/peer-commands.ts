@@ -101,6 +101,11 @@ export const peerCommands = {
     return runtime().connectionManager.localDevice.deviceId;
   },
 
+  async introduce(name: string): Promise<void> {
+    const me = (await userContext.getMe())!;
+    await Users(userContext.userDataContext).signAndSave({ ...me, name });
+  },
+
   save: (note: Note, storeId?: string) => notesOf(storeId).save(note),
   get: (noteId: string, storeId?: string) => notesOf(storeId).get(noteId),
   delete: (noteId: string, storeId?: string) => notesOf(storeId).delete(noteId),
