@@ -148,7 +148,7 @@ test('a question has the keyboard for itself, and the next one waits for its ans
   await asking.evaluate(`show('Board', {}).then(() => {
     const button = document.querySelector('button');
     button.onclick = async () => {
-      window.answers = await Promise.all([ask('One?'), choose('Two?'), tell(${JSON.stringify(LONG_TEXT)})]);
+      window.answers = await Promise.all([ask('One?'), choose('Two?', ['Yes']), tell(${JSON.stringify(LONG_TEXT)})]);
     };
     button.focus();
   })`);

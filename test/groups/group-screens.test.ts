@@ -177,9 +177,11 @@ test('those whom an Admin has let in can stay when that Admin goes', async () =>
 
   await openGroup(ann, 'Members');
   await memberRow(ann, 'Di Dean').waitFor();
-  await bobsRole().selectOption('Writer');
-  await find(ann, 'alertdialog', 'Question').press('Escape'); // which changes nothing
-  const question = await dialogOf(ann, () => bobsRole().selectOption('Writer'));
+  const lowerBobsRole = () => bobsRole().selectOption('Writer');
+  await lowerBobsRole();
+  await find(ann, 'alertdialog', 'Question').press('Escape'); // which changes nothing, as Cancel does
+  await dialogOf(ann, lowerBobsRole, 'Cancel');
+  const question = await dialogOf(ann, lowerBobsRole, 'Keep them');
   assert.match(question, /on the word of Bob Baker/);
   await eventually(async () => {
     const roles = [bob.user.userId, di].map((id) => ann.host.call('roleOf', groupId, id));

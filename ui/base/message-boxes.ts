@@ -1,18 +1,19 @@
 // Questions and messages, drawn in the page. The browser's own would stop all of it until they are
 // answered: what it hears from the host, and what agents do in it.
 
-type Answer = 'Cancel' | 'OK';
-
 let latest: Promise<unknown> = Promise.resolve();
 
 /** Like `window.confirm`: whether the person has chosen OK. */
 export async function ask(question: string): Promise<boolean> {
-  return (await choose(question)) === 'OK';
+  return (await choose(question, ['OK'])) === 'OK';
 }
 
-/** For a question where "Cancel" does something too. Escape chooses neither. */
-export function choose(question: string): Promise<Answer | undefined> {
-  return showInTurn('Question', question, ['Cancel', 'OK']);
+/** The answer that the person has chosen, the last one by Enter. None after Cancel or Escape. */
+export function choose<Answer extends string>(
+  question: string,
+  answers: readonly Answer[],
+): Promise<Answer | undefined> {
+  return showInTurn('Question', question, answers);
 }
 
 /** Like `window.alert`: it ends when the person has closed the box. */
@@ -21,21 +22,25 @@ export async function tell(message: string): Promise<void> {
 }
 
 /** Each box waits for the one before it. */
-function showInTurn(
-  name: string,
+function showInTurn<Answer extends string>(
+  kind: 'Question' | 'Message',
   text: string,
   answers: readonly Answer[],
 ): Promise<Answer | undefined> {
-  const answer = latest.then(() => show(name, text, answers));
+  const answer = latest.then(() => show(kind, text, answers));
   latest = answer.catch(() => {});
   return answer;
 }
 
-function show(name: string, text: string, answers: readonly Answer[]): Promise<Answer | undefined> {
+function show<Answer extends string>(
+  kind: 'Question' | 'Message',
+  text: string,
+  answers: readonly Answer[],
+): Promise<Answer | undefined> {
   const dialog = document.createElement('dialog');
   dialog.className = 'orvel-apps-dialog orvel-message-box';
   dialog.role = 'alertdialog';
-  dialog.ariaLabel = name;
+  dialog.ariaLabel = kind;
   const paragraph = document.createElement('p');
   paragraph.textContent = text;
   const footer = document.createElement('div');
@@ -51,12 +56,13 @@ function show(name: string, text: string, answers: readonly Answer[]): Promise<A
       dialog.remove();
       resolve(answer);
     }
-    for (const answer of answers) {
+    const labels = kind === 'Question' ? ['Cancel', ...answers] : answers;
+    for (const label of labels) {
       const button = document.createElement('button');
-      button.className = answer === 'OK' ? 'btn btn-primary' : 'btn orvel-apps-ghost';
-      button.autofocus = answer === 'OK';
-      button.textContent = answer;
-      button.addEventListener('click', () => end(answer));
+      button.autofocus = label === labels.at(-1);
+      button.className = button.autofocus ? 'btn btn-primary' : 'btn orvel-apps-ghost';
+      button.textContent = label;
+      button.addEventListener('click', () => end(answers.find((answer) => answer === label)));
       footer.append(button);
     }
     dialog.addEventListener('close', () => end());

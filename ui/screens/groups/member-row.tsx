@@ -86,8 +86,8 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
     if (member.userId === store.userContext.userId) {
       return (await ask(LEAVING_QUESTION)) ? { endsApprovals: true } : undefined;
     }
-    const answer = await choose(vouchQuestion(name));
-    return answer && { endsApprovals: answer === 'Cancel' };
+    const answer = await choose(vouchQuestion(name), ['Let them go', 'Keep them']);
+    return answer && { endsApprovals: answer === 'Let them go' };
   }
 
   async function changeRole(newRole: GroupMemberRole): Promise<void> {
@@ -159,5 +159,5 @@ function otherKeyQuestion(name: string): string {
 }
 
 function vouchQuestion(name: string): string {
-  return `Some members or apps are in this group on the word of ${name}, and would go with this role. OK keeps them, on your word. Cancel lets them go.`;
+  return `Some members or apps are in this group on the word of ${name}, and would go with this role. Do you want to keep them, on your word?`;
 }
