@@ -67,10 +67,14 @@ test('what another device says of the groups stands', async (t) => {
   const [a, b] = await Promise.all([startPeer(t, user), startPeer(t, user)]);
   const removed = await a.call('createGroup', 'Removed');
   const removedSince = await a.call('createGroup', 'Removed since');
-  await a.call('createGroup', 'Kept');
+  const kept = await a.call('createGroup', 'Kept');
   await a.call('removeGroup', removed);
   await a.call('connect', b.address);
   await lists(b, ['Kept', 'Removed since'], ['Removed']);
+  for (const groupId of [kept, removedSince]) {
+    const role = () => b.call('roleOf', groupId, user.userId);
+    await eventually(async () => assert.equal(await role(), GroupMemberRole.Founder)); // its store is filled
+  }
   await losePersonalStore(b);
   await a.call('removeGroup', removedSince);
   const again = await startPeer(t, b);
