@@ -109,7 +109,7 @@ test('a Writer who renames an app and deletes the release that a group runs take
   };
 
   // Dated ahead, so that nobody's next version would count, and with a row of their own in its place.
-  const signedAt = Date.now() + 300_000;
+  const signedAt = Date.now() + 200_000;
   const place = { tableName: versions.tableName, recordId };
   const signed = (value: object) => addSignatureToObject(value, writer.keys.secretKey);
   const renamed = signed({ ...row, name: 'Renamed', signedAt });
@@ -120,9 +120,10 @@ test('a Writer who renames an app and deletes the release that a group runs take
     forgeChange({ ...place, op: 'delete' }, signedAt),
     forgeChange({ ...place, value: signed(planted) }, signedAt + 1),
   ];
-  const heard = new Promise((resolve) => versions.dataChanged.subscribe(resolve));
-  await synced.receive(changes, sender);
-  await heard;
+  const onVersionChanged = t.mock.fn();
+  versions.dataChanged.subscribe(onVersionChanged);
+  assert.ok(await synced.receive(changes, sender));
+  assert.ok(onVersionChanged.mock.callCount() > 0);
   await eventually(isBack);
 
   for (const id of [unused.packageVersionId, recordId]) await versions.delete(id);
