@@ -1,10 +1,13 @@
 // Two Admins who are apart release the same package: three real hosts, driven by `orvel`.
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import type { PackageResult } from '../../sdk/contracts/system/packages-shape';
+import type {
+  PackagePromotionResult,
+  PackageResult,
+} from '../../sdk/contracts/system/packages-shape';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
-import { getPackage, startAuthorHost } from '../support/author-host';
+import { startAuthorHost } from '../support/author-host';
 import { eventually } from '../support/eventually';
 import { admitHost, type CliHost, connectHosts } from '../support/orvel-cli';
 import { writeFiles } from '../support/package-folder';
@@ -61,32 +64,40 @@ function folderOf({ packageId, contractId, version, versionNumber, topics }: Bui
   return folder;
 }
 
-async function release({ orvel }: CliHost, groupId: string, build: Build): Promise<void> {
+function release(
+  { orvel }: CliHost,
+  groupId: string,
+  builds: Build[],
+): Promise<PackagePromotionResult[]> {
   const inGroup = ['-c', groupId];
-  const [added] = await orvel.json<PackageResult>(
-    'packages',
-    'import',
-    folderOf(build),
-    ...inGroup,
-  );
-  const dev = added?.package.versions.find(({ versionTag }) => versionTag === 'dev');
-  await orvel.text('packages', 'promote', dev?.packageVersionId ?? '', 'stable', ...inGroup);
+  const releases = builds.map(async (build) => {
+    const folder = folderOf(build);
+    const [added] = await orvel.json<PackageResult>('packages', 'import', folder, ...inGroup);
+    const dev = added?.package.versions.find(({ versionTag }) => versionTag === 'dev');
+    const promotion = ['promote', dev?.packageVersionId ?? '', 'stable', ...inGroup];
+    const [promoted] = await orvel.json<PackagePromotionResult>('packages', ...promotion);
+    return promoted!;
+  });
+  return Promise.all(releases);
 }
 
-/** Waits until these devices run what the group has selected, which are these builds. */
-async function allRun(groupId: string, builds: Build[], on: CliHost[] = hosts): Promise<void> {
-  await eventually(async () => {
-    for (const host of on) {
-      for (const { packageId, version } of builds) {
-        const details = await getPackage(host, packageId, groupId);
-        const { status, running, lastError } = details.state ?? {};
-        assert.deepEqual(
-          [status, running?.version, running?.packageVersionId, lastError?.message],
-          ['running', version, details.groupActivePackageVersionId, undefined],
-        );
-      }
+/** Waits until these devices run these releases, as the group's choice and without an error. */
+async function allRun(
+  groupId: string,
+  releases: PackagePromotionResult[],
+  on: CliHost[] = hosts,
+): Promise<void> {
+  for (const { program } of on) {
+    for (const { packageId, packageVersionId } of releases) {
+      await eventually(async () =>
+        assert.deepEqual(await program.call('packageState', packageId, groupId), {
+          status: 'running',
+          selectedId: packageVersionId,
+          runningId: packageVersionId,
+        }),
+      );
     }
-  });
+  }
 }
 
 test('of two releases at once, every device runs the same, and then the next', async () => {
@@ -96,37 +107,35 @@ test('of two releases at once, every device runs the same, and then the next', a
   await admitHost(ann, groupId, cat, GroupMemberRole.Writer);
   await connectHosts(cat, ann);
   const others = [await connectHosts(ben, ann), await connectHosts(ben, cat)];
-  const isAsleep = ({ program }: CliHost, asleep: boolean) =>
-    void program.stop(asleep ? 'SIGSTOP' : 'SIGCONT');
+  const signal = (name: 'SIGSTOP' | 'SIGCONT', ...to: CliHost[]) => {
+    for (const { program } of to) void program.stop(name);
+  };
 
   const first = { version: '1.0.0', versionNumber: 1, topics: ['title'] };
   const apps = [1, 2].map(() => ({ ...first, packageId: newid(), contractId: newid() }));
-  for (const app of apps) await release(ann, groupId, app);
-  await allRun(groupId, apps);
+  await allRun(groupId, await release(ann, groupId, apps));
 
   for (const deviceId of others) await ben.program.call('disconnect', deviceId);
-  isAsleep(ben, true);
+  signal('SIGSTOP', ben);
   const anns = apps.map((app) => ({
     ...app,
     version: '1.0.1',
     versionNumber: 2,
     topics: ['size'],
   }));
-  for (const app of anns) await release(ann, groupId, app);
-  await allRun(groupId, anns, [ann, cat]);
-  for (const host of [ann, cat]) isAsleep(host, true);
-  isAsleep(ben, false);
+  await allRun(groupId, await release(ann, groupId, anns), [ann, cat]);
+  signal('SIGSTOP', ann, cat);
+  signal('SIGCONT', ben);
   // One app under the number that Ann has taken too, the other under the next.
   const bens = anns.map((app, n) => ({ ...app, version: `1.0.${n + 1}`, topics: [`colour${n}`] }));
-  for (const app of bens) await release(ben, groupId, app);
-  for (const host of [ann, cat]) isAsleep(host, false);
+  const standing = await release(ben, groupId, bens);
+  signal('SIGCONT', ann, cat);
   for (const host of [ann, cat]) await connectHosts(ben, host);
-  await allRun(groupId, bens);
+  await allRun(groupId, standing);
   for (const { version, topics } of bens) {
-    for (const { orvel } of hosts) {
-      const colours = await orvel.tool<string[]>(`${topics}`, { id: newid() }, '-c', groupId);
-      assert.equal(colours.at(-1), version);
-    }
+    const ask = ({ orvel }: CliHost) =>
+      orvel.tool<string[]>(`${topics}`, { id: newid() }, '-c', groupId);
+    for (const colours of await Promise.all(hosts.map(ask))) assert.equal(colours.at(-1), version);
   }
 
   const next = bens.map((app) => ({
@@ -135,10 +144,10 @@ test('of two releases at once, every device runs the same, and then the next', a
     versionNumber: 3,
     topics: [...app.topics, 'weight'],
   }));
-  for (const app of next) await release(ann, groupId, app);
-  await allRun(groupId, next);
+  const last = await release(ann, groupId, next);
+  await allRun(groupId, last);
   await Promise.all(hosts.map(({ program }) => program.stop()));
   const again = hosts.map(({ user, program: { home } }) => startAuthorHost({ user, home }));
   hosts = (await Promise.all(again)) as Hosts;
-  await allRun(groupId, next);
+  await allRun(groupId, last);
 });

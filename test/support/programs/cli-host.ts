@@ -35,6 +35,14 @@ const commands = {
     const store = (await getUserContext()).getDataContext(groupId);
     await Packages(store).signAndSave({ ...(await requirePackage(store, packageId)), ...changes });
   },
+  /** What the store has selected, and what runs of it here. Asked often, `orvel` would keep the machine busy. */
+  async packageState(packageId: string, groupId: string) {
+    const store = (await getUserContext()).getDataContext(groupId);
+    const { activePackageVersionId: selectedId } = await requirePackage(store, packageId);
+    const state = store.packageLoader?.getPackageRuntimeState(packageId);
+    const { status, running, lastError } = state ?? {};
+    return { status, selectedId, runningId: running?.packageVersionId, error: lastError?.message };
+  },
   /** What a new start would do after a minute. */
   async checkFeeds(): Promise<void> {
     clearRemoteCheckCache();
