@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
@@ -129,16 +130,19 @@ test('a package that could not be built leaves no folder in the way of the next 
   assert.deepEqual(readdirSync(packages), []);
 });
 
-test('what a killed host still writes gets into no later folder of that name', async () => {
+test('what a killed host still writes gets into no later folder of that name', async (t) => {
   const parent = scratchFolder();
   const folder = join(parent, 'list');
   let writer: ChildProcess | undefined;
+  let ended: Promise<unknown> | undefined;
+  t.after(() => writer?.kill());
   const killed = makeFolder(deps, folder, async (unfinished) => {
     writer = spawn('sh', [
       '-c',
       'while mkdir -p "$0/late/a"; do rm -r "$0/late"; done',
       unfinished,
     ]);
+    ended = once(writer, 'close'); // with all that it has started
     await eventually(() => assert.ok(existsSync(unfinished)));
     throw new Error('Killed');
   });
@@ -147,6 +151,7 @@ test('what a killed host still writes gets into no later folder of that name', a
     makeFolder(deps, folder, async (unfinished) => writeFiles(unfinished, { whole: '' }));
   await make();
   writer?.kill();
+  await ended;
   assert.deepEqual(readdirSync(folder), ['whole']);
   rmSync(folder, { recursive: true });
   await make();
