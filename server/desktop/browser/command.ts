@@ -37,8 +37,9 @@ export function browserCommand(profileFolder: string): { program: string; args: 
     ...FLAGS,
     `--app=${pathToFileURL(startPageOf(profileFolder))}`,
     `--user-data-dir=${profileFolder}`,
-    // In that mode the browser has no shortcuts of its own. Over an open list of choices, or a question of the
-    // browser, the page hears no key, and Ctrl+W would end the application with all that is typed in it.
+    // In that mode the browser has no shortcuts of its own, nor "Save as PDF" when a package prints. Over an open
+    // list of choices, or a question of the browser, the page hears no key, and Ctrl+W would end the application
+    // with all that is typed in it. A browser that does not know the mode ignores it.
     ...(isHeadless ? ['--headless=new', '--screen-info={1280x800}'] : ['--force-app-mode']),
     // The browser refuses to start its sandbox as root. The second flag hides its warning of that.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
