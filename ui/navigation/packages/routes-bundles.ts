@@ -94,13 +94,14 @@ function refreshAppEntry(packageId: string): void {
 
 /** The host may have lacked the files of a package until now, or have run another version. */
 function followHost(states: PackageRuntimeStates = {}): void {
-  for (const state of Object.values(states)) {
-    const { packageId, running } = state;
-    if (!running) continue;
+  for (const { packageId } of allPackages()) {
+    const state = states[packageId];
+    if (!state?.running) continue;
+    const { packageVersionId, routesBundleFileId } = state.running;
     const loadedFileId = loadedRoutesByPackageId.get(packageId)?.fileId;
-    if (running.packageVersionId !== versionIdsByPackageId.get(packageId)) {
+    if (packageVersionId !== versionIdsByPackageId.get(packageId)) {
       refreshAppEntry(packageId);
-    } else if (!lacksFiles(state) && running.routesBundleFileId !== loadedFileId) {
+    } else if (!lacksFiles(state) && routesBundleFileId !== loadedFileId) {
       reloadRoutesBundle(packageId);
     }
   }
