@@ -236,6 +236,23 @@ test("a stranger who came first under a device's id gives way to its owner, and 
   );
 });
 
+test("a stranger's silent links under a guest's device id do not keep the guest waiting", async (t) => {
+  captureConsole(t);
+  const [host, guest] = [await openDevice(t, 'Host'), await openDevice(t, 'Guest')];
+  const stranger = await openDevice(t, 'Stranger', { deviceId: guest.deviceId });
+  const silent = await handshaken(stranger, host);
+  silent.serverWire.peer = undefined;
+  const next = await handshaken(stranger, host, 'wrtc');
+  const { server } = await handshaken(guest, host);
+
+  await host.connectionManager.addConnection(silent.server);
+  const inOrder: string[] = [];
+  const add = (name: string, connection: Connection) =>
+    host.connectionManager.addConnection(connection).then(() => inOrder.push(name));
+  await Promise.all([add('stranger', next.server), add('guest', server)]);
+  assert.deepEqual(inOrder, ['guest', 'stranger']);
+});
+
 test('what a link shares follows the roles, and what the device says of itself', async (t) => {
   captureConsole(t);
   const [host, member] = [await openDevice(t, 'Host'), await openDevice(t, 'Member')];

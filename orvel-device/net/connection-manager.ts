@@ -83,7 +83,8 @@ export class ConnectionManager {
   readonly #timersByLink = new Map<DeviceLink, NodeJS.Timeout[]>();
   readonly #releasesByConnection = new Map<Connection, () => void>();
   readonly #sourcesByConnection = new WeakMap<Connection, string>();
-  readonly #workByDeviceId = new KeyedQueue();
+  /** By id and key: some of it waits for the device, and whoever claims an id must not hold up its owner. */
+  readonly #workByDevice = new KeyedQueue();
   /** By the user's key: anybody can make up device ids. */
   readonly #shutOutUntilByKey = new BoundedMap<string, number>(MAX_SHUT_OUT);
   readonly #opened = new Listeners<[DeviceLink]>('Error handling an opened link:');
@@ -205,7 +206,7 @@ export class ConnectionManager {
       connection.closeLocal();
     });
     try {
-      await this.#workByDeviceId.run(link.deviceId, () => this.#admit(link));
+      await this.#workByDevice.run(ownedIdOf(link), () => this.#admit(link));
     } catch (error) {
       void link.close('failed');
       throw error;
@@ -280,27 +281,28 @@ export class ConnectionManager {
 
   async #admit(link: DeviceLink): Promise<void> {
     if (!link.isOpen) return link.close('refused');
-    const rival = this.getLink(link.deviceId);
-    if (rival?.connection === link.connection) return;
+    const earlier = this.getLink(link.deviceId);
+    if (earlier?.connection === link.connection) return;
     if (link.deviceId === this.localDevice.deviceId) {
       await this.sharedDeviceId.meet(link);
       return link.close('refused');
     }
     const shutOutUntil = this.#shutOutUntilByKey.get(link.device.publicKey) ?? 0;
     if (shutOutUntil > performance.now()) return link.close('refused');
-    const isSameOwner = rival?.isOwnedAs(link.device) ?? false;
-    if (isSameOwner && rival && (await this.sharedDeviceId.isBetween(link, rival))) {
-      return link.close('refused');
-    }
-    // A device that lost power dials anew while its old link still looks fine from here.
-    if (isSameOwner && rival?.isOpen && rival.isBetterThan(link) && (await rival.probe())) {
-      return link.close('duplicate');
+    if (earlier?.isOwnedAs(link.device)) {
+      if (await this.sharedDeviceId.isBetween(link, earlier)) return link.close('refused');
+      // A device that lost power dials anew while its old link still looks fine from here.
+      if (earlier.isOpen && earlier.isBetterThan(link) && (await earlier.probe())) {
+        return link.close('duplicate');
+      }
     }
 
     Object.assign(link, await this.#readSharing(link));
     // Anybody can claim another device's id, and be here first. Whoever shares a store has since
     // been rated as its owner, and of two strangers neither may lock the other out.
-    if (rival && !isSameOwner && link.isStranger && !rival.isStranger) return link.close('refused');
+    const rival = this.getLink(link.deviceId);
+    const isOfOther = rival && !rival.isOwnedAs(link.device);
+    if (isOfOther && link.isStranger && !rival.isStranger) return link.close('refused');
     if (!link.isOpen || this.onDisposed()) return link.close('disposed');
     if (rival) void this.#drop(rival, 'duplicate');
     if (this.#linksByDeviceId.size >= this.MAX_CONNECTIONS) {
@@ -343,7 +345,7 @@ export class ConnectionManager {
 
   async #refreshSharing(link: DeviceLink): Promise<void> {
     try {
-      await this.#workByDeviceId.run(link.deviceId, async () => {
+      await this.#workByDevice.run(ownedIdOf(link), async () => {
         if (!link.isOpen) return;
         const sharing = await this.#readSharing(link);
         this.#changeSharing(link, () => Object.assign(link, sharing));
@@ -381,4 +383,8 @@ export class ConnectionManager {
     this.#timersByLink.delete(link);
     this.#closed.notify(link);
   }
+}
+
+function ownedIdOf({ device }: DeviceLink): string {
+  return `${device.deviceId} ${device.publicKey}`;
 }
