@@ -75,6 +75,7 @@ test('nobody gets more turns by having more links, nor do strangers by having mo
     [() => from('6.6.6.6'), from('1.1.1.1')],
     [(link) => from(`6.6.6.${link}`), bob],
     [(link) => from(`6.6.6.${link}`), from('6.6.6.6', 'handshakes')],
+    [(link) => from(`6.6.6.${link}`), from('1.1.1.1')],
   ];
   for (const [payerOfFlood, quietPayer] of cases) {
     const time = new TimeForOthers();

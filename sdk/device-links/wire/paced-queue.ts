@@ -21,7 +21,7 @@ const MAX_ACCOUNTS = 1000;
 export interface Payer {
   /** Each gets as much time as any other: one for every member, and one for all strangers together. */
   readonly account: unknown;
-  /** Those who share an account take turns, however many links each of them has. */
+  /** Of those who share an account, too, each gets as much time, however many links they have. */
   readonly person?: string;
 }
 
@@ -32,17 +32,36 @@ interface WaitingMessage {
   drop?(): void;
 }
 
+/** What each has taken of the time that they share. */
+class TakenTime {
+  readonly #msByTaker = new BoundedMap<unknown, number>(MAX_ACCOUNTS);
+  /** What counts as taken at least: nobody saves up time by being silent. */
+  #leastMs = 0;
+
+  by(taker: unknown): number {
+    return Math.max(this.#leastMs, this.#msByTaker.get(taker) ?? 0);
+  }
+
+  noteTurnOf(taker: unknown): void {
+    this.#leastMs = this.by(taker);
+  }
+
+  add(taker: unknown, ms: number): void {
+    this.#msByTaker.set(taker, this.by(taker) + ms);
+  }
+}
+
 /**
  * The time for reading and answering, of which all peers together have one share: anybody can open
  * many links. The next turn goes to whoever has taken the least of it over all their links, so a flood
  * holds up only its senders. What we hold for them until then is counted in the same way.
  */
 export class TimeForOthers {
-  /** All that hold something. Of those with one account, the first has the next turn. */
+  /** All that hold something. Of one person's, the first has the next turn. */
   readonly #queues = new Set<PacedQueue>();
-  readonly #takenMsByAccount = new BoundedMap<unknown, number>(MAX_ACCOUNTS);
-  /** What counts as taken at least: nobody saves up time by being silent. */
-  #leastTakenMs = 0;
+  readonly #takenByAccounts = new TakenTime();
+  /** Within an account. Whoever has just come to shake hands goes before a crowd that always does. */
+  readonly #takenByPersons = new BoundedMap<unknown, TakenTime>(MAX_ACCOUNTS);
   #paidUntil = 0;
   #restsUntil = 0;
   #isBusy = false;
@@ -54,7 +73,7 @@ export class TimeForOthers {
 
   /** Runs `work` in the next turn of the event loop, however much the queue owes, and charges it. */
   lend(queue: PacedQueue, work: () => void, onCharged?: () => void): void {
-    const { account } = queue.getPayer(); // the work may end the link, and then nobody could tell
+    const payer = queue.getPayer(); // the work may end the link, and then nobody could tell
     let startedAt = 0;
     onNextTurn(() => {
       startedAt = performance.now();
@@ -62,7 +81,7 @@ export class TimeForOthers {
     });
     // Right after that, and all that it has set off in promises: most of an answer is made there.
     onNextTurn(() => {
-      this.#charge(account, startedAt);
+      this.#charge(payer, startedAt);
       onCharged?.();
     });
   }
@@ -86,8 +105,11 @@ export class TimeForOthers {
       unrefTimer(setTimeout(() => this.#giveTurn(), pauseMs));
       return;
     }
-    this.#leastTakenMs = this.#takenMsBy(next.getPayer().account);
-    this.#sendToBack(next);
+    const { account, person } = next.getPayer();
+    this.#takenByAccounts.noteTurnOf(account);
+    this.#takenWithin(account).noteTurnOf(person);
+    this.#queues.delete(next);
+    this.#queues.add(next); // behind the person's other links
     this.lend(
       next,
       () => next.readNext(),
@@ -97,24 +119,20 @@ export class TimeForOthers {
 
   #findNext(): PacedQueue | undefined {
     let next: PacedQueue | undefined;
-    let leastMs = Number.POSITIVE_INFINITY;
+    let [leastOfAccounts, leastOfPersons] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
     for (const queue of this.#queues) {
       if (queue.isEmpty) {
         if (queue.getUnfinishedBytes() === 0) this.#queues.delete(queue);
         continue;
       }
-      const takenMs = this.#takenMsBy(queue.getPayer().account);
-      if (takenMs < leastMs) [next, leastMs] = [queue, takenMs];
+      const { account, person } = queue.getPayer();
+      const byAccount = this.#takenByAccounts.by(account);
+      if (byAccount > leastOfAccounts) continue;
+      const byPerson = this.#takenWithin(account).by(person);
+      if (byAccount === leastOfAccounts && byPerson >= leastOfPersons) continue;
+      [next, leastOfAccounts, leastOfPersons] = [queue, byAccount, byPerson];
     }
     return next;
-  }
-
-  /** With all links of the same person, of which the others come before it. */
-  #sendToBack(served: PacedQueue): void {
-    for (const queue of [...this.#queuesOf(served.getPayer()), served]) {
-      this.#queues.delete(queue);
-      this.#queues.add(queue);
-    }
   }
 
   #queuesOf({ account, person }: Payer): PacedQueue[] {
@@ -124,14 +142,15 @@ export class TimeForOthers {
     });
   }
 
-  #takenMsBy(account: unknown): number {
-    return Math.max(this.#leastTakenMs, this.#takenMsByAccount.get(account) ?? 0);
+  #takenWithin(account: unknown): TakenTime {
+    return this.#takenByPersons.getOrMake(account, () => new TakenTime());
   }
 
-  #charge(account: unknown, startedAt: number): void {
+  #charge({ account, person }: Payer, startedAt: number): void {
     const tookMs = performance.now() - startedAt;
     const priceMs = tookMs / SHARE;
-    this.#takenMsByAccount.set(account, this.#takenMsBy(account) + tookMs);
+    this.#takenByAccounts.add(account, tookMs);
+    this.#takenWithin(account).add(person, tookMs);
     this.#paidUntil = Math.max(this.#paidUntil, startedAt) + priceMs;
     if (tookMs > LONGEST_SHORT_STEP_MS) this.#restsUntil = startedAt + priceMs;
   }
