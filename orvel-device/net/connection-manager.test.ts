@@ -317,7 +317,9 @@ test('when full, nobody keeps others out by having many links, and own devices a
     }
     assert.equal(connectionManager.getLinks().length, 7);
     assert.ok(countUsedSlots(connectionManager.getLinks()) < 7);
-    for (const link of connectionManager.getLinks()) Object.assign(link, { openedAt: 0 });
+    for (const link of connectionManager.getLinks()) {
+      Object.assign(link, { openedAt: 0, sourceMetAt: 0 });
+    }
     for (const newcomer of [bob, newIdentity('With an invite link')]) {
       assert.ok(await arriveFrom('1.1.1.1', newcomer, host), `${newcomer.user.name} and ${name}`);
     }
@@ -341,6 +343,23 @@ test('when full of strangers, a guest from the same address gets in, and has tim
   const guest = await arrive(newIdentity('Guest'));
   assert.equal(await arrive(newIdentity('Too early')), undefined);
   assert.ok(await arrive(user));
+  assert.ok(guest?.isOpen);
+});
+
+test('a crowd that always comes back leaves a new guest a slot, and time to join', async (t) => {
+  captureConsole(t);
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const host = await openDevice(t, 'Host', { maxConnections: 4 });
+  const crowdArrives = async () => {
+    for (let count = 0; count < 4; count++) {
+      await arriveFrom(`6.6.6.${count}`, newIdentity(), host);
+    }
+  };
+  await crowdArrives();
+  t.mock.timers.tick(6000);
+  await crowdArrives();
+  const guest = await arriveFrom('1.1.1.1', newIdentity('Guest'), host);
+  await crowdArrives();
   assert.ok(guest?.isOpen);
 });
 

@@ -57,6 +57,7 @@ export const STRANGER_GRACE_MS = 60_000;
 /** For whoever sent what could only be meant to hold us up. */
 const SHUT_OUT_MS = 5 * 60_000;
 const MAX_SHUT_OUT = 1000;
+const MAX_GUEST_SOURCES = 1000;
 
 type LinkListener = (link: DeviceLink) => void;
 
@@ -87,6 +88,7 @@ export class ConnectionManager {
   readonly #workByDevice = new KeyedQueue();
   /** By the user's key: anybody can make up device ids. */
   readonly #shutOutUntilByKey = new BoundedMap<string, number>(MAX_SHUT_OUT);
+  readonly #metAtByGuestSource = new BoundedMap<string, number>(MAX_GUEST_SOURCES);
   readonly #opened = new Listeners<[DeviceLink]>('Error handling an opened link:');
   readonly #closed = new Listeners<[DeviceLink]>('Error handling a closed link:');
   readonly #sharingChanged = new Listeners<[DeviceLink]>(
@@ -315,6 +317,9 @@ export class ConnectionManager {
 
   #open(link: DeviceLink): void {
     this.#linksByDeviceId.set(link.deviceId, link);
+    if (!link.isMember) {
+      link.sourceMetAt = this.#metAtByGuestSource.getOrMake(link.source, () => link.openedAt);
+    }
     this.clockMismatches.forget(link.deviceId);
     const ping = () => {
       if (!link.isStranger) void link.probe();

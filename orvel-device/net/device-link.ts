@@ -21,6 +21,8 @@ export class DeviceLink {
   readonly openedAt = Date.now();
   /** What tells strangers apart, such as their address: each can make up any number of keys. */
   readonly source: string;
+  /** When a guest first came from there: a crowd that always comes back has had its time to join. */
+  sourceMetAt = this.openedAt;
   latencyMs = 0;
   /** The share of recent pings that got no answer in time. */
   errorRate = 0;

@@ -18,8 +18,8 @@ export function chooseLinkToDrop(
 ): DeviceLink {
   const everyone = [...links, newcomer];
   const crowd = largestCrowdOf(everyone);
-  if (crowd.length > LINKS_OF_ONE_PERSON) return firstToLeave(crowd, newcomer);
-  if (!newcomer.isMember) return firstToLeave(everyone, newcomer);
+  if (crowd.length > LINKS_OF_ONE_PERSON) return firstToLeave(crowd, newcomer, 'openedAt');
+  if (!newcomer.isMember) return firstToLeave(everyone, newcomer, 'sourceMetAt');
 
   const connections = dispensableFor(newcomer, links, election).map((link) => {
     const { deviceId, latencyMs, errorRate, sharedStoreIds: groups } = link;
@@ -43,11 +43,15 @@ export function countUsedSlots(links: readonly DeviceLink[]): number {
  * Guests go in the order in which they came, but not for one of their own before they had time to
  * join. Of a member's devices the last one goes: it will dial again, and must not push out the others.
  */
-function firstToLeave(links: readonly DeviceLink[], newcomer: DeviceLink): DeviceLink {
-  const oldestGuest = links.find((link) => !link.isMember);
-  if (!oldestGuest) return links.at(-1)!;
-  const hadTimeToJoin = Date.now() - oldestGuest.openedAt > TIME_TO_JOIN_MS;
-  return hadTimeToJoin || !links.includes(newcomer) ? oldestGuest : newcomer;
+function firstToLeave(
+  links: readonly DeviceLink[],
+  newcomer: DeviceLink,
+  since: 'openedAt' | 'sourceMetAt',
+): DeviceLink {
+  const guests = links.filter((link) => !link.isMember);
+  if (!links.includes(newcomer) || guests.length === 0) return guests[0] ?? links.at(-1)!;
+  const hadTimeToJoin = (link: DeviceLink) => Date.now() - link[since] > TIME_TO_JOIN_MS;
+  return guests.find(hadTimeToJoin) ?? newcomer;
 }
 
 /**
