@@ -30,7 +30,7 @@ export class ChunkSearch {
   async ask(source: ChunkSource): Promise<void> {
     const answer = source
       .request(this.hash, this.storeId, () => !this.#isOver)
-      .then((bytes) => this.#take(bytes));
+      .then((bytes) => this.#take(bytes, source));
     this.#answers.push(answer);
     // Anybody can connect many devices, of which none ever answers.
     const person = source.peer.publicKey;
@@ -44,8 +44,9 @@ export class ChunkSearch {
     await Promise.all(this.#answers);
   }
 
-  #take(bytes: unknown): void {
-    if (this.#isOver || !isChunk(bytes, this.hash)) return;
+  #take(bytes: unknown, source: ChunkSource): void {
+    if (!isChunk(bytes, this.hash)) return;
+    source.hasSentChunk = true;
     this.#isOver = true;
     this.#found.resolve(bytes);
   }

@@ -21,12 +21,16 @@ const NO_ANSWER = `${CHUNK_CALL} timed out`;
 const SILENCE_MS = 3000;
 /** More than pings and notices come to in that time. */
 const SIGN_OF_LIFE_BYTES = 8 * 1024;
-/** For all requests at once on a line of 60 kB a second. Who sends anything else is passed over then. */
+/** For all requests at once on a line of 60 kB a second. */
 const LONGEST_WAIT_MS = 120_000;
+/** For whoever has yet to send a chunk: anybody can keep a line busy with something else. */
+const LONGEST_FIRST_WAIT_MS = 18_000;
 
 /** A connected device, as one to ask for chunks. */
 export class ChunkSource {
   readonly peer: ChunkPeer;
+  /** Whether what keeps its line busy is likely to be the next one. */
+  hasSentChunk = false;
   readonly #lines = new KeyedQueue<number>();
   #requestCount = 0;
   #timeoutCount = 0;
@@ -56,7 +60,8 @@ export class ChunkSource {
    */
   async isSilentUntil(answer: Promise<unknown>): Promise<boolean> {
     const bytesReceived = () => this.peer.bytesReceived?.() ?? 0;
-    for (let waitedMs = 0; waitedMs < LONGEST_WAIT_MS; waitedMs += SILENCE_MS) {
+    const longestWaitMs = this.hasSentChunk ? LONGEST_WAIT_MS : LONGEST_FIRST_WAIT_MS;
+    for (let waitedMs = 0; waitedMs < longestWaitMs; waitedMs += SILENCE_MS) {
       const receivedBefore = bytesReceived();
       const isAnswered = await withTimeout(answer, SILENCE_MS, 'No answer').then(
         () => true,
@@ -65,6 +70,7 @@ export class ChunkSource {
       if (isAnswered) return false;
       if (bytesReceived() - receivedBefore < SIGN_OF_LIFE_BYTES) break;
     }
+    this.hasSentChunk = false;
     return true;
   }
 }

@@ -244,6 +244,25 @@ test('when a device stays silent those of others are asked, but not while it is 
   assert.deepEqual([askSilent.mock.callCount(), ofAnother.requests.length], [3, 2]);
 });
 
+test('whoever sends other things than the chunk holds it up only for a moment', async (t) => {
+  const { file, ofAlice, ofBob, bobsFiles } = await shareFile(t, contentOf(1));
+  let byteCount = 0;
+  const askBusy = t.mock.fn(() => new Promise(() => {}));
+  const busy = { ...ofAlice.identity, call: askBusy, bytesReceived: () => byteCount };
+  ofBob.service.connect(busy);
+  const ofAnother = join(ofBob, { ...ofAlice, identity: ofBob.identity });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const fetching = bobsFiles.fetchFile(file.fileId);
+  while (askBusy.mock.callCount() === 0) await nextTurn();
+  for (let seconds = 0; seconds < 30; seconds++) {
+    byteCount += 10_000;
+    t.mock.timers.tick(1000);
+    await nextTurn();
+  }
+  assert.equal(ofAnother.requests.length, 1);
+  assert.equal(await fetching, true);
+});
+
 test('a chunk that comes after the others have been asked in vain counts too', async (t) => {
   const { file, ofAlice, ofBob, bobsFiles } = await shareFile(t, Uint8Array.of(1));
   const served = ofAlice.service.connect({ ...ofBob.identity, call: async () => undefined });
