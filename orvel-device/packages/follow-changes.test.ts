@@ -2,14 +2,31 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { getChunkStore, setChunkDownloader } from '../../sdk/data/files/chunk-registry';
 import { Files } from '../../sdk/data/files/files-table';
+import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { Packages } from '../../sdk/data/packages/packages';
 import type { PackageVersion } from '../../sdk/data/packages/versions';
 import { Listeners } from '../../sdk/util/listeners';
 import { eventually } from '../../test/support/eventually';
-import { openLoadingPerson } from '../../test/support/loading';
+import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loading';
+import { foundGroup } from '../../test/support/people';
 import { storePackage, storeVersion } from '../../test/support/stored-packages';
 import type { DeviceLink } from '../net/device-link';
 import { followPackageChanges } from './follow-changes';
+
+test("a restored group's apps run without a restart", async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const { userContext } = person;
+  const group = await foundGroup(person);
+  const app = await storePackage(group);
+  followPackageChanges(userContext, NO_LINKS);
+  await removeGroup(userContext, group.groupId!);
+  await eventually(() => assert.ok(!userContext.groupDataContexts.has(group.groupId!)));
+  await restoreGroup(userContext, group.groupId!);
+  await eventually(() => {
+    const restored = userContext.groupDataContexts.get(group.groupId!) ?? assert.fail('Not yet');
+    assert.equal(loadingIn(restored).stateOf(app), 'running 1.0.0');
+  });
+});
 
 test("an app's files are fetched before it moves to a release, and when a device comes that may have them", async (t) => {
   const { person, store, loader, stateOf } = await openLoadingPerson(t);

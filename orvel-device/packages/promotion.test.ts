@@ -14,7 +14,7 @@ import { newid } from '../../sdk/util/ids';
 import { fieldOf } from '../../test/support/contracts';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
-import { loadingIn, openLoadingPerson } from '../../test/support/loading';
+import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loading';
 import { addMember, foundGroup, newIdentity } from '../../test/support/people';
 import { providedContract, storePackage, storeVersion } from '../../test/support/stored-packages';
 import { forgeChange } from '../../test/support/synced-stores';
@@ -24,12 +24,6 @@ import { configurePackagesHost, type PackagesHost } from './host';
 import { promoteVersion } from './promotion';
 import { releaseIdOf } from './released-build';
 import { selectForDevice, selectForGroup } from './selection';
-
-const NO_LINKS = {
-  getLinks: () => [],
-  onLinkOpened: () => () => {},
-  onSharingChanged: () => () => {},
-};
 
 test('the author hears of a release that changes a contract of the release before it', async (t) => {
   const { person, store } = await openLoadingPerson(t);

@@ -11,6 +11,13 @@ import { ScriptedRuntime } from './scripted-runtime';
 
 setChunkStore(new MemoryChunkStore());
 
+/** For `followPackageChanges`: nobody is connected. */
+export const NO_LINKS = {
+  getLinks: () => [],
+  onLinkOpened: () => () => {},
+  onSharingChanged: () => () => {},
+};
+
 /** Someone whose stores load packages into a `ScriptedRuntime`, or, if so told, have no runtime. */
 export async function openLoadingPerson(
   t: TestContext,
