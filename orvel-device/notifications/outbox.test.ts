@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { GroupMembers } from '../../sdk/data/groups/members';
-import { writeResolvedUserKey } from '../../sdk/data/users/users';
+import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { MAX_LETTERS_OF_SENDER } from '../../sdk/services/mail';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { eventually } from '../../test/support/eventually';
@@ -62,4 +62,36 @@ test('what a mailbox has taken goes again when its key is lost, not when it was 
   await eventually(async () =>
     assert.equal(await NotificationOutbox(ann.personal).count(), MAX_LETTERS_OF_SENDER),
   );
+});
+
+test('whom an Admin lets in under the id of somebody known gets nothing that was posted before', async (t) => {
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann);
+  const bob = newIdentity('Bob');
+  await Users(ann.personal).save({ ...bob.user });
+  const membership = await addMember(group, bob, GroupMemberRole.Reader);
+  const posts: string[] = [];
+  const outbox = new Outbox(ann.userContext, {
+    async deliver(record, { publicKey }) {
+      posts.push(`${'title' in record && record.title} to ${publicKey}`);
+      return 'posted';
+    },
+    dial: async () => {},
+  });
+  t.after(() => outbox.dispose());
+  const sender = { groupId: group.dataContextId, fromUserId: ann.userId };
+  const send = async (title: string, { keys: { publicKey } }: Identity) => {
+    await outbox.send([makeDelivery({ level: 'quiet', title }, sender, bob.userId)]);
+    await eventually(() => assert.equal(posts.at(-1), `${title} to ${publicKey}`));
+  };
+  await send('A', bob);
+
+  const other = newIdentity('Bob', bob.userId);
+  await writeResolvedUserKey(group, { ...other.user });
+  await GroupMembers(group).signAndSave({ ...membership, publicKey: other.keys.publicKey });
+  await send('B', other);
+  assert.equal(posts.length, 2);
+  await writeResolvedUserKey(ann.personal, { ...other.user });
+  await send('C', other);
+  assert.equal(posts.length, 4, 'it was Bob, who has recovered');
 });

@@ -3,6 +3,7 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { isNotificationRetraction } from '../../sdk/data/notifications/envelope';
 import { defineSystemTable } from '../../sdk/data/system-table';
 import { keySucceeds } from '../../sdk/data/users/signing';
+import { Users } from '../../sdk/data/users/users';
 import { escapeFilterText } from '../../sdk/orm/query/filter-operands';
 import { zodPeerId } from '../../sdk/orm/schema/field-schemas';
 import type { Table } from '../../sdk/orm/table/table';
@@ -166,6 +167,10 @@ export class Outbox {
       { postedTo: { $ne: escapeFilterText(publicKey) } },
     ];
     const entries = await this.#table.list({ recipientUserId, groupId, $and: isToOtherKey });
+    if (entries.length === 0) return;
+    // An Admin can let in anybody under a member's id, and must not get what was sealed for that member.
+    const known = await Users(this.#userContext.userDataContext).get(recipientUserId);
+    if (known && !keySucceeds(known, publicKey)) return;
     for (const { postedTo = '', ...entry } of entries) {
       const isForwarded = keySucceeds({ ...recipient, publicKey }, postedTo);
       await this.#table.save(isForwarded ? { ...entry, postedTo: publicKey } : entry);
