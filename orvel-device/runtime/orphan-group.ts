@@ -3,7 +3,7 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { authorityOfUnlisted } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { personalCopyOfGroupRow } from '../../sdk/data/groups/lifecycle';
-import { bringBackGroupKey } from '../../sdk/data/groups/secret-key';
+import { bringBackGroupKey, GroupKeyCopies } from '../../sdk/data/groups/secret-key';
 import { isSelfSignedUser } from '../../sdk/data/users/signing';
 import { type User, Users } from '../../sdk/data/users/users';
 import { UNASKED } from '../../sdk/orm/unasked';
@@ -29,14 +29,17 @@ export async function listOrphanGroup(
   // Not by `getDataContext`, which would open the group for everybody.
   const group = new DataContext(userContext, groupId);
   try {
-    const authority = await authorityOfUnlisted(group);
+    const copy = await GroupKeyCopies(group).get(groupId);
+    const authority = await authorityOfUnlisted(group, copy?.founderKey);
     const role = authority.roles.get(userContext.userId) ?? GroupMemberRole.None;
-    if (authority.group && role > GroupMemberRole.None) {
+    // Until the founder's own row arrives, the store has the one that came with the invite.
+    const known = authority.group ?? (await Groups(group).get(groupId));
+    if (known && role > GroupMemberRole.None) {
       await bringBackGroupKey(group);
-      const removed = { ...authority.group, disabled: true };
-      const copy = personalCopyOfGroupRow(removed, undefined, authority.founderKey);
+      const removed = { ...known, disabled: true };
+      const row = personalCopyOfGroupRow(removed, undefined, authority.founderKey);
       // Another device may have the group, and say later what the user has decided there.
-      await Groups(userContext.userDataContext).save(copy, { ...UNASKED, insertOnly: true });
+      await Groups(userContext.userDataContext).save(row, { ...UNASKED, insertOnly: true });
     }
     return await ownProfileIn(group);
   } finally {

@@ -46,15 +46,25 @@ export async function authorityOf(group: DataContext): Promise<GroupAuthority> {
   return followerOf(group).current();
 }
 
-/** The same for a store of which the personal one knows nothing, on no word but that of its own rows. */
-export async function authorityOfUnlisted(group: DataContext): Promise<GroupAuthority> {
-  const { groups, users, ...tables } = authorityTables(group);
+/**
+ * The same for a store of which the personal one knows nothing. All rests on the founder's first key, which
+ * the group's rows no longer tell once the founder has lost it.
+ */
+export async function authorityOfUnlisted(
+  group: DataContext,
+  founderKey?: string,
+): Promise<GroupAuthority> {
+  const { groups, ...tables } = authorityTables(group);
   const follower = new AuthorityFollower(group, {
     ...tables,
     groups,
-    users,
-    pinnedGroups: groups,
-    personalUsers: users,
+    pinnedGroups: {
+      dataChanged: groups.dataChanged,
+      async get(groupId) {
+        const row = await groups.get(groupId);
+        return row && { ...row, founderKey };
+      },
+    },
   });
   return follower.current().finally(() => follower.dispose());
 }

@@ -2,7 +2,7 @@ import type { DataContext } from '../../context/data-context';
 import type { Subscription } from '../../events/events';
 import { nextTurn } from '../../util/timers';
 import type { User } from '../users/users';
-import { type AuthorityTables, authorityTables } from './tables';
+import { type AuthoritySource, authorityTables } from './tables';
 import type { GroupAuthority } from './types';
 import { VerifiedRows } from './verified-rows';
 
@@ -29,14 +29,14 @@ interface Changes {
 export class AuthorityFollower {
   readonly dataContext: DataContext;
   readonly #groupId: string;
-  readonly #tables: AuthorityTables;
+  readonly #tables: AuthoritySource;
   readonly #subscriptions: Subscription[];
   #verified: VerifiedRows;
   #authority: GroupAuthority;
   #changes: Changes | 'everything' | undefined = 'everything';
   #reading: Promise<void> | undefined;
 
-  constructor(dataContext: DataContext, tables = authorityTables(dataContext)) {
+  constructor(dataContext: DataContext, tables: AuthoritySource = authorityTables(dataContext)) {
     this.dataContext = dataContext;
     this.#groupId = dataContext.dataContextId;
     this.#tables = tables;

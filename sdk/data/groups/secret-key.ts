@@ -4,10 +4,11 @@ import type { UserContext } from '../../context/user-context';
 import { decryptData } from '../../crypto/boxes';
 import { hydrateKeys, type KeySet, type PublicKeys } from '../../crypto/keys';
 import { zodPeerId } from '../../orm/schema/field-schemas';
+import { deepEqual } from '../../util/deep-equal';
 import { deterministicPvarId } from '../../util/ids';
 import { type PersistentVarRow, PersistentVars } from '../settings/persistent-vars-table';
 import { defineSystemTable } from '../system-table';
-import { Groups } from './groups';
+import { Groups, groupSchema } from './groups';
 
 export const GROUP_SECRET_KEY_PVAR_PREFIX = 'groupSecretKey_';
 
@@ -19,12 +20,16 @@ export function groupSecretKeyPvarName(groupId: string): string {
  * The group's own store keeps a copy of what the personal one has. Were that lost, nobody could be let into
  * the group any more, nor read its secrets.
  */
-const GroupKeyCopies = defineSystemTable({
+export const GroupKeyCopies = defineSystemTable({
   name: 'GroupKeyCopies',
-  description: "a copy of the group's secret key, encrypted for the user",
+  description: "a copy of the group's secret key, encrypted for the user, and of the founder's key",
   primaryKeyName: 'groupId',
   localOnly: true,
-  schema: z.object({ groupId: zodPeerId, encryptedKey: z.string() }),
+  schema: z.object({
+    groupId: zodPeerId,
+    encryptedKey: z.string(),
+    founderKey: groupSchema.shape.founderKey,
+  }),
 });
 
 /** Keeps a group's secret key in the personal store, encrypted for the user. */
@@ -54,9 +59,10 @@ export async function backUpGroupKey(group: DataContext): Promise<void> {
   const variables = PersistentVars(userContext.userDataContext);
   const encryptedKey = await variables.getPersistentVarValue(groupSecretKeyPvarName(groupId));
   if (typeof encryptedKey !== 'string') return;
+  const { founderKey } = (await Groups(userContext.userDataContext).get(groupId)) ?? {};
   const copies = GroupKeyCopies(group);
-  if ((await copies.get(groupId))?.encryptedKey === encryptedKey) return;
-  await copies.save({ groupId, encryptedKey });
+  const copy = { groupId, encryptedKey, ...(founderKey && { founderKey }) };
+  if (!deepEqual(await copies.get(groupId), copy)) await copies.save(copy);
 }
 
 /** Brings the key back into a personal store that has none. */
