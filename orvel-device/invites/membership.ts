@@ -5,7 +5,6 @@ import { type Group, Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import type { Invite } from '../../sdk/data/invites';
 import { isDeviceOfKnown } from '../../sdk/data/users/on-record';
-import { keySucceeds } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
@@ -116,12 +115,11 @@ export async function withdrawGrant(
   const members = GroupMembers(group);
   const member = await members.findOne(membershipFilter({ groupId, userId }));
   if (!member || isOver(member)) return;
-  const known = await Users(userContext.userDataContext).get(userId);
-  const isOfKnown = (publicKey = '') => !!known && keySucceeds(known, publicKey);
-  // Somebody has let them in again since, under the key with which they have recovered their account.
-  if (isOfKnown(member.publicKey) && !isOfKnown(counterpart.publicKey)) return;
 
-  const approver = groupSigner(await getGroupAuthority(userContext, groupId), member)?.signer;
+  const authority = await getGroupAuthority(userContext, groupId);
+  // Whoever has recovered may have been let in again, under a key that this invite does not name.
+  if (authority.roles.get(userId) && !isGroupMember(authority, counterpart)) return;
+  const approver = groupSigner(authority, member)?.signer;
   const isGrantOfAnother = approver !== userContext.userId;
   // A member's own device brings their signed profile.
   const hasCome = !!(await Users(group).get(userId))?.signature;

@@ -31,7 +31,7 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
 /** With a note that tells why, before its time. */
 async function expire(context: InviteContext, inviteId: string, note?: string): Promise<void> {
   const { rows } = context;
-  const row = await rows.table.get(inviteId);
+  const row = await rows.get(inviteId);
   if (row?.status !== 'pending' || !(note || isOverdue(row))) return;
   const hasGranted = row.direction === 'out' && row.mode === 'direct';
   try {
