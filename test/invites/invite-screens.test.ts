@@ -175,8 +175,12 @@ test("a request by a group's link is approved, and the open page turns into the 
   await bob.button('Open group').click();
   await bob.see('Your role: Reader');
 
-  await paste(bob, url);
-  await bob.see(/ · you are already a member$/);
+  // Until the inviter's device has offered the group, the link could still bring it.
+  await eventually(async () => {
+    await paste(bob, url);
+    const terms = bob.page.getByText(/^You would join as Reader/);
+    assert.match((await terms.textContent()) ?? '', /you are already a member$/);
+  });
   assert.ok(await bob.button('Join').isDisabled());
   await rowButton(ann, 'Book club invite link', 'Revoke').click();
   await ann.see('No invites need attention.');
