@@ -66,21 +66,25 @@ export async function checkOwnAnchors(
   const unknownKeys = new Set(documents.flatMap((each) => each.keys.map((key) => key.publicKey)));
   // An earlier key beside ours is an anchor that lags. In place of ours, it is a thief's recovery.
   if (unknownKeys.delete(keys.publicKey)) {
-    for (const { publicKey } of keySuccession) unknownKeys.delete(publicKey);
+    for (const { publicKey } of [profile, ...keySuccession]) unknownKeys.delete(publicKey);
   }
   // A rotation of ours that was cut short is to be run again, not answered by signing out.
   const staged = unknownKeys.size > 0 && (await getStagedKey?.());
   if (staged) unknownKeys.delete(hydrateKeys(staged.secretKey).publicKey);
+  // The profile may have come by way of a group, with the new key that this device does not hold.
+  const ownKeys = { publicKey: keys.publicKey, publicBoxKey: keys.publicBoxKey };
+  const me = { userId, publicKey: keys.publicKey, record: { ...profile, ...ownKeys } };
   for (const publicKey of [...unknownKeys].slice(0, MAX_UNKNOWN_KEYS)) {
     const publicBoxKey = derivePublicBoxKey(publicKey);
     if (!publicBoxKey) continue;
-    const me = { userId, publicKey: keys.publicKey };
     const notice = await detectIdentityRotatedAway(
       me,
       { userId, publicKey, publicBoxKey },
       userContext,
     );
-    if (!notice) {
+    if (notice) {
+      unknownKeys.delete(publicKey); // it is settled, and too late for a warning
+    } else {
       const claim = { dataContext: userContext.userDataContext, userId, presentedKey: publicKey };
       await warnOfRecovery(claim, keys.publicKey);
     }

@@ -79,6 +79,7 @@ async function takeOver(
     presentedKey: publicKey,
     presentedBoxKey: publicBoxKey,
     adopt: false,
+    isOurs: true,
   });
   if (state === 'current' || state === 'confirmed-recovery') return profile;
   // Roles were granted to the old key. Signed without its hand-over, the row would lose them all.
@@ -116,6 +117,7 @@ async function mayReplace(groupContext: DataContext, inGroup: User, own: User): 
     presentedKey: own.publicKey,
     presentedBoxKey: own.publicBoxKey,
     record: inGroup,
+    isOurs: true,
   });
   if (!accepted) {
     console.warn(

@@ -9,6 +9,7 @@ import { removeGroup, restoreGroup } from '../data/groups/lifecycle';
 import { isSelfSignedUser, signUserObject } from '../data/users/signing';
 import { Users } from '../data/users/users';
 import { setAnchorFetcher } from '../key-resolution/anchor-hooks';
+import { recoveryNoticesOf } from '../key-resolution/recovery-notices';
 import { GroupMemberRole } from '../system/levels';
 import { newid } from '../util/ids';
 import { UserContext } from './user-context';
@@ -179,4 +180,19 @@ test("a new device's first profile does not take the hand-overs off a group's ro
   await Users(ann.personal).signAndSave({ ...bare, name: '' });
   await ann.userContext.syncMyUserToAllGroups();
   assert.deepEqual((await Users(group).get(ann.userId))?.keySuccession, keySuccession);
+});
+
+test('whoever has recovered the account is not warned of their own new key', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  t.after(() => setAnchorFetcher(undefined));
+  const ann = await openPerson(anchored(newIdentity('Ann'), anchorAt('ann')));
+  await foundGroup(ann);
+  const recovered = anchored(newIdentity('Ann', ann.userId), anchorAt('ann'));
+  setAnchorFetcher(async () => listing(recovered, 0));
+  const notices = await recoveryNoticesOf(ann.userContext).loadingPromise;
+  for (const profile of [ann.user, recovered.user]) {
+    await Users(ann.personal).save({ ...profile });
+    await ann.userContext.syncUserAndGroupObjects(ann.userId, recovered.keys);
+    assert.deepEqual(notices(), []);
+  }
 });

@@ -24,6 +24,8 @@ export interface PresentedKey extends KeyClaim {
   record?: User;
   /** Unless false, an accepted key is written on the stored row. */
   adopt?: boolean;
+  /** This device holds the key itself, and so has nobody to warn of it. */
+  isOurs?: boolean;
   /** What the anchors on record have just said, from a caller who has asked them. */
   outcomes?: readonly AnchorOutcome[];
 }
@@ -149,6 +151,7 @@ async function finishRecovery(
     const later = { ...presented, outcomes: undefined };
     startRecoveryTimer(presented, resolution, () => reviewRecovery(later));
   }
+  if (presented.isOurs) return { accepted: false, state: 'recovery-pending' };
   // The new key is accepted on a row of our own, which somebody known through a group may not have yet.
   const stored = await Users(presented.dataContext).get(presented.userId);
   if (stored || (await noteUndisputedMember(presented.dataContext, record))) {

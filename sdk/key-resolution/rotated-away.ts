@@ -2,6 +2,7 @@ import { peekUserContext } from '../context/current';
 import type { UserContext } from '../context/user-context';
 import { deviceVar } from '../data/settings/persistent-var';
 import { updateVariable } from '../data/settings/update-variable';
+import type { User } from '../data/users/users';
 import { Emitter } from '../events/events';
 import { evaluatePresentedKey } from './presented-key';
 
@@ -26,9 +27,12 @@ export function rotatedAwayNoticeOf(userContext?: UserContext) {
   });
 }
 
-/** Called when our own user id turns up under another key. Only the anchors' word makes it true. */
+/**
+ * Called when our own user id turns up under another key. Only the anchors' word makes it true. It is
+ * judged against `record`, or else against the stored profile, which may have taken the new key already.
+ */
 export async function detectIdentityRotatedAway(
-  me: { userId: string; publicKey: string },
+  me: { userId: string; publicKey: string; record?: User },
   presented: { userId: string; publicKey: string; publicBoxKey: string; deviceId?: string },
   userContext = peekUserContext(),
 ): Promise<RotatedAwayNotice | undefined> {
@@ -40,6 +44,7 @@ export async function detectIdentityRotatedAway(
     userId,
     presentedKey: publicKey,
     presentedBoxKey: publicBoxKey,
+    record: me.record,
     adopt: false,
   });
   if (state !== 'confirmed-rotation' && state !== 'confirmed-recovery') return undefined;

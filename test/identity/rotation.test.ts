@@ -308,3 +308,32 @@ test('contacts follow a user whose only anchor is gone to the next one, and thro
     assert.equal((await friend.call('profile', userId, groupId))?.publicKey, newPublicKey),
   );
 });
+
+test('a device left behind by a rotation is told to be paired again, and of no thief', async (t) => {
+  const world = await startWorld(t);
+  const [ada, bob] = [newUser(), newUser()];
+  const { userId } = ada;
+  const [desk, laptop, friend] = await Promise.all([
+    Host.start(t, world.env, ada),
+    Host.start(t, world.env, ada),
+    Host.start(t, world.env, bob),
+  ]);
+  const groupId = await desk.call('createGroup', 'Hers');
+  await admit(desk, groupId, friend, bob, Admin);
+  await desk.connectTo(friend);
+  await laptop.connectTo(desk);
+  await eventually(async () => assert.ok(await laptop.call('profile', bob.userId, groupId)));
+  await laptop.connectTo(friend);
+  await world.bindEmail(desk.identity, userId);
+  await world.openSession(desk.identity, userId);
+  const { newPublicKey } = await desk.restartBy(() => desk.identity.rotateKey());
+  await desk.connectTo(friend);
+
+  // The friend passes her profile on, so that the laptop has the new key on record before it asks.
+  await eventually(async () =>
+    assert.equal((await laptop.call('profile', userId))?.publicKey, newPublicKey),
+  );
+  await laptop.identity.getKeyInfo();
+  assert.deepEqual(await laptop.call('notices'), []);
+  assert.equal((await laptop.call('rotatedAway'))?.newPublicKey, newPublicKey);
+});
