@@ -89,7 +89,14 @@ export function noticingDamage<Result>(path: string, access: () => Result): Resu
   }
 }
 
-/** For whoever meets the error, be it in the window or a terminal. That of the personal store is told by the boot. */
+const personalAdviceByPath = new Map<string, string>();
+
+/** What helps with a personal store depends on how its user is signed in, which only the boot knows. */
+export function setAdviceOnPersonalStore(path: string, advice: string): void {
+  personalAdviceByPath.set(path, `. ${advice}`);
+}
+
+/** For whoever meets the error, be it in the window or a terminal. */
 function adviceOnDamage(path: string): string {
   const [, groupId] = /_group_([\w-]+)\.sqlite$/.exec(path) ?? [];
   if (groupId) {
@@ -97,7 +104,7 @@ function adviceOnDamage(path: string): string {
   }
   return path.endsWith('_chunks.sqlite')
     ? '. The database with the contents of your files is damaged. Choose Delete Local Database under Settings → Advanced. What can still be read is kept, and the rest is fetched again from other devices that have it.'
-    : '';
+    : (personalAdviceByPath.get(path) ?? '');
 }
 
 export function isKnownAsDamaged(path: string): boolean {

@@ -56,11 +56,11 @@ test('a damaged store is left where it is until its user signs in again', async 
 
   // The new store turns out to be damaged as well, in a place that does not stop the boot.
   const printed = t.mock.method(console, 'error', () => {});
-  t.mock.method(credentialStore, 'keepRotations', async () => {
+  const readDamagedPage = () =>
     noticingDamage(path, () => {
       throw new Database.SqliteError('spoilt', 'SQLITE_CORRUPT');
     });
-  });
+  t.mock.method(credentialStore, 'keepRotations', async () => readDamagedPage());
   await credentialStore.clearUserIdAndSecretKey();
   const boot = initializeDesktopRuntimeForPairing(record);
   assert.equal(doInit(), boot);
@@ -80,6 +80,7 @@ test('a damaged store is left where it is until its user signs in again', async 
       /store is damaged.* sign in again/,
     ),
   );
+  assert.throws(readDamagedPage, /store is damaged.* sign in again/);
 });
 
 function writeDamagedStore(path: string, wholeBytes: number): void {

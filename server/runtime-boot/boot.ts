@@ -24,6 +24,7 @@ import {
   isDamageError,
   isKnownAsDamaged,
   isWrongKeyError,
+  setAdviceOnPersonalStore,
 } from '../database/encrypted-file';
 import { dbsFolder, storeFilePath } from '../database/paths';
 import { isPersonalDbDamaged, probePersonalDb } from '../database/probe';
@@ -127,10 +128,12 @@ async function adviceOnPersonalStore(fault: string): Promise<string> {
 }
 
 /** The key opens a store that has lost only later pages. Much fails then, mostly in the background. */
-function tellOfDamage(userId: string): void {
+async function tellOfDamage(userId: string): Promise<void> {
   const storePath = storeFilePath(userId);
+  const advice = await adviceOnPersonalStore('is damaged');
+  setAdviceOnPersonalStore(storePath, advice);
   fileDamaged.event.subscribe(async (path) => {
-    if (path === storePath) await tellPerson(await adviceOnPersonalStore('is damaged'));
+    if (path === storePath) await tellPerson(advice);
   });
   // The boot itself may have met it, and got past it.
   if (isKnownAsDamaged(storePath)) void fileDamaged.emit(storePath);
@@ -179,7 +182,7 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
     },
   );
   logger.log('PeerDevice initialized');
-  tellOfDamage(userId);
+  await tellOfDamage(userId);
   const connectionManager = await connectionManagerPromise;
   installLocalFoldersBlockExchange(connectionManager, userContext);
   await startScheduler(userContext);

@@ -2,11 +2,16 @@ import { readdirSync, statSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startApp } from '../support/app';
+import { eventually } from '../support/eventually';
+import { answerMessageBox } from '../support/message-boxes';
+import { startPeer } from '../support/peers';
 
 const app = await startApp();
 after(() => app.stop());
 
-test('a group whose database is damaged leaves the way to all else open', async () => {
+test('a group whose database is damaged leaves the way to all else open, and opens again once it is fetched', async (t) => {
+  const laptop = await startPeer(t, app.user);
+  await laptop.call('connect', await app.host.call('address'));
   await app.button('Current group: Personal').click();
   await app.button('Create Group').click();
   await app.page.keyboard.type('Engine Room');
@@ -23,7 +28,14 @@ test('a group whose database is damaged leaves the way to all else open', async 
   await app.button('Engine Room').click();
   await app.see('This group does not open');
   await app.see(/The database of the group \w+ is damaged/);
-  await app.button('Delete Local Database').waitFor();
   await app.reloadBy(() => app.button('Open Personal').click());
-  await app.button('Current group: Personal').waitFor();
+  await app.button('Current group: Personal').click();
+  await app.button('Engine Room').click();
+  await app.see('This group does not open');
+  await eventually(async () => laptop.call('connect', await app.host.call('address')));
+  await app.reloadBy(async () => {
+    await app.button('Delete Local Database').click();
+    await answerMessageBox(app.page);
+  });
+  await app.button('Current group: Engine Room').waitFor();
 });

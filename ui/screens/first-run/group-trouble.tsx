@@ -22,7 +22,7 @@ export function GroupTrouble({ text }: { text: string }) {
       <ActionButton
         label="Delete Local Database"
         look="btn-outline-danger"
-        onClick={deleteLocalDatabase}
+        onClick={() => deleteLocalDatabase({ reloads: true })}
       />
     </StartTrouble>
   );

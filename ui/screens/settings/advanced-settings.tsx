@@ -35,7 +35,7 @@ export function AdvancedSettings() {
           <ActionButton
             label="Delete Local Database"
             look="btn-outline-danger"
-            onClick={deleteLocalDatabase}
+            onClick={() => deleteLocalDatabase()}
           />
         </div>
       </SettingsSection>

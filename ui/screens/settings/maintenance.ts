@@ -24,13 +24,13 @@ export async function resetDeviceSyncInfo(): Promise<void> {
   );
 }
 
-export async function deleteLocalDatabase(): Promise<void> {
+export async function deleteLocalDatabase({ reloads = isPlainBrowser() } = {}): Promise<void> {
   if (!(await ask(DELETE_DATABASE_QUESTION))) return;
   await alertingFailure(
     'Failed to delete local database',
     async () => {
       await rpcServerCalls.deleteLocalDatabase();
-      if (isPlainBrowser()) window.location.reload();
+      if (reloads) window.location.reload();
       else await tell('Local database has been deleted. Please restart the app.');
     },
     'Error while deleting local database',
