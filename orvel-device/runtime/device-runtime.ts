@@ -1,7 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { getUserAccessLevel } from '../../sdk/data/authority/authority';
-import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import type { Device } from '../../sdk/device-links/device';
 import { AccessLevel } from '../../sdk/system/levels';
@@ -16,6 +15,7 @@ import { announceMembershipNews } from '../invites/membership-news';
 import { MentionWatch } from '../mentions/mention-watch';
 import { Mesh } from '../mesh/mesh';
 import type { ConnectionManager, PeerGroupDevice } from '../net/connection-manager';
+import type { DeviceLink } from '../net/device-link';
 import { createNetwork } from '../net/managers';
 import type { NetworkManager } from '../net/network-manager';
 import type { NewDeviceIds } from '../net/shared-device-id';
@@ -149,7 +149,7 @@ export class DeviceRuntime {
     const offering = connectionManager
       .getLinks()
       .filter(({ peerStoreIds }) => peerStoreIds?.includes(groupId));
-    const canFill = await Promise.all(offering.map(({ device }) => this.#mayFill(groupId, device)));
+    const canFill = await Promise.all(offering.map((link) => this.#mayFill(groupId, link)));
     if (!canFill.includes(true)) return false;
     // Who has been removed must stay so, even if they are the first to come.
     const grants = await syncEngine
@@ -169,10 +169,10 @@ export class DeviceRuntime {
   }
 
   /** Where the damaged store does not tell any more, their offer is enough. */
-  async #mayFill(groupId: string, { userId, publicKey }: DeviceInfo): Promise<boolean> {
-    if (userId === this.userContext.userId) return true;
+  async #mayFill(groupId: string, { device, isOwn }: DeviceLink): Promise<boolean> {
+    if (isOwn) return true;
     const dataContext = this.userContext.getDataContext(groupId);
-    return getUserAccessLevel(dataContext, userId, publicKey).then(
+    return getUserAccessLevel(dataContext, device.userId, device.publicKey).then(
       (level) => level >= AccessLevel.Writer,
       () => true,
     );
