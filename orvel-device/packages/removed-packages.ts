@@ -1,6 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
-import { PackageVersions } from '../../sdk/data/packages/versions';
+import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { UNASKED } from '../../sdk/orm/unasked';
 import type { SelectedVersion } from '../../sdk/package-loading/bundles';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
@@ -15,6 +15,12 @@ import { hasRole } from './contexts';
 import { findPackagesToAdd } from './descriptions';
 import { readApprovedPackage } from './follow-rules';
 
+/** What has gone with the Admin on whose word it was here, by id. They can leave thousands, so it is read once. */
+interface LetGo {
+  readonly rows: ReadonlyMap<string, Package>;
+  readonly versions: ReadonlyMap<string, PackageVersion>;
+}
+
 /** What the user's other stores offer, and what was removed from this one and none of them has. */
 export async function findOfferedPackages(dataContext: DataContext): Promise<SelectedVersion[]> {
   const offered = await findPackagesToAdd(dataContext);
@@ -27,11 +33,12 @@ async function findRemovedPackages(
 ): Promise<SelectedVersion[]> {
   const rows = [...(await Packages(dataContext).list()), ...offered.map(({ row }) => row)];
   const knownIds = new Set(rows.map(({ packageId }) => packageId));
-  const versions = PackageVersions(dataContext);
-  const storedVersions = [...(await versions.list()), ...(await rowsLetGo(versions))];
+  const letGo = await readLetGo(dataContext);
+  const versions = [...(await PackageVersions(dataContext).list()), ...letGo.versions.values()];
   const found: SelectedVersion[] = [];
-  for (const packageId of new Set(storedVersions.map((version) => version.packageId))) {
-    const removed = knownIds.has(packageId) ? undefined : await readRemoved(dataContext, packageId);
+  for (const packageId of new Set(versions.map((version) => version.packageId))) {
+    if (knownIds.has(packageId)) continue;
+    const removed = await readRemoved(dataContext, packageId, letGo);
     if (removed) found.push(removed);
   }
   return found;
@@ -42,7 +49,7 @@ export async function restoreRemovedPackage(
   dataContext: DataContext,
   packageId: string,
 ): Promise<Package> {
-  const removed = await readRemoved(dataContext, packageId);
+  const removed = await readRemoved(dataContext, packageId, await readLetGo(dataContext));
   if (!removed) throw new Error(`Package ${packageId} not found`);
   const { row, version } = removed;
   if (!(await PackageVersions(dataContext).get(version.packageVersionId))) {
@@ -51,21 +58,25 @@ export async function restoreRemovedPackage(
   return Packages(dataContext).signAndSave(row, { restoreIfDeleted: true });
 }
 
-/** Either was deleted, or has gone with the Admin on whose word it was here. */
+async function readLetGo(dataContext: DataContext): Promise<LetGo> {
+  return {
+    rows: await rowsLetGo(Packages(dataContext)),
+    versions: await rowsLetGo(PackageVersions(dataContext)),
+  };
+}
+
+/** Either was deleted, or has been let go. */
 async function readRemoved(
   dataContext: DataContext,
   packageId: string,
+  letGo: LetGo,
 ): Promise<SelectedVersion | undefined> {
-  const row =
-    (await readLastApproved(dataContext, packageId)) ??
-    (await rowsLetGo(Packages(dataContext))).find((each) => each.packageId === packageId);
-  const selectedId = row?.activePackageVersionId;
+  const row = (await readLastApproved(dataContext, packageId)) ?? letGo.rows.get(packageId);
+  if (!row) return undefined;
+  const selectedId = row.activePackageVersionId ?? '';
   const version =
-    (await readPackageVersion(dataContext, selectedId)) ??
-    (await rowsLetGo(PackageVersions(dataContext))).find(
-      (each) => each.packageVersionId === selectedId,
-    );
-  return row && version && { dataContext, row, version };
+    (await readPackageVersion(dataContext, selectedId)) ?? letGo.versions.get(selectedId);
+  return version && { dataContext, row, version };
 }
 
 /**

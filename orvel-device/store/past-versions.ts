@@ -14,24 +14,25 @@ const WHOLE_ROWS = `SELECT value FROM ChangeTrackingV2
     AND coalesce(supersededAt, 0) <> ${HELD}
   ORDER BY supersededAt IS NULL DESC, createdAt DESC LIMIT ${MAX_VERSIONS}`;
 
-const letGoSql = (rowIds: string) => `SELECT value FROM ChangeTrackingV2
+const letGoSql = (rowIds: string) => `SELECT recordId, value FROM ChangeTrackingV2
   WHERE tableName = ? AND op = 'set' AND path = '/' AND supersededAt IS NULL
-    AND recordId NOT IN (${rowIds})`;
+    AND recordId NOT IN (${rowIds}) ORDER BY createdAt`;
 
 /**
- * The rows that have gone with the member whose word they stood on. Nobody has deleted them, so the store
- * still knows them. For a table whose rows are always written whole.
+ * The rows that have gone with the member whose word they stood on, by id. Nobody has deleted them, so the
+ * store still knows them. For a table whose rows are always written whole.
  */
 export async function rowsLetGo<T extends Row>({
   tableName,
   primaryKeyName,
   dataSource,
-}: Table<T>): Promise<T[]> {
+}: Table<T>): Promise<Map<string, T>> {
   const rowIds = `SELECT ${quoteIdentifier(primaryKeyName)} FROM ${quoteIdentifier(tableName)}`;
-  const changes = await storeOf(dataSource)?.db.all<{ value: string }>(letGoSql(rowIds), [
-    tableName,
-  ]);
-  return (changes ?? []).map(({ value }) => textToValue(value) as T);
+  const changes = await storeOf(dataSource)?.db.all<{ recordId: string; value: string }>(
+    letGoSql(rowIds),
+    [tableName],
+  );
+  return new Map(changes?.map(({ recordId, value }) => [recordId, textToValue(value) as T]));
 }
 
 /**
