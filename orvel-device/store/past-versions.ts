@@ -28,10 +28,10 @@ export async function rowsLetGo<T extends Row>({
   dataSource,
 }: Table<T>): Promise<Map<string, T>> {
   const rowIds = `SELECT ${quoteIdentifier(primaryKeyName)} FROM ${quoteIdentifier(tableName)}`;
-  const changes = await storeOf(dataSource)?.db.all<{ recordId: string; value: string }>(
-    letGoSql(rowIds),
-    [tableName],
-  );
+  const store = await openStoreOf(dataSource);
+  const changes = await store?.db.all<{ recordId: string; value: string }>(letGoSql(rowIds), [
+    tableName,
+  ]);
   return new Map(changes?.map(({ recordId, value }) => [recordId, textToValue(value) as T]));
 }
 
@@ -45,11 +45,14 @@ export async function pastVersionsOf<T extends Row>(
   recordId: string,
 ): Promise<T[]> {
   const params = [tableName, recordId];
-  const changes = await storeOf(dataSource)?.db.all<{ value: string }>(WHOLE_ROWS, params);
+  const store = await openStoreOf(dataSource);
+  const changes = await store?.db.all<{ value: string }>(WHOLE_ROWS, params);
   return (changes ?? []).map(({ value }) => textToValue(value) as T);
 }
 
-function storeOf(dataSource: Table['dataSource']) {
+/** Builds the table too, which a new store does not have before its first use. */
+async function openStoreOf(dataSource: Table['dataSource']) {
   const tracked = dataSourceChain(dataSource).find((layer) => layer instanceof TrackedDataSource);
+  await tracked?.rows.initTable();
   return tracked?.rows.store;
 }
