@@ -71,10 +71,7 @@ test('what another device says of the groups stands', async (t) => {
   await a.call('removeGroup', removed);
   await a.call('connect', b.address);
   await lists(b, ['Kept', 'Removed since'], ['Removed']);
-  for (const groupId of [kept, removedSince]) {
-    const role = () => b.call('roleOf', groupId, user.userId);
-    await eventually(async () => assert.equal(await role(), GroupMemberRole.Founder)); // its store is filled
-  }
+  for (const groupId of [kept, removedSince]) await converged([a, b], 0, groupId);
   await losePersonalStore(b);
   await a.call('removeGroup', removedSince);
   const again = await startPeer(t, b);

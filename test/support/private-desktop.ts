@@ -64,7 +64,7 @@ export async function startNotificationDaemon(bus: PrivateBus, display: string) 
   await endWithUs(monitor);
   let traffic = '';
   monitor.stdout.setEncoding('utf8').on('data', (text) => {
-    traffic += text.replace(/\s+/g, ' ');
+    traffic += text;
   });
   await once(monitor.stdout, 'data');
   Object(monitor.stdout).unref();
@@ -74,7 +74,8 @@ export async function startNotificationDaemon(bus: PrivateBus, display: string) 
         assert.equal(Number(await bus.run('dunstctl', 'count', 'displayed')), count);
       }),
     /** Waits for a message on the bus, written as `dbus-monitor` does but on one line. */
-    untilHeard: (pattern: RegExp) => eventually(() => assert.match(traffic, pattern)),
+    untilHeard: (pattern: RegExp) =>
+      eventually(() => assert.match(traffic.replace(/\s+/g, ' '), pattern)),
     click: () => bus.run('dunstctl', 'action'),
     dismiss: () => bus.run('dunstctl', 'close'),
   };
