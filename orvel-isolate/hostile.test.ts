@@ -517,7 +517,7 @@ describe('a package ends alone, and starts again, after', { concurrency: 3 }, ()
 test('a worker in an endless loop does not outlive a host that is killed', async (t) => {
   const host = await startProgram<typeof commands>('test/support/programs/looping-host.ts');
   const processId = await host.call('startLoop', await workerScriptPath());
-  t.after(() => isProcessAlive(processId) && process.kill(processId!, 'SIGKILL'));
+  t.after(() => isProcessAlive(processId) && process.kill(processId, 'SIGKILL'));
   assert.equal(isProcessAlive(processId), true);
   await host.stop('SIGKILL');
   await eventually(() => assert.equal(isProcessAlive(processId), false));
