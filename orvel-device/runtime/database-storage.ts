@@ -10,7 +10,12 @@ import { errorMessage } from '../../sdk/util/errors';
 import { nextTurn } from '../../sdk/util/timers';
 import { releaseFreeSpace } from '../store/compaction';
 import type { OpenDatabases } from './open-databases';
-import { bringBackOwnProfile, listOrphanGroup, type OwnProfile } from './orphan-group';
+import {
+  bringBackOwnProfile,
+  listOrphanGroup,
+  type OwnProfile,
+  removedByUser,
+} from './orphan-group';
 import type { DatabaseFiles, StoreDatabase } from './types';
 
 /** The files of the user's stores on this device: how to make them smaller, and what one keeps for another. */
@@ -54,13 +59,15 @@ export class DatabaseStorage {
     return vacuumed;
   }
 
-  /** Deletes the named stores, or those of all removed groups. One that is in use is refused. */
+  /** Deletes the named stores, or those of all groups that the user has removed. One in use is refused. */
   async purge(groupIds: readonly string[] | undefined, withOrphans: boolean): Promise<PurgeResult> {
+    // An orphan may be a group that is about to be listed again.
+    await this.secureGroups().catch(() => {});
     const usages = await this.#survey();
     const idsOf = (wanted: DatabaseUsage['kind']) =>
       usages.filter(({ kind }) => kind === wanted).map(({ dataContextId }) => dataContextId);
     const wanted = new Set([
-      ...(groupIds ?? idsOf('removed')),
+      ...(groupIds ?? (await removedByUser(this.#userContext, idsOf('removed')))),
       ...(withOrphans ? idsOf('orphan') : []),
     ]);
     const result: PurgeResult = { deleted: [], refused: [] };

@@ -1,7 +1,7 @@
 import { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { authorityOfUnlisted } from '../../sdk/data/authority/authority';
-import { Groups } from '../../sdk/data/groups/groups';
+import { Groups, groupsTableName } from '../../sdk/data/groups/groups';
 import { personalCopyOfGroupRow } from '../../sdk/data/groups/lifecycle';
 import { bringBackGroupKey, GroupKeyCopies } from '../../sdk/data/groups/secret-key';
 import { isSelfSignedUser } from '../../sdk/data/users/signing';
@@ -10,6 +10,9 @@ import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { USERS_TABLE } from '../store/table-kinds';
 import { openTrackedStore } from '../store/tracked-tables';
+
+/** What the program writes by itself begins at 1, and each time counts up by one: see `UNASKED`. */
+const EARLIEST_DECISION = Date.UTC(1970, 0, 2);
 
 /** A profile bears no date of its own. */
 export interface OwnProfile {
@@ -45,6 +48,21 @@ export async function listOrphanGroup(
   } finally {
     await group.dispose();
   }
+}
+
+/**
+ * Those of the removed groups that the user has removed. The others have only been listed so after a loss,
+ * and nobody has decided about them: their rows bear no date of a clock.
+ */
+export async function removedByUser(
+  { userDataContext }: UserContext,
+  removedIds: readonly string[],
+): Promise<string[]> {
+  const { log } = await openTrackedStore(userDataContext);
+  const changes = log.liveChangesOfAll(groupsTableName, removedIds);
+  return removedIds.filter((groupId) =>
+    changes.get(groupId)?.active.some(({ createdAt }) => createdAt > EARLIEST_DECISION),
+  );
 }
 
 /** Otherwise a nameless one, made at the start, would take the place of the true one in every group. */

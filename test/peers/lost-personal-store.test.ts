@@ -2,16 +2,24 @@ import assert from 'node:assert/strict';
 import { copyFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import {
+  getStorageContractDefinition,
+  type StorageContract,
+} from '../../sdk/contracts/system/database-storage';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../support/eventually';
-import { admit, converged, newUser, type Peer, startPeer } from '../support/peers';
+import { admit, contractOn, converged, newUser, type Peer, startPeer } from '../support/peers';
 
 const foldersOf = (peer: Peer) => join(peer.program.home, 'orvel', 'data', 'dbs');
 
-async function losePersonalStore(peer: Peer): Promise<void> {
+async function end(peer: Peer): Promise<void> {
   await peer.call('dispose');
   await peer.program.stop();
+}
+
+async function losePersonalStore(peer: Peer): Promise<void> {
+  await end(peer);
   const folder = foldersOf(peer);
   const names = readdirSync(folder).filter((name) => name.includes('_personal.sqlite'));
   for (const name of names) rmSync(join(folder, name));
@@ -78,4 +86,30 @@ test('what another device says of the groups stands', async (t) => {
   await lists(again, [], ['Kept', 'Removed since']);
   await again.call('connect', a.address);
   for (const device of [a, again]) await lists(device, ['Kept'], ['Removed', 'Removed since']);
+});
+
+test('a clean-up deletes only what the user has removed or names', async (t) => {
+  const whole = await startPeer(t, newUser());
+  const kept = await whole.call('createGroup', 'Kept');
+  const named = await whole.call('createGroup', 'Named');
+  await whole.call('saveMany', 30, kept);
+  await losePersonalStore(whole);
+  const purge = async (peer: Peer, input = {}) => {
+    const { tools } = contractOn<StorageContract>(peer, getStorageContractDefinition());
+    return (await tools.purgeRemovedGroups(input)).deleted.map(({ name }) => name);
+  };
+
+  const ada = await startPeer(t, whole);
+  assert.deepEqual(await purge(ada, { orphans: true }), []);
+  await end(ada);
+  const again = await startPeer(t, ada);
+  assert.deepEqual(await purge(again), []);
+  assert.deepEqual(await purge(again, { groupIds: [named] }), ['Named']);
+  await again.call('restoreGroup', kept);
+  assert.equal(await again.call('count', kept), 30);
+
+  await again.call('removeGroup', kept);
+  await end(again);
+  const last = await startPeer(t, again);
+  assert.deepEqual(await purge(last), ['Kept']);
 });
