@@ -1,6 +1,8 @@
 import { getGroupAuthority } from '../data/authority/authority';
 import { Groups } from '../data/groups/groups';
 import { personalCopyOfGroupRow } from '../data/groups/lifecycle';
+import { backUpGroupKey, GROUP_SECRET_KEY_PVAR_PREFIX } from '../data/groups/secret-key';
+import type { PersistentVarRow } from '../data/settings/persistent-vars-table';
 import { hasSameKeysAndAnchors, type User, Users } from '../data/users/users';
 import { UNASKED } from '../orm/unasked';
 import { deepEqual } from '../util/deep-equal';
@@ -37,7 +39,19 @@ export async function followGroupRow({
 }: CrossStoreChange): Promise<void> {
   await nextTurn(); // the group's authority hears of the same change, perhaps after us
   const group = userContext.groupDataContexts.get(dataContextId);
-  if (group && !userContext.disposed) await refreshPersonalGroupRow(group);
+  if (!group || userContext.disposed) return;
+  await refreshPersonalGroupRow(group);
+  await backUpGroupKey(group); // which may have come before the group: see `followGroupKey`
+}
+
+/** The key of a group that comes from another device of the user may come before it or after it. */
+export async function followGroupKey({
+  userContext,
+  data,
+}: CrossStoreChange<PersistentVarRow>): Promise<void> {
+  const [, groupId = ''] = data.dataObject.name.split(GROUP_SECRET_KEY_PVAR_PREFIX);
+  const group = userContext.groupDataContexts.get(groupId);
+  if (group && !userContext.disposed) await backUpGroupKey(group);
 }
 
 /** Passes a profile that changed in a group on to the personal store, if that knows the user. */

@@ -4,6 +4,7 @@ import '../data/signing/signed-package-table';
 import '../write-checks/built-in-checks';
 import type { KeySet } from '../crypto/keys';
 import { groupsTableName } from '../data/authority/tables';
+import { PersistentVars } from '../data/settings/persistent-vars-table';
 import { type User, Users } from '../data/users/users';
 import type { Subscription } from '../events/events';
 import { type Observable, observable } from '../events/observable';
@@ -16,7 +17,12 @@ import { CrossStoreChanges, type CrossStoreHandler } from './cross-store-changes
 import { DataContext } from './data-context';
 import { isEarlierProfile, rememberOwnProfile } from './earlier-profiles';
 import { copyOwnProfileTo, signOwnProfile } from './own-profile';
-import { followGroupRow, refreshPersonalGroupRow, refreshPersonalUserRow } from './personal-copies';
+import {
+  followGroupKey,
+  followGroupRow,
+  refreshPersonalGroupRow,
+  refreshPersonalUserRow,
+} from './personal-copies';
 import { StartUp } from './start-up';
 import './table-method-call';
 import type { LoadPackagesOptions } from './types';
@@ -58,6 +64,7 @@ export class UserContext {
   #personalUserSubscription?: Subscription;
   #ownUserSubscription?: Subscription;
   #groupRowSubscription?: Subscription;
+  #groupKeySubscription?: Subscription;
   #disposed = false;
 
   constructor(
@@ -191,6 +198,7 @@ export class UserContext {
     this.#ownUserSubscription?.unsubscribe();
     this.#returnOfOwnProfile.dispose();
     this.#groupRowSubscription?.unsubscribe();
+    this.#groupKeySubscription?.unsubscribe();
     this.#crossStoreChanges.dispose();
     this.disposeIsolatedRuntimes().catch((error) => {
       console.error('Error disposing data contexts:', error);
@@ -218,6 +226,10 @@ export class UserContext {
     this.#groupRowSubscription ??= this.subscribeToDataChangedAcrossAllGroups(
       groupsTableName,
       followGroupRow,
+    );
+    this.#groupKeySubscription ??= this.subscribeToDataChangedAcrossAllGroups(
+      PersistentVars(this.userDataContext),
+      followGroupKey,
     );
     this.#ownUserSubscription ??= personalUsers.dataChanged.subscribe(({ op, dataObject }) => {
       if (op !== 'delete' && dataObject.userId === this.userId) this.#spreadOwnProfile();

@@ -113,3 +113,23 @@ test('a clean-up deletes only what the user has removed or names', async (t) => 
   const last = await startPeer(t, again);
   assert.deepEqual(await purge(last), ['Kept']);
 });
+
+test('a device that has just fetched the groups of another can restore them with their keys', async (t) => {
+  const user = newUser();
+  const [a, b] = await Promise.all([startPeer(t, user), startPeer(t, user)]);
+  await a.call('saveMany', 3000); // so that the group is there before its key
+  const before = await a.call('createGroup', 'Before');
+  await b.call('connect', a.address);
+  await converged([a, b], 3000);
+  const after = await a.call('createGroup', 'After');
+  for (const groupId of [before, after]) await converged([a, b], 0, groupId);
+  await end(a);
+  await losePersonalStore(b);
+  const again = await startPeer(t, b);
+  await lists(again, [], ['After', 'Before']);
+  const joiner = await startPeer(t, newUser());
+  for (const groupId of [before, after]) {
+    await again.call('restoreGroup', groupId);
+    await admit(again, groupId, joiner, GroupMemberRole.Writer); // which takes the group's secret key
+  }
+});
