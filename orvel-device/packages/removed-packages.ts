@@ -105,12 +105,14 @@ export async function restoreSelectedRelease(
 ): Promise<void> {
   const selectedId = (await readApprovedPackage(dataContext, packageId))?.activePackageVersionId;
   if (!dataContext.groupId || !selectedId) return;
+  if (!(await hasRole(dataContext, GroupMemberRole.Admin))) return;
   const versions = PackageVersions(dataContext);
+  const pastVersions = await pastVersionsOf(versions, selectedId);
+  // Read last, or a release that is just arriving would look as if it had been deleted.
   const stored = await versions.get(selectedId);
   // No release has the id of a dev version, so only somebody in its way has stored one there.
   if (stored && stored.versionTag !== 'dev') return;
-  if (!(await hasRole(dataContext, GroupMemberRole.Admin))) return;
-  for (const version of await pastVersionsOf(versions, selectedId)) {
+  for (const version of pastVersions) {
     if (version.versionTag === 'dev' || !(await isAdminSigned(version, dataContext))) continue;
     await versions.signAndSave(version, { restoreIfDeleted: true });
     return;
