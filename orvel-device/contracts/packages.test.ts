@@ -6,11 +6,12 @@ import type { ContractNeed, PackagesContract } from '../../sdk/contracts/system/
 import type { ContractCallContext } from '../../sdk/contracts/types';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { Packages } from '../../sdk/data/packages/packages';
+import { PackageVersions } from '../../sdk/data/packages/versions';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
-import { loadingIn, openLoadingPerson } from '../../test/support/loading';
+import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loading';
 import { foundGroup, joinGroup } from '../../test/support/people';
 import {
   consuming,
@@ -20,6 +21,7 @@ import {
 } from '../../test/support/stored-packages';
 import { forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import { toolsIn } from '../../test/support/system-tools';
+import { followPackageChanges } from '../packages/follow-changes';
 import { deleteSupersededChanges } from '../store/compaction';
 import { openTrackedStore } from '../store/tracked-tables';
 import { providePackages } from './packages';
@@ -107,27 +109,50 @@ test('a package that lacks a contract is added and waits, is told who could prov
   assert.equal(person.userContext.groupDataContexts.has(stranger), false);
 });
 
-test('an app that went with its Admin is offered again, and one that is here is not copied', async (t) => {
+test('an app that went with its Admin is offered again as it was, and one that is here is not copied', async (t) => {
   const { person } = await openLoadingPerson(t);
   const { person: admin } = await openLoadingPerson(t);
+  const { person: deputy } = await openLoadingPerson(t);
   const group = await foundGroup(person);
-  await joinGroup(group, admin, GroupMemberRole.Admin);
-  const [store, atAdmin] = await Promise.all(
-    [person, admin].map((user) => openGroupStore(user, group.dataContextId)),
-  );
-  const { packageId, version } = await storePackage(atAdmin!.dataContext, {}, { name: 'Diary' });
-  await store!.pullFrom(atAdmin!);
   const tools = packagesIn(group);
   const offers = async () => (await tools.listPackagesToAdd()).packages;
+  assert.deepEqual(await offers(), []); // before the store has a table of packages
+  for (const joiner of [admin, deputy]) await joinGroup(group, joiner, GroupMemberRole.Admin);
+  const [store, atAdmin, atDeputy] = await Promise.all(
+    [person, admin, deputy].map((user) => openGroupStore(user, group.dataContextId)),
+  );
+  followPackageChanges(person.userContext, NO_LINKS);
+  await atDeputy!.pullFrom(store!);
+  const ofAdmin = atAdmin!.dataContext;
+  const { packageId, row, version } = await storePackage(ofAdmin, {}, { name: 'Diary' });
+  await store!.pullFrom(atAdmin!);
   assert.deepEqual(await offers(), []);
 
-  const membership = await GroupMembers(group).findOne({ userId: admin.userId });
-  const removed = { ...membership!, role: GroupMemberRole.None };
-  await GroupMembers(group).signAndSave(removed, { endsApprovals: true });
+  const memberships = GroupMembers(atDeputy!.dataContext);
+  const membership = await memberships.findOne({ userId: admin.userId });
+  const demoted = { ...membership!, role: GroupMemberRole.Writer };
+  await memberships.signAndSave(demoted, { endsApprovals: true });
+  await store!.pullFrom(atDeputy!);
   await store!.sync.settle();
-  await eventually(async () => assert.equal(await Packages(group).get(packageId), undefined));
-  const [offer] = await offers();
-  assert.deepEqual([offer?.name, offer?.sourceName], ['Diary', 'Removed from Group']);
+  await eventually(async () => {
+    assert.equal((await offers()).length, 1);
+    assert.equal(await PackageVersions(group).count(), 0); // nothing was approved here unasked
+  });
+
+  // Whoever was an Admin can still sign as one, and any Writer can store a dev version under a free id.
+  const { version: forged } = await storePackage(ofAdmin, {}, { name: 'Never approved' });
+  const activePackageVersionId = forged.packageVersionId;
+  await Packages(ofAdmin).signAndSave({ ...row, activePackageVersionId });
+  await PackageVersions(ofAdmin).delete(version);
+  const planted = { ...forged, packageId, packageVersionId: version.packageVersionId };
+  await PackageVersions(ofAdmin).signAndSave(
+    { ...planted, versionTag: 'dev' },
+    { restoreIfDeleted: true },
+  );
+  await store!.pullFrom(atAdmin!);
+
+  const [offer, ...others] = await offers();
+  assert.deepEqual([offer?.name, offer?.sourceName, others], ['Diary', 'Removed from Group', []]);
   const add = () =>
     tools.installPackage({ packageId, fromDataContextId: offer?.sourceDataContextId });
   const added = await add();
@@ -135,6 +160,8 @@ test('an app that went with its Admin is offered again, and one that is here is 
     [added.package.state?.running?.packageVersionId, added.warning],
     [version.packageVersionId, undefined],
   );
+  const restored = await PackageVersions(group).get(version.packageVersionId);
+  assert.equal(restored?.packageBundleFileId, version.packageBundleFileId);
   assert.deepEqual(await offers(), []);
   assert.match((await add()).warning ?? '', /none was copied.* packages import <folder> -c/);
 });

@@ -30,6 +30,7 @@ import type { DeviceLink } from '../net/device-link';
 import { BUNDLE_FILE_NAMES } from './bundle-files';
 import { inPackageTurn, packageDataContexts } from './contexts';
 import { readApprovedPackage } from './follow-rules';
+import { keepGoneRow } from './gone-rows';
 import { findReleaseOf } from './released-build';
 import { approveRenamedPackage, restoreSelectedRelease } from './removed-packages';
 import { followGroup } from './selection';
@@ -105,15 +106,21 @@ export function followPackageChanges(
   }, RETRY_INTERVAL_MS).unref();
   userContext.subscribeToDataChangedAcrossAllGroups<Package>(
     Packages(personal),
-    ({ dataContextId, data }) => follow(dataContextId, data.dataObject.packageId),
+    async ({ dataContextId, data: { dataObject, op } }) => {
+      follow(dataContextId, dataObject.packageId);
+      const store = op === 'delete' && contextOf(dataContextId);
+      if (store && dataObject.activePackageVersionId)
+        await keepGoneRow(Packages(store), dataObject);
+    },
   );
   userContext.subscribeToDataChangedAcrossAllGroups<PackageVersion>(
     PackageVersions(personal),
-    ({ dataContextId, data: { dataObject, source } }) => {
+    async ({ dataContextId, data: { dataObject, op, source } }) => {
+      const isDev = dataObject.versionTag === 'dev';
       // Whoever stores a dev build here loads it too.
-      if (source === 'remote' || dataObject.versionTag !== 'dev') {
-        follow(dataContextId, dataObject.packageId);
-      }
+      if (source === 'remote' || !isDev) follow(dataContextId, dataObject.packageId);
+      const store = op === 'delete' && contextOf(dataContextId);
+      if (store && !isDev) await keepGoneRow(PackageVersions(store), dataObject);
     },
   );
   // This device's choice. Mostly its version has been loaded before it was noted.

@@ -10,13 +10,14 @@ import {
   isAdminSigned,
   isPackageRowAdminSigned,
 } from '../../sdk/write-checks/packages';
-import { pastVersionsOf, rowsLetGo } from '../store/past-versions';
+import { pastVersionsOf } from '../store/past-versions';
 import { hasRole } from './contexts';
 import { findPackagesToAdd } from './descriptions';
 import { readApprovedPackage } from './follow-rules';
+import { goneRowsOf } from './gone-rows';
 
-/** What has gone with the Admin on whose word it was here, by id. They can leave thousands, so it is read once. */
-interface LetGo {
+/** What stood here until it went, by id. An Admin can leave thousands, so it is read once. */
+interface GoneRows {
   readonly rows: ReadonlyMap<string, Package>;
   readonly versions: ReadonlyMap<string, PackageVersion>;
 }
@@ -33,12 +34,12 @@ async function findRemovedPackages(
 ): Promise<SelectedVersion[]> {
   const rows = [...(await Packages(dataContext).list()), ...offered.map(({ row }) => row)];
   const knownIds = new Set(rows.map(({ packageId }) => packageId));
-  const letGo = await readLetGo(dataContext);
-  const versions = [...(await PackageVersions(dataContext).list()), ...letGo.versions.values()];
+  const gone = await readGoneRows(dataContext);
+  const versions = [...(await PackageVersions(dataContext).list()), ...gone.versions.values()];
   const found: SelectedVersion[] = [];
   for (const packageId of new Set(versions.map((version) => version.packageId))) {
     if (knownIds.has(packageId)) continue;
-    const removed = await readRemoved(dataContext, packageId, letGo);
+    const removed = await readRemoved(dataContext, packageId, gone);
     if (removed) found.push(removed);
   }
   return found;
@@ -49,33 +50,38 @@ export async function restoreRemovedPackage(
   dataContext: DataContext,
   packageId: string,
 ): Promise<Package> {
-  const removed = await readRemoved(dataContext, packageId, await readLetGo(dataContext));
+  const removed = await readRemoved(dataContext, packageId, await readGoneRows(dataContext));
   if (!removed) throw new Error(`Package ${packageId} not found`);
   const { row, version } = removed;
-  if (!(await PackageVersions(dataContext).get(version.packageVersionId))) {
+  const stored = await PackageVersions(dataContext).get(version.packageVersionId);
+  if (stored?.signature !== version.signature) {
     await PackageVersions(dataContext).signAndSave(version, { restoreIfDeleted: true });
   }
   return Packages(dataContext).signAndSave(row, { restoreIfDeleted: true });
 }
 
-async function readLetGo(dataContext: DataContext): Promise<LetGo> {
+async function readGoneRows(dataContext: DataContext): Promise<GoneRows> {
   return {
-    rows: await rowsLetGo(Packages(dataContext)),
-    versions: await rowsLetGo(PackageVersions(dataContext)),
+    rows: await goneRowsOf(Packages(dataContext)),
+    versions: await goneRowsOf(PackageVersions(dataContext)),
   };
 }
 
-/** Either was deleted, or has been let go. */
+/** Either was deleted, or has gone with the Admin on whose word it was here. */
 async function readRemoved(
   dataContext: DataContext,
   packageId: string,
-  letGo: LetGo,
+  gone: GoneRows,
 ): Promise<SelectedVersion | undefined> {
-  const row = (await readLastApproved(dataContext, packageId)) ?? letGo.rows.get(packageId);
+  const row = (await readLastApproved(dataContext, packageId)) ?? gone.rows.get(packageId);
   if (!row) return undefined;
   const selectedId = row.activePackageVersionId ?? '';
-  const version =
-    (await readPackageVersion(dataContext, selectedId)) ?? letGo.versions.get(selectedId);
+  const stored = await readPackageVersion(dataContext, selectedId);
+  // Once a release has gone, any Writer can store a dev version under its id.
+  const isApproved =
+    !dataContext.groupId ||
+    (stored && (stored.versionTag !== 'dev' || (await isAdminSigned(stored, dataContext))));
+  const version = isApproved ? stored : gone.versions.get(selectedId);
   return version && { dataContext, row, version };
 }
 

@@ -1,5 +1,4 @@
 import { dataSourceChain } from '../../sdk/orm/sources/data-source-chain';
-import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
 import type { Table } from '../../sdk/orm/table/table';
 import type { Row } from '../../sdk/orm/types';
 import { textToValue } from './change';
@@ -13,27 +12,6 @@ const WHOLE_ROWS = `SELECT value FROM ChangeTrackingV2
   WHERE tableName = ? AND recordId = ? AND op = 'set' AND path = '/'
     AND coalesce(supersededAt, 0) <> ${HELD}
   ORDER BY supersededAt IS NULL DESC, createdAt DESC LIMIT ${MAX_VERSIONS}`;
-
-const letGoSql = (rowIds: string) => `SELECT recordId, value FROM ChangeTrackingV2
-  WHERE tableName = ? AND op = 'set' AND path = '/' AND supersededAt IS NULL
-    AND recordId NOT IN (${rowIds}) ORDER BY createdAt`;
-
-/**
- * The rows that have gone with the member whose word they stood on, by id. Nobody has deleted them, so the
- * store still knows them. For a table whose rows are always written whole.
- */
-export async function rowsLetGo<T extends Row>({
-  tableName,
-  primaryKeyName,
-  dataSource,
-}: Table<T>): Promise<Map<string, T>> {
-  const rowIds = `SELECT ${quoteIdentifier(primaryKeyName)} FROM ${quoteIdentifier(tableName)}`;
-  const store = await openStoreOf(dataSource);
-  const changes = await store?.db.all<{ recordId: string; value: string }>(letGoSql(rowIds), [
-    tableName,
-  ]);
-  return new Map(changes?.map(({ recordId, value }) => [recordId, textToValue(value) as T]));
-}
 
 /**
  * The versions that this store has taken of a record, also after its delete. First come the latest of
