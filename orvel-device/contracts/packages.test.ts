@@ -166,6 +166,29 @@ test('an app that went with its Admin is offered again as it was, and one that i
   assert.match((await add()).warning ?? '', /none was copied.* packages import <folder> -c/);
 });
 
+test("a dev version that a Writer has put in place of an Admin's is not taken to another group", async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const { person: writer } = await openLoadingPerson(t);
+  const group = await foundGroup(person);
+  await joinGroup(group, writer, GroupMemberRole.Writer);
+  const { packageId, version } = await storePackage(group, { versionTag: 'dev' });
+  const tools = packagesIn(await foundGroup(person));
+  assert.equal((await tools.listPackagesToAdd()).packages.length, 1);
+
+  const [store, atWriter] = await Promise.all(
+    [person, writer].map((user) => openGroupStore(user, group.dataContextId)),
+  );
+  await PackageVersions(atWriter!.dataContext).signAndSave({ ...version, version: '6.6.6' });
+  await store!.pullFrom(atWriter!);
+  assert.equal((await PackageVersions(group).get(version.packageVersionId))?.version, '6.6.6');
+  assert.deepEqual((await tools.listPackagesToAdd()).packages, []);
+  const fromDataContextId = group.dataContextId;
+  await assert.rejects(
+    tools.installPackage({ packageId, fromDataContextId }),
+    /Release it in that group first/,
+  );
+});
+
 test('a removed app can be put back long after, when the old history is gone', async (t) => {
   const { person } = await openLoadingPerson(t);
   const { userDataContext } = person.userContext;

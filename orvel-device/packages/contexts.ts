@@ -2,9 +2,10 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { getUserRole } from '../../sdk/data/authority/authority';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
+import type { PackageVersion } from '../../sdk/data/packages/versions';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
-import { isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
+import { isAdminSigned, isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
 
 /** The order in which a package is looked for: the personal store, then the groups'. */
 export function packageDataContexts(userContext: UserContext): DataContext[] {
@@ -31,6 +32,15 @@ export async function mayResign(dataContext: DataContext, row: Package): Promise
 /** Any Writer may add such a row under any id, with a key and a feed of their own choosing. */
 export async function isWritersProposal(row: Package, dataContext: DataContext): Promise<boolean> {
   return !row.activePackageVersionId && !(await isPackageRowAdminSigned(row, dataContext));
+}
+
+/** Any Writer may store a dev version, also in place of one that an Admin has selected. */
+export async function isApprovedVersion(
+  version: PackageVersion,
+  dataContext: DataContext,
+): Promise<boolean> {
+  const needsNone = !dataContext.groupId || version.versionTag !== 'dev';
+  return needsNone || isAdminSigned(version, dataContext);
 }
 
 export async function requirePackage(

@@ -13,7 +13,7 @@ import { readManifest, type SelectedVersion } from '../../sdk/package-loading/bu
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { versionFieldsOf } from '../../sdk/package-loading/runtime-state';
 import type { IsolatedNetworkDeclaration } from '../../sdk/package-runtime/artifact/types';
-import { otherDataContexts, requirePackage } from './contexts';
+import { isApprovedVersion, otherDataContexts, requirePackage } from './contexts';
 import { peekPackagesHost } from './host';
 import { findPackageFolder } from './source/package-folder';
 
@@ -96,7 +96,9 @@ export async function findPackagesToAdd(dataContext: DataContext): Promise<Selec
     for (const row of await Packages(source).list()) {
       if (row.disabled || presentIds.has(row.packageId)) continue;
       const version = await readPackageVersion(source, row.activePackageVersionId);
-      if (version) found.push({ dataContext: source, row, version });
+      if (version && (await isApprovedVersion(version, source))) {
+        found.push({ dataContext: source, row, version });
+      }
     }
   }
   return found;

@@ -24,6 +24,7 @@ import { withTimeout } from '../../sdk/util/timers';
 import {
   hasRole,
   inPackageTurn,
+  isApprovedVersion,
   isWritersProposal,
   packageDataContexts,
   requirePackage,
@@ -52,6 +53,8 @@ type InputOf<Name extends keyof PackagesTools> = Parameters<PackagesTools[Name]>
 type Warning = string | undefined;
 
 const START_HOOKS_WAIT_MS = 5000;
+const UNAPPROVED_COPY =
+  'No Admin has stored the dev version that is selected there. Release it in that group first.';
 const STILL_STARTING = "The package's start hooks are still running.";
 
 /**
@@ -310,6 +313,9 @@ export class PackageManager {
   async #add(packageId: string, fromDataContextId?: string): Promise<Package> {
     const source = await this.#findSource(packageId, fromDataContextId);
     if (source === this.#dataContext) return restoreRemovedPackage(source, packageId);
+    const { activePackageVersionId } = await requirePackage(source, packageId);
+    const version = await readPackageVersion(source, activePackageVersionId);
+    if (version && !(await isApprovedVersion(version, source))) throw new Error(UNAPPROVED_COPY);
     return copyPackageToAnotherDataContext(packageId, source, this.#dataContext);
   }
 

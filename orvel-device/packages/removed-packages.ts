@@ -11,7 +11,7 @@ import {
   isPackageRowAdminSigned,
 } from '../../sdk/write-checks/packages';
 import { pastVersionsOf } from '../store/past-versions';
-import { hasRole } from './contexts';
+import { hasRole, isApprovedVersion } from './contexts';
 import { findPackagesToAdd } from './descriptions';
 import { readApprovedPackage } from './follow-rules';
 import { goneRowsOf } from './gone-rows';
@@ -77,10 +77,8 @@ async function readRemoved(
   if (!row) return undefined;
   const selectedId = row.activePackageVersionId ?? '';
   const stored = await readPackageVersion(dataContext, selectedId);
-  // Once a release has gone, any Writer can store a dev version under its id.
-  const isApproved =
-    !dataContext.groupId ||
-    (stored && (stored.versionTag !== 'dev' || (await isAdminSigned(stored, dataContext))));
+  // Once a release has gone, its id is free for the dev version of a Writer.
+  const isApproved = stored && (await isApprovedVersion(stored, dataContext));
   const version = isApproved ? stored : gone.versions.get(selectedId);
   return version && { dataContext, row, version };
 }
