@@ -24,6 +24,7 @@ import { newUser, type PeerProgram, peerEnvironment, startPeer } from '../test/s
 import { startProgram } from '../test/support/program';
 import { initializePeerDevice, type PeerDeviceOptions } from './boot';
 import { leaveRetiredKey } from './identity/retired-key';
+import { findPackagesToAdd } from './packages/descriptions';
 import { getDeviceRuntime } from './runtime/device-runtime';
 
 ensureScratchHome();
@@ -109,6 +110,7 @@ test('a damaged group store does not keep the user from the others', async (t) =
   writeFileSync(storeFilePath(first.userId, groupId), 'x'.repeat(8192));
   const second = await boot(first);
   await second.personal.tableContainer.getTable(notesMetaData()).save({ title: 'still here' });
+  assert.deepEqual(await findPackagesToAdd(second.personal), []);
   await second.stop();
 });
 

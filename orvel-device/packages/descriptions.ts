@@ -93,7 +93,11 @@ export async function findPackagesToAdd(dataContext: DataContext): Promise<Selec
   );
   const found: SelectedVersion[] = [];
   for (const source of otherDataContexts(dataContext)) {
-    for (const row of await Packages(source).list()) {
+    // A damaged store says so elsewhere, and must not take the others' packages with it.
+    const rows = await Packages(source)
+      .list()
+      .catch(() => []);
+    for (const row of rows) {
       if (row.disabled || presentIds.has(row.packageId)) continue;
       const version = await readPackageVersion(source, row.activePackageVersionId);
       if (version && (await isApprovedVersion(version, source))) {
