@@ -110,7 +110,7 @@ export function followPackageChanges(
       follow(dataContextId, dataObject.packageId);
       const store = op === 'delete' && contextOf(dataContextId);
       if (store && dataObject.activePackageVersionId)
-        await keepGoneRow(Packages(store), dataObject);
+        await keepGoneRow(store, Packages, dataObject);
     },
   );
   userContext.subscribeToDataChangedAcrossAllGroups<PackageVersion>(
@@ -120,7 +120,7 @@ export function followPackageChanges(
       // Whoever stores a dev build here loads it too.
       if (source === 'remote' || !isDev) follow(dataContextId, dataObject.packageId);
       const store = op === 'delete' && contextOf(dataContextId);
-      if (store && !isDev) await keepGoneRow(PackageVersions(store), dataObject);
+      if (store && !isDev) await keepGoneRow(store, PackageVersions, dataObject);
     },
   );
   // This device's choice. Mostly its version has been loaded before it was noted.

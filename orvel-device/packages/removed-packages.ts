@@ -62,8 +62,8 @@ export async function restoreRemovedPackage(
 
 async function readGoneRows(dataContext: DataContext): Promise<GoneRows> {
   return {
-    rows: await goneRowsOf(Packages(dataContext)),
-    versions: await goneRowsOf(PackageVersions(dataContext)),
+    rows: await goneRowsOf(dataContext, Packages),
+    versions: await goneRowsOf(dataContext, PackageVersions),
   };
 }
 
