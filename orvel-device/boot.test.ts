@@ -38,7 +38,7 @@ interface BootOptions extends Partial<PeerDeviceOptions> {
 /** Many boots in one process: none becomes the process's user context, and `stop` frees the lock. */
 async function boot({ userId, keys } = newUser(), options: BootOptions = {}) {
   const { dbSecret = TEST_DB_SECRET, getSecretKey = () => keys.secretKey } = options;
-  const files = userDatabaseFiles(userId);
+  const files = userDatabaseFiles(userId, () => dbSecret);
   const locking = files.lock();
   const userContext = await initializePeerDevice(
     userId,

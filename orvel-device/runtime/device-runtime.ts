@@ -4,6 +4,7 @@ import { getUserAccessLevel } from '../../sdk/data/authority/authority';
 import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import type { Device } from '../../sdk/device-links/device';
 import { AccessLevel } from '../../sdk/system/levels';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { Mailbox } from '../cloud-client/mailbox';
 import { StatusMonitor } from '../diagnostics/status-monitor';
 import { FileService } from '../files/file-service';
@@ -82,6 +83,7 @@ export class DeviceRuntime {
   readonly #stopFollowingNames: () => void;
   readonly #stopKeyNews: () => Promise<void>;
   readonly #stopMembershipNews: () => Promise<void>;
+  readonly #deletions = new KeyedQueue<this>();
   #isTakingNewDeviceId = false;
   #disposal: Promise<void> | undefined;
 
@@ -131,11 +133,17 @@ export class DeviceRuntime {
    * aside instead, since nobody can tell what it has. So are damaged file contents, but for those that can
    * still be read.
    */
-  async deleteLocalDatabase(): Promise<void> {
+  deleteLocalDatabase(): Promise<void> {
+    // The search for damage can take minutes, in which the user may open another store.
+    const active = this.userContext.defaultDataContext();
+    // A second deletion at once would set aside what the first has begun anew.
+    return this.#deletions.run(this, () => this.#deleteLocalDatabase(active));
+  }
+
+  async #deleteLocalDatabase({ dataContextId, groupId }: DataContext): Promise<void> {
     await waitForVariableWrites();
     // It needs no other device, and without one no file could ever be saved again.
     const hasRenewedFiles = await this.#renewDamagedFiles();
-    const { dataContextId, groupId } = this.userContext.defaultDataContext();
     try {
       await this.syncEngine.deleteLocalDatabase(dataContextId);
     } catch (error) {
@@ -150,18 +158,19 @@ export class DeviceRuntime {
       .getLinks()
       .filter(({ peerStoreIds }) => peerStoreIds?.includes(groupId));
     const canFill = await Promise.all(offering.map((link) => this.#mayFill(groupId, link)));
-    if (!canFill.includes(true)) return false;
+    if (!canFill.includes(true) || !(await databaseFiles.isDamaged({ groupId }))) return false;
     // Who has been removed must stay so, even if they are the first to come.
     const grants = await syncEngine
       .store(groupId)
       .then((store) => store.readGrants())
       .catch(() => []);
-    if (!databaseFiles.setAsideIfDamaged({ groupId })) return false;
+    databaseFiles.setAside({ groupId });
+    const activeId = userContext.defaultDataContext().dataContextId;
     // All that knows the old file's tables goes with it.
     userContext.removeGroupDataContext(groupId);
     this.#databases.close(groupId);
     const dataContext = userContext.getDataContext(groupId);
-    dataContext.setAsDefault();
+    userContext.getDataContext(activeId).setAsDefault();
     await (await syncEngine.store(groupId)).takeGrants(grants);
     await userContext.syncMyUserToGroup(dataContext);
     await syncEngine.syncNow(groupId);
@@ -179,8 +188,8 @@ export class DeviceRuntime {
   }
 
   async #renewDamagedFiles(): Promise<boolean> {
-    const damagedChunks = this.databaseFiles.setAsideIfDamaged('chunks');
-    if (!damagedChunks) return false;
+    if (!(await this.databaseFiles.isDamaged('chunks'))) return false;
+    const damagedChunks = this.databaseFiles.setAside('chunks');
     await this.#chunkStorage.salvage(damagedChunks).catch((error) => {
       console.error(`Could not read all that ${damagedChunks} still has:`, error);
     });

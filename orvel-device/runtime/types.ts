@@ -24,11 +24,10 @@ export interface DatabaseFiles {
   lock(): Promise<{ release(): void }>;
   list(): StoreFile[];
   delete(groupId: string): void;
-  /**
-   * Renames a file that has proved damaged in use, deleting nothing, and answers its new path. The next
-   * use begins a new one. The chunks are those of all the user's files.
-   */
-  setAsideIfDamaged(file: { groupId: string } | 'chunks'): string | undefined;
+  /** Reads all of a large file, which takes minutes. The chunks are those of all the user's files. */
+  isDamaged(file: { groupId: string } | 'chunks'): Promise<boolean>;
+  /** Renames a file that is there, deleting nothing, and answers its new path. The next use begins a new one. */
+  setAside(file: { groupId: string } | 'chunks'): string;
 }
 
 export interface RuntimeCredentialStore {

@@ -74,8 +74,8 @@ test('of a damaged chunk database, only the chunks on the damaged pages are lost
   const read = () =>
     Promise.all(chunks.map((bytes) => ofStore.get(hashBytes(bytes)).catch(() => 'damaged')));
   const spoilt = (await read()).indexOf('damaged');
-  const setAside = userDatabaseFiles(userId).setAsideIfDamaged('chunks');
-  await storage.salvage(setAside!);
+  const files = userDatabaseFiles(userId, () => TEST_DB_SECRET);
+  await storage.salvage(files.setAside('chunks'));
   assert.deepEqual(
     await read(),
     chunks.map((bytes, at) => (at === spoilt ? undefined : bytes)),

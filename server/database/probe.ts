@@ -1,6 +1,4 @@
 import { statSync } from 'node:fs';
-import { errorMessage } from '../../sdk/util/errors';
-import { readApart } from './apart-statement';
 import { assertWritable, isDamageError, isWrongKeyError, openForReading } from './encrypted-file';
 import { storeFilePath } from './paths';
 import { databasePathsOf } from './user-files';
@@ -22,27 +20,7 @@ export function probePersonalDb(
   return 'stale';
 }
 
-/**
- * Reads all of the personal store, in a process of its own: the key opens one that has lost only later pages.
- * When that cannot be told, the store counts as whole.
- */
-export async function isPersonalDbDamaged(userId: string, key: string): Promise<boolean> {
-  if (!personalDbExists(userId)) return false;
-  const order = { path: storeFilePath(userId), key, sql: 'PRAGMA quick_check' };
-  let isDamaged = false;
-  try {
-    await readApart(order, ([finding]) => {
-      // Only these are about pages. Others tell of a value that its column should not have.
-      isDamaged = String(finding).startsWith('***');
-      return !isDamaged;
-    });
-  } catch (error) {
-    return /malformed|not a database/.test(errorMessage(error));
-  }
-  return isDamaged;
-}
-
-export function personalDbExists(userId: string): boolean {
+function personalDbExists(userId: string): boolean {
   return statSync(storeFilePath(userId), { throwIfNoEntry: false })?.isFile() ?? false;
 }
 

@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { newDbSecret } from '../../sdk/identity/credential-record';
 import { newid } from '../../sdk/util/ids';
 import { ensureScratchHome, openTestDatabase, TEST_DB_SECRET } from '../../test/support/database';
+import { isDatabaseDamaged } from './damage-check';
 import { openForWriting } from './encrypted-file';
 import {
   chunkDbPath,
@@ -13,7 +14,7 @@ import {
   migrationRecordPath,
   storeFilePath,
 } from './paths';
-import { isPersonalDbDamaged, probePersonalDb } from './probe';
+import { probePersonalDb } from './probe';
 import {
   lacksOnlyPersonalStore,
   localAccountIds,
@@ -44,11 +45,11 @@ test('a store that its key opens is searched for damage to its end', async () =>
   const store = openForWriting(path, TEST_DB_SECRET);
   store.exec('CREATE TABLE Notes (text); INSERT INTO Notes VALUES (randomblob(100000))');
   store.close();
-  assert.equal(await isPersonalDbDamaged(userId, TEST_DB_SECRET), false);
+  assert.equal(await isDatabaseDamaged(path, TEST_DB_SECRET), false);
   const bytes = readFileSync(path);
   writeFileSync(path, bytes.fill('spoilt', bytes.length - 100));
   assert.deepEqual(probePersonalDb(userId, [TEST_DB_SECRET]), { opensWith: TEST_DB_SECRET });
-  assert.equal(await isPersonalDbDamaged(userId, TEST_DB_SECRET), true);
+  assert.equal(await isDatabaseDamaged(path, TEST_DB_SECRET), true);
 });
 
 test('a personal store that is missing or empty beside others has been lost', async () => {
@@ -99,7 +100,7 @@ test("a user's stores are listed, and a group's is closed before it is deleted",
   await group.exec('CREATE TABLE Notes (title)');
   writeFileSync(chunkDbPath(userId), '');
   writeFileSync(storeFilePath(userId, 'no-id'), '');
-  const files = userDatabaseFiles(userId);
+  const files = userDatabaseFiles(userId, () => TEST_DB_SECRET);
   assert.deepEqual(
     files.list().map((file) => [file.groupId, file.bytes > 0, 'journalBytes' in file]),
     [

@@ -2,6 +2,8 @@ import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DatabaseFiles, StoreFile } from '../../orvel-device/runtime/types';
 import { hasIdForm } from '../../sdk/util/ids';
+import { isDatabaseDamaged } from './damage-check';
+import type { DbSecretProvider } from './db-server';
 import { forgetDamage, isKnownAsDamaged } from './encrypted-file';
 import { closeFile, removeDatabaseFile } from './open-files';
 import {
@@ -20,7 +22,7 @@ const STORE_NAME = /^(?:personal|group_(?<groupId>.+))\.sqlite$/;
 const PERSONAL_STORE_FILE_NAME = /^(?<namespace>.+)_(?<userId>.{25})_personal\.sqlite$/;
 
 /** The files of a user's stores, for the runtime and the storage screens. */
-export function userDatabaseFiles(userId: string): DatabaseFiles {
+export function userDatabaseFiles(userId: string, getDbSecret: DbSecretProvider): DatabaseFiles {
   return {
     lock: () => lockUserStores(userId),
     list: () => listStores(userId),
@@ -28,13 +30,19 @@ export function userDatabaseFiles(userId: string): DatabaseFiles {
       if (!hasIdForm(groupId)) throw new Error(`Not a group id: ${groupId}`);
       removeDatabaseFile(storeFilePath(userId, groupId));
     },
-    setAsideIfDamaged(file) {
-      const path = file === 'chunks' ? chunkDbPath(userId) : storeFilePath(userId, file.groupId);
-      if (!isKnownAsDamaged(path)) return undefined;
+    async isDamaged(file) {
+      const path = pathOf(userId, file);
+      return isKnownAsDamaged(path) || isDatabaseDamaged(path, await getDbSecret());
+    },
+    setAside(file) {
       if (file === 'chunks') forgetMigration(userId);
-      return setAsideFile(path).at(-1);
+      return setAsideFile(pathOf(userId, file)).at(-1)!;
     },
   };
+}
+
+function pathOf(userId: string, file: { groupId: string } | 'chunks'): string {
+  return file === 'chunks' ? chunkDbPath(userId) : storeFilePath(userId, file.groupId);
 }
 
 function listStores(userId: string): StoreFile[] {

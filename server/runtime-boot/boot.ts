@@ -17,6 +17,7 @@ import { errorMessage } from '../../sdk/util/errors';
 import { MachineFault } from '../base/machine-faults';
 import { credentialStore } from '../credentials/credential-store';
 import { buildChunkStorage } from '../database/chunk-storage';
+import { isDatabaseDamaged } from '../database/damage-check';
 import { DBServer } from '../database/db-server';
 import {
   assertWritable,
@@ -27,7 +28,7 @@ import {
   setAdviceOnPersonalStore,
 } from '../database/encrypted-file';
 import { dbsFolder, storeFilePath } from '../database/paths';
-import { isPersonalDbDamaged, probePersonalDb } from '../database/probe';
+import { probePersonalDb } from '../database/probe';
 import {
   lacksOnlyPersonalStore,
   setAsidePersonalStore,
@@ -95,7 +96,7 @@ function bootOnce(boot: () => Promise<void>): Promise<void> {
  */
 async function bootAfterSignIn(userId: string, record?: CredentialRecord): Promise<void> {
   const dbSecret = record?.dbSecret ?? (await credentialStore.getDbSecret());
-  if (await isPersonalDbDamaged(userId, dbSecret)) {
+  if (await isDatabaseDamaged(storeFilePath(userId), dbSecret)) {
     const paths = setAsidePersonalStore(userId);
     logger.warn(`The personal store is damaged, and has been set aside as ${paths.at(-1)}`);
   }
@@ -170,7 +171,7 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
     buildChunkStorage(userId, getDbSecret),
     getSecretKey,
     {
-      databaseFiles: userDatabaseFiles(userId),
+      databaseFiles: userDatabaseFiles(userId, getDbSecret),
       onNetworkReady,
       credentialStore: {
         unfinishedRotations: (profileKey) =>

@@ -42,7 +42,7 @@ export function testFileService(
     userContext,
     databaseOf,
     storedGroupIds: () =>
-      userDatabaseFiles(userId)
+      userDatabaseFiles(userId, () => TEST_DB_SECRET)
         .list()
         .flatMap(({ groupId }) => groupId ?? []),
     storeIdsReadableBy: async () => [],

@@ -84,7 +84,7 @@ export const peerCommands = {
       buildChunkStorage(userId, getDbSecret),
       () => keys.secretKey,
       {
-        databaseFiles: userDatabaseFiles(userId),
+        databaseFiles: userDatabaseFiles(userId, getDbSecret),
         onNetworkReady(connectionManager, { protocolManagers }) {
           const getAddresses = () => (isUnlisted ? [] : getAdvertisedPeerAddresses());
           protocolManagers.push(

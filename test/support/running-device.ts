@@ -27,7 +27,7 @@ export async function bootDevice(): Promise<RunningDevice> {
     setUserContext,
     buildChunkStorage(userId, () => TEST_DB_SECRET),
     () => keys.secretKey,
-    { databaseFiles: userDatabaseFiles(userId) },
+    { databaseFiles: userDatabaseFiles(userId, () => TEST_DB_SECRET) },
   );
   signAs(identity);
   const runtime = getDeviceRuntime(userContext);

@@ -1,4 +1,5 @@
 import { peekUserContext } from '../../../sdk/context/current';
+import { useAction } from '../../base/hooks/use-action';
 import { ActionButton } from '../../components/action-button';
 import { activeStoreId, switchGroup } from '../../navigation/switch-group';
 import { deleteLocalDatabase } from '../settings/maintenance';
@@ -12,6 +13,7 @@ export function isGroupActive(): boolean {
 
 /** In place of a group that does not open: it must not shut its user out of everything else. */
 export function GroupTrouble({ text }: { text: string }) {
+  const deletion = useAction();
   const openPersonal = () => {
     const userContext = peekUserContext();
     if (userContext) switchGroup(userContext, userContext.userId);
@@ -22,7 +24,8 @@ export function GroupTrouble({ text }: { text: string }) {
       <ActionButton
         label="Delete Local Database"
         look="btn-outline-danger"
-        onClick={() => deleteLocalDatabase({ reloads: true })}
+        isBusy={deletion.isBusy}
+        onClick={() => deletion.run(() => deleteLocalDatabase({ reloads: true }))}
       />
     </StartTrouble>
   );

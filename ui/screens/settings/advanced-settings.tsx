@@ -11,6 +11,7 @@ import { SettingsSection } from './settings-section';
 
 export function AdvancedSettings() {
   const folderId = useId();
+  const deletion = useAction();
   const reset = useAction();
   return (
     <div className="orvel-settings-column">
@@ -35,7 +36,8 @@ export function AdvancedSettings() {
           <ActionButton
             label="Delete Local Database"
             look="btn-outline-danger"
-            onClick={() => deleteLocalDatabase()}
+            isBusy={deletion.isBusy}
+            onClick={() => deletion.run(deleteLocalDatabase)}
           />
         </div>
       </SettingsSection>
