@@ -112,6 +112,6 @@ export function hasChunkOwners(connection: ChunkConnection): boolean {
   return connection.get<{ user_version: number }>('PRAGMA user_version', [])?.user_version === 1;
 }
 
-export function noteChunkOwners(connection: ChunkConnection): void {
-  connection.run('PRAGMA user_version = 1', []);
+export function noteChunkOwners(connection: ChunkConnection, areNoted = true): void {
+  connection.run(`PRAGMA user_version = ${Number(areNoted)}`, []);
 }

@@ -51,6 +51,12 @@ export class ChunkOwners {
     );
   }
 
+  /** For notes that have been lost: the stores' lists count once more, or nobody could read a file. */
+  async lookUpAgain(): Promise<void> {
+    noteChunkOwners(await this.#database.open(), false);
+    this.#adoption = undefined;
+  }
+
   async isOwner(storeId: string, hash: string): Promise<boolean> {
     return (await this.#origins(storeId, hash)).includes(HERE);
   }

@@ -27,6 +27,15 @@ export interface ChunkStorageOptions extends ChunkDatabaseOptions, LegacyChunksO
 /** Each deleted chunk has a megabyte moved into its place, and nothing else runs meanwhile. */
 export const CHUNKS_DELETED_AT_ONCE = 4;
 
+/** One damaged page can hide ten thousand chunks. After so many failures in a row, no more will come. */
+const MOST_HIDDEN_CHUNKS = 100_000;
+
+interface StoredContents {
+  rowid: number;
+  hash: string;
+  bytes: Uint8Array;
+}
+
 /** An account's chunk store. Making it touches no file. */
 export function hostChunkStorage(options: ChunkStorageOptions): HostChunkStorage {
   return new HostChunkStorage(options);
@@ -153,18 +162,35 @@ export class HostChunkStorage implements ChunkStore {
   async salvage(dbPath: string): Promise<void> {
     const damaged = new HostChunkStorage({ ...this.#options, dbPath });
     try {
-      let page = await damaged.list();
-      while (page.length > 0) {
-        for (const { hash } of page) {
-          const bytes = await damaged.#read(hash).catch(() => undefined);
-          if (bytes && hashBytes(bytes) === hash) await this.put(hash, bytes);
-        }
-        const hashes = page.map(({ hash }) => hash);
-        await this.owners.copyFrom(damaged.database, hashes);
-        page = await damaged.list({ after: hashes.at(-1) });
-      }
+      await this.#copyReadable(damaged);
+      await this.#copyOwners(damaged).catch(() => this.owners.lookUpAgain());
     } finally {
       damaged.close();
+    }
+  }
+
+  /** By their place in the file, since the lists of their hashes may be damaged too. */
+  async #copyReadable(damaged: HostChunkStorage): Promise<void> {
+    const sql = 'SELECT rowid, * FROM ChunkContents WHERE rowid >= ? ORDER BY rowid LIMIT 1';
+    for (let at = 1, failures = 0; failures < MOST_HIDDEN_CHUNKS; at++) {
+      const row = await damaged
+        .#transfer((db) => db.get<StoredContents>(sql, [at]) ?? 'end')
+        .catch(() => undefined);
+      if (row === 'end') return;
+      failures = row ? 0 : failures + 1;
+      if (!row) continue;
+      at = row.rowid;
+      const bytes = bufferToBytes(row.bytes);
+      if (hashBytes(bytes) === row.hash) await this.put(row.hash, bytes);
+    }
+  }
+
+  async #copyOwners(damaged: HostChunkStorage): Promise<void> {
+    let page = await damaged.list();
+    while (page.length > 0) {
+      const hashes = page.map(({ hash }) => hash);
+      await this.owners.copyFrom(damaged.database, hashes);
+      page = await damaged.list({ after: hashes.at(-1) });
     }
   }
 

@@ -126,6 +126,27 @@ test('the legacy folder goes only when every account holds a verified copy of it
   assert.equal((await first.service.getStatus()).store.count, 2);
 });
 
+for (const [what, page] of [
+  ['the list of chunks', 2],
+  ['the list of their owners', 8],
+] as const)
+  test(`without ${what}, every file can still be read`, async (t) => {
+    const { userId, files, service, storage } = await openAccount();
+    t.after(() => service.dispose());
+    service.install();
+    const bytes = contentOf(2);
+    const { fileId } = await files.saveFile({ name: 'letter' }, bytes);
+    storage.close();
+    const file = openSync(chunkDbPath(userId), 'r+');
+    writeSync(file, 'spoilt', page * 16 * 1024);
+    closeSync(file);
+
+    const databaseFiles = userDatabaseFiles(userId, () => TEST_DB_SECRET);
+    assert.equal(await databaseFiles.isDamaged('chunks'), true);
+    await storage.salvage(databaseFiles.setAside('chunks'));
+    assert.deepEqual(await files.getFileContents(fileId), bytes);
+  });
+
 async function openAccount() {
   const user = await openTestUser();
   const storage = buildChunkStorage(user.userId, () => TEST_DB_SECRET);
@@ -134,7 +155,8 @@ async function openAccount() {
     const content = { fileSize: text.length, fileHash: computeFileHash(text), chunkHashes: [hash] };
     return (await files.saveFileRecord({ fileId: newid(), name, ...content })).fileId;
   }
-  return { userId: user.userId, files, addLegacyFile, service: testFileService(user, { storage }) };
+  const service = testFileService(user, { storage });
+  return { userId: user.userId, files, addLegacyFile, service, storage };
 }
 
 function writeLegacyChunk(text: string, storedText = text): string {
