@@ -100,7 +100,7 @@ export function setAdviceOnPersonalStore(path: string, advice: string): void {
 function adviceOnDamage(path: string): string {
   const [, groupId] = /_group_([\w-]+)\.sqlite$/.exec(path) ?? [];
   if (groupId) {
-    return `. The database of the group ${groupId} is damaged. Connect another device that has the group, open the group in the window, and choose Delete Local Database. It is fetched again then.`;
+    return `. The database of the group ${groupId} is damaged. Connect another device that has the group, open the group in the window, and choose Delete Local Database, which is under Settings → Advanced if the group still opens. It is fetched again then.`;
   }
   return path.endsWith('_chunks.sqlite')
     ? '. The database with the contents of your files is damaged. Choose Delete Local Database under Settings → Advanced. What can still be read is kept, and the rest is fetched again from other devices that have it.'
