@@ -73,6 +73,11 @@ export class ChunkDatabase {
     return this.#connection;
   }
 
+  /** Brings what a crash has left in the log into the file itself. Renamed, that would find its log no more. */
+  async takeInLog(): Promise<void> {
+    (await this.open()).get('PRAGMA wal_checkpoint(TRUNCATE)', []);
+  }
+
   /** The next use opens it again. */
   close(): void {
     this.#closeCount++;

@@ -189,6 +189,8 @@ export class DeviceRuntime {
 
   async #renewDamagedFiles(): Promise<boolean> {
     if (!(await this.databaseFiles.isDamaged('chunks'))) return false;
+    // Where it does not even open, nothing of it can be kept either.
+    await this.#chunkStorage.database.takeInLog().catch(() => {});
     const damagedChunks = this.databaseFiles.setAside('chunks');
     await this.#chunkStorage.salvage(damagedChunks).catch((error) => {
       console.error(`Could not read all that ${damagedChunks} still has:`, error);

@@ -28,13 +28,17 @@ async function stop(peer: Peer): Promise<void> {
 }
 
 /** Starts the peer again on a file that has been spoilt: all but its first page, or only this part of it. */
-async function restartOnDamaged(
+async function restartOnDamaged(t: TestContext, peer: Peer, name: RegExp, part?: number[]) {
+  await stop(peer);
+  return startOnDamaged(t, peer, name, part);
+}
+
+async function startOnDamaged(
   t: TestContext,
   peer: Peer,
   name: RegExp,
-  [from, to] = [0, 1],
+  [from = 0, to = 1]: number[] = [],
 ): Promise<Peer> {
-  await stop(peer);
   const path = join(foldersOf(peer), filesOf(peer).find((each) => name.test(each))!);
   const file = openSync(path, 'r+');
   const pageCount = statSync(path).size / PAGE_BYTES;
@@ -134,6 +138,19 @@ test('damaged contents of files are set aside by it too, and fetched again', asy
   await converged([a, b], 300, groupId);
   assert.equal(await a.call('readFile', file.fileId, groupId), file.contents);
   assert.ok(filesOf(a).some((name) => /_chunks\.sqlite\.stale-/.test(name)));
+});
+
+test('what a crash has left in the log of a damaged database is kept too', async (t) => {
+  const first = await startPeer(t, newUser());
+  await first.call('saveFile', 9_000_000);
+  await stop(first);
+  const whole = await startPeer(t, first);
+  const { fileId, contents } = await whole.call('saveFile', 1_500_000);
+  await whole.program.stop('SIGKILL');
+  const a = await startOnDamaged(t, whole, /_chunks\.sqlite$/, [0.4, 0.5]);
+  await a.call('deleteLocalDatabase');
+  assert.ok(filesOf(a).some((name) => /_chunks\.sqlite\.stale-/.test(name)));
+  assert.equal(await a.call('readFile', fileId), contents);
 });
 
 test('without another device, files can be saved again after it', async (t) => {
