@@ -177,6 +177,9 @@ test('a false profile keeps nobody out whom neither the user nor a group vouches
   await rate(me, deviceOf(impostor));
   assert.equal(await rate(me, deviceOf(bob)), NewDevice);
   assert.equal((await Users(me.personal).get(bob.userId))?.publicKey, impostor.keys.publicKey);
+  const device = deviceOf(bob);
+  await rate(me, { ...deviceOf(impostor), deviceId: device.deviceId });
+  assert.equal(await rate(me, device), NewDevice);
 
   await Users(me.personal).delete(bob.userId);
   await Users(await foundGroup(me)).save(impostor.user);

@@ -97,7 +97,7 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   const user = ownUser ?? inGroups?.user;
   if (user && !(await areKeysAccepted(user, meeting))) {
     const isRecord = user === ownUser && !!user.signature;
-    const isRival = !stored && !isRecord && (await isRivalOfStranger(user, meeting));
+    const isRival = !isRecord && (await isRivalOfStranger(user, meeting));
     return isRival ? lowerOf(TrustLevel.NewDevice, inGroups?.lowestLevel) : TrustLevel.Untrusted;
   }
 
