@@ -60,8 +60,8 @@ export class ChunkSource {
    */
   async isSilentUntil(answer: Promise<unknown>): Promise<boolean> {
     const bytesReceived = () => this.peer.bytesReceived?.() ?? 0;
-    const longestWaitMs = this.hasSentChunk ? LONGEST_WAIT_MS : LONGEST_FIRST_WAIT_MS;
-    for (let waitedMs = 0; waitedMs < longestWaitMs; waitedMs += SILENCE_MS) {
+    const longestWaitMs = () => (this.hasSentChunk ? LONGEST_WAIT_MS : LONGEST_FIRST_WAIT_MS);
+    for (let waitedMs = 0; waitedMs < longestWaitMs(); waitedMs += SILENCE_MS) {
       const receivedBefore = bytesReceived();
       const isAnswered = await withTimeout(answer, SILENCE_MS, 'No answer').then(
         () => true,

@@ -263,6 +263,31 @@ test('whoever sends other things than the chunk holds it up only for a moment', 
   assert.equal(await fetching, true);
 });
 
+test('a slow line brings several chunks one after another, and none of them is asked for elsewhere', async (t) => {
+  const { file, ofAlice, ofBob, bobsFiles } = await shareFile(t, contentOf(3));
+  const served = ofAlice.service.connect({ ...ofBob.identity, call: async () => undefined });
+  let byteCount = 0;
+  const answers: (() => void)[] = [];
+  const call = async (_name: string, request: unknown) => {
+    const chunk = await served.answer(request);
+    return new Promise((resolve) => answers.push(() => resolve(chunk)));
+  };
+  ofBob.service.connect({ ...ofAlice.identity, call, bytesReceived: () => byteCount });
+  const ofAnother = join(ofBob, { ...ofAlice, identity: ofBob.identity });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const fetching = bobsFiles.fetchFile(file.fileId);
+  while (answers.length < 3) await nextTurn();
+  for (let seconds = 1; seconds <= 45; seconds++) {
+    byteCount += 60_000;
+    if (seconds % 15 === 0) answers.shift()!();
+    await nextTurn();
+    t.mock.timers.tick(1000);
+    await nextTurn();
+  }
+  assert.equal(await fetching, true);
+  assert.equal(ofAnother.requests.length, 0);
+});
+
 test('a chunk that comes after the others have been asked in vain counts too', async (t) => {
   const { file, ofAlice, ofBob, bobsFiles } = await shareFile(t, Uint8Array.of(1));
   const served = ofAlice.service.connect({ ...ofBob.identity, call: async () => undefined });
