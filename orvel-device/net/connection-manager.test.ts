@@ -390,6 +390,29 @@ test('when full, a store in touch with nobody gets a link, and devices of other 
   assert.deepEqual(connected(), kept);
 });
 
+test('when full, the devices of one store take turns', async (t) => {
+  captureConsole(t);
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const host = await openDevice(t, 'Host', { maxConnections: 3 });
+  const group = await foundGroup(host);
+  const members = Array.from({ length: 5 }, () => newIdentity());
+  for (const member of members) await addMember(group, member, GroupMemberRole.Reader);
+  const arrive = async (member: Identity) => Boolean(await arriveFrom('home', member, host));
+  const areKept: boolean[] = [];
+  for (const member of members) areKept.push(await arrive(member));
+  assert.deepEqual(areKept, [true, true, true, false, false]);
+
+  host.connectionManager.election = {
+    preferredDeviceIds: [],
+    preferredByDeviceIds: host.connectionManager.getLinks().map((link) => link.deviceId),
+  };
+  t.mock.timers.tick(6 * 60_000);
+  for (const member of members.slice(3)) assert.ok(await arrive(member));
+  const [, , , fourth, fifth] = members.map((member) => member.userId);
+  const connected = host.connectionManager.getLinks().map((link) => link.device.userId);
+  assert.deepEqual(connected.slice(1), [fourth, fifth]);
+});
+
 test('reading is charged to the key of a member once it is proven, and until then to the address', async (t) => {
   captureConsole(t);
   const [host, member] = [await openDevice(t, 'Host'), await openDevice(t, 'Member')];

@@ -9,6 +9,8 @@ export const CONNECTIONS_PER_STORE = 2;
 const LINKS_OF_ONE_PERSON = 5;
 /** More than it takes to hand over an invite. */
 const TIME_TO_JOIN_MS = 5000;
+/** Enough to catch up. A refused device dials again about as often. */
+const TURN_MS = 5 * 60_000;
 
 /** Chooses the link to close when there is no free slot. It can be the newcomer's. */
 export function chooseLinkToDrop(
@@ -55,8 +57,9 @@ function firstToLeave(
 }
 
 /**
- * The links that matter less than that of a member's device, and so none of the user's own. Only less,
- * not as little: both devices dial again, and would push each other out for ever.
+ * The links that matter less than that of a member's device, and so none of the user's own. Those that
+ * matter as much go only after their turn: both devices dial again, and would push each other out all
+ * the time. But this device may be the only one that they can reach.
  */
 function dispensableFor(
   newcomer: DeviceLink,
@@ -73,8 +76,9 @@ function dispensableFor(
   if (routeCount < CONNECTIONS_PER_STORE) return spare;
   const partnerIds = [...preferredDeviceIds, ...preferredByDeviceIds];
   return spare.filter(
-    ({ deviceId, sharedStoreIds }) =>
-      !partnerIds.includes(deviceId) && sharedStoreIds.length < newcomer.sharedStoreIds.length,
+    ({ deviceId, sharedStoreIds, openedAt }) =>
+      Date.now() - openedAt > TURN_MS ||
+      (!partnerIds.includes(deviceId) && sharedStoreIds.length < newcomer.sharedStoreIds.length),
   );
 }
 
