@@ -1,16 +1,23 @@
 import type { UserContext } from '../../sdk/context/user-context';
-import { getGroupAuthority, groupSigner, isGroupMember } from '../../sdk/data/authority/authority';
+import {
+  type GroupAuthority,
+  getGroupAuthority,
+  groupSigner,
+  isGroupMember,
+} from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import type { Invite } from '../../sdk/data/invites';
 import { isDeviceOfKnown } from '../../sdk/data/users/on-record';
+import { keySucceeds } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { presentIdentityOf } from './contacts';
 import { isOver } from './ended-grant';
 import {
   type InviteContext,
@@ -117,8 +124,9 @@ export async function withdrawGrant(
   if (!member || isOver(member)) return;
 
   const authority = await getGroupAuthority(userContext, groupId);
-  // Whoever has recovered may have been let in again, under a key that this invite does not name.
-  if (authority.roles.get(userId) && !isGroupMember(authority, counterpart)) return;
+  // Whoever has recovered may have been let in again, under a key that has nothing to do with this invite.
+  if (authority.roles.get(userId) && !(await goesWithKeyOf(userContext, authority, counterpart)))
+    return;
   const approver = groupSigner(authority, member)?.signer;
   const isGrantOfAnother = approver !== userContext.userId;
   // A member's own device brings their signed profile.
@@ -136,6 +144,22 @@ export async function withdrawGrant(
     (other) => other.counterpart?.userId === userId && (other.resolvedAt ?? 0) > createdAt,
   );
   if (!hasJoinedSince) await members.delete(member);
+}
+
+/** Whether the group goes by the key that the invite names, or by one that came before it or after. */
+async function goesWithKeyOf(
+  { userDataContext }: UserContext,
+  { keys, users }: GroupAuthority,
+  invited: InviteIdentity,
+): Promise<boolean> {
+  const { userId } = invited;
+  const publicKey = keys.get(userId);
+  if (!publicKey) return false;
+  const { keySuccession } = users.get(userId) ?? {};
+  if (keySucceeds({ userId, publicKey, keySuccession }, invited.publicKey)) return true;
+  // The group may not have heard yet of a key that we or another group know.
+  const present = await presentIdentityOf(userDataContext, { ...invited, publicKey });
+  return present.publicKey === invited.publicKey;
 }
 
 /** Joins the group, and dials the approver: the first synchronisation needs an Admin's device. */

@@ -1,15 +1,17 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
-import { Users } from '../../sdk/data/users/users';
+import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
+import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { newInviteNonce } from '../../sdk/invites/tokens';
 import { KeyResolutions } from '../../sdk/key-resolution/resolutions';
-import { GroupMemberRole } from '../../sdk/system/levels';
+import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
-import { foundGroup, newIdentity, openPerson } from '../../test/support/people';
+import { addMember, foundGroup, newIdentity, openPerson, rotated } from '../../test/support/people';
 import { isOver } from './ended-grant';
 import type { InviteContext } from './invite-context';
 import { InviteRows, inviteIdOf } from './invite-rows';
+import { revoke } from './issuing';
 import { tidyInvites } from './upkeep';
 
 test('an invite for a lost key takes its grant with it, but not that of an Admin for the next key', async () => {
@@ -53,5 +55,44 @@ test('an invite for a lost key takes its grant with it, but not that of an Admin
     assert.equal((await rows.table.get(inviteId))?.status, 'expired');
     const member = await GroupMembers(group).findOne(membershipFilter({ groupId, userId }));
     assert.equal(member !== undefined && !isOver(member), isKept);
+  }
+});
+
+test('a revoked invite takes its role back, whichever of our stores has heard of a new key since', async () => {
+  for (const heardBy of ['this group', 'another group'] as const) {
+    const ann = await openPerson('Ann');
+    const bob = newIdentity('Bob');
+    const { userId } = bob;
+    const [group, other] = [await foundGroup(ann), await foundGroup(ann)];
+    if (heardBy === 'another group') await addMember(other, bob, GroupMemberRole.Reader);
+    else {
+      await Users(ann.personal).save({ ...bob.user });
+      await setUserTrustLevel(userId, TrustLevel.Known, ann.personal);
+    }
+    await addMember(group, bob, GroupMemberRole.Reader);
+    const next = { ...rotated(bob).user };
+    await writeResolvedUserKey(heardBy === 'this group' ? group : other, next);
+
+    const rows = new InviteRows(ann.userContext);
+    const nonce = newInviteNonce();
+    const inviteId = inviteIdOf.issued(nonce);
+    const groupId = group.dataContextId;
+    const { publicKey, publicBoxKey } = bob.keys;
+    await rows.add({
+      inviteId,
+      direction: 'out',
+      type: 'group',
+      mode: 'direct',
+      counterpart: { userId, publicKey, publicBoxKey },
+      nonce,
+      groupId,
+      role: GroupMemberRole.Reader,
+      epoch: 0,
+      expiresAt: new Date(Date.now() + 60_000),
+    });
+    const context = { userContext: ann.userContext, rows } as InviteContext;
+    await revoke(context, await rows.pending(inviteId));
+    const member = await GroupMembers(group).findOne(membershipFilter({ groupId, userId }));
+    assert.ok(!member || isOver(member), heardBy);
   }
 });
