@@ -30,6 +30,7 @@ import {
   notificationAwayAfterMs,
 } from '../../sdk/data/notifications/settings';
 import { type PersistentVar, userVar } from '../../sdk/data/settings/persistent-var';
+import { Users } from '../../sdk/data/users/users';
 import { observable, type Subscribable } from '../../sdk/events/observable';
 import { learnPresentKeyInTurn } from '../../sdk/key-resolution/present-key';
 import { cutText } from '../../sdk/util/text';
@@ -209,10 +210,15 @@ export class NotificationsService {
       groupMembersTableName,
       ({ data }) => this.#outbox.retry(data.dataObject.userId),
     );
+    // And what was posted to them before waits until their new key is accepted here.
+    const users = Users(this.#userContext.userDataContext).dataChanged.subscribe(({ dataObject }) =>
+      this.#outbox.retry(dataObject.userId),
+    );
     const settings = this.#settings.subscribe(() => this.#live.publish());
     this.#stops.push(
       () => rows.unsubscribe(),
       () => members.unsubscribe(),
+      () => users.unsubscribe(),
       () => settings.dispose(),
       connectionManager.onLinkOpened(({ device }) => this.#outbox.retry(device.userId)),
       connectionManager.onSharingChanged(({ device }) => this.#outbox.retry(device.userId)),
