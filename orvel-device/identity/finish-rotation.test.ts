@@ -21,11 +21,13 @@ import {
   joinGroup,
   openPerson,
   type Person,
+  rotated,
   signAs,
   withSecretsOf,
 } from '../../test/support/people';
 import { converge, SyncedStore } from '../../test/support/synced-stores';
 import { finishRotation } from './finish-rotation';
+import { inheritFromRetiredKeys, leaveRetiredKey } from './retired-key';
 
 const { Admin, None } = GroupMemberRole;
 
@@ -79,20 +81,35 @@ test('what a founder signed stands, under her new key too, once an Admin who sig
   assert.equal((await authorityOf(a2.dataContext)).group?.name, named.name);
 });
 
-test('the copy of its secret key that a removed group keeps opens with the new key of its user', async () => {
-  const ann = await openPerson('Ann');
-  const { dataContextId: groupId } = await foundGroup(ann);
-  await removeGroup(ann.userContext, groupId);
-  const next = newKeys();
-  const issuedAt = new Date().toISOString();
-  const rotation = { oldSecretKey: ann.keys.secretKey, newSecretKey: next.secretKey, issuedAt };
-  await withSecretsOf(ann, () => finishRotation(ann.userContext, rotation));
-  const copies = ann.userContext.getDataContext(groupId).tableContainer;
-  const copy = await copies.getTableByName('GroupKeyCopies').get(groupId);
-  assert.equal(
-    decryptData(String(copy?.encryptedKey), next.secretKey),
-    await readGroupSecretKey(ann.userContext, groupId, next.secretKey),
-  );
+test('the copy of its secret key that a removed group keeps opens with the new key, on each device', async () => {
+  for (const isLeftBehind of [false, true]) {
+    const ann = await openPerson('Ann');
+    const { userContext, keys } = ann;
+    const { dataContextId: groupId } = await foundGroup(ann);
+    await removeGroup(userContext, groupId);
+    const next = rotated(ann);
+    const [oldSecretKey, newSecretKey] = [keys.secretKey, next.keys.secretKey];
+    await withSecretsOf(ann, async () => {
+      if (!isLeftBehind) {
+        const issuedAt = new Date().toISOString();
+        return finishRotation(userContext, { oldSecretKey, newSecretKey, issuedAt });
+      }
+      const [oldPublicKey, newPublicKey] = [keys.publicKey, next.keys.publicKey];
+      const notice = { userId: ann.userId, oldPublicKey, newPublicKey, detectedAt: '' };
+      await leaveRetiredKey({ userContext, keys }, notice);
+      await writeResolvedUserKey(ann.personal, { ...next.user });
+    });
+    if (isLeftBehind) {
+      signAs(next);
+      await withSecretsOf(next, () => inheritFromRetiredKeys({ userContext, keys: next.keys }));
+    }
+    const copies = userContext.getDataContext(groupId).tableContainer;
+    const copy = await copies.getTableByName('GroupKeyCopies').get(groupId);
+    assert.equal(
+      decryptData(String(copy?.encryptedKey), newSecretKey),
+      await readGroupSecretKey(userContext, groupId, newSecretKey),
+    );
+  }
 });
 
 test('a new key stands over each name that another device has given the profile before', async () => {

@@ -63,6 +63,7 @@ export async function inheritFromRetiredKeys(
     if (left?.forPublicKey === keys.publicKey) {
       const secretKey = openBoxWithSecretKey<string>(left.box, keys.secretKey);
       await keepRetiredKey(userContext.userDataContext, secretKey);
+      await sealAnew(account); // each group keeps a copy of what the personal store has for it
       if (await inheritGroups(account, secretKey)) await updateVariable(variable, () => null);
     }
     await settleRetiredKeys(account, credentialStore);
