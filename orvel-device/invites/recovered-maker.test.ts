@@ -1,11 +1,21 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { GroupMembers } from '../../sdk/data/groups/members';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
+import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
+import { acceptRecovery } from '../../sdk/key-resolution/accept-recovery';
 import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
-import { TrustLevel } from '../../sdk/system/levels';
+import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
-import { newIdentity, openPerson } from '../../test/support/people';
+import {
+  addMember,
+  foundGroup,
+  newIdentity,
+  openPerson,
+  withSecretsOf,
+} from '../../test/support/people';
 import { assertKeyOnRecord } from './contacts';
 
 test('an invite from somebody who has recovered their account leads to accepting their new key', async (t) => {
@@ -25,4 +35,33 @@ test('an invite from somebody who has recovered their account leads to accepting
   const thief = newIdentity('Bob', bob.userId).keys;
   const forged = { userId, publicKey: thief.publicKey, publicBoxKey: thief.publicBoxKey };
   await assert.rejects(assertKeyOnRecord(personal, forged), /another key than the one on record/);
+});
+
+test('who greeted first under the id of a member neither passes for them nor bars their way back', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  t.after(() => setAnchorFetcher(undefined));
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann);
+  const bob = anchored(newIdentity('Bob'), anchorAt('bob'));
+  const impostor = newIdentity('Bob', bob.userId);
+  const { signature: _, ...greeting } = impostor.user;
+  await Users(ann.personal).save(greeting);
+  await GroupMembers(group).delete(await addMember(group, bob, GroupMemberRole.Reader));
+
+  const recovered = anchored(newIdentity('Bob', bob.userId), anchorAt('bob'));
+  setAnchorFetcher(async () => listing(recovered));
+  const { userId, publicKey, publicBoxKey } = recovered.user;
+  const request = {
+    groupId: group.dataContextId,
+    role: GroupMemberRole.Reader,
+    joiner: { userId, publicKey, publicBoxKey },
+    approverKeys: ann.keys,
+    approverDeviceId: newid(),
+  };
+  const approve = (joiner = request.joiner) =>
+    withSecretsOf(ann, () => buildGroupApproval(ann.userContext, { ...request, joiner }));
+  await assert.rejects(approve({ userId, ...impostor.keys }), /not confirmed by the anchors/);
+  await assert.rejects(approve(), /Identity → Account/);
+  await acceptRecovery(ann.personal, userId, publicKey);
+  assert.equal((await approve()).membership.publicKey, publicKey);
 });

@@ -215,11 +215,12 @@ test('a refused approval leaves a member the profile by which the group goes', a
   assert.equal(profile?.publicKey, dan.keys.publicKey);
 });
 
-test("an impostor who was met first does not take a member's place", async () => {
+test("an impostor who was met first, and taken for a contact, does not take a member's place", async () => {
   const { ann, group, groupId } = await newGroup();
   const dan = newIdentity('Dan');
   const impostor = newIdentity('Dan', dan.userId);
   await meet(ann, impostor);
+  await setUserTrustLevel(dan.userId, TrustLevel.Known, ann.personal);
   await addMember(group, dan, Admin);
   await assert.rejects(approve(ann, groupId, impostor, Reader), /under another key/);
   assert.equal(await getUserRole(groupId, dan.userId, ann.userContext, dan.keys.publicKey), Admin);

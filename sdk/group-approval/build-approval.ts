@@ -10,10 +10,11 @@ import { type GroupMember, GroupMembers, membershipFilter } from '../data/groups
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { groupRowToShare } from '../data/groups/share';
 import { findGrantedKey, KEY_IS_RECOVERED, noteFellowMember } from '../data/users/on-record';
-import { keySucceeds, sameUserIdentity } from '../data/users/signing';
+import { isProfileOf, keySucceeds, sameUserIdentity } from '../data/users/signing';
 import { type User, Users, writeResolvedUserKey } from '../data/users/users';
 import { INVITE_NAME_MAX_LENGTH } from '../invites/shapes';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
+import { findResolution } from '../key-resolution/resolutions';
 import { fetchSuccessionTo } from '../key-resolution/succession';
 import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
 import { GroupMemberRole } from '../system/levels';
@@ -53,8 +54,8 @@ export async function buildGroupApproval(
   const boxedSecret = boxDataWithKeys(groupSecretKey, joiner.publicBoxKey, secretKey);
   const me = await Users(userDataContext).get(userId);
   if (!me) throw new Error('My user object was not found in the DB. Is the user setup?');
-  const isKnown = (await findGrantedKey(groupContext, joiner.userId)) !== undefined;
-  await assertKeyIsTheirs(groupContext, joiner, isKnown);
+  const knownKey = await findGrantedKey(groupContext, joiner.userId);
+  await assertKeyIsTheirs(groupContext, joiner, knownKey);
 
   const profile = {
     userId: joiner.userId,
@@ -63,7 +64,7 @@ export async function buildGroupApproval(
     publicBoxKey: joiner.publicBoxKey,
   };
   const inGroup = await Users(groupContext).get(joiner.userId);
-  const known = isKnown ? inGroup : undefined;
+  const known = knownKey === undefined ? undefined : inGroup;
   const introduced = known ? await withNewKey(known, profile) : profile;
   await introduceUser(groupContext, introduced);
   const membership = held ?? (await grant(groupContext, joiner.userId, joiner.publicKey, role));
@@ -132,15 +133,24 @@ async function heldMembership(
 async function assertKeyIsTheirs(
   groupContext: DataContext,
   { userId, publicKey, publicBoxKey }: GroupApprovalRequest['joiner'],
-  isKnownHere: boolean,
+  knownKey: string | undefined,
 ): Promise<void> {
   const { userContext, dataContextId: groupId } = groupContext;
   const dataContext = userContext.userDataContext;
-  const personal = await Users(dataContext).get(userId);
+  let personal = await Users(dataContext).get(userId);
   const authority = await getGroupAuthority(userContext, groupId);
-  const counted = isKnownHere ? authority.users.get(userId) : undefined;
-  // Without a row of our own, there would be none on which a recovered key can be accepted.
-  if (!personal && counted) await noteFellowMember(dataContext, counted);
+  const counted = knownKey === undefined ? undefined : authority.users.get(userId);
+  const inGroup = await Users(groupContext).get(userId);
+  const isTheirProfile = inGroup && isProfileOf(knownKey ?? '', inGroup);
+  const claim = { dataContext, userId, presentedKey: personal?.publicKey ?? '' };
+  const hasRecovered = (await findResolution(claim))?.state === 'confirmed-recovery';
+  // A stranger who greeted us first under the member's id would pass for them, and without a row of our own
+  // there would be none on which a recovered key can be accepted.
+  const toNote = personal ? isTheirProfile && !hasRecovered && inGroup : counted;
+  if (toNote) {
+    await noteFellowMember(dataContext, toNote);
+    personal = await Users(dataContext).get(userId);
+  }
   const record = personal?.publicKey ? personal : counted;
   const { accepted, state } = await evaluatePresentedKey({
     dataContext,
