@@ -8,6 +8,7 @@ import type { DeviceHandshake } from '../data/devices/device-records';
 import { TrustLevel } from '../system/levels';
 import { errorMessage } from '../util/errors';
 import { newid } from '../util/ids';
+import { CONNECTION_CLOSED_MESSAGE } from '../util/peer-device-consts';
 import { nextTurn } from '../util/timers';
 import { ConnectionTrustError } from './connection';
 import { Device } from './device';
@@ -180,7 +181,10 @@ test('a device that either side distrusts ends unverified on both', async (t) =>
 
 test('a handshake gives up when a newer one starts or the link drops', async (t) => {
   captureConsole(t);
-  for (const interruption of ['newer', 'drop']) {
+  for (const [interruption, reason] of [
+    ['newer', INTERRUPTED],
+    ['drop', CONNECTION_CLOSED_MESSAGE],
+  ]) {
     const ratings: ((level: TrustLevel) => void)[] = [];
     const serverTrust = () => new Promise<TrustLevel>((resolve) => ratings.push(resolve));
     const { client, server, address } = connectionPair({ serverTrust });
@@ -189,7 +193,7 @@ test('a handshake gives up when a newer one starts or the link drops', async (t)
     const second = interruption === 'newer' ? client.doHandshake(address) : server.closeLocal();
     if (second) await eventually(() => assert.equal(ratings.length, 2));
     ratings[0]!(TrustLevel.Self);
-    assert.equal(await first, INTERRUPTED);
+    assert.equal(await first, reason);
     assert.equal(server.verified, false);
     ratings[1]?.(TrustLevel.Known);
     await second;

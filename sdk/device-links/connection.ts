@@ -203,8 +203,12 @@ export class Connection {
     const address = normalizeAddress(serverAddress);
     this.reset();
     const generation = this.handshakeGeneration;
-    const step = <Result>(work: Promise<Result>) =>
-      work.finally(() => this.assertHandshakeCurrent(generation));
+    // A step that fails keeps its own reason: the other end closes the socket right after it says why.
+    const step = async <Result>(work: Promise<Result>) => {
+      const result = await work;
+      this.assertHandshakeCurrent(generation);
+      return result;
+    };
     try {
       await step(this.emit('reset'));
       const server = readSignedDeviceInfo(await step(this.emit('requestDeviceInfo')));
