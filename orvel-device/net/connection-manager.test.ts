@@ -274,6 +274,7 @@ test('what a link shares follows the roles, and what the device says of itself',
 
 test('when full, a needed device takes the place of a stranger, and no unneeded one that of a partner', async (t) => {
   captureConsole(t);
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() }); // a guest has some time to join
   const user = newIdentity();
   const host = await openDevice(t, user, { maxConnections: 2 });
   const arrive = async (who: Parameters<typeof openDevice>[1]) => {
