@@ -61,8 +61,8 @@ export class DatabaseStorage {
 
   /** Deletes the named stores, or those of all groups that the user has removed. One in use is refused. */
   async purge(groupIds: readonly string[] | undefined, withOrphans: boolean): Promise<PurgeResult> {
-    // An orphan may be a group that is about to be listed again.
-    await this.secureGroups().catch(() => {});
+    // An orphan may be a group that is about to be listed again. If that fails, nothing is deleted.
+    await this.secureGroups();
     const usages = await this.#survey();
     const idsOf = (wanted: DatabaseUsage['kind']) =>
       usages.filter(({ kind }) => kind === wanted).map(({ dataContextId }) => dataContextId);
