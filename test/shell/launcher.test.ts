@@ -150,8 +150,12 @@ test('a tile tells of an update, a failure and a development build', async () =>
   await app.button('Notes, update ready').click({ button: 'right' });
   await reviewScreen(page, 'launcher-menu', { widths: [1280] });
   await item(/^Update\s*v1\.1\.0 \(stable\) is ready/).click();
-  await app.button('Notes').click({ button: 'right' });
-  await app.see('v1.1.0 · stable');
+  // The end of the update can close a menu that is opened in the same moment.
+  await eventually(async () => {
+    await page.keyboard.press('Escape');
+    await app.button('Notes').click({ button: 'right', timeout: 5000 });
+    await page.getByText('v1.1.0 · stable').filter({ visible: true }).waitFor({ timeout: 5000 });
+  });
   await page.keyboard.press('Escape');
 });
 
