@@ -18,7 +18,7 @@ import {
 } from '../../test/support/cloud-service';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
-import { Mailbox } from './mailbox';
+import { LetterForOtherDevice, Mailbox } from './mailbox';
 import { registerOrAuthenticate } from './registration';
 
 const DAY_MS = 86_400_000;
@@ -152,19 +152,22 @@ test('a service with no end of letters is read no further than a mailbox holds',
 });
 
 // The last one: a process cannot bear that its clock goes back to where it was.
-test('a letter that fails holds no other up, comes again, and is given up in the end', async (t) => {
+test('a letter that fails holds no other up, comes again, and is given up in the end, or left to another device', async (t) => {
   t.mock.method(console, 'debug', () => {});
   const service = await startTestService(t);
   const bob = await openMailbox(t, service);
   await bob.register();
   const failing = new Set(['for now', 'for good']);
-  for (const text of [...failing, 'sound']) await bob.post(bob.device, text);
-  bob.mailbox.receive('invite', async ({ box }) => assert.ok(!failing.has(box.contents)));
-  assert.deepEqual([await bob.mailbox.collect(), countLetters(service)], [1, 2]);
+  for (const text of [...failing, 'for another', 'sound']) await bob.post(bob.device, text);
+  bob.mailbox.receive('invite', async ({ box }) => {
+    if (box.contents === 'for another') throw new LetterForOtherDevice();
+    assert.ok(!failing.has(box.contents));
+  });
+  assert.deepEqual([await bob.mailbox.collect(), countLetters(service)], [1, 3]);
   failing.delete('for now');
-  assert.deepEqual([await bob.mailbox.collect(), countLetters(service)], [1, 1]);
+  assert.deepEqual([await bob.mailbox.collect(), countLetters(service)], [1, 2]);
   await nextTurn(); // the service's answer has been read, and must not seem to have taken ten minutes
   const later = performance.now() + 600_000;
   t.mock.method(performance, 'now', () => later);
-  assert.deepEqual([await bob.mailbox.collect(), countLetters(service)], [0, 0]);
+  assert.deepEqual([await bob.mailbox.collect(), countLetters(service)], [0, 1]);
 });

@@ -24,15 +24,21 @@ import type { CloudServer } from '../net/cloud-server';
  */
 export type MailHandler = (envelope: MailEnvelope) => Promise<unknown>;
 
+/** For a handler that fails since another of the user's devices may know more. The letter stays for that one. */
+export class LetterForOtherDevice extends Error {}
+
 const RETRY_MS = 60_000;
 // Long enough for a store to learn of the sender; after that, rubbish would only fill the mailbox.
 const GIVE_UP_MS = 10 * 60_000;
+/** Anybody can send letters that no device knows of, and the mailbox must keep room for others. */
+const MAX_LEFT_LETTERS = 50;
 
 /** The user's mailbox at the cloud service, and the way to those of others. */
 export class Mailbox {
   readonly #cloudServer: CloudServer;
   readonly #handlersByKind = new Map<MailKind, MailHandler>();
   readonly #firstFailuresByLetterId = new BoundedMap<number, number>(MAX_LETTERS);
+  readonly #leftLetterIds = new Set<number>();
   readonly #collect = coalesce(() => this.#readNewLetters());
   readonly #stopListening: () => void;
   /** An arrival goes on from here, so that letters which failed are not opened at each one. */
@@ -101,7 +107,10 @@ export class Mailbox {
   async #readNewLetters(): Promise<void> {
     const cloud = this.#cloudServer.current;
     if (!cloud || this.#handlersByKind.size === 0) return;
-    if (this.#isStartingOver) this.#lastLetterId = 0;
+    if (this.#isStartingOver) {
+      this.#lastLetterId = 0;
+      this.#leftLetterIds.clear(); // some may have been taken since
+    }
     this.#isStartingOver = false;
     for (let count = 0; count < MAX_LETTERS && !this.#isDisposed; ) {
       const kinds = [...this.#handlersByKind.keys()];
@@ -140,9 +149,15 @@ export class Mailbox {
         this.#retryLater();
         return false;
       }
+      if (error instanceof LetterForOtherDevice && this.#leaves(letterId)) return false;
       console.debug(`[mailbox] gave a letter up: ${cutOutsideText(errorMessage(error))}`);
       return true;
     }
+  }
+
+  #leaves(letterId: number): boolean {
+    if (this.#leftLetterIds.size < MAX_LEFT_LETTERS) this.#leftLetterIds.add(letterId);
+    return this.#leftLetterIds.has(letterId);
   }
 
   #retryLater(): void {

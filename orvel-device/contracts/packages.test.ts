@@ -21,6 +21,7 @@ import {
 } from '../../test/support/stored-packages';
 import { forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import { toolsIn } from '../../test/support/system-tools';
+import { readReferences } from '../files/references';
 import { followPackageChanges } from '../packages/follow-changes';
 import { deleteSupersededChanges } from '../store/compaction';
 import { openTrackedStore } from '../store/tracked-tables';
@@ -138,6 +139,8 @@ test('an app that went with its Admin is offered again as it was, and one that i
     assert.equal((await offers()).length, 1);
     assert.equal(await PackageVersions(group).count(), 0); // nothing was approved here unasked
   });
+  const { usesByFileId } = await readReferences(group, person.databaseOf(group.dataContextId));
+  assert.ok(usesByFileId.has(version.packageBundleFileId!)); // or it would come back without its code
 
   // Whoever was an Admin can still sign as one, and any Writer can store a dev version under a free id.
   const { version: forged } = await storePackage(ofAdmin, {}, { name: 'Never approved' });

@@ -14,8 +14,10 @@ import { testChunkStorage, testFileService } from '../../test/support/files';
 import { NOTES, notesMetaData } from '../../test/support/notes-table';
 import { packageVersionRow } from '../../test/support/package-rows';
 import { foundGroup, joinGroup, openPerson } from '../../test/support/people';
+import { forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import { makeChange } from '../store/change';
 import { openTrackedStore } from '../store/tracked-tables';
+import type { FileService } from './file-service';
 
 const DAY_MS = 86_400_000;
 const FILE = { type: FieldType.id, subType: 'file', optional: true };
@@ -227,6 +229,20 @@ test('a bundle goes a week after its last version, but not while one is held bac
   assert.equal(await Files(personal).count(), 3);
 });
 
+test('a bundle that was saved again meanwhile outlives the delete of a device that has not heard of it', async (t) => {
+  const { person, personal, saveBundle, collectAfter } = await openDevice(t);
+  const bundle = await saveBundle('released later');
+  await collectAfter(0);
+  const record = { tableName: 'Files', recordId: bundle.fileId };
+  const savedElsewhere = forgeChange({ ...record, value: bundle });
+  await eventually(() => assert.ok(Date.now() > savedElsewhere.createdAt));
+  assert.equal((await collectAfter(7.1)).rowsDeleted, 1);
+
+  const store = await SyncedStore.open({ user: person, groupId: null });
+  await store.receive([savedElsewhere], { userId: person.userId });
+  assert.ok(await Files(personal).get(bundle.fileId));
+});
+
 test('the chunks of a bundle deleted elsewhere go after the grace, and a Reader deletes no row', async (t) => {
   const { person, personal, saveBundle, collectAfter, holds } = await openDevice(t);
   const group = await joinGroup(
@@ -279,6 +295,33 @@ test('references count on every page of a table whose package is gone', async (t
   await collectAfter(0);
   await collectAfter(40);
   assert.deepEqual(await holds(file), [false]);
+});
+
+test('months in which the device was off, or a clock far ahead for an hour, cost no file', async (t) => {
+  const person = await openPerson();
+  let now = Date.now();
+  const storage = testChunkStorage(() => now);
+  async function runFor(days: number, use = async (_service: FileService) => {}) {
+    now += days * DAY_MS;
+    t.mock.timers.enable({ apis: ['setTimeout'] });
+    const service = testFileService(person, { storage });
+    t.mock.timers.tick(10 * 60_000);
+    t.mock.timers.reset();
+    await eventually(async () => assert.ok((await service.getStatus()).collection.lastRun));
+    service.install();
+    await use(service);
+    await service.dispose();
+  }
+
+  let file: FileRow | undefined;
+  await runFor(0, async () => {
+    file = await Files(person.personal).saveFile({ name: 'only copy', keep: false }, 'only copy');
+  });
+  const holdsFile = () => storage.has(file!.chunkHashes![0]!);
+  for (const days of [1, 90, 365, -365, 6, 6, 6, 6, 6]) await runFor(days);
+  assert.ok(await holdsFile());
+  await runFor(7);
+  assert.ok(!(await holdsFile()));
 });
 
 test('the collector runs by itself, and stops when it is disposed', async (t) => {

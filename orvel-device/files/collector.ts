@@ -66,10 +66,14 @@ export class FileCollector {
   }
 
   async #runScheduled(): Promise<void> {
+    const { disuse, signal, storage } = this.#context;
     this.#schedule(RUN_INTERVAL_MS);
-    const { state, reason } = await this.collect();
-    if (reason && !this.#context.signal.aborted) {
-      console.warn(`File collection ${state}: ${reason}`);
+    try {
+      await disuse.leaveOutAbsence(storage.now());
+      const { state, reason } = await this.collect();
+      if (reason && !signal.aborted) console.warn(`File collection ${state}: ${reason}`);
+    } catch (error) {
+      if (!signal.aborted) console.error('Could not collect unused files:', error);
     }
   }
 }

@@ -1,6 +1,10 @@
+import { FILE_COLLECTION_GRACE_MS } from '../../sdk/data/files/limits';
 import type { SqlParams } from '../../sdk/orm/types';
 import { type ChunkDatabase, IN_LIST } from './chunk-database';
 import { rowPages } from './row-pages';
+
+/** In place of a file: when the collector last ran. */
+const LAST_RUN = { storeId: '', fileId: '' };
 
 /** Since when files have gone unused. Each device keeps its own: it judges by what it has seen. */
 export class DisuseLog {
@@ -32,6 +36,21 @@ export class DisuseLog {
       storeId,
       JSON.stringify(fileIds),
     ]);
+  }
+
+  /**
+   * Leaves out the time since the last run if the device was off for so long, or its clock was wrong. Others
+   * may have put a file to use since, of which it has yet to hear.
+   */
+  async leaveOutAbsence(now: number): Promise<void> {
+    const { storeId, fileId } = LAST_RUN;
+    const lastRunAt = (await this.unusedSince(storeId, [fileId])).get(fileId) ?? now;
+    const passedMs = now - lastRunAt;
+    if (passedMs < 0 || passedMs > FILE_COLLECTION_GRACE_MS) {
+      await this.#run('UPDATE ReleasedChunks SET since = since + ?', [passedMs]);
+      await this.#run('UPDATE UnusedFiles SET since = since + ?', [passedMs]);
+    }
+    await this.#run('INSERT OR REPLACE INTO UnusedFiles VALUES (?, ?, ?)', [storeId, fileId, now]);
   }
 
   /** Remembers the chunks of a file whose row is gone, since nothing else leads to them any more. */

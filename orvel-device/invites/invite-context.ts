@@ -9,6 +9,7 @@ import { INVITE_NAME_MAX_LENGTH, type InviteIdentity } from '../../sdk/invites/s
 import { cutText } from '../../sdk/util/text';
 import { keyThatOpens } from '../identity/retired-key';
 import type { Network } from '../net/managers';
+import type { SyncEngine } from '../sync/sync-engine';
 import type { InviteRows } from './invite-rows';
 
 /** What every step of an invite works with. */
@@ -16,6 +17,7 @@ export interface InviteContext {
   readonly userContext: UserContext;
   readonly localDevice: Device;
   readonly network: Network;
+  readonly syncEngine: Pick<SyncEngine, 'links'>;
   readonly rows: InviteRows;
 }
 

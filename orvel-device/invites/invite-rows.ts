@@ -5,6 +5,7 @@ import { type Invite, type InviteStatus, Invites } from '../../sdk/data/invites'
 import { Users } from '../../sdk/data/users/users';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import type { Table } from '../../sdk/orm/table/table';
+import type { SaveOptions } from '../../sdk/orm/types';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { presentIdentityOf } from './contacts';
 
@@ -84,8 +85,8 @@ export class InviteRows {
     );
   }
 
-  change(row: Invite, changes: Partial<Invite>): Promise<Invite> {
-    return this.table.save({ ...row, ...changes });
+  change(row: Invite, changes: Partial<Invite>, options?: SaveOptions): Promise<Invite> {
+    return this.table.save({ ...row, ...changes }, options);
   }
 
   /** The row's message is dropped, unless `changes` brings the one that tells the other side. */
@@ -93,9 +94,10 @@ export class InviteRows {
     row: Invite,
     status: Exclude<InviteStatus, 'pending'>,
     changes: Partial<Invite> = {},
+    options?: SaveOptions,
   ): Promise<Invite> {
     const cleared = { payload: undefined, deliveryState: undefined, note: undefined };
-    return this.change(row, { ...cleared, status, resolvedAt: new Date(), ...changes });
+    return this.change(row, { ...cleared, status, resolvedAt: new Date(), ...changes }, options);
   }
 }
 

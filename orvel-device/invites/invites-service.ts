@@ -9,7 +9,7 @@ import type { Invite } from '../../sdk/data/invites';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutOutsideText } from '../../sdk/util/outside-text';
 import { unrefTimer } from '../../sdk/util/timers';
-import type { Mailbox } from '../cloud-client/mailbox';
+import { LetterForOtherDevice, type Mailbox } from '../cloud-client/mailbox';
 import { answerInTurn } from '../mesh/answer-in-turn';
 import type { DeviceLink } from '../net/device-link';
 import type { Network } from '../net/managers';
@@ -31,11 +31,14 @@ export class InvitesService {
   readonly #stops: (() => void)[] = [];
   #isDisposed = false;
 
-  constructor({ connectionManager, networkManager }: Network, mailbox: Mailbox) {
+  constructor(
+    { connectionManager, networkManager, syncEngine }: Network & Pick<InviteContext, 'syncEngine'>,
+    mailbox: Mailbox,
+  ) {
     const { userContext, localDevice } = connectionManager;
     const network = { connectionManager, networkManager };
     const rows = new InviteRows(userContext);
-    this.context = { userContext, localDevice, network, rows };
+    this.context = { userContext, localDevice, network, syncEngine, rows };
     this.#mailbox = mailbox;
     this.#courier = new Courier(network, mailbox);
     this.#outbox = new Outbox(rows, this.#courier);
@@ -57,7 +60,8 @@ export class InvitesService {
       }),
     );
     this.#mailbox.receive('invite', async (envelope) => {
-      if (!(await this.#receive(envelope))) throw new Error('The invite cannot be judged yet');
+      if (await this.#receive(envelope)) return;
+      throw new LetterForOtherDevice('The invite cannot be judged yet');
     });
     this.#inBackground(renewInvites(this.context));
     this.#keepUp();

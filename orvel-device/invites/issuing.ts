@@ -102,14 +102,15 @@ export async function inviteDirectly(
   const heldRole = await roleOf(userContext, groupId, contact);
   const pending = await rows.table.list({ groupId, direction: 'out', status: 'pending' });
   const earlier = pending.find(({ counterpart }) => counterpart?.userId === userId);
-  if (heldRole) {
+  const isOver = earlier && isOverdue(earlier); // see `tidyInvites`
+  if (heldRole && !isOver) {
     if (earlier && heldRole === role) return earlier;
     const standing = earlier ? 'invited to' : 'a member of';
     throw new Error(
       `${name || userId} is already ${standing} this group, as ${getRoleLabel(heldRole)}`,
     );
   }
-  // They were removed before they answered. Declining that invite must not undo this one.
+  // They have not answered in time, or were removed before. Declining that invite must not undo this one.
   if (earlier) await revoke(context, earlier);
 
   const displayName = cutText(name, INVITE_NAME_MAX_LENGTH);

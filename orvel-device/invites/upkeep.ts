@@ -1,8 +1,12 @@
 import { derivePublicBoxKey } from '../../sdk/crypto/keys';
-import { INVITE_HISTORY_RETENTION_MS } from '../../sdk/data/invites';
+import { Devices } from '../../sdk/data/devices/devices';
+import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
+import { Users } from '../../sdk/data/users/users';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { hasLostKey } from './contacts';
 import { type InviteContext, partiesOf } from './invite-context';
 import { isOverdue } from './invite-rows';
+import { DIRECT_INVITE_LIFETIME_MS } from './issuing';
 import { admit, roleOf, withdrawGrant } from './membership';
 
 const KEY_IS_LOST =
@@ -28,16 +32,49 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
   }
 }
 
+/**
+ * Whether the person may have joined by way of another device while this one was away, be it for months. Then
+ * their membership stays until one that would know of them has been read. Devices long gone by the time of the
+ * invite are not waited for.
+ */
+async function mayHaveComeUnheard(
+  { userContext, localDevice, syncEngine }: InviteContext,
+  { groupId, counterpart, createdAt, expiresAt }: Invite,
+): Promise<boolean> {
+  if (!groupId || !userContext.groupIds().includes(groupId)) return false;
+  const hasHeard = syncEngine.links.some(
+    (link) =>
+      link.sharedStoreIds.includes(groupId) &&
+      link.sharedStoreIds.every((id) => (link.statusOf(id).lastSyncedAt ?? 0) >= +expiresAt),
+  );
+  if (hasHeard) return false;
+  const inUseSince = new Date(createdAt.getTime() - DIRECT_INVITE_LIFETIME_MS);
+  const devices = await Devices(userContext.userDataContext).list({
+    lastSeen: { $gt: inUseSince },
+  });
+  const ownerIds = devices
+    .filter(({ deviceId }) => deviceId !== localDevice.deviceId)
+    .map(({ userId }) => userId);
+  const profiles = Users(userContext.getDataContext(groupId));
+  for (const userId of new Set(ownerIds)) {
+    // Whoever was only invited has no signed profile there.
+    if (userId !== counterpart?.userId && (await profiles.get(userId))?.signature) return true;
+  }
+  return false;
+}
+
 /** With a note that tells why, before its time. */
 async function expire(context: InviteContext, inviteId: string, note?: string): Promise<void> {
   const { rows } = context;
   const row = await rows.get(inviteId);
   if (row?.status !== 'pending' || !(note || isOverdue(row))) return;
   const hasGranted = row.direction === 'out' && row.mode === 'direct';
+  if (hasGranted && !note && (await mayHaveComeUnheard(context, row))) return;
   try {
     if (hasGranted) await withdrawGrant(context, row, 'expired');
   } finally {
-    await rows.resolve(row, 'expired', { note });
+    // Another of the user's devices may have answered it in time.
+    await rows.resolve(row, 'expired', { note }, UNASKED);
   }
 }
 

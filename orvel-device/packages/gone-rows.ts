@@ -1,9 +1,10 @@
 import { z } from 'zod';
 import type { DataContext } from '../../sdk/context/data-context';
 import { defineSystemTable } from '../../sdk/data/system-table';
-import { zodAnyObject, zodPeerId } from '../../sdk/orm/schema/field-schemas';
+import { zodAnyObject, zodFileId, zodPeerId } from '../../sdk/orm/schema/field-schemas';
 import type { Table } from '../../sdk/orm/table/table';
 import type { Row } from '../../sdk/orm/types';
+import { referencedFileIds, referenceFields } from '../files/reference-fields';
 
 /**
  * What has gone from a group, maybe with the Admin on whose word it stood. The group's log does not tell such
@@ -18,6 +19,7 @@ const GoneRows = defineSystemTable({
     goneRowId: zodPeerId,
     tableName: z.string(),
     row: zodAnyObject,
+    fileIds: z.array(zodFileId).optional().describe('Its bundles, which are kept for it'),
   }),
 });
 
@@ -30,8 +32,9 @@ export async function keepGoneRow<T extends Row>(
 ): Promise<void> {
   if (!dataContext.groupId) return;
   const table = tableOf(dataContext);
-  const goneRowId = table.getRecordId(row);
-  await GoneRows(dataContext).save({ goneRowId, tableName: table.tableName, row });
+  const { tableName, metaData } = table;
+  const fileIds = referencedFileIds(referenceFields(tableName, metaData.fields), row);
+  await GoneRows(dataContext).save({ goneRowId: table.getRecordId(row), tableName, row, fileIds });
 }
 
 /** By id. One that has come back since is among them. */

@@ -2,7 +2,7 @@ import { WHOLE_ROW_PATH } from '../../sdk/data/changes/change-record';
 import { retainDeviceReachability } from '../../sdk/data/devices/devices';
 import { fieldValue } from '../../sdk/orm/field-value';
 import { valueToText } from '../../sdk/orm/sql/values';
-import type { Row, SaveOptions } from '../../sdk/orm/types';
+import type { DeleteOptions, Row, SaveOptions } from '../../sdk/orm/types';
 import { idTime } from '../../sdk/util/ids';
 import { isPlainObject } from '../../sdk/util/plain-object';
 import { isDominated, wholeRowOf } from './active-set';
@@ -85,12 +85,16 @@ function withUneditedFields(
 }
 
 /** Writes the delete whether or not this device has the row. */
-export function deleteRecord(commit: Commit, record: RecordState): void {
+export function deleteRecord(
+  commit: Commit,
+  record: RecordState,
+  { writtenAt }: DeleteOptions = {},
+): void {
   commit.deleteRow(record);
   if (staysOnDevice(record.tableName, record.stored)) return;
   // Dated like its version, or no definition could ever follow it.
   const version = record.tableName === DEFINITIONS_TABLE ? wholeRowOf(record.active) : undefined;
-  const createdAt = version?.createdAt ?? nextWriteTime(record, commit.writeTime);
+  const createdAt = version?.createdAt ?? nextWriteTime(record, writtenAt ?? commit.writeTime);
   const content = { op: 'delete', path: WHOLE_ROW_PATH, value: null, createdAt } as const;
   commit.activate(record, [localChange(commit, record, content)]);
 }

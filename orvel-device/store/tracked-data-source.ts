@@ -2,6 +2,7 @@ import { recordIdOf } from '../../sdk/orm/record-id';
 import type {
   DataFilter,
   DataSource,
+  DeleteOptions,
   ITableMetaData,
   QueryOptions,
   Row,
@@ -67,8 +68,9 @@ export class TrackedDataSource implements DataSource {
     });
   }
 
-  delete(idOrRow: string | Row): Promise<void> {
-    return this.write((commit) => this.#delete(commit, recordIdOf(idOrRow, this.primaryKeyName)));
+  delete(idOrRow: string | Row, options?: DeleteOptions): Promise<void> {
+    const recordId = recordIdOf(idOrRow, this.primaryKeyName);
+    return this.write((commit) => this.#delete(commit, recordId, options));
   }
 
   /** Of a record that is given twice, the last counts. */
@@ -98,9 +100,9 @@ export class TrackedDataSource implements DataSource {
     return this.rows.store.commit(work);
   }
 
-  #delete(commit: Commit, recordId: string): void {
+  #delete(commit: Commit, recordId: string, options?: DeleteOptions): void {
     const record = this.rows.readRecord(recordId);
-    if (record.stored) deleteRecord(commit, record);
+    if (record.stored) deleteRecord(commit, record, options);
   }
 
   #read(row: Row): RecordState {

@@ -106,6 +106,8 @@ export interface SaveOptions {
   editedFields?: readonly string[];
 }
 
+export type DeleteOptions = Pick<SaveOptions, 'writtenAt'>;
+
 export interface ICursor<T> {
   /** The record last returned; null before the first and after the end. */
   readonly value: T | null;
@@ -134,7 +136,7 @@ export interface DataSource<T = Row> extends ListSource<T> {
   save(record: T, options?: SaveOptions): Promise<T>;
   insert(record: T): Promise<T>;
   update(record: T): Promise<T>;
-  delete(idOrRecord: string | T): Promise<void>;
+  delete(idOrRecord: string | T, options?: DeleteOptions): Promise<void>;
   /** All or nothing, in one transaction. Answers the written records in the order given. */
   bulkSave?(records: T[], options?: SaveOptions): Promise<T[]>;
   /** Deletes one row and saves another in one transaction. */

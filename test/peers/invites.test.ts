@@ -684,6 +684,37 @@ test('an unanswered invite expires with its membership, and history goes after 3
   await rowOn(ann, { inviteId });
 });
 
+test('whoever joined while a device of the inviter was away for a month stays a member', async (t) => {
+  const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
+  const laptop = await startPeer(t, { ...newUser(), userId: ann.userId, keys: ann.keys });
+  for (const other of [laptop, bob]) await other.call('connect', ann.address);
+  const anns = invitesOn(ann);
+  await invitesOn(bob).acceptInvite({ token: (await anns.createContactInvite()).invite.url });
+  await rowOn(ann, { type: 'contact', status: 'accepted' });
+  const groupId = await foundWithNotes(ann, 'Team');
+  const { inviteId } = (await anns.inviteContactToGroup({ groupId, userId: bob.userId })).result;
+  const link = { type: 'contact', status: 'pending' } as const;
+  await anns.createContactInvite();
+  for (const row of [{ inviteId }, link]) await rowOn(laptop, row);
+  await converged([ann, laptop], 3, groupId);
+  await laptop.program.stop();
+
+  const offer = await rowOn(bob, { groupId, status: 'pending' });
+  await invitesOn(bob).acceptInvite({ inviteId: offer.inviteId });
+  await rowOn(ann, { inviteId, status: 'accepted' });
+  await converged([ann, bob], 3, groupId);
+  const clockOffsetMs = 31 * DAY_MS;
+  for (const peer of [ann, bob]) await peer.call('shiftClock', clockOffsetMs);
+  const back = await startPeer(t, { ...laptop, clockOffsetMs });
+  await rowOn(back, { ...link, status: 'expired' }); // so it has looked for what is over
+  await back.call('connect', ann.address);
+  await rowOn(back, { inviteId, status: 'accepted' });
+  await converged([ann, bob, back], 3, groupId);
+  for (const peer of [ann, bob, back]) {
+    assert.equal(await peer.call('roleOf', groupId, bob.userId), Reader);
+  }
+});
+
 test("whoever has only greeted this device is no contact, and stands in nobody's way", async (t) => {
   const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
   const impostor = await startPeer(t, { ...newUser(), userId: ann.userId });

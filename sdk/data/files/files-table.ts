@@ -1,6 +1,7 @@
 import type { DataContext } from '../../context/data-context';
 import { Table } from '../../orm/table/table';
 import type { SaveOptions } from '../../orm/types';
+import { UNASKED } from '../../orm/unasked';
 import { defineSystemTable } from '../system-table';
 import { registerTableWriteCheck } from '../write-check';
 import { claimChunks } from './chunk-registry';
@@ -84,11 +85,12 @@ export class FilesTable extends Table<FileRow> {
     return isComplete;
   }
 
+  /** For the collector. Another device may have saved the file again since, and needs it. */
   async deleteFile(fileId: string): Promise<void> {
     const stored = await this.get(fileId);
     if (!stored) return;
     checkFileWrite(stored, undefined, fileId);
-    await super.delete(stored);
+    await super.delete(stored, UNASKED);
   }
 
   override async insert(_row: FileRow): Promise<FileRow> {

@@ -16,7 +16,13 @@ const DATA_OPERATIONS: ReadonlySet<string> = new Set([
   'delete',
 ]);
 
-const WRITING_METHODS: ReadonlySet<string> = new Set(['save', 'insert', 'update', 'signAndSave']);
+const WRITING_METHODS: ReadonlySet<string> = new Set([
+  'save',
+  'insert',
+  'update',
+  'delete',
+  'signAndSave',
+]);
 
 type TableAddress = Pick<Table, 'tableName' | 'groupId'> & { readonly dataSource: object };
 

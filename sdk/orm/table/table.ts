@@ -18,6 +18,7 @@ import type {
   DataFilter,
   DataOperation,
   DataSource,
+  DeleteOptions,
   FindOneOptions,
   GetOptions,
   ITableMetaData,
@@ -112,7 +113,7 @@ export class Table<T extends Row = Row> {
     return this.#write('update', record, () => this.dataSource.update(record));
   }
 
-  async delete(idOrRecord: string | T): Promise<void> {
+  async delete(idOrRecord: string | T, options?: DeleteOptions): Promise<void> {
     const id = recordIdOf(idOrRecord, this.primaryKeyName);
     if (isRemoteClient())
       return this.#outdatingCache([id], () => this.dataSource.delete(idOrRecord));
@@ -120,7 +121,7 @@ export class Table<T extends Row = Row> {
     const record = typeof idOrRecord === 'object' ? idOrRecord : await this.get(id);
     if (!record) return;
     await this.#writeAndReport('delete', [id], async () => {
-      await this.dataSource.delete(idOrRecord);
+      await this.dataSource.delete(idOrRecord, options);
       return [record];
     });
   }
