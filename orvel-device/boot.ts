@@ -125,7 +125,7 @@ function startServices(runtime: DeviceRuntime): void {
   for (const [storeId, load] of userContext.startPackageLoads().byContext) {
     load.catch((error) => console.error(`Could not load the packages of ${storeId}:`, error));
   }
-  followPackageChanges(userContext, runtime.connectionManager);
+  followPackageChanges(userContext, runtime);
   // Opening a store tries its held changes again, which this version may be able to take.
   for (const storeId of syncEngine.storeIds()) {
     syncEngine.store(storeId).catch((error) => {

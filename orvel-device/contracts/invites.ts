@@ -78,7 +78,7 @@ export function provideInvites(): void {
         declineInvite: ownTool(({ inviteId }) => onRow(inviteId, declineRow)),
         approveJoinRequest: ownTool((input) => {
           const { role } = parseChoices(input);
-          return onRow(input.inviteId, (context, row) => approveRequest(context, row, role));
+          return onRow(input.inviteId, (context, row) => approveRequest(context, row, { role }));
         }),
         denyJoinRequest: ownTool(({ inviteId }) => onRow(inviteId, denyRequest)),
         revokeInvite: ownTool(({ inviteId }) => onRow(inviteId, revoke)),

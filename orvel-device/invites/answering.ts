@@ -10,7 +10,7 @@ import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { isInviteExpired } from '../../sdk/invites/lifetimes';
 import { ORVEL_INVITE_VERSION, type OrvelInvite } from '../../sdk/invites/shapes';
 import { parseInviteToken } from '../../sdk/invites/tokens';
-import type { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import type { TrustLevel } from '../../sdk/system/levels';
 import { withoutDirectionMarks } from '../../sdk/util/text';
 import { addContact, presentIdentityOf } from './contacts';
 import {
@@ -24,7 +24,7 @@ import {
 } from './invite-context';
 import { inviteIdOf } from './invite-rows';
 import { groupFields, REVOKED } from './issuing';
-import { admit, isStillMember, join } from './membership';
+import { type Admission, admit, isStillMember, join } from './membership';
 
 export async function previewLink(context: InviteContext, text: string): Promise<InvitePreview> {
   const { token, inviter } = await readLink(context, text, { allowExpired: true });
@@ -111,13 +111,13 @@ export async function declineRow(context: InviteContext, row: Invite): Promise<I
 export async function approveRequest(
   context: InviteContext,
   row: Invite,
-  chosenRole?: GroupMemberRole,
+  choice: Partial<Pick<Admission, 'role' | 'writtenAt'>> = {},
 ): Promise<Invite> {
   const { groupId, role: requestedRole } = asJoinRequest(row);
   await assertLinkStands(context, row);
   const { counterpart: joiner, nonce: inviteNonce } = partiesOf(row);
-  const role = chosenRole ?? requestedRole;
-  const approval = await admit(context, { groupId, role, joiner, inviteNonce });
+  const { role = requestedRole, writtenAt } = choice;
+  const approval = await admit(context, { groupId, role, joiner, inviteNonce, writtenAt });
   return context.rows.resolve(row, 'accepted', { role, ...approval });
 }
 

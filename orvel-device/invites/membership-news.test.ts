@@ -88,7 +88,7 @@ test('whoever is let in again no longer reads that they are out', async (t) => {
   assert.equal(retracted, told);
 });
 
-test('when two devices have each let in somebody by a link for one, the user is told whom', async (t) => {
+test('when two devices have each let in somebody by a link for one, or one by a revoked link, the user is told whom', async (t) => {
   const ann = await openPerson('Ann');
   const { dataContextId: groupId } = await foundGroup(ann, 'Team');
   const invites = Invites(ann.personal);
@@ -109,16 +109,24 @@ test('when two devices have each let in somebody by a link for one, the user is 
   const notify = t.mock.fn(async (_input: NotifyInput) => 1);
   const stop = announceMembershipNews(ann.userContext, { notify, retract: async () => 0 });
 
-  for (const displayName of ['Cat', 'Bob']) {
-    assert.equal(notify.mock.callCount(), 0);
+  async function letIn(displayName: string, resolvedAt?: Date) {
     const { userId } = newIdentity();
     const counterpart = { userId, publicKey, publicBoxKey, displayName };
-    const request = { inviteId: newid(), parentInviteId: linkId, counterpart };
+    const request = { inviteId: newid(), parentInviteId: linkId, counterpart, resolvedAt };
     const row = await invites.save({ ...about, ...request, direction: 'in' });
     await invites.dataChangedEmitter.emit({ op: 'insert', source: 'remote', dataObject: row });
   }
+  for (const name of ['Cat', 'Bob']) {
+    assert.equal(notify.mock.callCount(), 0);
+    await letIn(name);
+  }
+  const resolvedAt = new Date();
+  const link = { inviteId: linkId, direction: 'out', token } as const;
+  await invites.save({ ...about, ...link, status: 'revoked', resolvedAt });
+  await letIn('Dan', new Date(resolvedAt.getTime() + 1));
   await stop();
   const [input] = notify.mock.calls[0]!.arguments;
   assert.match(input.body ?? '', /^Bob and Cat joined Team/);
   assert.equal(input.link, `identity/groups/${groupId}`);
+  assert.match(notify.mock.calls.at(-1)?.arguments[0].title ?? '', /^A revoked link let in Dan/);
 });

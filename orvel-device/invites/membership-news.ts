@@ -116,6 +116,18 @@ export function announceMembershipNews(
     );
   }
 
+  /** A device that has yet to hear of it lets people in by a link that was revoked on another. */
+  async function tellIfRevokedBefore(request: Invite) {
+    const { inviteId, parentInviteId = '', groupId, groupName, resolvedAt = 0 } = request;
+    const link = await Invites(userDataContext).get(parentInviteId);
+    if (link?.status !== 'revoked' || !link.resolvedAt || resolvedAt <= link.resolvedAt) return;
+    const name = nameOfCounterpart(request);
+    await tell(`revoked-link:${inviteId}`, `A revoked link let in ${name}`, {
+      body: `${name} joined ${groupName} by it, through another of your devices that did not know yet. Remove them if you did not mean to let them in.`,
+      link: `identity/groups/${groupId}`,
+    });
+  }
+
   const subscriptions = [
     Invites(userDataContext).dataChanged.subscribe(({ op, source: origin, dataObject: invite }) => {
       if (op === 'delete' || invite.direction === 'out') return;
@@ -123,6 +135,7 @@ export function announceMembershipNews(
       if (origin !== 'remote') inTurn(() => followInvite(invite));
       else if (invite.groupId && invite.status === 'accepted') {
         inTurn(() => tellIfUsedTwice(invite));
+        inTurn(() => tellIfRevokedBefore(invite));
       }
     }),
     userContext.subscribeToDataChangedAcrossAllGroups<GroupMember>(

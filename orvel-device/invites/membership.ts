@@ -13,9 +13,13 @@ import { isDeviceOfKnown } from '../../sdk/data/users/on-record';
 import { keySucceeds } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
-import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
+import {
+  buildGroupApproval,
+  type GroupApprovalRequest,
+} from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { presentIdentityOf } from './contacts';
 import { isOver } from './ended-grant';
@@ -27,7 +31,7 @@ import {
   ownKeyFor,
 } from './invite-context';
 
-export interface Admission {
+export interface Admission extends Pick<GroupApprovalRequest, 'writtenAt'> {
   groupId: string;
   role: GroupMemberRole;
   joiner: InviteIdentity;
@@ -92,7 +96,7 @@ export async function isStillMember(
 /** Writes the joiner's membership, and answers the approval. It neither unblocks nor lowers anybody. */
 export async function admit(
   context: InviteContext,
-  { groupId, role, joiner, inviteNonce }: Admission,
+  { groupId, role, joiner, inviteNonce, writtenAt }: Admission,
 ): Promise<OutgoingMessage> {
   const { userContext, localDevice } = context;
   await groupToInviteTo(userContext, groupId, role);
@@ -104,6 +108,7 @@ export async function admit(
     role: held && held > role ? held : role,
     joiner,
     inviteNonce,
+    writtenAt,
     approverKeys: localDevice.keys,
     approverDeviceId: localDevice.deviceId,
   });
@@ -143,7 +148,9 @@ export async function withdrawGrant(
   const hasJoinedSince = accepted.some(
     (other) => other.counterpart?.userId === userId && (other.resolvedAt ?? 0) > createdAt,
   );
-  if (!hasJoinedSince) await members.delete(member);
+  if (hasJoinedSince) return;
+  // Others may have let them in since, though this device has yet to hear of it. To revoke is a decision of now.
+  await members.delete(member, reason === 'revoked' ? undefined : UNASKED);
 }
 
 /** Whether the group goes by the key that the invite names, or by one that came before it or after. */

@@ -107,7 +107,7 @@ async function takeRequest(
 
   const isLinksOwn = link.counterpart?.publicKey === sender.publicKey;
   const earlier = isLinksOwn ? link : await rows.findRequest(nonce, sender);
-  if (earlier?.status === 'pending') return approveIfOpen(context, earlier);
+  if (earlier?.status === 'pending') return approveIfOpen(context, earlier, link);
   const wasRemoved =
     earlier?.status === 'accepted' &&
     !!earlier.groupId &&
@@ -138,7 +138,8 @@ async function takeRequest(
   if (token.uses === 1) await rows.resolve(link, 'accepted');
   const terms = { parentInviteId, type, mode, nonce, epoch, expiresAt, ...groupFields(token) };
   const inviteId = inviteIdOf.request(nonce, sender);
-  return approveIfOpen(context, await rows.add({ inviteId, direction: 'in', ...from, ...terms }));
+  const request = await rows.add({ inviteId, direction: 'in', ...from, ...terms });
+  return approveIfOpen(context, request, link);
 }
 
 /** Somebody has removed the sender, so a person decides, even where the link lets anybody in. */
@@ -167,12 +168,18 @@ async function whyRefused(
 }
 
 /** What cannot be approved by itself is put to the user, with the reason. */
-async function approveIfOpen(context: InviteContext, request: Invite): Promise<Outcome> {
+async function approveIfOpen(
+  context: InviteContext,
+  request: Invite,
+  link: Invite,
+): Promise<Outcome> {
   if (request.mode !== 'open' || isOverdue(request)) return HANDLED;
   try {
-    await assertNobodyWasRemovedSince(context, request);
+    await assertNobodyWasRemovedSince(context, link);
     await assertLinkIsNotFlooded(context, request);
-    await approveRequest(context, request);
+    // The user decided when they made the link. A removal since then may not have reached this device.
+    const writtenAt = Math.min(link.createdAt.getTime(), Date.now());
+    await approveRequest(context, request, { writtenAt });
   } catch (error) {
     await context.rows.change(request, { mode: 'approve', note: toNote(errorMessage(error)) });
   }
@@ -181,13 +188,12 @@ async function approveIfOpen(context: InviteContext, request: Invite): Promise<O
 
 /** Whoever was removed still has the link, and can ask under another name. */
 async function assertNobodyWasRemovedSince(
-  { userContext, rows }: InviteContext,
-  { parentInviteId, groupId }: Invite,
+  { userContext }: InviteContext,
+  { groupId, createdAt }: Invite,
 ): Promise<void> {
-  const link = parentInviteId && (await rows.table.get(parentInviteId));
-  if (!link || !groupId || !userContext.groupIds().includes(groupId)) return;
+  if (!groupId || !userContext.groupIds().includes(groupId)) return;
   const removedAt = await lastRemovalAt(userContext.getDataContext(groupId));
-  if (removedAt < link.createdAt.getTime()) return;
+  if (removedAt < createdAt.getTime()) return;
   throw new Error('A member was removed after this link was made, and may be asking again.');
 }
 

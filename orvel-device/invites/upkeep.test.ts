@@ -1,18 +1,28 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
+import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { newInviteNonce } from '../../sdk/invites/tokens';
 import { KeyResolutions } from '../../sdk/key-resolution/resolutions';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
-import { addMember, foundGroup, newIdentity, openPerson, rotated } from '../../test/support/people';
+import {
+  addMember,
+  foundGroup,
+  newIdentity,
+  openPerson,
+  rotated,
+  signedMembership,
+} from '../../test/support/people';
 import { isOver } from './ended-grant';
 import type { InviteContext } from './invite-context';
 import { InviteRows, inviteIdOf } from './invite-rows';
-import { revoke } from './issuing';
-import { tidyInvites } from './upkeep';
+import { inviteDirectly, issueGroupLink, revoke } from './issuing';
+import { applyMessage } from './receiving';
+import { renewInvites, tidyInvites } from './upkeep';
 
 test('an invite for a lost key takes its grant with it, but not that of an Admin for the next key', async () => {
   const ann = await openPerson('Ann');
@@ -94,5 +104,47 @@ test('a revoked invite takes its role back, whichever of our stores has heard of
     await revoke(context, await rows.pending(inviteId));
     const member = await GroupMembers(group).findOne(membershipFilter({ groupId, userId }));
     assert.ok(!member || isOver(member), heardBy);
+  }
+});
+
+test('what an invite does by itself undoes no decision about the person that has yet to arrive', async () => {
+  const before = newIdentity('Ann');
+  const ann = await openPerson(rotated(before));
+  const { userContext, userId, keys } = ann;
+  const localDevice = { ...keys, userId, deviceId: newid(), keys };
+  const rows = new InviteRows(userContext);
+  const context = { userContext, localDevice, rows } as unknown as InviteContext;
+  const { None, Reader, Writer, Admin } = GroupMemberRole;
+  for (const [event, roleMeanwhile, decidedRole] of [
+    ['renewed', Reader, Admin],
+    ['renewed', Reader, None],
+    ['declined', None, Writer],
+    ['asked by an open link', Reader, None],
+  ] as const) {
+    const group = await foundGroup(ann);
+    const bob = newIdentity('Bob');
+    await Users(ann.personal).save({ ...bob.user });
+    await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
+    const { publicKey, publicBoxKey } = bob.keys;
+    const sender = { userId: bob.userId, publicKey, publicBoxKey };
+    const box = { contents: 'a', nonce: 'a', fromPublicKey: before.keys.publicBoxKey };
+
+    const about = { groupId: group.dataContextId, role: Reader };
+    const { token } = await issueGroupLink(context, { ...about, mode: 'open', uses: 'unlimited' });
+    const invite = await inviteDirectly(context, { ...about, userId: bob.userId });
+    await rows.change(invite, { payload: box });
+    const signedAt = Date.now() + 10;
+    await delay(20);
+    const take = (message: InviteMessage) => applyMessage(context, { message, sender, box });
+    await {
+      renewed: () => renewInvites(context),
+      declined: () => take({ kind: 'invite-decline', inviteNonce: invite.nonce!, by: sender }),
+      'asked by an open link': () =>
+        take({ kind: 'group-join-request', token, requester: sender, requesterDeviceId: newid() }),
+    }[event]();
+    const members = GroupMembers(group);
+    assert.equal(await members.roleOf(bob.userId), roleMeanwhile);
+    await members.save(signedMembership(about.groupId, ann, bob, decidedRole, { signedAt }));
+    assert.equal(await members.roleOf(bob.userId), decidedRole, event);
   }
 });

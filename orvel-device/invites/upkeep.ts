@@ -104,7 +104,8 @@ async function renew(context: InviteContext, inviteId: string): Promise<void> {
   const { groupId, role } = row;
   const { counterpart: joiner, nonce: inviteNonce } = partiesOf(row);
   const isStillInvited = await roleOf(userContext, groupId, joiner);
-  if (isStillInvited) {
-    await rows.change(row, await admit(context, { groupId, role, joiner, inviteNonce }));
-  }
+  if (!isStillInvited) return;
+  // It may have been answered on another device, and the person's role been changed or taken away since.
+  const renewed = await admit(context, { groupId, role, joiner, inviteNonce, ...UNASKED });
+  await rows.change(row, renewed, UNASKED);
 }

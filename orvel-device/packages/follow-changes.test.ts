@@ -4,13 +4,16 @@ import { getChunkStore, setChunkDownloader } from '../../sdk/data/files/chunk-re
 import { Files } from '../../sdk/data/files/files-table';
 import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { Packages } from '../../sdk/data/packages/packages';
-import type { PackageVersion } from '../../sdk/data/packages/versions';
+import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { Listeners } from '../../sdk/util/listeners';
 import { eventually } from '../../test/support/eventually';
+import { openGroupStore } from '../../test/support/group-store';
 import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loading';
 import { foundGroup } from '../../test/support/people';
 import { storePackage, storeVersion } from '../../test/support/stored-packages';
 import type { DeviceLink } from '../net/device-link';
+import type { SyncLink } from '../sync/types';
+import { inPackageTurn } from './contexts';
 import { followPackageChanges } from './follow-changes';
 
 test("a restored group's apps run without a restart", async (t) => {
@@ -67,13 +70,13 @@ test("an app's files are fetched before it moves to a release, and when a device
 
   const opened = new Listeners<[DeviceLink]>('Failed:');
   const link = { sharedStoreIds: [store.dataContextId] } as Partial<DeviceLink> as DeviceLink;
-  const connections = {
+  const connectionManager = {
     getLinks: () => [link],
     onLinkOpened: opened.add.bind(opened),
     onSharingChanged: () => () => {},
   };
   t.mock.timers.enable({ apis: ['setInterval'] });
-  followPackageChanges(person.userContext, connections);
+  followPackageChanges(person.userContext, { ...NO_LINKS, connectionManager });
 
   async function release(version: string): Promise<PackageVersion> {
     const next = await storeVersion(store, app.packageId, screensOf(version));
@@ -108,4 +111,38 @@ test("an app's files are fetched before it moves to a release, and when a device
   t.mock.timers.tick(30_000);
   await eventually(() => assert.ok(!lacksScreens()));
   assert.ok(await hasScreens(late));
+});
+
+test('a release that goes while its group is being read comes back only if the group still runs it', async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const group = await foundGroup(person);
+  const { packageId, row, version } = await storePackage(group);
+  const { packageVersionId } = version;
+  const other = await storeVersion(group, packageId, { version: '0.9.0' });
+  await openGroupStore(person, group.dataContextId);
+  const pull = { isSyncing: true, lastSyncedAt: 1 };
+  const links = [{ statusOf: () => pull } as Partial<SyncLink> as SyncLink];
+  const statusChanged = new Listeners<[]>('Failed:');
+  const onStatusChanged = statusChanged.add.bind(statusChanged);
+  followPackageChanges(person.userContext, {
+    ...NO_LINKS,
+    syncEngine: { links, onStatusChanged },
+  });
+
+  const versions = PackageVersions(group);
+  const followed = () => inPackageTurn(group, packageId, async () => {});
+  for (const selected of [version, other]) {
+    pull.isSyncing = true;
+    await versions.delete(packageVersionId);
+    await followed();
+    assert.equal(await versions.get(packageVersionId), undefined);
+    const activePackageVersionId = selected.packageVersionId;
+    await Packages(group).signAndSave({ ...row, activePackageVersionId });
+    await followed();
+    pull.isSyncing = false;
+    statusChanged.notify();
+    await followed();
+    const isBack = (await versions.get(packageVersionId)) !== undefined;
+    assert.equal(isBack, selected === version);
+  }
 });

@@ -27,6 +27,7 @@ import { errorMessage } from '../../sdk/util/errors';
 import { hasIdForm } from '../../sdk/util/ids';
 import type { ConnectionManager } from '../net/connection-manager';
 import type { DeviceLink } from '../net/device-link';
+import type { SyncEngine } from '../sync/sync-engine';
 import { BUNDLE_FILE_NAMES } from './bundle-files';
 import { inPackageTurn, packageDataContexts } from './contexts';
 import { readApprovedPackage } from './follow-rules';
@@ -37,20 +38,33 @@ import { followGroup } from './selection';
 
 const RETRY_INTERVAL_MS = 30_000;
 
+export interface PackageNetwork {
+  readonly connectionManager: Pick<
+    ConnectionManager,
+    'getLinks' | 'onLinkOpened' | 'onSharingChanged'
+  >;
+  readonly syncEngine: Pick<SyncEngine, 'links' | 'onStatusChanged'>;
+}
+
 /**
  * Keeps what runs in step with the rows: a package that another member adds, updates, disables or
  * removes starts or stops here too. It ends with the user context.
  */
 export function followPackageChanges(
   userContext: UserContext,
-  connections: Pick<ConnectionManager, 'getLinks' | 'onLinkOpened' | 'onSharingChanged'>,
+  { connectionManager: connections, syncEngine }: PackageNetwork,
 ): void {
   const personal = userContext.userDataContext;
   /** One synchronisation brings many rows of a package, and one look at them all is enough. */
   const waitingKeys = new Set<string>();
+  /** Seen while their store was being read. The rest may tell that the group runs another release by now. */
+  const unsettled = new Map<string, { dataContextId: string; packageId: string }>();
 
   const contextOf = (dataContextId: string) =>
     packageDataContexts(userContext).find((context) => context.dataContextId === dataContextId);
+
+  const pullsOf = (storeId: string) => syncEngine.links.map((link) => link.statusOf(storeId));
+  const isBeingRead = (storeId: string) => pullsOf(storeId).some(({ isSyncing }) => isSyncing);
 
   function follow(dataContextId: string, packageId: string): void {
     const key = `${dataContextId}:${packageId}`;
@@ -60,7 +74,8 @@ export function followPackageChanges(
     inPackageTurn(dataContext, packageId, async () => {
       waitingKeys.delete(key);
       await approveRenamedPackage(dataContext, packageId);
-      await restoreSelectedRelease(dataContext, packageId);
+      if (isBeingRead(dataContextId)) unsettled.set(key, { dataContextId, packageId });
+      else await restoreSelectedRelease(dataContext, packageId);
       await moveToRelease(dataContext, packageId);
       await rejoinGroup(dataContext, packageId);
       await runSelectedVersion(dataContext, packageId);
@@ -96,6 +111,14 @@ export function followPackageChanges(
     }
   });
 
+  syncEngine.onStatusChanged(() => {
+    for (const [key, { dataContextId, packageId }] of unsettled) {
+      const isRead = pullsOf(dataContextId).some(({ lastSyncedAt }) => lastSyncedAt);
+      if (!isRead || isBeingRead(dataContextId)) continue; // the link may have broken in the middle
+      unsettled.delete(key);
+      follow(dataContextId, packageId);
+    }
+  });
   connections.onLinkOpened(fetchMissingFiles);
   connections.onSharingChanged(fetchMissingFiles);
   // A connected device may itself have been fetching them still, and does not tell when it has them.

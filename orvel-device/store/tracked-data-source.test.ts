@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { type DeviceRow, Devices } from '../../sdk/data/devices/devices';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { PeerTypes } from '../../sdk/data/peer-types';
-import { groupVar } from '../../sdk/data/settings/persistent-var';
+import { groupVar, userVar } from '../../sdk/data/settings/persistent-var';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
@@ -324,6 +324,31 @@ test('a legacy setting moves to its id in one transaction, or not at all', async
       ['set', deterministicPvarId('key')],
     ],
   );
+});
+
+test('a device that is late to give a setting its new id or scope sets it back nowhere', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  const userId = newid();
+  const open = () => SyncedStore.open({ groupId: null, userId });
+  const [early, late] = [await open(), await open()];
+  const about = { persistentVarId: newid(), value: { value: 'old' } };
+  await PersistentVars(early.dataContext).save({ ...about, name: 'legacy', scope: 'user' });
+  await converge(early, late);
+  for (const { dataContext } of [early, late]) {
+    const ofDevice = { ...about, persistentVarId: '', name: 'local', scope: 'device' } as const;
+    await PersistentVars(dataContext).save(ofDevice);
+  }
+
+  const names = ['legacy', 'local'];
+  const load = ({ user: { userContext } }: SyncedStore, name: string) =>
+    userVar(name, { userContext, defaultValue: 'default' }).loadingPromise;
+  for (const name of names) await updateVariable(await load(early, name), () => 'new');
+  for (const name of names) await load(late, name);
+  await converge(early, late);
+  for (const { dataContext } of [early, late]) {
+    const values = names.map((name) => PersistentVars(dataContext).getPersistentVarValue(name));
+    assert.deepEqual(await Promise.all(values), ['new', 'new']);
+  }
 });
 
 test("a Reader's own write is refused, since it would reach nobody", async () => {

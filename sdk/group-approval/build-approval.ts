@@ -17,6 +17,7 @@ import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { findResolution } from '../key-resolution/resolutions';
 import { fetchSuccessionTo } from '../key-resolution/succession';
 import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
+import type { SaveOptions } from '../orm/types';
 import { GroupMemberRole } from '../system/levels';
 import { deterministicGroupMemberId } from '../util/ids';
 import { cutText } from '../util/text';
@@ -30,13 +31,16 @@ export interface GroupApprovalRequest {
   approverKeys: KeySet;
   approverDeviceId: string;
   inviteNonce?: string;
+  /** When it was decided, in milliseconds, unless a person does so now. Whatever was decided since then stands. */
+  writtenAt?: number;
 }
 
 /** Makes the joiner a member, and answers the message that lets their device act as one. */
 export async function buildGroupApproval(
   userContext: UserContext,
-  { groupId, role, joiner, approverKeys, approverDeviceId, inviteNonce }: GroupApprovalRequest,
+  request: GroupApprovalRequest,
 ): Promise<GroupApproval> {
+  const { groupId, role, joiner, approverKeys, approverDeviceId, inviteNonce, writtenAt } = request;
   const { userId, userDataContext } = userContext;
   const { secretKey, publicKey, publicBoxKey } = approverKeys;
   const group = await groupRowToShare(userContext, groupId);
@@ -67,7 +71,7 @@ export async function buildGroupApproval(
   const known = knownKey === undefined ? undefined : inGroup;
   const introduced = known ? await withNewKey(known, profile) : profile;
   await introduceUser(groupContext, introduced);
-  const membership = held ?? (await grant(groupContext, joiner.userId, joiner.publicKey, role));
+  const membership = held ?? (await grant(groupContext, joiner, role, { writtenAt }));
   // Not before: had the grant been refused, a member would have lost the profile that the group goes by.
   const isProfileReplaced = inGroup && !keySucceeds(inGroup, joiner.publicKey);
   if (isProfileReplaced && joiner.userId !== group.founderUserId) {
@@ -111,7 +115,7 @@ async function ensureOwnMembership(
   const { userId } = groupContext.userContext;
   const stored = await GroupMembers(groupContext).findOne(membershipFilter({ groupId, userId }));
   if (stored || userId !== founderUserId) return stored;
-  return grant(groupContext, userId, publicKey, GroupMemberRole.Founder);
+  return grant(groupContext, { userId, publicKey }, GroupMemberRole.Founder);
 }
 
 /**
@@ -177,13 +181,13 @@ async function assertKeyIsTheirs(
 
 async function grant(
   groupContext: DataContext,
-  userId: string,
-  publicKey: string,
+  { userId, publicKey }: Pick<GroupApprovalRequest['joiner'], 'userId' | 'publicKey'>,
   role: GroupMemberRole,
+  options?: SaveOptions,
 ): Promise<GroupMember> {
   const groupId = groupContext.dataContextId;
   const members = GroupMembers(groupContext);
   const stored = await members.findOne(membershipFilter({ groupId, userId }));
   const groupMemberId = stored?.groupMemberId ?? deterministicGroupMemberId(groupId, userId);
-  return members.signAndSave({ groupMemberId, groupId, userId, role, publicKey });
+  return members.signAndSave({ groupMemberId, groupId, userId, role, publicKey }, options);
 }

@@ -13,9 +13,12 @@ setChunkStore(new MemoryChunkStore());
 
 /** For `followPackageChanges`: nobody is connected. */
 export const NO_LINKS = {
-  getLinks: () => [],
-  onLinkOpened: () => () => {},
-  onSharingChanged: () => () => {},
+  connectionManager: {
+    getLinks: () => [],
+    onLinkOpened: () => () => {},
+    onSharingChanged: () => () => {},
+  },
+  syncEngine: { links: [], onStatusChanged: () => () => {} },
 };
 
 /** Someone whose stores load packages into a `ScriptedRuntime`, or, if so told, have no runtime. */

@@ -7,7 +7,12 @@ import { recordIdOf } from '../../orm/record-id';
 import { zodPeerId } from '../../orm/schema/field-schemas';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
-import type { DataFilter, SaveOptions, UniqueConflictResolution } from '../../orm/types';
+import type {
+  DataFilter,
+  DeleteOptions,
+  SaveOptions,
+  UniqueConflictResolution,
+} from '../../orm/types';
 import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
 import { followerOf } from '../authority/followers';
@@ -140,10 +145,11 @@ export class GroupMembersTable extends Table<GroupMember> {
   }
 
   /** A delete carries no signature, so a removal is a signed row that says so. */
-  override async delete(idOrMember: string | GroupMember): Promise<void> {
-    if (GroupMembersTable.isPassthrough) return super.delete(idOrMember);
+  override async delete(idOrMember: string | GroupMember, options?: DeleteOptions): Promise<void> {
+    if (GroupMembersTable.isPassthrough) return super.delete(idOrMember, options);
     const stored = await this.get(recordIdOf(idOrMember, this.primaryKeyName));
-    if (stored) await this.signAndSave({ ...stored, deleted: true, role: GroupMemberRole.None });
+    if (!stored) return;
+    await this.signAndSave({ ...stored, deleted: true, role: GroupMemberRole.None }, options);
   }
 
   /** Only two rows that say the same can be merged; between differing ones a person must choose. */

@@ -138,6 +138,7 @@ test('own rows of signed tables are re-signed, also where only the definition is
   const { ann, group, votes, next, keys } = await groupAfterRotation();
   await eventually(() => TableDefinitions(group).findOne({ name: votes.tableName }));
   const invalid = { tableId: newid(), name: 'Bad', metaData: votes.metaData, versionNumber: 0 };
+  const vote = await votes.findOne();
   await TableDefinitions(group).save(invalid);
   ann.userContext.removeGroupDataContext(group.dataContextId);
   const withoutPackage = ann.userContext.getDataContext(group.dataContextId);
@@ -146,6 +147,12 @@ test('own rows of signed tables are re-signed, also where only the definition is
     resigned: { [votes.tableName]: 1 },
     refused: [{ table: 'Bad', error: 'Invalid table definition identity' }],
   });
-  assert.equal(signedByKey((await votes.findOne())!), next.keys.publicKey);
+  const resigned = (await votes.findOne())!;
+  assert.equal(signedByKey(resigned), next.keys.publicKey);
+  assert.equal(
+    resigned.signedAt,
+    Number(vote?.signedAt) + 1,
+    'a later edit, unseen here, would go',
+  );
   assert.deepEqual((await resignSignedPackageRows(withoutPackage, keys)).resigned, {});
 });

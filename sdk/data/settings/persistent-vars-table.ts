@@ -74,10 +74,14 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
     if (isDeterministicPvarId(row.persistentVarId)) return row;
     const persistentVarId = deterministicPvarId(row.name);
     const existing = await this.get(persistentVarId);
-    if (!existing)
-      return this.replaceRecord(row, { ...row, persistentVarId }, DEFAULT_SAVE_OPTIONS);
-    await this.delete(row);
-    return existing;
+    if (existing) {
+      await this.delete(row);
+      return existing;
+    }
+    // Another device may have moved it long ago, and its user have changed it since.
+    const writtenAt = Math.min(row.modifiedAt ?? 1, Date.now());
+    const options = { ...DEFAULT_SAVE_OPTIONS, writtenAt };
+    return this.replaceRecord(row, { ...row, persistentVarId }, options);
   }
 
   /** The derived id survives, with the newer content. Every device comes to the same answer. */

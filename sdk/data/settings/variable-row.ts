@@ -2,6 +2,7 @@ import type { DataContext } from '../../context/data-context';
 import { repeatAfterOutage } from '../../events/outages';
 import { escapeFilterText } from '../../orm/query/filter-operands';
 import type { DataChangedEvent } from '../../orm/types';
+import { UNASKED } from '../../orm/unasked';
 import { copyValue } from '../../util/copy-value';
 import { deepEqual } from '../../util/deep-equal';
 import { errorMessage } from '../../util/errors';
@@ -109,7 +110,8 @@ export class VariableRow {
       `${this.storedName}: resetting the persistent var to its default under scope ${scope} (it was stored as ${row.scope}).  If this is unexpected there could be two different persistent variables using the same name`,
     );
     const reset = { ...row, scope, isSecret: this.#isSecret, value: { value: defaultValue } };
-    return storedIfAllowed(reset, PersistentVars(this.store).save(reset));
+    // Another device may have reset it long ago, and its user have set it since.
+    return storedIfAllowed(reset, PersistentVars(this.store).save(reset, UNASKED));
   }
 
   async #recoverFromFailedSave(row: PersistentVarRow, error: unknown): Promise<void> {

@@ -5,6 +5,7 @@ import { packageScopedTableId, SIGNED_TABLE_FIELD_NAMES } from '../../orm/schema
 import { setSignedTableClass } from '../../orm/table/default-table-class';
 import { Table } from '../../orm/table/table';
 import type { Row, SaveOptions } from '../../orm/types';
+import { UNASKED } from '../../orm/unasked';
 import { isid, newid } from '../../util/ids';
 import { writeNotAuthorized } from '../write-check';
 import { rowSignerSlot } from './row-signer-slot';
@@ -60,7 +61,8 @@ export class SignedPackageTable extends Table {
     if (!stored || stored.signature !== row.signature) {
       throw new Error(`Row ${id} of ${table.tableName} changed before it could be re-signed`);
     }
-    const signed = await table.signRow(row, (stamped) => addSignatureToObject(stamped, secretKey));
+    const signer = (stamped: Row) => addSignatureToObject(stamped, secretKey);
+    const signed = await table.signRow(row, signer, UNASKED);
     if (contentText(signed) !== contentText(row)) {
       throw new Error(`Re-signing ${table.tableName} would change the row's content`);
     }
@@ -87,7 +89,11 @@ export class SignedPackageTable extends Table {
     );
   }
 
-  async signRow(row: Row, signer: SignedTableSigner): Promise<Row> {
+  async signRow(
+    row: Row,
+    signer: SignedTableSigner,
+    { writtenAt }: SaveOptions = {},
+  ): Promise<Row> {
     const { ownerField, metaData, tableName } = this;
     const me = await signedInUserId(this);
     if (row[ownerField] !== me) {
@@ -111,7 +117,7 @@ export class SignedPackageTable extends Table {
     }
     const stamped = {
       ...form,
-      ...(await signingStamp(this, form, stored)),
+      ...(await signingStamp(this, form, stored, writtenAt)),
       signedContextId: this.groupId ?? me,
       signedTableId: packageScopedTableId(metaData.packageId ?? '', metaData.name),
     };
