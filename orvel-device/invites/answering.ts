@@ -24,7 +24,7 @@ import {
 } from './invite-context';
 import { inviteIdOf } from './invite-rows';
 import { groupFields, REVOKED } from './issuing';
-import { type Admission, admit, isStillMember, join } from './membership';
+import { type Admission, admit, isStillMember, join, withdrawStrandedGrant } from './membership';
 
 export async function previewLink(context: InviteContext, text: string): Promise<InvitePreview> {
   const { token, inviter } = await readLink(context, text, { allowExpired: true });
@@ -123,6 +123,7 @@ export async function approveRequest(
 
 export async function denyRequest(context: InviteContext, row: Invite): Promise<Invite> {
   asJoinRequest(row);
+  await withdrawStrandedGrant(context, row);
   return context.rows.resolve(row, 'declined', await declineOf(context, row));
 }
 

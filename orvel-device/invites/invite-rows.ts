@@ -77,12 +77,16 @@ export class InviteRows {
     return answered ?? this.get(inviteIdOf.offered(nonce, sender));
   }
 
-  /** Written weakly: another of the user's devices may have settled this invite already. */
-  add(row: NewInvite): Promise<Invite> {
-    return this.table.save(
-      { ...row, status: 'pending', createdAt: new Date() },
-      { restoreIfDeleted: true, weakInsert: true },
-    );
+  /**
+   * Written weakly: another of the user's devices may have settled this invite already. The link for one that it
+   * uses up goes with it, or a kill between the two would leave the link used by nobody.
+   */
+  async add(row: NewInvite, usedUp?: Invite): Promise<Invite> {
+    const added: Invite = { ...row, status: 'pending', createdAt: new Date() };
+    const settled = usedUp ? [settledAs(usedUp, 'accepted')] : [];
+    const options = { restoreIfDeleted: true, weakInsert: true };
+    const [stored = added] = await this.table.bulkSave([added, ...settled], options);
+    return stored;
   }
 
   change(row: Invite, changes: Partial<Invite>, options?: SaveOptions): Promise<Invite> {
@@ -96,9 +100,13 @@ export class InviteRows {
     changes: Partial<Invite> = {},
     options?: SaveOptions,
   ): Promise<Invite> {
-    const cleared = { payload: undefined, deliveryState: undefined, note: undefined };
-    return this.change(row, { ...cleared, status, resolvedAt: new Date(), ...changes }, options);
+    return this.change(settledAs(row, status), changes, options);
   }
+}
+
+function settledAs(row: Invite, status: Exclude<InviteStatus, 'pending'>): Invite {
+  const cleared = { payload: undefined, deliveryState: undefined, note: undefined };
+  return { ...row, ...cleared, status, resolvedAt: new Date() };
 }
 
 export function isOverdue({ expiresAt }: Invite): boolean {

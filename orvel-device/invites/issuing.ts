@@ -27,7 +27,14 @@ import { environmentSetting } from '../../sdk/util/environment';
 import { cutText } from '../../sdk/util/text';
 import { declineOf, type InviteContext, ownIdentity } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
-import { admit, groupToInviteTo, roleOf, withdrawGrant } from './membership';
+import {
+  admit,
+  findStrandedGrant,
+  groupToInviteTo,
+  roleOf,
+  withdrawGrant,
+  withdrawStrandedGrant,
+} from './membership';
 
 export const REVOKED = 'This invite was revoked.';
 export const DIRECT_INVITE_LIFETIME_MS = INVITE_EXPIRY.groupMaxMs;
@@ -103,7 +110,7 @@ export async function inviteDirectly(
   const pending = await rows.table.list({ groupId, direction: 'out', status: 'pending' });
   const earlier = pending.find(({ counterpart }) => counterpart?.userId === userId);
   const isOver = earlier && isOverdue(earlier); // see `tidyInvites`
-  if (heldRole && !isOver) {
+  if (heldRole && !isOver && !(await findStrandedGrant(context, groupId, userId))) {
     if (earlier && heldRole === role) return earlier;
     const standing = earlier ? 'invited to' : 'a member of';
     throw new Error(
@@ -150,6 +157,7 @@ export async function revoke(context: InviteContext, row: Invite): Promise<Invit
     parentInviteId: row.inviteId,
     status: 'pending',
   })) {
+    await withdrawStrandedGrant(context, request);
     await rows.resolve(request, 'revoked', await declineOf(context, request, REVOKED));
   }
   return revoked;

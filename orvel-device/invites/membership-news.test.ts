@@ -38,6 +38,9 @@ test('a removal is news to a member, but not to a founder, whose role outlives t
     await members.dataChangedEmitter.emit({ op: 'update', source: 'remote', dataObject: removal });
     await stop();
     assert.equal(notify.mock.callCount(), expected);
+    // The program may have been killed before it told of it.
+    await announceMembershipNews(person.userContext, { notify, retract: async () => 0 })();
+    assert.equal(notify.mock.callCount(), 2 * expected);
   }
 });
 
@@ -107,14 +110,15 @@ test('when two devices have each let in somebody by a link for one, or one by a 
   const about = { ...terms, groupId, groupName: 'Team', createdAt: new Date(), expiresAt };
   await invites.save({ ...about, inviteId: linkId, direction: 'out', token });
   const notify = t.mock.fn(async (_input: NotifyInput) => 1);
-  const stop = announceMembershipNews(ann.userContext, { notify, retract: async () => 0 });
 
   async function letIn(displayName: string, resolvedAt?: Date) {
+    const stop = announceMembershipNews(ann.userContext, { notify, retract: async () => 0 });
     const { userId } = newIdentity();
     const counterpart = { userId, publicKey, publicBoxKey, displayName };
     const request = { inviteId: newid(), parentInviteId: linkId, counterpart, resolvedAt };
     const row = await invites.save({ ...about, ...request, direction: 'in' });
     await invites.dataChangedEmitter.emit({ op: 'insert', source: 'remote', dataObject: row });
+    await stop();
   }
   for (const name of ['Cat', 'Bob']) {
     assert.equal(notify.mock.callCount(), 0);
@@ -124,7 +128,6 @@ test('when two devices have each let in somebody by a link for one, or one by a 
   const link = { inviteId: linkId, direction: 'out', token } as const;
   await invites.save({ ...about, ...link, status: 'revoked', resolvedAt });
   await letIn('Dan', new Date(resolvedAt.getTime() + 1));
-  await stop();
   const [input] = notify.mock.calls[0]!.arguments;
   assert.match(input.body ?? '', /^Bob and Cat joined Team/);
   assert.equal(input.link, `identity/groups/${groupId}`);

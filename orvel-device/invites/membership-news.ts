@@ -1,4 +1,5 @@
 import type { UserContext } from '../../sdk/context/user-context';
+import { signedByKey } from '../../sdk/crypto/signatures';
 import {
   authorityOf,
   type GroupAuthority,
@@ -52,11 +53,19 @@ export function announceMembershipNews(
 
   async function followInvite(invite: Invite): Promise<void> {
     const key = `invite:${invite.inviteId}`;
-    if (classifyInvite(invite) !== 'attention') await notifications.retract({ key }, source);
+    const link = 'identity/activity';
+    if (classifyInvite(invite) !== 'attention') await retractAll(key, link);
     else if (allowance.take(userId)) {
       const { title, detail: body } = describeInviteRow(invite);
-      await tell(key, title, { body, link: 'identity/activity' });
+      await tell(`${key}${await removalBefore(invite)}`, title, { body, link });
     }
+  }
+
+  /** Whoever was removed can ask again by the same row, which is news again. */
+  async function removalBefore({ groupId = '', counterpart }: Invite): Promise<string> {
+    if (!counterpart || !userContext.groupIds().includes(groupId)) return '';
+    const member = await membershipOf(userContext.getDataContext(groupId), counterpart.userId);
+    return member && isOver(member) ? `:${member.signedAt}` : '';
   }
 
   /** A role ends by its own row, which is then `removal`, or with the role of whoever gave it. */
@@ -88,13 +97,24 @@ export function announceMembershipNews(
   }
 
   /** Whoever has been let in again must not go on reading that they are out. */
-  async function retractRemovals(groupId: string): Promise<void> {
-    const open = await Notifications(userDataContext).list({
-      handledAt: { $exists: false },
-      link: `identity/groups/${groupId}`,
-    });
+  function retractRemovals(groupId: string): Promise<void> {
+    return retractAll(`removal:${groupId}:`, `identity/groups/${groupId}`);
+  }
+
+  async function retractAll(keyPrefix: string, link: string): Promise<void> {
+    const open = await Notifications(userDataContext).list({ handledAt: { $exists: false }, link });
     for (const { key } of open) {
-      if (key?.startsWith(`removal:${groupId}:`)) await notifications.retract({ key }, source);
+      if (key?.startsWith(keyPrefix)) await notifications.retract({ key }, source);
+    }
+  }
+
+  /** The program may have ended after it took the removal, and before it told of it. */
+  async function tellOfEarlierRemovals(): Promise<void> {
+    for (const groupId of userContext.groupIds()) {
+      if (userContext.disposed) return;
+      const own = await membershipOf(userContext.getDataContext(groupId), userId);
+      const hasLeft = own && signedByKey(own) === own.publicKey;
+      if (own && isOver(own) && !hasLeft) inTurn(() => tellIfRoleIsLost(groupId, own));
     }
   }
 
@@ -151,8 +171,12 @@ export function announceMembershipNews(
       },
     ),
   ];
-  return () => {
+  const search = tellOfEarlierRemovals().catch((error) => {
+    console.error('[invites] could not look for earlier removals', error);
+  });
+  return async () => {
     for (const subscription of subscriptions) subscription.unsubscribe();
+    await search;
     return turns.idle();
   };
 }

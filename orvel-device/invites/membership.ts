@@ -7,7 +7,7 @@ import {
 } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
-import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { type GroupMember, GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import type { Invite } from '../../sdk/data/invites';
 import { isDeviceOfKnown } from '../../sdk/data/users/on-record';
 import { keySucceeds } from '../../sdk/data/users/signing';
@@ -19,10 +19,12 @@ import {
 } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
+import type { Table } from '../../sdk/orm/table/table';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { pastVersionsOf } from '../store/past-versions';
 import { presentIdentityOf } from './contacts';
-import { isOver } from './ended-grant';
+import { isOver, membershipOf } from './ended-grant';
 import {
   type InviteContext,
   type OutgoingMessage,
@@ -132,25 +134,82 @@ export async function withdrawGrant(
   // Whoever has recovered may have been let in again, under a key that has nothing to do with this invite.
   if (authority.roles.get(userId) && !(await goesWithKeyOf(userContext, authority, counterpart)))
     return;
-  const approver = groupSigner(authority, member)?.signer;
-  const isGrantOfAnother = approver !== userContext.userId;
+  const approverOf = (grant: GroupMember) => groupSigner(authority, grant)?.signer;
+  const isGrantOfAnother = approverOf(member) !== userContext.userId;
   // A member's own device brings their signed profile.
   const hasCome = !!(await Users(group).get(userId))?.signature;
+  const { grants, beganAfter } = await presentMembership(members, member, createdAt);
+  const isInvitedByAnother = grants.some(
+    (grant) => (approverOf(grant) ?? userContext.userId) !== userContext.userId,
+  );
   const isSparedAfter = {
     declined: isGrantOfAnother,
     // Another Admin may only have changed the role that we offered.
-    revoked: isGrantOfAnother && hasCome,
+    revoked: hasCome && (isGrantOfAnother || isInvitedByAnother),
     // They may have accepted, though the word has not reached this device.
     expired: hasCome,
   };
   if (isSparedAfter[reason]) return;
   const accepted = await rows.table.list({ groupId, status: 'accepted' });
-  const hasJoinedSince = accepted.some(
-    (other) => other.counterpart?.userId === userId && (other.resolvedAt ?? 0) > createdAt,
-  );
-  if (hasJoinedSince) return;
+  const hasJoined = accepted.some(({ counterpart: other, resolvedAt = 0 }) => {
+    const isSameKey = other?.publicKey === counterpart.publicKey;
+    return other?.userId === userId && +resolvedAt > (isSameKey ? beganAfter : +createdAt);
+  });
+  if (hasJoined) return;
   // Others may have let them in since, though this device has yet to hear of it. To revoke is a decision of now.
   await members.delete(member, reason === 'revoked' ? undefined : UNASKED);
+}
+
+/**
+ * What has made them a member, and since when. Two Admins may each have invited them, or two devices of one, before
+ * they heard of each other. After a removal nothing counts but the invite that followed it.
+ */
+async function presentMembership(
+  members: Table<GroupMember>,
+  member: GroupMember,
+  invitedAt: Date,
+): Promise<{ grants: GroupMember[]; beganAfter: number }> {
+  const wasRemovedBefore = member.deleted === false;
+  if (wasRemovedBefore) return { grants: [member], beganAfter: invitedAt.getTime() };
+  const versions = await pastVersionsOf(members, member.groupMemberId);
+  const removals = versions.filter(isOver).map(({ signedAt = 0 }) => signedAt);
+  const beganAfter = Math.max(0, ...removals);
+  const grants = versions.filter(
+    ({ signedAt = 0, publicKey }) => signedAt > beganAfter && publicKey === member.publicKey,
+  );
+  return { grants, beganAfter };
+}
+
+/**
+ * A grant of ours that no invite and no approval tells of, as when the program ended between the two. The person
+ * has not come, and may never do so.
+ */
+export async function findStrandedGrant(
+  { userContext, rows }: InviteContext,
+  groupId: string,
+  userId: string,
+): Promise<GroupMember | undefined> {
+  if (!(await findOwnGroup(userContext, groupId))) return undefined;
+  const group = userContext.getDataContext(groupId);
+  const member = await membershipOf(group, userId);
+  if (!member || isOver(member) || (await Users(group).get(userId))?.signature) return undefined;
+  const authority = await getGroupAuthority(userContext, groupId);
+  if (groupSigner(authority, member)?.signer !== userContext.userId) return undefined;
+  const told = await rows.table.list({
+    groupId,
+    $or: [{ status: 'accepted' }, { status: 'pending', direction: 'out' }],
+  });
+  return told.some(({ counterpart }) => counterpart?.userId === userId) ? undefined : member;
+}
+
+/** After an approval that was cut short, whose request the user then declines. */
+export async function withdrawStrandedGrant(
+  context: InviteContext,
+  { groupId, counterpart }: Invite,
+): Promise<void> {
+  if (!groupId || !counterpart) return;
+  const grant = await findStrandedGrant(context, groupId, counterpart.userId);
+  if (grant) await GroupMembers(context.userContext.getDataContext(groupId)).delete(grant, UNASKED);
 }
 
 /** Whether the group goes by the key that the invite names, or by one that came before it or after. */

@@ -135,10 +135,10 @@ async function takeRequest(
   const { inviteId: parentInviteId, type, mode, epoch, expiresAt } = link;
   const waiting = await rows.table.count({ parentInviteId, status: 'pending' });
   if (waiting >= MAX_REQUESTS_PER_LINK) return DEFERRED;
-  if (token.uses === 1) await rows.resolve(link, 'accepted');
   const terms = { parentInviteId, type, mode, nonce, epoch, expiresAt, ...groupFields(token) };
   const inviteId = inviteIdOf.request(nonce, sender);
-  const request = await rows.add({ inviteId, direction: 'in', ...from, ...terms });
+  const usedUp = token.uses === 1 ? link : undefined;
+  const request = await rows.add({ inviteId, direction: 'in', ...from, ...terms }, usedUp);
   return approveIfOpen(context, request, link);
 }
 

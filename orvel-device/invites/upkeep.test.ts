@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import type { Invite } from '../../sdk/data/invites';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
@@ -17,10 +18,12 @@ import {
   rotated,
   signedMembership,
 } from '../../test/support/people';
+import { denyRequest } from './answering';
 import { isOver } from './ended-grant';
 import type { InviteContext } from './invite-context';
 import { InviteRows, inviteIdOf } from './invite-rows';
 import { inviteDirectly, issueGroupLink, revoke } from './issuing';
+import { admit } from './membership';
 import { applyMessage } from './receiving';
 import { renewInvites, tidyInvites } from './upkeep';
 
@@ -147,4 +150,65 @@ test('what an invite does by itself undoes no decision about the person that has
     await members.save(signedMembership(about.groupId, ann, bob, decidedRole, { signedAt }));
     assert.equal(await members.roleOf(bob.userId), decidedRole, event);
   }
+});
+
+test('to take back an invite ends only what it gave, and a grant without its invite bars no way', async () => {
+  const ann = await openPerson('Ann');
+  const { userContext, userId, keys } = ann;
+  const localDevice = { ...keys, userId, deviceId: newid(), keys };
+  const rows = new InviteRows(userContext);
+  const context = { userContext, localDevice, rows } as unknown as InviteContext;
+  const { None, Writer, Admin } = GroupMemberRole;
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const members = GroupMembers(group);
+  const ben = newIdentity('Ben');
+  await addMember(group, ben, Admin);
+
+  async function admitted(
+    form: Pick<Invite, 'direction' | 'mode' | 'parentInviteId'>,
+    before?: string,
+  ) {
+    const bob = newIdentity('Bob');
+    await Users(ann.personal).save({ ...bob.user });
+    await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
+    if (before) {
+      await Users(group).save({ ...bob.user });
+      const signedAt = Date.now() - 1000;
+      await members.save(signedMembership(groupId, ben, bob, Writer, { signedAt }));
+    }
+    if (before === 'removed') await members.delete(deterministicGroupMemberId(groupId, bob.userId));
+    const { publicKey, publicBoxKey } = bob.keys;
+    const counterpart = { userId: bob.userId, publicKey, publicBoxKey };
+    const nonce = newInviteNonce();
+    const about = { groupId, role: Writer };
+    await admit(context, { ...about, joiner: counterpart, inviteNonce: nonce });
+    const expiresAt = new Date(Date.now() + 60_000);
+    const terms = {
+      ...about,
+      ...form,
+      type: 'group',
+      counterpart,
+      nonce,
+      epoch: 0,
+      expiresAt,
+    } as const;
+    return { inviteId: newid(), ...terms };
+  }
+  for (const [before, roleLeft] of [
+    ['let in by another Admin', Writer],
+    ['removed', None],
+  ] as const) {
+    const invite = await admitted({ direction: 'out', mode: 'direct' }, before);
+    await revoke(context, await rows.add(invite));
+    assert.equal(await members.roleOf(invite.counterpart.userId), roleLeft, before);
+  }
+
+  const cutShort = await admitted({ direction: 'out', mode: 'direct' });
+  const again = { groupId, userId: cutShort.counterpart.userId, role: Writer };
+  assert.equal((await inviteDirectly(context, again)).status, 'pending');
+  const form = { direction: 'in', mode: 'approve', parentInviteId: newid() } as const;
+  const request = await rows.add(await admitted(form));
+  await denyRequest(context, request);
+  assert.equal(await members.roleOf(request.counterpart!.userId), None);
 });

@@ -3,7 +3,11 @@ import type { UserContext } from '../context/user-context';
 import { openBoxWithSecretKey } from '../crypto/boxes';
 import { derivePublicBoxKey } from '../crypto/keys';
 import { type Group, Groups } from '../data/groups/groups';
-import { saveGroupSecretKey, validateGroupSecretKey } from '../data/groups/secret-key';
+import {
+  backUpGroupKey,
+  saveGroupSecretKey,
+  validateGroupSecretKey,
+} from '../data/groups/secret-key';
 import { seedGroupContextFromShare } from '../data/groups/share';
 import {
   dropGreeting,
@@ -58,6 +62,8 @@ export async function importGroupApproval(
   }
   await assertFounderKey(userDataContext, approval, personalCopy);
 
+  // First: in a group without its key an Admin could let nobody in, though all else works.
+  await saveGroupSecretKey(userDataContext, groupId, groupSecretKey, group);
   // Whoever has removed the group begins anew, or a false key of its founder would stay for good.
   if (!personalCopy || personalCopy.disabled) {
     const { disabled: _approversChoice, ...row } = group;
@@ -71,7 +77,7 @@ export async function importGroupApproval(
     const isForGroupOnly = await wouldHideFellowMember(userDataContext, user);
     await introduceUser(userContext.getDataContext(groupId), user, { isForGroupOnly });
   }
-  await saveGroupSecretKey(userDataContext, groupId, groupSecretKey, group);
+  await backUpGroupKey(userContext.getDataContext(groupId)); // with the founder's, which the row names
   return { groupId, approverUserId: approver.userId, approverDeviceId };
 }
 

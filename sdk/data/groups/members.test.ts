@@ -11,10 +11,10 @@ import {
 import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
 import { idFromKey, newid } from '../../util/ids';
-import { writeResolvedUserKey } from '../users/users';
+import { Users, writeResolvedUserKey } from '../users/users';
 import { type GroupMember, GroupMembers } from './members';
 
-const { None, Reader, Writer, Founder } = GroupMemberRole;
+const { None, Reader, Writer, Admin, Founder } = GroupMemberRole;
 
 test("a grant is for the member's signed key unless another is named", async () => {
   const ann = await openPerson();
@@ -52,6 +52,25 @@ test('a removal is a later signed row', async () => {
   assert.deepEqual([removed.deleted, removed.role], [true, None]);
   assert.ok(removed.signedAt! > granted.signedAt!);
   assert.equal(signedByKey(removed), ann.keys.publicKey);
+});
+
+test('a new role brings back nobody who was removed before it, and a new Admin comes after the others', async () => {
+  const ann = await openPerson();
+  const group = await foundGroup(ann);
+  const members = GroupMembers(group);
+  const [ben, cleo] = [newIdentity('Ben'), newIdentity('Cleo')];
+  const roleOfCleo = (role: GroupMemberRole, ageMs: number) =>
+    signedMembership(group.dataContextId, ann, cleo, role, { signedAt: Date.now() - ageMs });
+  await Users(group).save({ ...cleo.user });
+  const granted = await members.save(roleOfCleo(Writer, 60_000));
+  await members.signAndSave({ ...granted, role: Reader });
+  await members.save(roleOfCleo(None, 30_000)); // it arrives only now
+  assert.equal(await members.roleOf(cleo.userId), None);
+  const letInAgain = await members.signAndSave({ ...granted, role: Writer });
+  assert.equal(await members.roleOf(cleo.userId), Writer);
+
+  const { signedAt = 0 } = await addMember(group, ben, Admin);
+  assert.ok((await members.signAndSave({ ...letInAgain, role: Admin })).signedAt! > signedAt);
 });
 
 test("nobody can take the founder's role away, which counts whatever the row says", async () => {

@@ -60,6 +60,9 @@ const TAKES_APPROVALS =
 const FOUNDER_STAYS =
   "The founder's role cannot change, for all others in the group rest on it. To be rid of the group, the founder can remove it from their own list.";
 
+/** What the program signs again by itself is dated a millisecond after the version before: see `UNASKED`. */
+const CHANGE_STEP_MS = 1000;
+
 type MembershipChange = Pick<GroupMember, 'userId' | 'role' | 'publicKey'>;
 
 export interface MembershipSaveOptions extends SaveOptions {
@@ -97,7 +100,9 @@ export class GroupMembersTable extends Table<GroupMember> {
       (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
     const publicKey = await this.#keyToGrant(member, stored);
     const grant = { signature: '', ...member, ...(publicKey && { publicKey }) };
-    return stampSignAndSave(this, signer, grant, { restoreIfDeleted: true, ...options }, stored);
+    const writtenAt = options.writtenAt ?? (await this.#timeOfChange(member, stored));
+    const saveOptions = { restoreIfDeleted: true, ...options, writtenAt };
+    return stampSignAndSave(this, signer, grant, saveOptions, stored);
   }
 
   /** The role that counts. The window asks the host, which has checked every signature already. */
@@ -177,6 +182,24 @@ export class GroupMembersTable extends Table<GroupMember> {
 
   override async update(_member: GroupMember): Promise<GroupMember> {
     throw new Error('GroupMembersTable forbids update; use save()');
+  }
+
+  /**
+   * A new role changes the grant that its signer saw. Dated soon after that one, it lets in nobody who has been
+   * removed since. Letting in, removing and blocking are decisions of now.
+   */
+  async #timeOfChange(
+    { role, deleted }: Unsigned<GroupMember>,
+    stored: GroupMember | undefined,
+  ): Promise<number | undefined> {
+    const { Admin, None } = GroupMemberRole;
+    const isChange = stored && !stored.deleted && !deleted && stored.role > None && role > None;
+    if (!isChange || role === stored.role) return undefined;
+    // Of Admins who remove each other the one who has led for longest stays, so a new one comes after the others.
+    const seniors =
+      role >= Admin && stored.role < Admin ? await this.list({ role: { $gte: Admin } }) : [];
+    const latest = Math.max(...[stored, ...seniors].map(({ signedAt = 0 }) => signedAt));
+    return Math.min(latest + CHANGE_STEP_MS, Date.now());
   }
 
   /** The row would go from everybody's list, and the role would count all the same. */
