@@ -8,7 +8,7 @@ import {
   noteUndisputedMember,
 } from '../../sdk/data/users/on-record';
 import { anchorFields, hasSignedUserAnchors, keySucceeds } from '../../sdk/data/users/signing';
-import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
+import { noteUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { type User, Users } from '../../sdk/data/users/users';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
@@ -26,7 +26,7 @@ export async function addContact(
   await dropStrangersProfile(personal, identity);
   const isKnown = await isContact(personal, identity);
   await noteProfile(personal, identity);
-  if (!isKnown) await setUserTrustLevel(identity.userId, trustLevel, personal);
+  if (!isKnown) await noteUserTrustLevel(identity.userId, trustLevel, personal);
 }
 
 /** Passes for somebody of whom there is no record, neither the user's own nor a group's. */

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { GroupMembers } from '../../sdk/data/groups/members';
-import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
+import { getUserTrustLevel, setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
 import { newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
 import {
   addMember,
   foundGroup,
@@ -15,7 +16,8 @@ import {
   type Person,
   rotated,
 } from '../../test/support/people';
-import { isSamePerson } from './contacts';
+import { converge, SyncedStore } from '../../test/support/synced-stores';
+import { addContact, isSamePerson } from './contacts';
 import { InviteRows, inviteIdOf } from './invite-rows';
 
 const identityOf = ({ userId, keys: { publicKey, publicBoxKey } }: Identity) => {
@@ -58,4 +60,17 @@ test('a thief who lets a key of their own into a group of theirs gets no answer 
     await GroupMembers(joined).save({ ...membership });
   }
   assert.equal((await read()).counterpart?.publicKey, bob.keys.publicKey);
+});
+
+test('whoever is added again on a new device stays as far trusted as the other devices know', async () => {
+  const [userId, bob] = [newid(), newIdentity('Bob')];
+  const laptop = await SyncedStore.open({ userId, groupId: null });
+  const phone = await SyncedStore.open({ userId, groupId: null });
+  await addContact(laptop.dataContext, identityOf(bob));
+  await setUserTrustLevel(bob.userId, TrustLevel.Untrusted, laptop.dataContext);
+  await addContact(phone.dataContext, identityOf(bob));
+  await converge(laptop, phone);
+  for (const { dataContext } of [laptop, phone]) {
+    assert.equal(await getUserTrustLevel(dataContext, bob.userId), TrustLevel.Untrusted);
+  }
 });

@@ -17,6 +17,7 @@ import { changedContractsWarning } from './contract-changes';
 import { readRequestedVersion } from './descriptions';
 import { getPackagesHost } from './host';
 import { onceLoaded } from './once-loaded';
+import { otherKeyWarning } from './propagation';
 import { assertNumberIsFree, findReleaseOf, releaseIdOf } from './released-build';
 import { assertFitsTables, selectForDevice, selectForGroup } from './selection';
 
@@ -63,6 +64,7 @@ export async function promoteVersion(
   const warnings = [
     promoted.packageAuthorSignature ? undefined : UNSIGNED_WARNING,
     await changedContractsWarning(dataContext, row, promoted),
+    await otherKeyWarning(dataContext, promoted).catch(() => undefined), // the release stands
   ];
   const select = isForGroup ? selectForGroup : isDevicesChoice ? selectForDevice : undefined;
   let activated = isForGroup;

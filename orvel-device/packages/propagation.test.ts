@@ -20,7 +20,7 @@ import { storePackage, storeVersion } from '../../test/support/stored-packages';
 import { activateBestEligibleVersion } from './follow-rules';
 import { configurePackagesHost, type PackagesHost } from './host';
 import { promoteVersion } from './promotion';
-import { discoverAndPropagateVersions, propagatePvOnChanged } from './propagation';
+import { discoverAndPropagateVersions, otherKeyWarning, propagatePvOnChanged } from './propagation';
 
 const publisher = newKeys();
 const following = { publishPublicKey: publisher.publicKey, versionFollowRange: 'latest' } as const;
@@ -90,6 +90,11 @@ test('stored releases and their promotions reach only the groups that the user r
 
   assert.deepEqual(await backfill(), [[trusting.groupId, 'beta', true]]);
   assert.ok(await Files(trusting).get(beta.packageBundleFileId));
+  const warning = (await otherKeyWarning(store, beta)) ?? '';
+  const named = [trusting, ...others].filter(({ dataContextId }) =>
+    warning.includes(dataContextId),
+  );
+  assert.deepEqual(named, [others[2]]);
   await saveSigned(store, { ...beta, versionTag: 'stable' }, newKeys());
   assert.deepEqual(await backfill(), []);
   await saveSigned(store, { ...beta, versionTag: 'stable' });

@@ -92,6 +92,25 @@ export async function discoverAndPropagateVersions(
   return results;
 }
 
+/** For an author who has lost the key, or has released another's package: nothing else would say it. */
+export async function otherKeyWarning(
+  source: DataContext,
+  version: PackageVersion,
+): Promise<string | undefined> {
+  const { packageId, packageVersionId, packageAuthorSignature } = version;
+  const warnings: string[] = [];
+  for (const target of packageAuthorSignature ? await findAdminGroups(source.userContext) : []) {
+    const approved = await readApprovedPackage(target, packageId);
+    if (!approved || (await PackageVersions(target).get(packageVersionId))) continue;
+    if (verifyPackageAuthorSignature(version, approved.publishPublicKey).valid) continue;
+    const inGroup = `-c ${target.dataContextId}`;
+    warnings.push(
+      `The group ${target.dataContextId} goes by another signing key, so this release does not reach it. To release it there, run: orvel packages reload ${packageId} ${inGroup}, and then promote the dev version that it stores, with ${inGroup} too.`,
+    );
+  }
+  return warnings.join('\n') || undefined;
+}
+
 async function propagateToAdminGroups(version: PackageVersion, source: DataContext): Promise<void> {
   const targets = (await findAdminGroups(source.userContext)).filter((group) => group !== source);
   await Promise.all(

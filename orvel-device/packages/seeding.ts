@@ -1,6 +1,7 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { newid } from '../../sdk/util/ids';
 import { saveBundles } from './bundle-files';
 import { inPackageTurn } from './contexts';
@@ -46,7 +47,7 @@ export async function ensurePackageRecord(
   const filled = Object.fromEntries(gaps.map((field) => [field, fields[field]]));
   return Packages(dataContext).signAndSave(
     { ...(existing ?? fresh), ...filled },
-    { restoreIfDeleted: true },
+    { ...UNASKED, restoreIfDeleted: true },
   );
 }
 
@@ -73,10 +74,8 @@ export function seedPackageInContext(
       createdBy,
       createdAt: new Date().toISOString(),
     });
-    await Packages(dataContext).signAndSave({
-      ...row,
-      activePackageVersionId: version.packageVersionId,
-    });
+    const selected = { ...row, activePackageVersionId: version.packageVersionId };
+    await Packages(dataContext).signAndSave(selected, UNASKED);
     if (seed.loadAfterSeed) await loadAndCapture(dataContext, version);
     return true;
   });

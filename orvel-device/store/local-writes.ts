@@ -23,6 +23,9 @@ import type { RecordState } from './tracked-rows';
 /** What a device's owner says of it. A first sighting by somebody else must not take these away. */
 const DEVICE_STATEMENTS = ['ownerSignature', 'reachability'];
 
+/** The other devices are mostly back by then. Whoever has lost them must not find an old one and lose years. */
+const SETTINGS_STAY_WEAK_MS = 7 * 24 * 60 * 60 * 1000;
+
 const EARLIEST_DATE = new Date('0000-01-01T00:00:00.000Z');
 const LATEST_DATE = new Date('9999-12-31T23:59:59.999Z');
 
@@ -137,7 +140,7 @@ export function recordWholeRow(
 export function nextWriteTime(record: RecordState, wanted: number): number {
   let time = wanted;
   for (const { createdAt } of [...record.active, ...record.held]) {
-    if (createdAt >= time) time = createdAt + 1;
+    if (createdAt >= time) time = isWeakTime(createdAt) ? justAbove(createdAt) : createdAt + 1;
   }
   return time;
 }
@@ -146,8 +149,18 @@ export function nextWriteTime(record: RecordState, wanted: number): number {
  * Below every real time, and of two such rows the older has the larger one. A signed row ranks
  * above an unsigned one, which anybody who connects can cause.
  */
-function weakWriteTime({ rows }: RecordState, row: Row): number {
-  return (isSignedRow(rows, row) ? 2 : 1) / rows.store.now();
+function weakWriteTime({ rows, active }: RecordState, row: Row): number {
+  const time = (isSignedRow(rows, row) ? 2 : 1) / rows.store.now();
+  return Math.max(time, ...active.map(({ createdAt }) => justAbove(createdAt)));
+}
+
+function isWeakTime(time: number): boolean {
+  return time < 1;
+}
+
+/** The next number. A row that is a millisecond older stands above the next two thousand. */
+function justAbove(weakTime: number): number {
+  return weakTime * (1 + Number.EPSILON);
 }
 
 /**
@@ -193,9 +206,16 @@ function storedFormOf({ rows, stored }: RecordState, written: Row): Row {
   return row;
 }
 
-/** A held delete counts: a weak row would lose to it as soon as it was written. */
-function hasHistory({ active, held }: RecordState): boolean {
-  return active.length > 0 || held.some(({ op }) => op === 'delete');
+/**
+ * A held delete counts: a weak row would lose to it as soon as it was written. The weak value of a setting does
+ * not at first, or the second choice on a new device would replace what was chosen on the others before.
+ */
+function hasHistory({ rows, tableName, active, held }: RecordState): boolean {
+  const isNew = ({ createdAt }: Change) =>
+    tableName === VARIABLES_TABLE &&
+    isWeakTime(createdAt) &&
+    rows.store.now() - 1 / createdAt < SETTINGS_STAY_WEAK_MS;
+  return !active.every(isNew) || held.some(({ op }) => op === 'delete');
 }
 
 function fieldChange(

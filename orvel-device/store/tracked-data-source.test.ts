@@ -213,14 +213,35 @@ test('a weak first write yields to any real one, and to an older weak one', asyn
   assert.equal((await real.notes.get(noteId))?.title, 'edited');
 });
 
+/** As a variable stores its value. */
+function choose({ dataContext }: SyncedStore, name: string, value: string) {
+  const row = { persistentVarId: '', name, scope: 'group', value: { value } } as const;
+  return PersistentVars(dataContext).save(row, { weakInsert: true });
+}
+
+test('what a new device chooses yields to an earlier choice that it had not read, until it has been alone for a week', async () => {
+  const dayMs = 24 * 60 * 60 * 1000;
+  for (const [daysAlone, expected] of [
+    [1, 'earlier'],
+    [8, 'latest'],
+  ] as const) {
+    let aheadMs = 0;
+    const options = { storeOptions: { now: () => Date.now() + aheadMs } };
+    const [a, b] = [await SyncedStore.open(options), await SyncedStore.open(options)];
+    await choose(a, 'theme', 'earlier');
+    aheadMs += 1000;
+    for (const value of ['late', 'later']) await choose(b, 'theme', value);
+    aheadMs += daysAlone * dayMs;
+    await choose(b, 'theme', 'latest');
+    assert.equal(await PersistentVars(b.dataContext).getPersistentVarValue('theme'), 'latest');
+    await converge(a, b);
+    assert.equal(await PersistentVars(b.dataContext).getPersistentVarValue('theme'), expected);
+  }
+});
+
 test('the later first value of a setting wins once both devices have read from another', async () => {
   const later = { storeOptions: { now: () => Date.now() + 1000 } };
   const [a, b] = [await SyncedStore.open(), await SyncedStore.open(later)];
-  const choose = ({ dataContext }: SyncedStore, name: string, value: string) =>
-    PersistentVars(dataContext).save(
-      { persistentVarId: '', name, scope: 'group', value: { value } },
-      { weakInsert: true },
-    );
   const chooseOnBoth = async (name: string) => {
     await choose(a, name, 'earlier');
     await choose(b, name, 'later');

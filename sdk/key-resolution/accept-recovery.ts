@@ -1,6 +1,6 @@
 import type { DataContext } from '../context/data-context';
 import { derivePublicBoxKey } from '../crypto/keys';
-import { setUserTrustLevel, UserTrustLevels } from '../data/users/trust-levels';
+import { noteUserTrustLevel, UserTrustLevels } from '../data/users/trust-levels';
 import { Users } from '../data/users/users';
 import { TrustLevel } from '../system/levels';
 import { adoptKey } from './adopt-key';
@@ -31,7 +31,7 @@ export function acceptRecovery(
     await adoptKey(claim, publicBoxKey);
     // Of a fellow member, the groups still name the earlier key. A contact's own goes before theirs.
     if (!(await UserTrustLevels(dataContext).get(userId))) {
-      await setUserTrustLevel(userId, TrustLevel.NewUser, dataContext);
+      await noteUserTrustLevel(userId, TrustLevel.NewUser, dataContext);
     }
     await removeRecoveryNotice(claim);
   });

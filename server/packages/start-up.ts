@@ -8,6 +8,7 @@ import {
   discoverAndPropagateVersions,
   propagatePvOnChanged,
 } from '../../orvel-device/packages/propagation';
+import { followSigningKeys } from '../../orvel-device/packages/replaced-signing-keys';
 import {
   ensurePackageVersionAppNavs,
   hasUsersBuilds,
@@ -41,6 +42,7 @@ export function startPackageServices(userContext: UserContext): void {
     });
   start(propagatePvOnChanged(userContext), 'Failed to start package propagation watcher:');
   logger.log('Package propagation watcher started');
+  start(followSigningKeys(userContext), 'Failed to follow the signing keys of packages:');
   start(ensureOrvelCoreInContext(userContext, userContext.userId), 'Failed to ensure orvel-core:');
   start(syncDevBundles(userContext), 'Failed to sync dev bundles:');
   start(backfill(userContext), 'Failed to propagate the stored package versions:');

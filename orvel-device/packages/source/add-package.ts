@@ -11,6 +11,7 @@ import {
 import type { PackageVersion } from '../../../sdk/data/packages/versions';
 import { updateVariable } from '../../../sdk/data/settings/update-variable';
 import type { Unsigned } from '../../../sdk/data/signing/signed-save';
+import { UNASKED } from '../../../sdk/orm/unasked';
 import { orvelRootUserId } from '../../../sdk/system/ids';
 import { environmentSetting } from '../../../sdk/util/environment';
 import { hasIdForm, newid } from '../../../sdk/util/ids';
@@ -25,6 +26,14 @@ import { describeFolder, editPackageJson, getPackageInfo, readBundles } from './
 import { copyTemplate, fillPlaceholders } from './template';
 
 type KeyOptions = Pick<PackageSigningKeyOptions, 'personalContext' | 'resolveSigningPublicKey'>;
+
+interface Place {
+  packageId: string;
+  name: string;
+  localPath: string;
+  /** No other device can have the package. */
+  isNew?: boolean;
+}
 
 export interface AddedPackage {
   packageId: string;
@@ -66,7 +75,7 @@ export async function createPackage(
   }
 
   const { packageId, templateWarning } = made;
-  const place = { packageId, name, localPath };
+  const place = { packageId, name, localPath, isNew: true };
   const added = await register(dataContext, deps, place, options, () => ({}));
   return { ...added, created: true, templateWarning };
 }
@@ -130,7 +139,7 @@ export async function clonePackage(
 async function register(
   dataContext: DataContext,
   deps: IPackageInstallerDeps,
-  { packageId, name, localPath }: { packageId: string; name: string; localPath: string },
+  { packageId, name, localPath, isNew }: Place,
   { personalContext, resolveSigningPublicKey }: KeyOptions,
   changesOf: (existing?: Package) => Partial<Package>,
 ): Promise<AddedPackage> {
@@ -141,6 +150,7 @@ async function register(
       personalContext,
       packageId,
       packageName: name,
+      isNewPackage: isNew,
       existingPublishPublicKey: await findPinnedKey(dataContext, packageId),
       resolveSigningPublicKey,
     });
@@ -152,7 +162,12 @@ async function register(
         publishPublicKey,
       };
       if (existing && (await isWritersProposal(existing, dataContext))) row.updateUrl = undefined;
-      await Packages(dataContext).signAndSave(row, { restoreIfDeleted: true });
+      // The row may just not have come to this device yet, with the release that the others run.
+      const isMissing = !existing && !isNew && !dataContext.groupId;
+      await Packages(dataContext).signAndSave(row, {
+        restoreIfDeleted: true,
+        ...(isMissing && UNASKED),
+      });
     }
     await updateVariable(packageLocalPathVar(packageId, dataContext), () => localPath);
   });

@@ -2,9 +2,14 @@ import { getUserContext } from '../../context/current';
 import type { DataContext } from '../../context/data-context';
 import { decryptData } from '../../crypto/boxes';
 import { derivePublicBoxKey, hydrateKeys, newKeys } from '../../crypto/keys';
+import { SAME_VERSION } from '../../orm/unasked';
 import { deterministicPvarId } from '../../util/ids';
 import { isFilledText } from '../../util/text';
-import { getPersistentVar, PersistentVars } from '../settings/persistent-vars-table';
+import {
+  getPersistentVar,
+  type PersistentVarRow,
+  PersistentVars,
+} from '../settings/persistent-vars-table';
 
 export const PACKAGE_SIGNING_KEY_PREFIX = 'packageSigningKey_';
 
@@ -17,6 +22,8 @@ export interface PackageSigningKeyOptions {
   personalContext?: DataContext;
   packageId: string;
   packageName: string;
+  /** No other device can have a key for it. */
+  isNewPackage?: boolean;
   /** The key that a package row has pinned. */
   existingPublishPublicKey?: string;
   /** Turns the stored, encrypted secret into its public key. */
@@ -26,9 +33,11 @@ export interface PackageSigningKeyOptions {
 /**
  * Answers the package's public key, and makes a key pair only when there is no trace of one:
  * every device that has pinned a key refuses releases signed with another.
+ *
+ * A new device may just not have met the one with the key, so of two keys the older stands.
  */
 export async function ensurePackageSigningKey(options: PackageSigningKeyOptions): Promise<string> {
-  const { personalContext, packageId, packageName } = options;
+  const { personalContext, packageId, packageName, isNewPackage } = options;
   const pinned = options.existingPublishPublicKey?.trim() ?? '';
   if (!personalContext) return pinned;
   const name = PACKAGE_SIGNING_KEY_PREFIX + packageId;
@@ -46,7 +55,7 @@ export async function ensurePackageSigningKey(options: PackageSigningKeyOptions)
   if (established) {
     const description = withKeyLine(variable?.description, packageId, established);
     if (variable && isUsableKey(established) && description !== variable.description) {
-      await PersistentVars(personalContext).save({ ...variable, description });
+      await PersistentVars(personalContext).save({ ...variable, description }, SAME_VERSION);
     }
     return established;
   }
@@ -57,15 +66,25 @@ export async function ensurePackageSigningKey(options: PackageSigningKeyOptions)
   }
 
   const { secretKey, publicKey } = newKeys();
-  await PersistentVars(personalContext).save({
+  const row = {
     persistentVarId: deterministicPvarId(name),
     name,
     scope: 'user',
     isSecret: true,
     value: { value: secretKey },
     description: withKeyLine(`Signing key for package "${packageName}"`, packageId, publicKey),
-  });
+  } as const;
+  const asFirstKey = { writtenAt: 1 / Date.now() };
+  await PersistentVars(personalContext).save(row, isNewPackage ? undefined : asFirstKey);
   return publicKey;
+}
+
+/** The package and the public key of a variable that holds a signing key. */
+export function describeSigningKey({ name, description }: PersistentVarRow) {
+  if (!name.startsWith(PACKAGE_SIGNING_KEY_PREFIX)) return undefined;
+  const packageId = name.slice(PACKAGE_SIGNING_KEY_PREFIX.length);
+  const publicKey = readKeyLine(description, packageId);
+  return publicKey ? { packageId, publicKey } : undefined;
 }
 
 /** The package's secret key, if the signed-in user has it. Never fails. */

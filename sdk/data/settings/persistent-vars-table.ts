@@ -6,7 +6,7 @@ import { zodPeerId } from '../../orm/schema/field-schemas';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
 import type { SaveOptions, UniqueConflictResolution } from '../../orm/types';
-import { UNASKED } from '../../orm/unasked';
+import { SAME_VERSION } from '../../orm/unasked';
 import { deterministicPvarId, isDeterministicPvarId } from '../../util/ids';
 import { toJSONString } from '../../util/serial-json';
 import { defineSystemTable } from '../system-table';
@@ -64,7 +64,7 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
     if (!row.isSecret) throw new Error(`Persistent variable ${row.name} is not a secret`);
     return super.save(
       { ...row, value: { value: stored }, modifiedAt: Date.now() },
-      { ...UNASKED, saveAsSnapshot: true },
+      { ...SAME_VERSION, saveAsSnapshot: true },
     );
   }
 

@@ -52,6 +52,18 @@ export async function setUserTrustLevel(
   );
 }
 
+/** For somebody whom this device finds unrated. What another device knows of them stands. */
+export async function noteUserTrustLevel(
+  userId: string,
+  trustLevel: TrustLevel,
+  dataContext: DataContext,
+): Promise<void> {
+  await UserTrustLevels(dataContext).save(
+    { userId, trustLevel, assignedAt: new Date() },
+    { restoreIfDeleted: true, weakInsert: true },
+  );
+}
+
 function isOwnerOfStore(dataContext: DataContext, userId: string): boolean {
   return !dataContext.groupId && userId === dataContext.userContext.userId;
 }

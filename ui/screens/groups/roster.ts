@@ -4,7 +4,7 @@ import { type GroupMember, GroupMembers, membershipFilter } from '../../../sdk/d
 import { awaitedUserIds } from '../../../sdk/data/invites';
 import { getUserById, type UserLookupResult, usersCursor } from '../../../sdk/data/users/lookup';
 import { keySucceeds } from '../../../sdk/data/users/signing';
-import { readTrustLevels, setUserTrustLevel } from '../../../sdk/data/users/trust-levels';
+import { noteUserTrustLevel, readTrustLevels } from '../../../sdk/data/users/trust-levels';
 import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole, TrustLevel } from '../../../sdk/system/levels';
 
@@ -118,7 +118,7 @@ async function bringIntoGroup(
       const { source: _source, trustLevel: _trustLevel, ...profile } = user;
       try {
         await Users(store).save(profile);
-        await setUserTrustLevel(user.userId, TrustLevel.NewUser, store);
+        await noteUserTrustLevel(user.userId, TrustLevel.NewUser, store);
         return { ...profile, source: 'currentDataContext', trustLevel: TrustLevel.NewUser };
       } catch (error) {
         console.error('Failed to save user to group context:', error);
