@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { mock, type TestContext, test } from 'node:test';
-import { AccessLevel } from '../../sdk/system/levels';
+import { AccessLevel, GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { nextTurn } from '../../sdk/util/timers';
 import { eventually } from '../../test/support/eventually';
 import { gate } from '../../test/support/gate';
 import { NOTES, notesMetaData } from '../../test/support/notes-table';
-import { foundGroup, openPerson } from '../../test/support/people';
+import { addMember, foundGroup, newIdentity, openPerson } from '../../test/support/people';
 import { connectEngines, forgeChange, TEST_GROUP_ID } from '../../test/support/synced-stores';
 import { openTestUser, type TestUserOptions } from '../../test/support/user-context';
 import { changesToBytes } from './exchange/protocol';
@@ -160,6 +160,7 @@ test('a stranger is sent nothing, learns no group and can make no store', async 
   const ann = await openPerson();
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
+  await addMember(group, newIdentity(), GroupMemberRole.Reader); // from whom others may have its id
   const engine = new SyncEngine(ann.userContext, { accessLevelOf: async () => AccessLevel.None });
   t.after(() => engine.dispose());
   const calls: string[] = [];

@@ -81,7 +81,9 @@ async function takeOver(
     adopt: false,
     isOurs: true,
   });
-  if (state === 'current' || state === 'confirmed-recovery') return profile;
+  // Others wait before they take a recovered key, so that its owner can contest it. Here that is the user.
+  const hasRecovered = state === 'confirmed-recovery' || state === 'recovery-pending';
+  if (state === 'current' || hasRecovered) return profile;
   // Roles were granted to the old key. Signed without its hand-over, the row would lose them all.
   const keySuccession =
     state === 'confirmed-rotation' && (await fetchSuccessionTo(publicKey, profile));

@@ -12,6 +12,7 @@ import { setAnchorFetcher } from '../key-resolution/anchor-hooks';
 import { recoveryNoticesOf } from '../key-resolution/recovery-notices';
 import { GroupMemberRole } from '../system/levels';
 import { newid } from '../util/ids';
+import { checkUser } from '../write-checks/users';
 import { UserContext } from './user-context';
 
 test('a restart finds the device id, the active group and the enabled groups', async () => {
@@ -151,6 +152,9 @@ test('whoever has recovered keeps, like all others, the profile of the key that 
   await Users(ann.personal).save({ ...recovered.user });
   await ann.userContext.syncMyUserToAllGroups();
   assert.equal((await Users(group).get(ann.userId))?.publicKey, ann.keys.publicKey);
+  // The lost key may have been a later one, which a backup put back has yet to hear of.
+  const options = { dataContext: group, recordId: ann.userId };
+  await checkUser(ann.user, { ...rotated(ann).user }, options);
 });
 
 test('a key that was adopted from a group keeps its hand-over when the device signs with it', async (t) => {
@@ -182,7 +186,7 @@ test("a new device's first profile does not take the hand-overs off a group's ro
   assert.deepEqual((await Users(group).get(ann.userId))?.keySuccession, keySuccession);
 });
 
-test('whoever has recovered the account is not warned of their own new key', async (t) => {
+test('whoever has recovered the account has the new key at once, and is not warned of it', async (t) => {
   t.mock.method(console, 'warn', () => {});
   t.after(() => setAnchorFetcher(undefined));
   const ann = await openPerson(anchored(newIdentity('Ann'), anchorAt('ann')));
@@ -193,6 +197,7 @@ test('whoever has recovered the account is not warned of their own new key', asy
   for (const profile of [ann.user, recovered.user]) {
     await Users(ann.personal).save({ ...profile });
     await ann.userContext.syncUserAndGroupObjects(ann.userId, recovered.keys);
+    assert.equal((await ann.userContext.getMe())?.publicKey, recovered.keys.publicKey);
     assert.deepEqual(notices(), []);
   }
 });

@@ -121,7 +121,7 @@ function listedSince({ state }: AnchorKeyVerdict, known: KeyResolution | undefin
 }
 
 async function anchorVerdict(
-  { userId, presentedKey, outcomes }: PresentedKey,
+  { userId, presentedKey, outcomes, isOurs }: PresentedKey,
   record: User,
 ): Promise<AnchorKeyVerdict> {
   const verdict = resolvePresentedKey({
@@ -130,7 +130,8 @@ async function anchorVerdict(
     presentedPublicKey: presentedKey,
     outcomes: outcomes ?? (await askAnchors(anchorsToAsk(record), userId)),
   });
-  if (record.anchors?.length) return verdict;
+  // Of the key that this device holds, they only tell whether it is still the user's.
+  if (record.anchors?.length || isOurs) return verdict;
   // The user never chose the registry, so it may only pass on what their own key has signed.
   return verdict.state === 'confirmed-rotation' ? verdict : { ...verdict, state: 'pending' };
 }

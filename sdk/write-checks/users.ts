@@ -41,7 +41,9 @@ export const checkUser: TableWriteCheck<User> = async (stored, incoming, options
   const personalContext = dataContext.userContext.userDataContext;
   const record = await recordOf(incoming, personalContext);
   const isOwn = recordId === personalContext.userContext.userId;
-  if (grantedKey && record && !isOwn && !canJudge(record, incoming, grantedKey)) {
+  // Of another key that was let in under our own id we must be warned, which only the anchors' answer does.
+  const isWarning = isOwn && incoming.publicKey === grantedKey;
+  if (grantedKey && record && !isWarning && !canJudge(record, incoming, grantedKey)) {
     takeAnchors(incoming, existing ?? (hasSignedUserAnchors(incoming) ? incoming : {}));
   } else {
     // Of two keys that the granted one was handed over to, a thief has signed for one. So the anchors are

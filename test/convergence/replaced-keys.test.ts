@@ -1,8 +1,11 @@
 // Members whose keys are replaced while they are apart, and who hear of it by whatever road comes first:
 // by a rotation, or by a recovery on a new device. Others make up profiles for them meanwhile.
 import assert from 'node:assert/strict';
+import { cpSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { finishRotation } from '../../orvel-device/identity/finish-rotation';
+import { inheritFromRetiredKeys, leaveRetiredKey } from '../../orvel-device/identity/retired-key';
 import { localGroupAccess } from '../../orvel-device/sync/group-access';
 import { newKeys } from '../../sdk/crypto/keys';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
@@ -16,6 +19,7 @@ import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import { setAnchorFetcher, setRegistryAnchor } from '../../sdk/key-resolution/anchor-hooks';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
+import { dbsFolder, userFilePrefix } from '../../server/database/paths';
 import { anchorAt, anchored, listing } from '../support/anchors';
 import { openGroupStore } from '../support/group-store';
 import { notesMetaData } from '../support/notes-table';
@@ -31,6 +35,7 @@ import {
   signedMembership,
   withSecretsOf,
 } from '../support/people';
+import { scratchFolder } from '../support/scratch';
 import { playSeeds, type SeededRandom, seededRandom } from '../support/seeded-random';
 import { votesDefinition } from '../support/signed-table';
 import { forgeChange, type Interceptor, type SyncedStore } from '../support/synced-stores';
@@ -44,8 +49,16 @@ process.env.ORVEL_RECOVERY_DELAY_MS = '0'; // nobody contests them
 const REFUSAL =
   /not authorized|end your own|founder's role|go with your role|not shared|Only Admin|higher than your own|another key|not confirmed|line is lost/;
 
+/** A copy of a device's databases, and the keychain of that time. */
+interface Backup {
+  readonly folder: string;
+  readonly deviceId: string;
+  readonly identity: Identity;
+}
+
 class Device {
   deviceId = newid();
+  backup: Backup | undefined;
   readonly stores = new Map<string, SyncedStore>();
   readonly now: () => number;
   identity: Identity;
@@ -56,11 +69,11 @@ class Device {
     this.now = now;
   }
 
-  async start(): Promise<void> {
+  async start(user = this.identity.user): Promise<void> {
     const { userId, keys } = this.identity;
     const localUser = localGroupAccess(userId, () => this.person.userContext);
     const options = { storeId: this.deviceId, storeOptions: { now: this.now, localUser } };
-    this.person = await openPerson(this.identity, options);
+    this.person = await openPerson({ ...this.identity, user }, options);
     await this.person.userContext.syncUserAndGroupObjects(userId, keys);
     Users(this.person.personal).dataChanged.subscribe(() => {
       for (const { sync } of this.stores.values()) sync.noteAuthorityChange();
@@ -103,6 +116,35 @@ class Device {
     await this.start();
   }
 
+  async backUp(): Promise<void> {
+    await this.stop();
+    this.backup = { folder: scratchFolder(), deviceId: this.deviceId, identity: this.identity };
+    copyStores(this.deviceId, dbsFolder(), this.backup.folder);
+    await this.start();
+  }
+
+  /** First under the key of that time, which leaves itself to the newest. Then the user signs in with that. */
+  async putBack({ folder, deviceId, identity }: Backup): Promise<void> {
+    await this.stop();
+    this.stores.clear();
+    this.deviceId = deviceId;
+    copyStores(deviceId, folder, dbsFolder());
+    const { userId, keys, user } = identity;
+    const [oldPublicKey, newPublicKey] = [keys.publicKey, this.identity.keys.publicKey];
+    if (oldPublicKey !== newPublicKey) {
+      const { userContext, close } = await openPerson(identity, { storeId: deviceId });
+      const notice = { userId, oldPublicKey, newPublicKey, detectedAt: '' };
+      await leaveRetiredKey({ userContext, keys }, notice);
+      close();
+    }
+    await this.start(user);
+    const { userContext } = this.person;
+    const account = { userContext, keys: this.identity.keys };
+    await withSecretsOf(this.identity, () => inheritFromRetiredKeys(account));
+    this.identity = { ...this.identity, user: (await userContext.getMe())! };
+    for (const groupId of userContext.groupIds()) await this.open(groupId);
+  }
+
   async lets({ deviceId, identity }: Device): Promise<boolean> {
     const { keys, userId } = this.identity;
     const rate = getTrustLevelFn({ userId, ...keys }, undefined, this.person.userContext);
@@ -110,6 +152,13 @@ class Device {
     const remote = { userId: identity.userId, publicKey, publicBoxKey, deviceId, userName: name };
     return (await rate(remote, true)) >= TrustLevel.Unknown;
   }
+}
+
+function copyStores(deviceId: string, from: string, to: string): void {
+  const namesIn = (folder: string) =>
+    readdirSync(folder).filter((name) => name.startsWith(userFilePrefix(deviceId)));
+  for (const name of namesIn(to)) rmSync(join(to, name));
+  for (const name of namesIn(from)) cpSync(join(from, name), join(to, name));
 }
 
 class KeyHistory {
@@ -153,6 +202,7 @@ class KeyHistory {
         () => this.#rotate(device),
         () => (below(3) > 0 ? this.#misname(device, other) : this.#recover(device)),
         () => this.#impersonate(device, other, pick(this.#groupIds)),
+        () => this.#backUpOrPutBack(device),
       ])();
       await step.catch((error) => assert.match(error.message, REFUSAL));
     }
@@ -217,8 +267,19 @@ class KeyHistory {
     for (const other of this.#devices) await this.#meet(other, device);
     // Nor could anybody tell afterwards whether the lost key was theirs: the anchors list it no longer.
     if (!(await this.#isKeyKnown(device))) await this.#meetAll();
+    for (const other of this.#devices) if (other !== device) other.backup = undefined;
     this.#lostKeys.add(device.identity.keys.publicKey);
     await device.recover();
+  }
+
+  async #backUpOrPutBack(device: Device): Promise<void> {
+    const { backup } = device;
+    if (!backup) return device.backUp();
+    // What nobody else has goes with the databases that make way.
+    for (const other of this.#devices) await this.#meet(other, device);
+    this.#time += 60_000; // the others have read its log up to now
+    device.backup = undefined;
+    await device.putBack(backup);
   }
 
   /** To everybody with whom the user shares a group. */

@@ -57,8 +57,8 @@ test('a founder who has lost the store gets it from an honest member, whoever ca
 test('nobody learns from it which groups this device has, but those whom it knows', async () => {
   const [ann, stranger] = [await openPerson('Ann'), await openPerson('Stranger')];
   const ben = await openPerson('Ben');
-  const { dataContextId: groupId } = await foundGroup(ann);
-  const a = await openGroupStore(ann, groupId);
+  const group = await foundGroup(ann);
+  const a = await openGroupStore(ann, group.dataContextId);
   await Users(ann.personal).save({ ...ben.user });
   const isAsked = async (identity: Pick<PeerIdentity, 'userId' | 'publicKey'>) => {
     const call = mock.fn(async () => ({ excludedTableNames: [], counts: [] }));
@@ -66,6 +66,8 @@ test('nobody learns from it which groups this device has, but those whom it know
     await a.sync.fetchLostGrants({ deviceId: newid(), ...identity, call, turn, pause });
     return call.mock.callCount() > 0;
   };
+  assert.equal(await isAsked(stranger.user), true); // who can have the id of her own group from her alone
+  await joinGroup(group, await openPerson('Eve'), Writer);
   assert.equal(await isAsked(ben.user), true);
   assert.equal(await isAsked(stranger.user), false);
   const impostor = { userId: ben.userId, publicKey: stranger.user.publicKey };

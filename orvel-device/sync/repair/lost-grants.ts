@@ -27,11 +27,14 @@ const MAX_REQUESTS = 20;
  */
 export async function fetchLostGrants(context: SyncContext, remote: RemoteStore): Promise<void> {
   const { dataContext } = context;
-  if (!dataContext.groupId) return;
+  const { groupId, userContext } = dataContext;
+  if (!groupId) return;
   const { group, roles } = await authorityOf(dataContext);
   if (roles.get(remote.peer.userId)) return;
-  // A stranger must not learn which groups we have. But to a store that is still empty, all are strangers.
-  if (group && !(await isKnown(context, remote.peer))) return;
+  // A stranger must not learn which groups we have. But to a store that is still empty, all are strangers. And
+  // where we are alone, as in a backup from before the others joined, they have the group's id from us.
+  const isAlone = [...roles.keys()].every((userId) => userId === userContext.userId);
+  if (group && !isAlone && !(await isKnown(context, remote.peer))) return;
   for (const tableName of GRANT_TABLES) {
     const options = { isWriter: false, maxRequests: MAX_REQUESTS };
     await pullTables(context, remote, [tableName], options);
