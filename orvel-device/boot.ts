@@ -14,6 +14,7 @@ import type { HostChunkStorage } from './files/host-chunk-storage';
 import { installAnchorHooks } from './identity/anchor-fetcher';
 import { watchOwnAnchors } from './identity/anchor-watch';
 import { finishInterruptedRotation } from './identity/finish-rotation';
+import { finishRecovery } from './identity/recover-key';
 import { inheritFromRetiredKeys, watchForOldSecrets } from './identity/retired-key';
 import type { ConnectionManager } from './net/connection-manager';
 import { announceNetwork } from './net/managers';
@@ -64,6 +65,7 @@ export async function initializePeerDevice(
     await userContext.loadingPromise;
     if (credentialStore) await finishInterruptedRotation(userContext, credentialStore);
     await spreadOwnProfile(userContext, keys);
+    if (credentialStore) await finishRecovery({ userContext, keys }, credentialStore);
     await inheritFromRetiredKeys({ userContext, keys }, credentialStore);
     const localDevice = await openLocalDevice(userContext, keys);
     runtime = new DeviceRuntime({

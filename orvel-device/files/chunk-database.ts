@@ -14,6 +14,8 @@ export interface ChunkDatabaseOptions {
   getDbSecret(): string | Promise<string>;
   /** Creates the file when it is missing. */
   openDatabase(path: string, key: string): ChunkConnection;
+  /** Also opens a file that was cut short. It is only read. */
+  openDamaged(path: string, key: string): ChunkConnection;
 }
 
 /** Takes a list as one JSON parameter, so that one kept statement serves every length. */

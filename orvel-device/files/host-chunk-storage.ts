@@ -160,10 +160,13 @@ export class HostChunkStorage implements ChunkStore {
    * this device may be the only one that does.
    */
   async salvage(dbPath: string): Promise<void> {
-    const damaged = new HostChunkStorage({ ...this.#options, dbPath });
+    const openDatabase = this.#options.openDamaged;
+    const damaged = new HostChunkStorage({ ...this.#options, dbPath, openDatabase });
     try {
-      await this.#copyReadable(damaged);
       await this.#copyOwners(damaged).catch(() => this.owners.lookUpAgain());
+      // Of a file that does not open, each place would be tried in vain.
+      await damaged.database.open();
+      await this.#copyReadable(damaged);
     } finally {
       damaged.close();
     }

@@ -92,7 +92,7 @@ function recoveryToNews(
       key,
       level: 'priority',
       title: "Somebody is replacing this account's key",
-      body: `If that is not you, contest it before ${until}. After that, your other devices and your contacts may take the new key for yours.`,
+      body: `If that is not you, contest it before ${until}. After that, your other devices and your contacts may take the new key for yours. If it is you, sign out on this device, and sign in with the new key.`,
     };
   }
   return {

@@ -1,8 +1,8 @@
-import { getUserContext } from '../../sdk/context/current';
 import type { KeyPublication, KeyRecoveryResult } from '../../sdk/contracts/system/identity-shape';
 import { type AnchorKeyEntry, buildAnchorDocument } from '../../sdk/identity/anchor-document';
 import type { AnchorRef } from '../../sdk/identity/anchors';
-import { type KeyCustody, readOwnProfile } from './account';
+import type { RuntimeCredentialStore } from '../runtime/types';
+import { type Account, type KeyCustody, readOwnProfile } from './account';
 import { readRegistry } from './anchor-fetcher';
 import { storeAnchors } from './anchor-list';
 import { isAwaitingPlacement, publishKey, stageKey } from './publish-key';
@@ -36,15 +36,28 @@ export async function recoverKey(
   }
 
   await publishKey(anchors, userId, { entry, secretKey: keys.secretKey }, publication);
-  await host.signIn(userId, keys.secretKey);
-  const userContext = await getUserContext();
-  const profile = await readOwnProfile(userContext);
-  // A fresh store knows no anchors. One that was kept holds the old key until the wait is over.
-  if (profile.publicKey === publicKey && anchors.length > 0) {
-    await storeAnchors({ userContext, keys }, anchors);
-  }
-  await host.setStagedKey(userId, undefined);
+  await host.setStagedKey(userId, { secretKey: keys.secretKey, issuedAt, anchors });
+  await host.signIn(userId, keys.secretKey); // which begins with `finishRecovery`
   return { publicKey, committed: true, warnings };
+}
+
+/** Part of every start: the one that a recovery signs in with may be cut short. */
+export async function finishRecovery(
+  account: Account,
+  { getStagedKey, setStagedKey }: RuntimeCredentialStore,
+): Promise<void> {
+  try {
+    const staged = await getStagedKey?.();
+    if (!staged?.anchors || staged.secretKey !== account.keys.secretKey) return;
+    const profile = await readOwnProfile(account.userContext);
+    // A fresh store knows no anchors. One that was kept holds the old key until the wait is over.
+    if (profile.publicKey === account.keys.publicKey && staged.anchors.length > 0) {
+      await storeAnchors(account, staged.anchors);
+    }
+    await setStagedKey?.(undefined);
+  } catch (error) {
+    console.error("Could not finish the account's recovery; the next start tries again:", error);
+  }
 }
 
 /** A host that is signed out has no profile to read them from, so it takes the registry's word. */

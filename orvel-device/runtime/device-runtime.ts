@@ -189,7 +189,7 @@ export class DeviceRuntime {
 
   async #renewDamagedFiles(): Promise<boolean> {
     if (!(await this.databaseFiles.isDamaged('chunks'))) return false;
-    // Where it does not even open, nothing of it can be kept either.
+    // Where this fails, as for a file that was cut short, the file is read without its log.
     await this.#chunkStorage.database.takeInLog().catch(() => {});
     const damagedChunks = this.databaseFiles.setAside('chunks');
     await this.#chunkStorage.salvage(damagedChunks).catch((error) => {

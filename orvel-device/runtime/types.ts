@@ -37,4 +37,5 @@ export interface RuntimeCredentialStore {
   keepRotations(rotations: readonly Rotation[]): Promise<void>;
   completeRewrap(): Promise<void>;
   getStagedKey?(): Promise<StagedKey | undefined>;
+  setStagedKey?(staged: StagedKey | undefined): Promise<void>;
 }

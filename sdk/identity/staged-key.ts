@@ -1,10 +1,13 @@
 import { z } from 'zod';
+import { anchorRefSchema } from './anchors';
 
 const stagedKeySchema = z.object({
   secretKey: z.string().min(1),
   issuedAt: z.string().min(1),
   /** The public key that it is to succeed. A recovery has none. */
   replaces: z.string().optional(),
+  /** Those that a recovered account has yet to put on its profile. */
+  anchors: z.array(anchorRefSchema).optional(),
 });
 
 /**

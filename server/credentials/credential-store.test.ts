@@ -65,13 +65,19 @@ test('a sign-in gets the key that opens what is there, and a fresh one only when
   }
 });
 
-test('a remembered database key is never replaced: it may open the rest of the files', async () => {
+test('no database key is ever forgotten: each may open some of the files, or those of a backup', async () => {
   const { store, keychain } = openStore();
   await keychain.set(DB_SECRET_ACCOUNT, 'kept');
-  store.setExistingDatabaseHooks({ probe: () => ({ opensWith: LEGACY }), setAside: () => [] });
-  await store.setUserIdAndSecretKey(userId, 'secret');
-  assert.equal(await store.getDbSecret(), LEGACY);
-  assert.equal(await keychain.get(DB_SECRET_ACCOUNT), 'kept');
+  await keychain.set('Orvel Key', `${userId}::secret`); // as earlier versions have left it
+  const probe = (_userId: string, keys: string[]) =>
+    keys.includes(LEGACY) ? { opensWith: LEGACY } : ('stale' as const);
+  store.setExistingDatabaseHooks({ probe, setAside: () => assert.fail() });
+  for (const secretKey of [NEXT, 'third']) {
+    await store.clearUserIdAndSecretKey();
+    await store.setUserIdAndSecretKey(userId, secretKey);
+    assert.equal(await store.getDbSecret(), LEGACY);
+    assert.equal(await keychain.get(DB_SECRET_ACCOUNT), 'kept');
+  }
 });
 
 test('a failing keychain or probe stores no record, and the next attempt works', async (t) => {

@@ -29,8 +29,9 @@ export async function recordForSignIn(
   const legacy = legacyDbSecret(secretKey);
   if (!hooks) return withKey(legacy);
 
-  const remembered = await stored.rememberedDbSecret(userId);
-  const found = hooks.probe(userId, [...new Set([remembered ?? legacy, legacy])]);
+  const allRemembered = await stored.rememberedDbSecrets(userId);
+  const remembered = allRemembered.at(-1);
+  const found = hooks.probe(userId, [...new Set([...allRemembered, legacy])]);
   // The probe sees the personal store only. Group stores may remain under the remembered key.
   if (found === 'none') return withKey(remembered ?? newDbSecret());
   if (found !== 'stale') return withKey(found.opensWith);

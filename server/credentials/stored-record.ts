@@ -13,7 +13,9 @@ import type { Keychain } from './keychain';
 
 const RECORD_ACCOUNT = 'Orvel Key';
 const TRIAL_ACCOUNT = 'Orvel Trial';
-const dbSecretAccount = (userId: string) => `Orvel DB Secret ${userId}`;
+/** Mostly there is only the first, whose name has no number. */
+const dbSecretAccount = (userId: string, index: number) =>
+  `Orvel DB Secret ${userId}${index > 0 ? ` ${index + 1}` : ''}`;
 const stagedKeyAccount = (userId: string) => `Orvel Staged Key ${userId}`;
 const keyBeforeAccount = (secretKey: string) =>
   `Orvel Key Before ${hydrateKeys(secretKey).publicKey}`;
@@ -43,17 +45,18 @@ export class StoredRecord {
     return this.#cached;
   }
 
-  /** It outlives sign-out, so that the same user finds their databases again. */
-  async rememberedDbSecret(userId: string): Promise<string | undefined> {
-    return (await this.#keychain.get(dbSecretAccount(userId))) || undefined;
+  /** They outlive sign-out, so that the same user finds their databases again. The latest is the last. */
+  async rememberedDbSecrets(userId: string): Promise<string[]> {
+    const dbSecrets: string[] = [];
+    for (;;) {
+      const dbSecret = await this.#keychain.get(dbSecretAccount(userId, dbSecrets.length));
+      if (!dbSecret) return dbSecrets;
+      dbSecrets.push(dbSecret);
+    }
   }
 
   async write(record: CredentialRecord): Promise<void> {
-    // The database key goes first: held by the record alone, it would be lost at sign-out. Never in place of
-    // another, which may be the only one that opens the rest of the user's files, or those of a backup.
-    if (!(await this.rememberedDbSecret(record.userId))) {
-      await this.#keychain.set(dbSecretAccount(record.userId), record.dbSecret);
-    }
+    await this.#rememberDbSecret(record); // first: the record alone may be lost
     await this.#keychain.set(RECORD_ACCOUNT, serializeCredentialRecord(record));
     this.#cached = record;
   }
@@ -64,6 +67,8 @@ export class StoredRecord {
   }
 
   async delete(): Promise<void> {
+    const record = await this.read();
+    if (record) await this.#rememberDbSecret(record); // earlier versions have not always
     await this.#keychain.delete(RECORD_ACCOUNT);
     this.#cached = undefined;
   }
@@ -92,6 +97,13 @@ export class StoredRecord {
     await (staged
       ? this.#keychain.set(account, JSON.stringify(staged))
       : this.#keychain.delete(account));
+  }
+
+  /** Never in place of another, which may open the rest of the user's files, or those of a backup. */
+  async #rememberDbSecret({ userId, dbSecret }: CredentialRecord): Promise<void> {
+    const remembered = await this.rememberedDbSecrets(userId);
+    if (remembered.includes(dbSecret)) return;
+    await this.#keychain.set(dbSecretAccount(userId, remembered.length), dbSecret);
   }
 
   #takeFromEnvironment(): CredentialRecord | undefined {

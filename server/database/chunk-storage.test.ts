@@ -6,6 +6,7 @@ import {
   openSync,
   readFileSync,
   statSync,
+  truncateSync,
   writeFileSync,
   writeSync,
 } from 'node:fs';
@@ -60,27 +61,29 @@ test('an open chunk database is set aside with the stores, and written no furthe
   assert.equal(await storage.has('old'), false);
 });
 
-test('of a damaged chunk database, only the chunks on the damaged pages are lost', async () => {
-  const userId = newid();
-  const storage = buildChunkStorage(userId, () => TEST_DB_SECRET);
-  const ofStore = storage.ofStore('store');
-  const chunks = Array.from({ length: 9 }, () => contentOf(1));
-  for (const bytes of chunks) await ofStore.put(hashBytes(bytes), bytes);
-  storage.close();
-  const file = openSync(chunkDbPath(userId), 'r+');
-  writeSync(file, 'spoilt', statSync(chunkDbPath(userId)).size / 2);
-  closeSync(file);
+for (const [fault, lost, harm] of [
+  ['damaged in its middle', [4], spoil],
+  ['cut in half', [4, 5, 6, 7, 8], truncateSync],
+  ['that no longer opens', [0, 1, 2, 3, 4, 5, 6, 7, 8], (path: string) => spoil(path, 100)],
+] as const)
+  test(`of a chunk database ${fault}, every chunk is kept that can still be read`, async () => {
+    const userId = newid();
+    const storage = buildChunkStorage(userId, () => TEST_DB_SECRET);
+    const ofStore = storage.ofStore('store');
+    const chunks = Array.from({ length: 9 }, () => contentOf(1));
+    for (const bytes of chunks) await ofStore.put(hashBytes(bytes), bytes);
+    storage.close();
+    harm(chunkDbPath(userId), statSync(chunkDbPath(userId)).size / 2);
 
-  const read = () =>
-    Promise.all(chunks.map((bytes) => ofStore.get(hashBytes(bytes)).catch(() => 'damaged')));
-  const spoilt = (await read()).indexOf('damaged');
-  const files = userDatabaseFiles(userId, () => TEST_DB_SECRET);
-  await storage.salvage(files.setAside('chunks'));
-  assert.deepEqual(
-    await read(),
-    chunks.map((bytes, at) => (at === spoilt ? undefined : bytes)),
-  );
-});
+    const files = userDatabaseFiles(userId, () => TEST_DB_SECRET);
+    assert.equal(await files.isDamaged('chunks'), true);
+    const salvage = storage.salvage(files.setAside('chunks'));
+    await (lost.length < chunks.length ? salvage : assert.rejects(salvage, /not a database/));
+    assert.deepEqual(
+      await Promise.all(chunks.map((bytes) => ofStore.get(hashBytes(bytes)))),
+      chunks.map((bytes, at) => (lost.some((lostAt) => lostAt === at) ? undefined : bytes)),
+    );
+  });
 
 test('legacy chunks are read before the migration, but never wrong bytes or other paths', async () => {
   const storage = buildChunkStorage(newid(), () => TEST_DB_SECRET);
@@ -137,15 +140,19 @@ for (const [what, page] of [
     const bytes = contentOf(2);
     const { fileId } = await files.saveFile({ name: 'letter' }, bytes);
     storage.close();
-    const file = openSync(chunkDbPath(userId), 'r+');
-    writeSync(file, 'spoilt', page * 16 * 1024);
-    closeSync(file);
+    spoil(chunkDbPath(userId), page * 16 * 1024);
 
     const databaseFiles = userDatabaseFiles(userId, () => TEST_DB_SECRET);
     assert.equal(await databaseFiles.isDamaged('chunks'), true);
     await storage.salvage(databaseFiles.setAside('chunks'));
     assert.deepEqual(await files.getFileContents(fileId), bytes);
   });
+
+function spoil(path: string, position: number): void {
+  const file = openSync(path, 'r+');
+  writeSync(file, 'spoilt', position);
+  closeSync(file);
+}
 
 async function openAccount() {
   const user = await openTestUser();

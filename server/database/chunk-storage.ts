@@ -4,7 +4,7 @@ import {
 } from '../../orvel-device/files/host-chunk-storage';
 import { Connection } from './connection';
 import type { DbSecretProvider } from './db-server';
-import { openForWriting } from './encrypted-file';
+import { openDamaged, openForWriting } from './encrypted-file';
 import { trackOpenFile } from './open-files';
 import { chunkDbPath, legacyFilesDir, migrationRecordPath } from './paths';
 import { localAccountIds } from './user-files';
@@ -17,6 +17,7 @@ export function buildChunkStorage(userId: string, getDbSecret: DbSecretProvider)
     dbPath,
     getDbSecret,
     openDatabase: (path, key) => new Connection(openForWriting(path, key)),
+    openDamaged: (path, key) => new Connection(openDamaged(path, key)),
     legacyFilesDir: legacyFilesDir(),
     localAccountIds,
     migrationRecordPath,

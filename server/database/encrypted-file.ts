@@ -50,6 +50,14 @@ export function openForReading(path: string, key: string): SqliteConnection {
   return openWithKey(path, key, { readonly: true });
 }
 
+/** For what is left of a file. SQLite refuses one that is shorter than it was, unless its schema may be written. */
+export function openDamaged(path: string, key: string): SqliteConnection {
+  return openWithKey(path, key, {}, (connection) => {
+    connection.unsafeMode(); // without this, the next has no effect
+    connection.pragma('writable_schema = ON');
+  });
+}
+
 /** Brings the commits in the write-ahead log to the disk. */
 export function flushLog(path: string): void {
   const log = openSync(`${path}-wal`, 'r+');

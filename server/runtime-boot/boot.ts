@@ -148,7 +148,7 @@ function newsOfLostStore(): NotifyInput {
   return {
     level: 'loud',
     title: `Orvel on ${hostname()} had to begin with an empty database`,
-    body: `The one that it had is missing or damaged, or the keychain has no key for it. Your other devices send what they have. Groups that are still on this device are under Identity → Groups, among the removed ones: restore those that you want. If you have a backup, put it back together with its keychain, as the README says. Whatever did not open is kept in ${dbsFolder()}, under names with "stale".`,
+    body: `The one that it had is missing or damaged, or the keychain has no key for it. Your other devices send what they have. Groups whose databases still open are under Identity → Groups, among the removed ones: restore those that you want. If you have a backup, put it back together with its keychain, as the README says. Whatever did not open is kept in ${dbsFolder()}, under names with "stale".`,
     link: 'identity/groups',
   };
 }
@@ -179,6 +179,7 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
         keepRotations: (rotations) => credentialStore.keepRotations(rotations),
         completeRewrap: () => credentialStore.completeStoredRewrap(),
         getStagedKey: () => credentialStore.getStagedKey(userId),
+        setStagedKey: (staged) => credentialStore.setStagedKey(userId, staged),
       },
     },
   );

@@ -39,6 +39,7 @@ const DEATHS = {
   'first group row': () => dieAt(GroupsTable.prototype, 'save', 'after'),
   'all but the keychain': () => dieAt(credentialStore, 'completeStoredRewrap', 'before'),
   'sign-in': () => dieAt(credentialStore, 'setUserIdAndSecretKey', 'before'),
+  'first start': () => dieAt(credentialStore, 'setUserIdAndSecretKey', 'after'),
 };
 export type Death = keyof typeof DEATHS;
 

@@ -44,7 +44,9 @@ test("a thief's recovery is contested and never adopted; a lost key is recovered
   );
   await assert.rejects(thief.identity.recoverKey({ userId }), /Open a session first/);
   await world.openSession(thief.identity, userId);
-  const { publicKey: pendingKey } = await thief.identity.recoverKey({ userId });
+  const { publicKey: pendingKey, ...recovery } = await thief.identity.recoverKey({ userId });
+  assert.equal(recovery.committed, true);
+  assert.match(recovery.warnings.join(' '), /stay unreadable.*new invite/);
   await assert.rejects(thief.identity.unbindEmail(), /only after the waiting time/);
 
   await owner.restart(); // nobody presents the key to her
@@ -83,13 +85,12 @@ test("a thief's recovery is contested and never adopted; a lost key is recovered
   const fresh = await Host.start(t, world.env);
   await fresh.restart('sign-in');
   await world.openSession(fresh.identity, userId);
-  fresh.identity.recoverKey({ userId }).catch(() => {});
-  assert.equal(await fresh.program.exited, 'SIGKILL');
-  await fresh.restart();
-  const { committed, publicKey, warnings } = await fresh.identity.recoverKey({ userId });
-  assert.equal(committed, true);
-  assert.match(warnings.join(' '), /stay unreadable.*new invite/);
-  const { anchors, registry } = await fresh.identity.getKeyInfo();
+  for (const nextDeath of ['first start', undefined] as const) {
+    fresh.identity.recoverKey({ userId }).catch(() => {});
+    assert.equal(await fresh.program.exited, 'SIGKILL');
+    await fresh.restart(nextDeath);
+  }
+  const { anchors, publicKey, registry } = await fresh.identity.getKeyInfo();
   assert.deepEqual(anchors?.onRecord, [{ type: 'orvel-services', url: world.service.url }]);
   assert.deepEqual(registry?.keys?.slice(2), [
     { publicKey: newPublicKey, status: 'revoked' },

@@ -7,7 +7,7 @@ import {
 import { FILE_CHUNK_SIZE } from '../../sdk/data/files/limits';
 import { newid } from '../../sdk/util/ids';
 import { Connection } from '../../server/database/connection';
-import { openForWriting } from '../../server/database/encrypted-file';
+import { openDamaged, openForWriting } from '../../server/database/encrypted-file';
 import { chunkDbPath, legacyFilesDir, migrationRecordPath } from '../../server/database/paths';
 import { userDatabaseFiles } from '../../server/database/user-files';
 import { ensureScratchHome, TEST_DB_SECRET } from './database';
@@ -27,6 +27,7 @@ export function testChunkStorage(now?: () => number, userId = newid()): HostChun
     dbPath: chunkDbPath(userId),
     getDbSecret: () => TEST_DB_SECRET,
     openDatabase: (path, key) => new Connection(openForWriting(path, key)),
+    openDamaged: (path, key) => new Connection(openDamaged(path, key)),
     legacyFilesDir: legacyFilesDir(),
     localAccountIds: () => [userId],
     migrationRecordPath,

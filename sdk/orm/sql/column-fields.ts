@@ -9,8 +9,6 @@ export interface ColumnField extends Field {
   readonly isOpen?: boolean;
   /** Its choices are numbers, which sort as such. */
   readonly prefersNumbers?: boolean;
-  /** Earlier versions of Orvel signed a record as its text, and that is what those rows hold. */
-  readonly mayHoldSignedTexts?: boolean;
 }
 
 /**
@@ -18,15 +16,14 @@ export interface ColumnField extends Field {
  * that may be another device's. The readers of built-in tables decode such fields themselves.
  */
 export function columnFields(metaData: ITableMetaData): readonly ColumnField[] {
-  const { fields, signedBy, signedKey } = metaData;
+  const { fields, signedKey } = metaData;
   if (!hasOtherVersions(metaData)) return fields;
   return fields.map((field) => {
     const isOpen = field.type === FieldType.any || field.type === FieldType.blob;
     // The id of a signed row follows from its key fields, in the form that they have always had.
     if (!isOpen || field.isArray || signedKey?.includes(field.name)) return field;
     const prefersNumbers = hasNumericChoices(field);
-    const mayHoldSignedTexts = signedBy !== undefined;
-    return { ...field, type: FieldType.object, isOpen, prefersNumbers, mayHoldSignedTexts };
+    return { ...field, type: FieldType.object, isOpen, prefersNumbers };
   });
 }
 

@@ -94,8 +94,7 @@ function openColumnValue(field: ColumnField, value: unknown): SqlValue {
     return Number.isFinite(read) ? Number(read) : valueToText(value);
   }
   if (typeof value !== 'string') return valueToText(value);
-  const isSignedText = field.mayHoldSignedTexts && typeof read === 'object' && read !== null;
-  return read === value || isSignedText ? value : valueToText(value);
+  return read === value ? value : valueToText(value);
 }
 
 /** The serial JSON of any value, and null for none. */

@@ -180,9 +180,7 @@ for (const [kind, open] of Object.entries({
       assert.equal(await gateway.call(table, 'count', [{ code: { $in: [5, '$title'] } }]), 0);
       for (const anything of others) {
         const { id } = await gateway.save(table, { ...read, anything });
-        // A JSON text in a signed row may be a record that an earlier version has signed.
-        const expected = table.signedBy && anything === others[0] ? { a: 1 } : anything;
-        assert.deepEqual((await gateway.get(table, String(id)))?.anything, expected);
+        assert.deepEqual((await gateway.get(table, String(id)))?.anything, anything);
       }
     }
   });

@@ -11,10 +11,8 @@ export interface Credentials {
 
 /** The window keeps nothing of the new credentials: the host stores them. */
 export function createAccount(): Promise<void> {
-  return signIn('Error creating new user: ', () => ({
-    userId: newid(),
-    secretKey: newKeys().secretKey,
-  }));
+  const credentials = { userId: newid(), secretKey: newKeys().secretKey };
+  return orFail('Error creating new user: ', () => signIn(credentials));
 }
 
 export async function signInWithKey({ userId, secretKey }: Credentials): Promise<void> {
@@ -22,10 +20,11 @@ export async function signInWithKey({ userId, secretKey }: Credentials): Promise
     throw new Error('Please enter both User ID and Secret Key');
   }
   if (!isid(userId)) throw new Error(accountFromFuture(userId) ?? 'Invalid User ID format');
-  await signIn('Invalid credentials: ', () => ({
-    userId,
-    secretKey: checkedSecretKey(secretKey.trim()),
-  }));
+  const checkedKey = await orFail('Invalid credentials: ', () =>
+    checkedSecretKey(secretKey.trim()),
+  );
+  // From here on it is mostly the machine that fails, such as a full disk.
+  await orFail('Could not sign in: ', () => signIn({ userId, secretKey: checkedKey }));
 }
 
 /** `orvel` may have signed somebody in while the first-run screen was open. */
@@ -33,16 +32,19 @@ export async function isSomebodySignedIn(): Promise<boolean> {
   return Boolean((await identityContract.tools.getSession()).userId);
 }
 
-/** Reloads the window, or fails with the message that the person should read. */
-async function signIn(failurePrefix: string, getCredentials: () => Credentials): Promise<void> {
-  try {
-    const credentials = getCredentials();
-    // Then the reload shows their account, which the host would not replace.
-    if (!(await isSomebodySignedIn())) await identityContract.tools.signIn(credentials);
-  } catch (failure) {
-    throw new Error(failurePrefix + String(failure).replace(/\r\n|[\r\n]/g, ' '));
-  }
+async function signIn(credentials: Credentials): Promise<void> {
+  // Then the reload shows their account, which the host would not replace.
+  if (!(await isSomebodySignedIn())) await identityContract.tools.signIn(credentials);
   window.location.reload();
+}
+
+/** Fails with the message that the person should read. */
+async function orFail<Result>(prefix: string, work: () => Result): Promise<Awaited<Result>> {
+  try {
+    return await work();
+  } catch (failure) {
+    throw new Error(prefix + String(failure).replace(/\r\n|[\r\n]/g, ' '));
+  }
 }
 
 /** Proves that the key's two halves belong together. Whose key it is, the host finds out. */
