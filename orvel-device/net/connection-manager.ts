@@ -194,7 +194,8 @@ export class ConnectionManager {
       if (connection.remoteDeviceInfo.publicKey === this.localDevice.publicKey) return 'self';
       if (connection.trustLevel >= TrustLevel.Trusted) return 'member';
       const link = this.#linkOf(connection);
-      return link?.isMember || link?.isInvited ? 'member' : 'stranger';
+      if (link?.isMember) return 'member';
+      return link?.isInvited ? 'guest' : 'stranger';
     });
     connection.socket.chargeTo(() => this.#payerOf(connection, source));
   }

@@ -7,6 +7,8 @@ export const MAX_VALUE_BYTES = 128 * 1024 * 1024;
 const MAX_VALUE_PARTS = 4_000_000;
 /** Some 0.3 s of work at worst. A table that is pasted into a row may have 200,000 cells. */
 const MAX_SHARED_VALUE_PARTS = 500_000;
+/** Twice as deep a row could be read, and then no list with it be written for the window. */
+const MAX_SHARED_VALUE_DEPTH = 1200;
 const MAX_SIGNED_VALUE_BYTES = 8 * 1024 * 1024;
 /** The largest that people make have a page or two of description, or a table of a few hundred columns. */
 const MAX_START_VALUE_BYTES = 1024 * 1024;
@@ -14,7 +16,8 @@ const MAX_SIGNED_VALUE_PARTS = 131_072;
 const MAX_KEY_LENGTH = 65_536;
 const SHARED_PART = '"__duplicate_ref_';
 
-const [QUOTE, BACKSLASH, COMMA, COLON, LIST, RECORD] = Buffer.from('"\\,:[{');
+const [QUOTE, BACKSLASH, COMMA, COLON, LIST, RECORD, LIST_END, RECORD_END] =
+  Buffer.from('"\\,:[{]}');
 
 export interface LimitOptions {
   /** Of a group, where one member's value would hold up the hosts of all others for seconds. */
@@ -46,6 +49,7 @@ export function isWithinLimits(
   const maxUnsignedParts = isShared ? MAX_SHARED_VALUE_PARTS : MAX_VALUE_PARTS;
   const maxParts = isSmall ? MAX_SIGNED_VALUE_PARTS : maxUnsignedParts;
   if (value.length > maxParts && hasMoreParts(value, maxParts)) return false;
+  if (isShared && isDeeper(value, MAX_SHARED_VALUE_DEPTH)) return false;
   return !value.includes(SHARED_PART) || isReadable(value);
 }
 
@@ -71,4 +75,19 @@ export function hasMoreParts(json: string, maxParts: number): boolean {
     else if (code === COMMA || code === COLON || code === LIST || code === RECORD) count++;
   }
   return count > maxParts;
+}
+
+function isDeeper(json: string, maxDepth: number): boolean {
+  if (json.length <= 2 * maxDepth) return false;
+  let depth = 0;
+  let isInText = false;
+  for (let at = 0; at < json.length && depth <= maxDepth; at++) {
+    const code = json.charCodeAt(at);
+    if (code === BACKSLASH) at++;
+    else if (code === QUOTE) isInText = !isInText;
+    else if (isInText) continue;
+    else if (code === LIST || code === RECORD) depth++;
+    else if (code === LIST_END || code === RECORD_END) depth--;
+  }
+  return depth > maxDepth;
 }

@@ -185,6 +185,7 @@ test('no more is taken from a device than an honest one can send', async () => {
   await assert.rejects(store.receive(many), /too long/);
   for (const change of [
     noteChange(one, `"extra":{"crowded":[${crowded}]}`),
+    noteChange(newid(), `"extra":{"deep":${'['.repeat(2000)}${']'.repeat(2000)}}`),
     { ...noteChange(newid()), value: null, valueBytes: MAX_VALUE_BYTES + 1 },
     noteChange(two, `"extra":{"text":"${'[\\",'.repeat(700_000)}"}`),
   ]) {

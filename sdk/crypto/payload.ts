@@ -13,8 +13,11 @@ export interface TxEncodeOptions {
   isUncompressed?: boolean;
 }
 
-/** Whose device a payload comes from. A member shares a group with us, and is still not ourselves. */
-export type PayloadSender = 'self' | 'member' | 'stranger';
+/**
+ * Whose device a payload comes from. A member shares a group with us, and is still not ourselves. A
+ * tool is a member's too, and answers a call of ours. A guest waits to be let in.
+ */
+export type PayloadSender = 'self' | 'tool' | 'member' | 'guest' | 'stranger';
 
 export interface TxDecodeOptions {
   sender?: PayloadSender;
@@ -46,8 +49,12 @@ const MAX_VALUES_OF_OTHERS = 65_536;
 const LIMITS_BY_SENDER: Readonly<Record<PayloadSender, PayloadLimits>> = {
   // An answer of 50,000 rows stays far below this.
   self: { maxBytes: 256 * MIB, maxExpandedBytes: 256 * MIB, maxValues: 2_000_000 },
-  // A page of changes has up to 8 MiB, and a text of nothing but spaces packs very well.
-  member: { maxBytes: 256 * MIB, maxExpandedBytes: 9 * MIB, maxValues: MAX_VALUES_OF_OTHERS },
+  // A package gives up to 16 Mi characters, of three bytes each.
+  tool: { maxBytes: 49 * MIB, maxExpandedBytes: 49 * MIB, maxValues: 2_000_000 },
+  // A package's tool takes 16 MiB. A page of changes has up to 8, and longer values come in pieces.
+  // A text of nothing but spaces packs very well.
+  member: { maxBytes: 17 * MIB, maxExpandedBytes: 9 * MIB, maxValues: MAX_VALUES_OF_OTHERS },
+  guest: { maxBytes: MIB, maxExpandedBytes: MIB, maxValues: MAX_VALUES_OF_OTHERS },
   stranger: { maxBytes: MIB, maxExpandedBytes: 0, maxValues: MAX_VALUES_OF_OTHERS },
 };
 const INFLATED_AT_ONCE = 4096;

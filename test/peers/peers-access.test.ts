@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { type TestContext, test } from 'node:test';
@@ -85,17 +86,17 @@ test('a member whose message would take up the host is shut out under every devi
     await dialled.shakeHands();
     return dialled;
   };
-  const [attacker, other] = [newUser(), newUser()];
   const stores = { stores: [groupId] };
-  const first = await dialAs(attacker);
-  const innocent = await dialAs(other);
-  assert.deepEqual(await first.ask('sync.stores', stores), stores);
-  assert.match(
-    String(await first.ask('sync.stores', { ...stores, bomb: Array(100_000).fill(0) })),
-    /closed/,
-  );
-  const second = await dialAs(attacker);
-  await eventually(() => assert.equal(second.connection.socket.connected, false));
+  const innocent = await dialAs(newUser());
+  const noise = randomBytes(1_000_000); // without it, the text would pack too well to be believed
+  for (const bomb of [Array(100_000).fill(0), ['a'.repeat(20_000_000), noise]]) {
+    const attacker = newUser();
+    const first = await dialAs(attacker);
+    assert.deepEqual(await first.ask('sync.stores', stores), stores);
+    assert.match(String(await first.ask('sync.stores', { ...stores, bomb })), /closed/);
+    const second = await dialAs(attacker);
+    await eventually(() => assert.equal(second.connection.socket.connected, false));
+  }
   assert.deepEqual(await innocent.ask('sync.stores', stores), stores);
 });
 

@@ -339,7 +339,8 @@ export class BinaryPeerSocket implements PeerSocket {
     try {
       read();
     } catch (error) {
-      if (error instanceof PayloadTooLargeError && this.#sender === 'member') {
+      const isKnown = this.#sender === 'member' || this.#sender === 'guest';
+      if (error instanceof PayloadTooLargeError && isKnown) {
         this.#closeForOverload(error.message);
         return;
       }
@@ -378,7 +379,7 @@ export class BinaryPeerSocket implements PeerSocket {
     const sender = this.#sender;
     try {
       return decodeRpcMessage(split, {
-        sender: isAnswerOfTool && sender === 'member' ? 'self' : sender,
+        sender: isAnswerOfTool && sender === 'member' ? 'tool' : sender,
       });
     } catch (error) {
       const isCallOfTool = eventName === CONTRACT_REQUEST_CHANNEL;

@@ -10,10 +10,12 @@ function keepBusy(ms: number): void {
   for (const end = performance.now() + ms; performance.now() < end; );
 }
 
-test('whoever keeps us busy, at once or in promises, waits for a while, and is then read in order', async () => {
+test('whoever keeps us busy, at once or in promises, waits for a while, alone, and is then read in order', async () => {
   for (const doWork of [(work: () => void) => work(), queueMicrotask]) {
-    const queue = new PacedQueue(new TimeForOthers());
+    const time = new TimeForOthers();
+    const [queue, other] = [new PacedQueue(time), new PacedQueue(time)];
     const read: number[] = [];
+    await other.turn();
     queue.push(SHORT, () => {
       doWork(() => {
         keepBusy(400);
@@ -23,7 +25,10 @@ test('whoever keeps us busy, at once or in promises, waits for a while, and is t
     for (const number of [2, 3]) queue.push(SHORT, () => void read.push(number));
     for (let turn = 0; turn < 10; turn++) await nextTurn();
     assert.deepEqual(read, [1]);
-    await eventually(() => assert.deepEqual(read, [1, 2, 3]));
+    other.push(SHORT, () => void read.push(0));
+    for (let turn = 0; turn < 10; turn++) await nextTurn();
+    assert.deepEqual(read, [1, 0]);
+    await eventually(() => assert.deepEqual(read, [1, 0, 2, 3]));
     assert.ok(queue.isEmpty);
   }
 });
@@ -66,32 +71,37 @@ test('many links get no more time than one, and a quiet one is read before them'
   assert.ok(performance.now() - startedAt > 1500);
 });
 
-test('nobody gets more turns by having more links, nor do strangers by having more addresses', async () => {
+test('nobody gets more turns by having more links, nor do strangers by having more or ever new addresses', async () => {
   const [mallory, bob] = [{ account: 'mallory' }, { account: 'bob' }];
   const from = (person: string, account = 'strangers') => ({ account, person });
-  const cases: [payerOfFlood: (link: number) => Payer, quiet: Payer][] = [
+  const cases: [
+    payerOfFlood: (link: number, turn: number) => Payer,
+    quiet: Payer,
+    links?: number,
+  ][] = [
     [() => mallory, bob],
     [() => mallory, from('1.1.1.1')],
     [() => from('6.6.6.6'), from('1.1.1.1')],
     [(link) => from(`6.6.6.${link}`), bob],
     [(link) => from(`6.6.6.${link}`), from('6.6.6.6', 'handshakes')],
     [(link) => from(`6.6.6.${link}`), from('1.1.1.1')],
+    [(link, turn) => from(`6.6.${turn}.${link}`), from('1.1.1.1'), 5],
+    [(link, turn) => ({ account: `made up ${link} ${turn}` }), bob, 5],
   ];
-  for (const [payerOfFlood, quietPayer] of cases) {
+  for (const [payerOfFlood, quietPayer, linkCount = 20] of cases) {
     const time = new TimeForOthers();
     const queueOf = (payer: Payer) =>
       Object.assign(new PacedQueue(time), { getPayer: () => payer });
     let floodTurns = 0;
     let isOver = false;
-    for (let link = 0; link < 20; link++) {
-      const queue = queueOf(payerOfFlood(link));
-      const send = () =>
-        queue.push(SHORT, () => {
+    for (let link = 0; link < linkCount; link++) {
+      const send = (turn: number) =>
+        queueOf(payerOfFlood(link, turn)).push(SHORT, () => {
           keepBusy(2);
           floodTurns++;
-          if (!isOver) send();
+          if (!isOver) send(turn + 1);
         });
-      send();
+      send(0);
     }
     await eventually(() => assert.ok(floodTurns > 40));
 

@@ -7,6 +7,8 @@ const SHARE = 1 / 4;
 const MAX_AHEAD_MS = 10_000;
 /** A longer step is paid for at once: some of these in a row, and the user's own calls would wait. */
 const LONGEST_SHORT_STEP_MS = 100;
+/** About as many as ever wait at once. */
+const CROWD = 32;
 /** Far more than an honest peer can have on its way: it waits for its answers. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 /** Of messages whose ends have yet to come: room for some of the longest, from several devices. */
@@ -32,9 +34,18 @@ interface WaitingMessage {
   drop?(): void;
 }
 
+interface Turn extends Payer {
+  readonly queue: PacedQueue;
+  readonly restsUntil: number;
+  readonly takenByAccount: number;
+  readonly takenByPerson: number;
+}
+
 /** What each has taken of the time that they share. */
 class TakenTime {
   readonly #msByTaker = new BoundedMap<unknown, number>(MAX_ACCOUNTS);
+  /** Those whose last turn was short. */
+  readonly #quickTakers = new BoundedMap<unknown, true>(MAX_ACCOUNTS);
   /** What counts as taken at least: nobody saves up time by being silent. */
   #leastMs = 0;
 
@@ -42,12 +53,20 @@ class TakenTime {
     return Math.max(this.#leastMs, this.#msByTaker.get(taker) ?? 0);
   }
 
+  isQuick(taker: unknown): boolean {
+    return this.#quickTakers.has(taker);
+  }
+
   noteTurnOf(taker: unknown): void {
     this.#leastMs = this.by(taker);
+    this.#quickTakers.set(taker, true);
   }
 
   add(taker: unknown, ms: number): void {
     this.#msByTaker.set(taker, this.by(taker) + ms);
+    if (ms > LONGEST_SHORT_STEP_MS) this.#quickTakers.delete(taker);
+    // Else those who always come under new names would for ever go before whoever has had a turn.
+    this.#leastMs += ms / CROWD;
   }
 }
 
@@ -63,7 +82,9 @@ export class TimeForOthers {
   /** Within an account. Whoever has just come to shake hands goes before a crowd that always does. */
   readonly #takenByPersons = new BoundedMap<unknown, TakenTime>(MAX_ACCOUNTS);
   #paidUntil = 0;
+  /** After a long step. Whoever took none in their last turn goes on meanwhile. */
   #restsUntil = 0;
+  #pause: ReturnType<typeof setTimeout> | undefined;
   #isBusy = false;
 
   await(queue: PacedQueue): void {
@@ -97,42 +118,55 @@ export class TimeForOthers {
   }
 
   #giveTurn(): void {
+    clearTimeout(this.#pause);
     const next = this.#findNext();
-    this.#isBusy = next !== undefined;
     if (!next) return;
-    const pauseMs = Math.max(this.#paidUntil - MAX_AHEAD_MS, this.#restsUntil) - performance.now();
+    const { queue, account, person, restsUntil } = next;
+    const pauseMs = Math.max(this.#paidUntil - MAX_AHEAD_MS, restsUntil) - performance.now();
     if (pauseMs > 0) {
-      unrefTimer(setTimeout(() => this.#giveTurn(), pauseMs));
+      this.#pause = unrefTimer(setTimeout(() => this.#giveTurn(), pauseMs));
       return;
     }
-    const { account, person } = next.getPayer();
+    this.#isBusy = true;
     this.#takenByAccounts.noteTurnOf(account);
     this.#takenWithin(account).noteTurnOf(person);
-    this.#queues.delete(next);
-    this.#queues.add(next); // behind the person's other links
+    this.#queues.delete(queue);
+    this.#queues.add(queue); // behind the person's other links
     this.lend(
-      next,
-      () => next.readNext(),
-      () => this.#giveTurn(),
+      queue,
+      () => queue.readNext(),
+      () => {
+        this.#isBusy = false;
+        this.#giveTurn();
+      },
     );
   }
 
-  #findNext(): PacedQueue | undefined {
-    let next: PacedQueue | undefined;
-    let [leastOfAccounts, leastOfPersons] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
+  #findNext(): Turn | undefined {
+    let next: Turn | undefined;
     for (const queue of this.#queues) {
       if (queue.isEmpty) {
         if (queue.getUnfinishedBytes() === 0) this.#queues.delete(queue);
         continue;
       }
-      const { account, person } = queue.getPayer();
-      const byAccount = this.#takenByAccounts.by(account);
-      if (byAccount > leastOfAccounts) continue;
-      const byPerson = this.#takenWithin(account).by(person);
-      if (byAccount === leastOfAccounts && byPerson >= leastOfPersons) continue;
-      [next, leastOfAccounts, leastOfPersons] = [queue, byAccount, byPerson];
+      const turn = this.#turnOf(queue);
+      if (!next || isBefore(turn, next)) next = turn;
     }
     return next;
+  }
+
+  #turnOf(queue: PacedQueue): Turn {
+    const { account, person } = queue.getPayer();
+    const persons = this.#takenWithin(account);
+    const isQuick = this.#takenByAccounts.isQuick(account) || persons.isQuick(person);
+    return {
+      queue,
+      account,
+      person,
+      restsUntil: isQuick || this.#restsUntil <= performance.now() ? 0 : this.#restsUntil,
+      takenByAccount: this.#takenByAccounts.by(account),
+      takenByPerson: persons.by(person),
+    };
   }
 
   #queuesOf({ account, person }: Payer): PacedQueue[] {
@@ -154,6 +188,13 @@ export class TimeForOthers {
     this.#paidUntil = Math.max(this.#paidUntil, startedAt) + priceMs;
     if (tookMs > LONGEST_SHORT_STEP_MS) this.#restsUntil = startedAt + priceMs;
   }
+}
+
+/** Of equals, the first to come has the next turn. */
+function isBefore(turn: Turn, other: Turn): boolean {
+  if (turn.restsUntil !== other.restsUntil) return turn.restsUntil < other.restsUntil;
+  if (turn.account === other.account) return turn.takenByPerson < other.takenByPerson;
+  return turn.takenByAccount < other.takenByAccount;
 }
 
 const timeForOthers = new TimeForOthers();
@@ -216,8 +257,7 @@ export class PacedQueue {
   }
 
   #add(message: WaitingMessage): void {
-    this.#waiting.push(message);
     this.#waitingBytes += message.bytes;
-    this.#time.await(this);
+    if (this.#waiting.push(message) === 1) this.#time.await(this);
   }
 }
