@@ -11,6 +11,7 @@ import { isPlainObject } from '../sdk/util/plain-object';
 import { CLI_AUTH_PATH, CLI_CONFIG_PATH } from '../shared/cli-files';
 import { HOST_PROOF_PATH, hostProof } from '../shared/host-proof';
 import { LOOPBACK_ADDRESS, WEBSOCKET_LIMITS } from '../shared/loopback-wire';
+import { TAKES_ATTACHMENTS } from '../shared/socket-attachments';
 import { answerCalls, isErrorAnswer, sendCall } from '../shared/socket-calls';
 import { socketIoContractTransport } from '../shared/socket-contract-transport';
 
@@ -33,7 +34,7 @@ export class HostConnection {
       transports: ['websocket'],
       reconnection: false,
       timeout: CONNECT_TIMEOUT_MS,
-      auth: { token },
+      auth: { token, ...TAKES_ATTACHMENTS },
     });
     const connection = new HostConnection(socket);
     await new Promise<void>((resolve, reject) => {

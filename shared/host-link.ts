@@ -7,6 +7,7 @@ import { observable, type Subscribable } from '../sdk/events/observable';
 import { rpcClientCalls, rpcServerCalls } from '../sdk/events/rpc';
 import { errorMessage } from '../sdk/util/errors';
 import { LOOPBACK_ADDRESS, WEBSOCKET_LIMITS } from './loopback-wire';
+import { TAKES_ATTACHMENTS } from './socket-attachments';
 import {
   answerCallTable,
   bindCallTable,
@@ -54,7 +55,8 @@ export class HostLink {
       // An attempt on this machine costs next to nothing, and the window stands still meanwhile.
       reconnectionDelay: 100,
       reconnectionDelayMax: 1000,
-      auth: (present) => void this.#fetchToken().then((token) => present({ token })),
+      auth: (present) =>
+        void this.#fetchToken().then((token) => present({ token, ...TAKES_ATTACHMENTS })),
     });
     this.#socket.on('connect', () => this.#handleConnection());
     this.#socket.on('disconnect', () => this.#handleDisconnection());

@@ -11,11 +11,15 @@ const DEPTH_MAX = 100;
 /** The library's own mark for an attachment. It would take a stored member of that name for one. */
 const PLACEHOLDER = '_placeholder';
 
-/** Each value in serial JSON, but with some byte arrays left for the socket to attach. */
-export function encodeValues(values: readonly unknown[]): unknown[] {
+/** Clients say this in their handshake. To any other the host sends plain serial JSON. */
+export const TAKES_ATTACHMENTS = { takesAttachments: true };
+
+/** Each value in serial JSON, but with some byte arrays left for the socket to attach, if it may. */
+export function encodeValues(values: readonly unknown[], mayAttach: boolean): unknown[] {
   let attachmentCount = 0;
   function attaches({ length }: Uint8Array): boolean {
-    const isAttached = length >= ATTACHMENT_MIN_BYTES && attachmentCount < ATTACHMENTS_MAX;
+    const isLarge = length >= ATTACHMENT_MIN_BYTES;
+    const isAttached = mayAttach && isLarge && attachmentCount < ATTACHMENTS_MAX;
     if (isAttached) attachmentCount++;
     return isAttached;
   }

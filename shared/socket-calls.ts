@@ -9,6 +9,8 @@ export interface CallSocket {
   readonly connected: boolean;
   /** Whether it will reconnect. Only a client's socket ever does. */
   readonly active?: boolean;
+  /** What the client has said of itself. Only the server's end has it. */
+  readonly handshake?: { readonly auth: { readonly takesAttachments?: unknown } };
   emitWithAck(name: string, ...args: unknown[]): Promise<unknown>;
   on(name: string, listener: (...args: unknown[]) => void): unknown;
   off(name: string, listener: (...args: unknown[]) => void): unknown;
@@ -38,7 +40,7 @@ export function sendCall(
 ): Promise<unknown> {
   return new Promise((resolve, reject) => {
     if (!socket.connected && !socket.active) throw new Error(DISCONNECTED);
-    const acknowledged = socket.emitWithAck(name, ...encodeValues(args));
+    const acknowledged = socket.emitWithAck(name, ...encodeValues(args, mayAttach(socket)));
     const openCalls = openCallsOf(socket).add(reject);
     acknowledged
       .then((answer) => resolve(decodeValue(answer)))
@@ -68,7 +70,7 @@ export function answerCalls(
       else if (requiresAcknowledgement) throw new Error('The call carries no acknowledgement');
       const result = await handler(message.map(decodeValue));
       if (result === undefined) acknowledge?.();
-      else acknowledge?.(...encodeValues([result]));
+      else acknowledge?.(...encodeValues([result], mayAttach(socket)));
     } catch (error) {
       onFailure?.(error);
       acknowledge?.({ error: errorMessage(error), errorType: 'RPC_ERROR' } satisfies ErrorAnswer);
@@ -101,6 +103,10 @@ export function bindCallTable(
 
 export function isErrorAnswer(answer: unknown): answer is ErrorAnswer {
   return isObject(answer) && answer.errorType === 'RPC_ERROR';
+}
+
+function mayAttach({ handshake }: CallSocket): boolean {
+  return !handshake || handshake.auth.takesAttachments === true;
 }
 
 function openCallsOf(socket: CallSocket): Set<(error: Error) => void> {

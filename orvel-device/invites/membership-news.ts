@@ -1,3 +1,4 @@
+import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { signedByKey } from '../../sdk/crypto/signatures';
 import {
@@ -5,6 +6,7 @@ import {
   type GroupAuthority,
   isGroupMember,
 } from '../../sdk/data/authority/authority';
+import { followerOf } from '../../sdk/data/authority/followers';
 import { Groups } from '../../sdk/data/groups/groups';
 import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/members';
 import {
@@ -15,6 +17,7 @@ import {
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { NOTIFICATION_TITLE_MAX, Notifications } from '../../sdk/data/notifications/notifications';
 import { replacesKeyOf } from '../../sdk/data/users/signing';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import { Allowance } from '../../sdk/util/allowance';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { cutText, joinNames } from '../../sdk/util/text';
@@ -27,8 +30,8 @@ const HOUR_MS = 3_600_000;
 
 /**
  * Notifies the user of each invite and request that waits for their decision, until they have made
- * it, and of groups that they have lost. Answers how to stop, which completes when nothing is being
- * written any more.
+ * it, and of groups that they have lost or can only read now. Answers how to stop, which completes
+ * when nothing is being written any more.
  */
 export function announceMembershipNews(
   userContext: UserContext,
@@ -69,13 +72,21 @@ export function announceMembershipNews(
   }
 
   /** A role ends by its own row, which is then `removal`, or with the role of whoever gave it. */
-  async function tellIfRoleIsLost(groupId: string, removal?: GroupMember): Promise<void> {
+  async function tellIfRoleIsLost(
+    groupId: string,
+    roleBefore: GroupMemberRole,
+    removal?: GroupMember,
+  ): Promise<void> {
     const store = userContext.getDataContext(groupId);
     const authority = await authorityOf(store);
     // The row alone proves nothing: a founder's role, or one from another grant, outlives it.
-    const hasRole = !!authority.roles.get(userId);
-    if (hasRole && !(await isLeftToLostKey(authority))) return;
-    const own = hasRole
+    const role = authority.roles.get(userId);
+    if (role && !(await isLeftToLostKey(authority))) {
+      const { Reader, Writer } = GroupMemberRole;
+      if (role === Reader && roleBefore >= Writer) await tellThatTheyOnlyRead(store);
+      return;
+    }
+    const own = role
       ? await membershipOf(store, userId)
       : (removal ?? (await grantEndedByOthers(store, userId)));
     if (!own) return;
@@ -83,6 +94,17 @@ export function announceMembershipNews(
     const key = `removal:${groupId}:${own.signedAt}`;
     await tell(key, `You are no longer a member of ${group?.name}`, {
       body: 'What you have of it stays on your devices, but your changes reach nobody.',
+      link: `identity/groups/${groupId}`,
+    });
+  }
+
+  /** Their device shows what it has written meanwhile, and no other ever takes it. */
+  async function tellThatTheyOnlyRead(store: DataContext): Promise<void> {
+    const groupId = store.dataContextId;
+    const own = await membershipOf(store, userId);
+    const group = await Groups(userDataContext).get(groupId);
+    await tell(`reading:${groupId}:${own?.signedAt}`, `You can now only read in ${group?.name}`, {
+      body: 'What you wrote there and nobody had received by then stays on your devices, and reaches nobody while you are a Reader.',
       link: `identity/groups/${groupId}`,
     });
   }
@@ -96,9 +118,12 @@ export function announceMembershipNews(
     return !inGroup || !replacesKeyOf(inGroup, me);
   }
 
-  /** Whoever has been let in again must not go on reading that they are out. */
-  function retractRemovals(groupId: string): Promise<void> {
-    return retractAll(`removal:${groupId}:`, `identity/groups/${groupId}`);
+  /** Whoever has been let in again, or may write again, must not go on reading that it is not so. */
+  async function retractLosses({ groupId, role }: GroupMember): Promise<void> {
+    const outdated = role >= GroupMemberRole.Writer ? ['removal', 'reading'] : ['removal'];
+    for (const loss of outdated) {
+      await retractAll(`${loss}:${groupId}:`, `identity/groups/${groupId}`);
+    }
   }
 
   async function retractAll(keyPrefix: string, link: string): Promise<void> {
@@ -114,7 +139,10 @@ export function announceMembershipNews(
       if (userContext.disposed) return;
       const own = await membershipOf(userContext.getDataContext(groupId), userId);
       const hasLeft = own && signedByKey(own) === own.publicKey;
-      if (own && isOver(own) && !hasLeft) inTurn(() => tellIfRoleIsLost(groupId, own));
+      const roleBefore = GroupMemberRole.None;
+      if (own && isOver(own) && !hasLeft) {
+        inTurn(() => tellIfRoleIsLost(groupId, roleBefore, own));
+      }
     }
   }
 
@@ -160,14 +188,17 @@ export function announceMembershipNews(
     }),
     userContext.subscribeToDataChangedAcrossAllGroups<GroupMember>(
       groupMembersTableName,
-      ({ data: { op, source: origin, dataObject: member } }) => {
+      (change) => {
+        const { op, source: origin, dataObject: member } = change.data;
         const isOwn = member.userId === userId;
         const isRemoval = isOwn && (op === 'delete' || isOver(member));
-        if (isOwn && !isRemoval) inTurn(() => retractRemovals(member.groupId));
+        if (isOwn && !isRemoval) inTurn(() => retractLosses(member));
         if (origin === 'local') return;
         // Nobody's role rests on somebody who is new here, unless their own row says so too.
         if (!isOwn && op === 'insert') return;
-        inTurn(() => tellIfRoleIsLost(member.groupId, isRemoval ? member : undefined));
+        const { latest } = followerOf(change.dataContext);
+        const roleBefore = latest.roles.get(userId) ?? GroupMemberRole.None;
+        inTurn(() => tellIfRoleIsLost(member.groupId, roleBefore, isRemoval ? member : undefined));
       },
     ),
   ];

@@ -6,6 +6,7 @@ import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { Users } from '../../sdk/data/users/users';
 import { Device } from '../../sdk/device-links/device';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { isid, newDeviceId } from '../../sdk/util/ids';
 
 /** This device as others will see it. The first start gives it its id. */
@@ -44,8 +45,15 @@ export function followNames(userContext: UserContext, device: Device): () => voi
     Users(personal).dataChanged.subscribe(async ({ dataObject }) => {
       if (dataObject.userId === device.userId) await refresh();
     }),
-    Devices(personal).dataChanged.subscribe(async ({ dataObject }) => {
-      if (dataObject.deviceId === device.deviceId) await refresh();
+    Devices(personal).dataChanged.subscribe(async ({ op, source, dataObject: row }) => {
+      if (row.deviceId !== device.deviceId) return;
+      const { deviceName: name } = device;
+      // Nobody else names this device, but whichever forgets it takes the name along.
+      const isNameTaken = source === 'remote' && (op === 'delete' || !row.name);
+      if (isNameTaken && name && name !== hostname()) {
+        await Devices(personal).save({ ...row, name }, { restoreIfDeleted: true, ...UNASKED });
+      }
+      await refresh();
     }),
   ];
   return () => {

@@ -55,8 +55,15 @@ test('the advanced actions ask first, and tell what the host made of them', asyn
 
   await app.button('Reset All Device Sync Info').click();
   await untilBoxes('All device sync info has been reset.  Syncing in progress...');
-  await app.button('Reset Change Tracking').click();
+  const resetting = app.button('Reset Change Tracking');
+  const hasFocus = () => resetting.and(app.page.locator(':focus')).waitFor();
+  declineNextQuestion();
+  await resetting.click();
+  await untilBoxes(/Continue\?$/);
+  await hasFocus();
+  await resetting.click();
   await untilBoxes(/Continue\?$/, 'Change tracking reset successfully.');
+  await hasFocus();
   // No other device holds a copy.
   await app.button('Delete Local Database').click();
   await untilBoxes(/^Are you sure/, /^Failed to delete local database: \w/);
@@ -101,7 +108,12 @@ test('an update on the feed shows in the settings and in the network popover', a
   );
   await app.button('Check now').click();
   await app.see('Version 99.0.0 is ready to install');
-  await app.button('Update & restart').waitFor();
+  await openTab('User');
+  await app.field('Display name').fill('Ada Byron');
+  await openTab('Updates');
+  declineNextQuestion();
+  await app.button('Update & restart').click();
+  await untilBoxes(/typed and not saved will be lost/);
   await reviewScreen(app.page, 'settings-updates');
 
   await app.button(/^Network .*; Version 99\.0\.0 is ready to install$/).click();
@@ -140,7 +152,7 @@ test('another device is restarted only if it allows that, and is followed while 
   await permission.check();
   await openDevice();
   await app.button('Restart').click();
-  await untilBoxes(/^Restart .+\? It will check for an update first\.$/);
+  await untilBoxes(/^Restart .+\? It will check for an update first\. .+ typed there/);
   await app.see('Request sent');
   await other.stop();
   await app.see('Restarting…');

@@ -146,7 +146,7 @@ test('a Writer and a Reader manage nothing, and the host refuses their save', as
 
     await bob.field('Group name').fill('Mine');
     const refusal = await dialogOf(bob, () => bob.button('Save Changes').click());
-    assert.match(refusal, /^Save failed: Write not authorized: Groups: /);
+    assert.equal(refusal, 'Save failed: Only Admins can change this group.');
     await find(bob, 'tab', 'Files').click();
     await bob.see(/total file size/);
   }
@@ -192,8 +192,11 @@ test('those whom an Admin has let in can stay when that Admin goes', async () =>
 });
 
 test("typed edits outlive a visit to another tab, and their save keeps another Admin's edit", async () => {
+  await openGroup(bob, 'Info');
   // The editor would write this list in another form.
-  await ann.host.call('editGroup', groupId, { description: '* old' });
+  await ann.host.call('editGroup', groupId, { description: '* old', iconClassName: 'bi-star' });
+  const icon = bob.field('Icon Class Name:');
+  await eventually(async () => assert.equal(await icon.inputValue(), 'bi-star'));
   await ann.goTo('identity/groups');
   await ann.see(/^old$/);
   await openGroup(ann, 'Info');
@@ -201,9 +204,8 @@ test("typed edits outlive a visit to another tab, and their save keeps another A
   await ann.goTo('console-logs');
   await ann.button('Identity').click();
 
-  await openGroup(bob, 'Info');
   await bob.field('Description').fill('Sings_on (Mondays)');
-  await bob.field('Icon Class Name:').fill('bi-music-note-beamed');
+  await icon.fill('bi-music-note-beamed');
   await bob.button('Save Changes').click();
   await eventually(async () => {
     assert.match((await ann.host.call('groupRow', groupId))!.description, /Mondays/);
@@ -213,15 +215,17 @@ test("typed edits outlive a visit to another tab, and their save keeps another A
   await ann.button('Save Changes').click();
   await ann.see('Sings_on (Mondays)');
   await bob.button('Groups').click();
-  await bob.untilListed(['Chamber choir | Sings on Mondays | 2 members | Admin']);
+  await bob.untilListed(['Chamber choir | Sings_on (Mondays) | 2 members | Admin']);
   assert.equal((await bob.host.call('groupRow', groupId))?.iconClassName, 'bi-music-note-beamed');
 });
 
 test('groups are searched by name and description', async () => {
-  await ann.host.call('createGroup', 'Allotment');
+  const allotmentId = await ann.host.call('createGroup', 'Allotment');
+  const description = '*Ask* [Di](orvel://user/a)';
+  await ann.host.call('editGroup', allotmentId, { description });
   await ann.button('Groups').click();
-  const choir = 'Chamber choir | Sings on Mondays | 2 members | Founder';
-  await ann.untilListed(['Allotment | No description yet | 1 member | Founder', choir]);
+  const choir = 'Chamber choir | Sings_on (Mondays) | 2 members | Founder';
+  await ann.untilListed(['Allotment | Ask Di | 1 member | Founder', choir]);
   await reviewScreen(ann.page, 'groups');
   await find(ann, 'searchbox', 'Search groups').fill(' MONDAY ');
   await ann.untilListed([choir]);
@@ -276,7 +280,7 @@ test("a removed group leaves both of the user's devices, stays with the others, 
   await ann.button('Current group: Personal').waitFor();
   await laptop.see('Removed groups (1)');
   await bob.button('Groups').click();
-  await bob.untilListed(['Chamber choir | Sings on Mondays | 2 members | Admin']);
+  await bob.untilListed(['Chamber choir | Sings_on (Mondays) | 2 members | Admin']);
 
   for (const [tab, notice] of [
     ['Members', /^This group is removed/],
@@ -295,8 +299,8 @@ test("a removed group leaves both of the user's devices, stays with the others, 
   await reviewScreen(ann.page, 'groups-removed');
   await ann.button('Restore').click();
   await laptop.untilListed([
-    'Allotment | No description yet | 1 member | Founder',
-    'Chamber choir | Sings on Mondays | 2 members | Founder',
+    'Allotment | Ask Di | 1 member | Founder',
+    'Chamber choir | Sings_on (Mondays) | 2 members | Founder',
   ]);
   await openGroup(ann, 'Files');
   await ann.see(/^51 files/);

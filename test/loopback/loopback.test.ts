@@ -112,7 +112,8 @@ test('malformed messages run nothing and leave the host standing', async (t) => 
   }
   socket.emit('contractCall', 'needs no answer');
   await wasAsked(host, ['needs no answer']); // or the broken packet could close the socket first
-  const plainBytes = ['__UINT8ARRAY AQID'];
+  // A client that does not say that it takes attachments gets none.
+  const plainBytes = [`__UINT8ARRAY ${'AQID'.repeat(2000)}`];
   const echo = await socket.emitWithAck('tableMethodCall', 'me', 'Notes', 'echo', plainBytes);
   assert.deepEqual(echo, plainBytes);
   socket.io.engine.write('2{ not a packet');

@@ -174,11 +174,11 @@ test('promoted and added through "Get apps", it reaches a member, and both edit 
   await eventually(async () => {
     await ben.page.getByLabel('New item').fill('cheese');
     await ben.button('Add').click();
-    await ben.page.getByText('You can only read in this group').waitFor({ timeout: 1000 });
+    await ben.page.getByText('You cannot change anything in this group').waitFor({ timeout: 1000 });
   });
   await ben.page.getByRole('checkbox', { name: 'bread' }).click();
   await eventually(async () =>
-    assert.equal(await ben.page.getByText('You can only read in this group').count(), 2),
+    assert.equal(await ben.page.getByText('You cannot change anything in this group').count(), 2),
   );
   await setBensRole(GroupMemberRole.Writer);
 });
@@ -254,7 +254,7 @@ test('an app that lacks a contract waits, and starts by itself once its provider
   await ann.button('Remove').click();
   await ann.button('Get apps, 3 to add').click();
   await ann.button('Add My List').click();
-  await ann.see('Installed');
+  await ann.see('Added');
   await ann.button('Close').click();
 
   await ben.goTo('');

@@ -219,6 +219,7 @@ test('a dev version added to a group says that it runs nowhere, and can be activ
   await app.button('Get apps').click();
   await app.button('Add Draft').click();
   await app.see(/v1\.0\.0 is a dev version, which no other device runs/);
+  await app.see('Added');
   await app.button('Close').click();
 
   await app.goTo('packages');

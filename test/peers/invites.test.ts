@@ -364,6 +364,29 @@ test('whoever goes along with a leaving Admin is told, and writes no more of wha
   assert.deepEqual(await announced(ben), []);
 });
 
+test('a Writer who was made a Reader while away is told, until they may write again', async (t) => {
+  const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
+  const groupId = await foundWithNotes(ann, 'Team');
+  await admit(ann, groupId, bob, Writer);
+  await bob.call('connect', ann.address);
+  await converged([ann, bob], 3, groupId);
+
+  await bob.call('disconnect', ann.deviceId);
+  await bob.call('saveMany', 1, groupId);
+  await bob.program.stop('SIGKILL');
+  await ann.call('setRole', groupId, bob.userId, Reader);
+  const returned = await startPeer(t, bob);
+  await returned.call('connect', ann.address);
+  await eventually(async () =>
+    assert.deepEqual(await announced(returned), ['You can now only read in Team']),
+  );
+  assert.equal(await ann.call('count', groupId), 3);
+
+  await ann.call('setRole', groupId, bob.userId, Writer);
+  await converged([ann, returned], 4, groupId);
+  await eventually(async () => assert.deepEqual(await announced(returned), []));
+});
+
 test('an open link asks the user after a removal, but not after an invite in vain', async (t) => {
   const [ann, bob, cat] = await startPeople(t, ['Ann', 'Bob', 'Cat']);
   const anns = invitesOn(ann);

@@ -46,6 +46,7 @@ test('the viewer shows a link from its start to its end, and steers it', async (
   const { tools } = diagnosticsOf(desk);
   const control = controlOf(desk);
   await desk.call('rename', 'Ada');
+  await laptop.call('nameDevice', 'Road');
   await untilStatus(desk, { state: 'offline', disconnectedContextCount: 0 });
 
   await laptop.call('saveMany', 3);
@@ -135,6 +136,12 @@ test('the viewer shows a link from its start to its end, and steers it', async (
   });
   assert.equal((await control.deleteDevice({ deviceId })).success, true);
   assert.deepEqual(await tools.getDisconnectedDevices(), { devices: [] });
+
+  const returned = await startPeer(t, { ...laptop, clockOffsetMs: linkMs });
+  await returned.call('connect', desk.address);
+  await eventually(async () =>
+    assert.equal((await desk.call('noted', deviceId)).device?.name, 'Road'),
+  );
 });
 
 test('a parked record and a lost change are announced, listed and put right', async (t) => {

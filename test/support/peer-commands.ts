@@ -106,6 +106,12 @@ export const peerCommands = {
     await Users(userContext.userDataContext).signAndSave({ ...me, name });
   },
 
+  async nameDevice(name: string): Promise<void> {
+    const devices = Devices(userContext.userDataContext);
+    const { deviceId } = runtime().connectionManager.localDevice;
+    await devices.save({ ...(await devices.get(deviceId))!, name });
+  },
+
   save: (note: Note, storeId?: string) => notesOf(storeId).save(note),
   get: (noteId: string, storeId?: string) => notesOf(storeId).get(noteId),
   delete: (noteId: string, storeId?: string) => notesOf(storeId).delete(noteId),

@@ -1,4 +1,4 @@
-import type { ComponentProps } from 'react';
+import { type ComponentProps, useLayoutEffect, useRef } from 'react';
 import { Icon } from './icon';
 
 export interface ActionButtonProps
@@ -23,8 +23,20 @@ export function ActionButton({
   disabled,
   ...button
 }: ActionButtonProps) {
+  const element = useRef<HTMLButtonElement>(null);
+  const hadFocus = useRef(false);
+
+  // Disabled, it loses the focus. It gets it back, unless that has gone elsewhere meanwhile.
+  useLayoutEffect(() => {
+    const { activeElement, body } = document;
+    if (isBusy) hadFocus.current = activeElement === element.current;
+    else if (hadFocus.current && activeElement === body)
+      element.current?.focus({ preventScroll: true });
+  }, [isBusy]);
+
   return (
     <button
+      ref={element}
       type="button"
       className={`btn btn-sm ${look} d-inline-flex align-items-center justify-content-center gap-2 pe-auto`}
       title={isIconOnly ? label : undefined}

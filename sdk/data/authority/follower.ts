@@ -45,6 +45,11 @@ export class AuthorityFollower {
     this.#subscriptions = this.#subscribe();
   }
 
+  /** As last read. Whoever hears of a write finds here what counted before it. */
+  get latest(): GroupAuthority {
+    return this.#authority;
+  }
+
   async current(): Promise<GroupAuthority> {
     for (let round = 0; round < MAX_ROUNDS && (this.#reading || this.#changes); round++) {
       this.#reading ??= this.#read().finally(() => {

@@ -1,6 +1,8 @@
 import type { AppUpdateStatus } from '../../../sdk/contracts/system/app-updates';
 import { useAction } from '../../base/hooks/use-action';
+import { ask } from '../../base/message-boxes';
 import { plainFailure } from '../../base/plain-failure';
+import { isTypedTextLeft } from '../../base/typed-text';
 import {
   APP_UPDATE_ICON_CLASS,
   appUpdatesContract,
@@ -22,13 +24,20 @@ export function UpdateAndRestartButton({
 }: UpdateAndRestartButtonProps) {
   const { error, run } = useAction();
   const isRestarting = isAppRestarting(status);
+
+  async function restart(): Promise<void> {
+    const question = 'What you have typed and not saved will be lost. Restart all the same?';
+    if (isTypedTextLeft() && !(await ask(question))) return;
+    run(() => appUpdatesContract.tools.installUpdateAndRestart());
+  }
+
   return (
     <div>
       <button
         type="button"
         className={className}
         disabled={isRestarting || !status.canRestart}
-        onClick={() => run(() => appUpdatesContract.tools.installUpdateAndRestart())}
+        onClick={restart}
       >
         <Icon name={APP_UPDATE_ICON_CLASS} className="me-2" />
         {isRestarting ? describeAppUpdateStatus(status) : restartLabel(status)}

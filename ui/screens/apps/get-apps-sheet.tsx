@@ -25,7 +25,8 @@ export interface GetAppsSheetProps {
 
 interface SheetRowProps {
   item: PackageToAdd;
-  isInstalled: boolean;
+  /** Once it has been added, from whichever group. */
+  doneText?: string;
   canAdd: boolean;
   onAdd: GetAppsSheetProps['onAdd'];
 }
@@ -35,12 +36,14 @@ export function GetAppsSheet(props: GetAppsSheetProps) {
   const { groupName, packages, loadError, canAdd, isMobile, onClose } = props;
   const titleId = useId();
   const closeButton = useRef<HTMLButtonElement>(null);
-  const [addedIds, setAddedIds] = useState<string[]>([]);
+  const [doneTextsById, setDoneTextsById] = useState<Record<string, string>>({});
 
   async function add(item: PackageToAdd): Promise<string | undefined> {
     closeButton.current?.focus(); // the button that has the focus is about to go
     const warning = await props.onAdd(item);
-    setAddedIds((ids) => [...ids, item.packageId]);
+    // With a warning it may run nowhere.
+    const doneText = warning ? 'Added' : 'Installed';
+    setDoneTextsById((texts) => ({ ...texts, [item.packageId]: doneText }));
     return warning;
   }
 
@@ -67,7 +70,7 @@ export function GetAppsSheet(props: GetAppsSheetProps) {
           <SheetRow
             key={item.packageId}
             item={item}
-            isInstalled={addedIds.includes(item.packageId)}
+            doneText={doneTextsById[item.packageId]}
             canAdd={canAdd}
             onAdd={add}
           />
@@ -113,7 +116,7 @@ export function GetAppsSheet(props: GetAppsSheetProps) {
   );
 }
 
-function SheetRow({ item, isInstalled, canAdd, onAdd }: SheetRowProps) {
+function SheetRow({ item, doneText, canAdd, onAdd }: SheetRowProps) {
   const display = packageToAddDisplay(item);
   const adding = useTool(() => onAdd(item));
   return (
@@ -124,7 +127,7 @@ function SheetRow({ item, isInstalled, canAdd, onAdd }: SheetRowProps) {
       action={
         <AddAction
           addLabel={`Add ${display.title}`}
-          doneText={isInstalled ? 'Installed' : undefined}
+          doneText={doneText}
           isUnsupported={item.unsupportedHere}
           isAdding={adding.pending}
           onAdd={canAdd ? () => void adding.run() : undefined}

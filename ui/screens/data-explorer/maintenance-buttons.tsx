@@ -36,8 +36,11 @@ const RESET: Maintenance = {
 
 export function MaintenanceButtons({ reload }: { reload(): void }) {
   const { isBusy, run } = useAction();
-  const start = (maintenance: Maintenance) => () =>
+  const start = (maintenance: Maintenance) => async () => {
+    const { question } = maintenance;
+    if (question && !(await ask(question))) return;
     run(async () => (await maintain(maintenance)) && reload());
+  };
 
   return (
     <>
@@ -88,10 +91,12 @@ export function MaintenanceButtons({ reload }: { reload(): void }) {
 }
 
 /** Answers whether the work was done. */
-async function maintain({ question, work, done, failed }: Maintenance): Promise<boolean> {
+async function maintain({ work, done, failed }: Maintenance): Promise<boolean> {
   const api = getDataExplorerApi();
-  if (!api) await tell(API_MISSING);
-  if (!api || (question && !(await ask(question)))) return false;
+  if (!api) {
+    await tell(API_MISSING);
+    return false;
+  }
   const isDone = await alertingFailure(failed, () => work(api), `${failed}:`);
   if (isDone) await tell(done);
   return isDone;

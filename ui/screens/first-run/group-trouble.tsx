@@ -1,8 +1,9 @@
 import { peekUserContext } from '../../../sdk/context/current';
 import { useAction } from '../../base/hooks/use-action';
+import { ask } from '../../base/message-boxes';
 import { ActionButton } from '../../components/action-button';
 import { activeStoreId, switchGroup } from '../../navigation/switch-group';
-import { deleteLocalDatabase } from '../settings/maintenance';
+import { DELETE_DATABASE_QUESTION, deleteLocalDatabase } from '../settings/maintenance';
 import { StartTrouble } from './start-trouble';
 
 /** The group that the window was to show. None for the personal store. */
@@ -25,7 +26,10 @@ export function GroupTrouble({ text }: { text: string }) {
         label="Delete Local Database"
         look="btn-outline-danger"
         isBusy={deletion.isBusy}
-        onClick={() => deletion.run(() => deleteLocalDatabase({ reloads: true }))}
+        onClick={async () =>
+          (await ask(DELETE_DATABASE_QUESTION)) &&
+          deletion.run(() => deleteLocalDatabase({ reloads: true }))
+        }
       />
     </StartTrouble>
   );

@@ -1,4 +1,4 @@
-import { useId, useState } from 'react';
+import { useId } from 'react';
 import type { UserContext } from '../../../sdk/context/user-context';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
 import { removeGroup } from '../../../sdk/data/groups/lifecycle';
@@ -6,6 +6,7 @@ import { escapeFilterText } from '../../../sdk/orm/query/filter-operands';
 import type { EditableDoc } from '../../../sdk/orm/table/editable-doc';
 import { getIconClassName } from '../../../sdk/orm/table/table';
 import { useAction } from '../../base/hooks/use-action';
+import { useDraft } from '../../base/hooks/use-draft';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { ask } from '../../base/message-boxes';
 import { ErrorAlert } from '../../components/error-alert';
@@ -45,10 +46,9 @@ export function GroupDetails({ groupId }: { groupId: string }) {
   return <OpenGroup key={group.groupId} userContext={userContext} group={group} />;
 }
 
-/** `group` follows the store; the document keeps what was typed. */
 function OpenGroup({ userContext, group }: { userContext: UserContext; group: Group }) {
   const { groupId, disabled } = group;
-  const [doc] = useState(() => editGroup(userContext, group));
+  const doc = useDraft(group, (row) => editGroup(userContext, row));
   const remove = () => removeGroup(userContext, groupId);
   // Asking a removed group's store for its members would open it again, as one of the user's.
   const members = disabled ? (

@@ -51,7 +51,7 @@ const MODES: Choice<GroupInviteMode>[] = [
   { value: 'open', label: 'Anyone with the link joins' },
 ];
 const DESCRIPTIONS_BY_MODE: Record<GroupInviteMode, string> = {
-  approve: 'People who use this link appear below as join requests for you to approve.',
+  approve: 'People who use this link appear under Activity as join requests for you to approve.',
   open: 'Anyone with this link joins immediately. Revoke it from the pending list when you are done.',
 };
 const MEMBER = 'Already a member. If they have lost the group, send a link.';

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { UserContext } from '../../../sdk/context/user-context';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers } from '../../../sdk/data/groups/members';
+import { mentionPreviewText } from '../../../sdk/mentions/preview';
 import { type GroupMemberRole, getRoleLabel } from '../../../sdk/system/levels';
 import { countOf } from '../../../sdk/util/text';
 import { useAction } from '../../base/hooks/use-action';
@@ -172,7 +173,7 @@ export function GroupSummaryRow({ summary }: { summary: GroupSummary }) {
         <div className="w-100 overflow-hidden">
           <GroupName group={group} />
           <div className="small text-body-secondary text-truncate">
-            {markdownToLine(group.description) || 'No description yet'}
+            {mentionPreviewText(group.description ?? '') || 'No description yet'}
           </div>
         </div>
         <div className="d-flex gap-1">
@@ -183,9 +184,4 @@ export function GroupSummaryRow({ summary }: { summary: GroupSummary }) {
       <Icon name="bi-chevron-right" className="text-body-secondary" />
     </a>
   );
-}
-
-/** Markup becomes blanks, and so does the backslash by which the editor escapes a typed sign. */
-function markdownToLine(markdown = ''): string {
-  return markdown.replace(/(?:\\?[#_*`>[\]()!-]|\s)+/g, ' ').trim();
 }

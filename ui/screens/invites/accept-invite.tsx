@@ -128,7 +128,7 @@ function TokenForm({ text, isBusy, error, onText, onToken }: TokenFormProps) {
         spellCheck={false}
         // biome-ignore lint/a11y/noAutofocus: the user has come here to paste
         autoFocus
-        placeholder="https://orvel.example/i#…"
+        placeholder="https://orvel.example/i#… or orvel://i#…"
         disabled={isBusy}
         value={text}
         onChange={({ target }) => onText(target.value)}

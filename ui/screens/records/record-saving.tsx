@@ -44,5 +44,5 @@ export async function assertMayWrite<T extends Row>({
   const userContext = await getUserContext();
   const role = await getUserRole(groupId, userContext.userId, userContext);
   if (role < GroupMemberRole.Writer)
-    throw writeNotAuthorized(tableName, 'you can only read in this group');
+    throw writeNotAuthorized(tableName, 'you cannot change anything in this group');
 }

@@ -2,9 +2,16 @@ import { useId } from 'react';
 import { reloadPackagesOnPageRefresh } from '../../../sdk/data/packages/preferences';
 import { packagesRootDir } from '../../../sdk/system/packages-root';
 import { useAction } from '../../base/hooks/use-action';
+import { ask } from '../../base/message-boxes';
 import { ActionButton } from '../../components/action-button';
 import { Tooltip } from '../../mentions/tooltip';
-import { deleteLocalDatabase, resetChangeTracking, resetDeviceSyncInfo } from './maintenance';
+import {
+  DELETE_DATABASE_QUESTION,
+  deleteLocalDatabase,
+  RESET_CHANGE_TRACKING_QUESTION,
+  resetChangeTracking,
+  resetDeviceSyncInfo,
+} from './maintenance';
 import { OldDataCleanup } from './old-data-cleanup';
 import { SettingCheckbox } from './setting-checkbox';
 import { SettingsSection } from './settings-section';
@@ -37,7 +44,9 @@ export function AdvancedSettings() {
             label="Delete Local Database"
             look="btn-outline-danger"
             isBusy={deletion.isBusy}
-            onClick={() => deletion.run(deleteLocalDatabase)}
+            onClick={async () =>
+              (await ask(DELETE_DATABASE_QUESTION)) && deletion.run(deleteLocalDatabase)
+            }
           />
         </div>
       </SettingsSection>
@@ -46,14 +55,14 @@ export function AdvancedSettings() {
         title="Change tracking"
         explanation="Clears the change history of every personal and group context on this device and rebuilds it from the current rows. Device sync cursors are cleared too, so a full resync with your other devices may follow. Meant for debugging sync issues."
       >
-        <button
-          type="button"
-          className="btn btn-sm btn-warning"
-          disabled={reset.isBusy}
-          onClick={() => reset.run(resetChangeTracking)}
-        >
-          {reset.isBusy ? 'Resetting…' : 'Reset Change Tracking'}
-        </button>
+        <ActionButton
+          label={reset.isBusy ? 'Resetting…' : 'Reset Change Tracking'}
+          look="btn-warning"
+          isBusy={reset.isBusy}
+          onClick={async () =>
+            (await ask(RESET_CHANGE_TRACKING_QUESTION)) && reset.run(resetChangeTracking)
+          }
+        />
       </SettingsSection>
     </div>
   );

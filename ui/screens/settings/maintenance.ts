@@ -1,14 +1,14 @@
 // What the buttons of the advanced settings do. Each tells its outcome in an alert, and never fails.
 import { rpcServerCalls } from '../../../sdk/events/rpc';
 import { alertingFailure } from '../../base/alerting-failure';
-import { ask, tell } from '../../base/message-boxes';
+import { tell } from '../../base/message-boxes';
 import { networkControlContract } from '../../clients/network';
 import { isPlainBrowser } from './is-plain-browser';
 
 export const RESET_CHANGE_TRACKING_QUESTION =
   'Reset Change Tracking will clear all change history and rebuild it from scratch. This may take a while. Continue?';
 
-const DELETE_DATABASE_QUESTION =
+export const DELETE_DATABASE_QUESTION =
   'Are you sure you want to delete the local database for the current group? This removes local data for the current personal or group context only. The context will be rebuilt by re-syncing from another of your online devices. Account credentials and other contexts are not deleted.';
 
 export async function resetDeviceSyncInfo(): Promise<void> {
@@ -25,7 +25,6 @@ export async function resetDeviceSyncInfo(): Promise<void> {
 }
 
 export async function deleteLocalDatabase({ reloads = isPlainBrowser() } = {}): Promise<void> {
-  if (!(await ask(DELETE_DATABASE_QUESTION))) return;
   await alertingFailure(
     'Failed to delete local database',
     async () => {
@@ -38,7 +37,6 @@ export async function deleteLocalDatabase({ reloads = isPlainBrowser() } = {}): 
 }
 
 export async function resetChangeTracking(): Promise<void> {
-  if (!(await ask(RESET_CHANGE_TRACKING_QUESTION))) return;
   await alertingFailure(
     'Failed to reset change tracking',
     async () => {

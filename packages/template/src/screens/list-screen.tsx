@@ -146,7 +146,7 @@ function Failure({ error }: { error?: Error }) {
 function failureText({ message }: Error): string {
   // The refusals of a tool, by its access level, and of a table.
   if (/^(Permission denied|Write not authorized)/.test(message)) {
-    return 'You can only read in this group';
+    return 'You cannot change anything in this group';
   }
   // The window has lost its host, and finds it again by itself.
   if (/^(Host connection|Timed out waiting for host)/.test(message)) {
