@@ -10,7 +10,7 @@ import { Packages } from '../../sdk/data/packages/packages';
 import { findImplementation } from '../../sdk/package-runtime/artifact/lookups';
 import { coalesce } from '../../sdk/util/coalesce';
 import { errorMessage } from '../../sdk/util/errors';
-import { newid } from '../../sdk/util/ids';
+import { MIN_ID, newid } from '../../sdk/util/ids';
 import { toJSONString } from '../../sdk/util/serial-json';
 import { nextTurn, unrefTimer } from '../../sdk/util/timers';
 import { type Schedule, Schedules } from './schedules';
@@ -40,8 +40,12 @@ export function schedulerOf(userContext: UserContext): Scheduler {
   return scheduler;
 }
 
-export function startScheduler(userContext: UserContext): Promise<void> {
-  return schedulerOf(userContext).start();
+/**
+ * For `settleMs`, what was scheduled in earlier runs has to wait: under a clock that is still ahead, the
+ * reminders of the next hours would all go off, and never again.
+ */
+export function startScheduler(userContext: UserContext, settleMs?: number): Promise<void> {
+  return schedulerOf(userContext).start(settleMs);
 }
 
 /** Completes once the tools that are running have ended. */
@@ -57,6 +61,8 @@ class Scheduler {
   /** Their rows could not be written, and would run again without a pause. They wait for a restart. */
   readonly #stuckIds = new Set<string>();
   #state: 'new' | 'running' | 'disposed' = 'new';
+  /** Schedules with lower ids have to wait. */
+  #firstId = MIN_ID;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   readonly #review = coalesce(() =>
@@ -72,8 +78,16 @@ class Scheduler {
   }
 
   /** Never fails, and does not wait for the tools that are overdue. */
-  async start(): Promise<void> {
+  async start(settleMs = 0): Promise<void> {
     if (this.#state !== 'new') return;
+    if (settleMs > 0) {
+      this.#firstId = newid();
+      const settle = () => {
+        this.#firstId = MIN_ID;
+        void this.#review();
+      };
+      unrefTimer(setTimeout(settle, settleMs));
+    }
     await this.#forgetMisses().catch((error) =>
       console.error('Could not bring the postponed schedules forward:', error),
     );
@@ -168,7 +182,10 @@ class Scheduler {
       running.filter((each) => each === id).length >= MOST_RUNS_AT_ONCE;
     const [next] = await this.#schedules.list(
       {
-        scheduleId: { $nin: [...this.#runsByScheduleId.keys(), ...this.#stuckIds] },
+        $and: [
+          { scheduleId: { $gte: this.#firstId } },
+          { scheduleId: { $nin: [...this.#runsByScheduleId.keys(), ...this.#stuckIds] } },
+        ],
         packageId: { $nin: [...new Set(running)].filter(isFull) },
       },
       { sortBy: ['dueAt'], pageSize: 1 },

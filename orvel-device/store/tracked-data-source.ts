@@ -11,7 +11,7 @@ import type {
 import type { HybridLogicalClock } from '../../sdk/util/hybrid-logical-clock';
 import { newid } from '../../sdk/util/ids';
 import type { Commit } from './commit';
-import { deleteRecord, saveRecord } from './local-writes';
+import { deleteRecord, nextWriteTime, saveRecord } from './local-writes';
 import { isForWritersOnly } from './table-kinds';
 import type { RecordState, TrackedRows } from './tracked-rows';
 
@@ -31,9 +31,10 @@ export class TrackedDataSource implements DataSource {
     this.rows = rows;
   }
 
-  async getWriteClock(): Promise<HybridLogicalClock> {
-    await this.rows.initTable();
-    return this.rows.store.log.table.clock;
+  async getWriteClock(recordId: string): Promise<Pick<HybridLogicalClock, 'tick'>> {
+    await this.rows.open();
+    const { clock } = this.rows.store.log.table;
+    return { tick: () => nextWriteTime(this.rows.readRecord(recordId), clock.tick()) };
   }
 
   get(id: string): Promise<Row | undefined> {

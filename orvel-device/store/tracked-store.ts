@@ -34,6 +34,7 @@ export class TrackedStore {
   readonly checkpoints: Checkpoints;
   readonly recoveryQueue: SyncRecoveryQueueTable;
   readonly #localUser: StoreOptions['localUser'];
+  readonly #clockStart: number;
   readonly #listeners = new Set<(summary: CommitSummary) => void>();
   #opening: Promise<void> | undefined;
 
@@ -41,10 +42,16 @@ export class TrackedStore {
     this.db = db;
     this.groupId = groupId;
     this.now = options.now ?? getTimestamp;
+    this.#clockStart = this.now() - performance.now();
     this.#localUser = options.localUser;
     this.log = new ChangeLog(db, this.now);
     this.checkpoints = new Checkpoints(db);
     this.recoveryQueue = syncRecoveryQueueTable(db);
+  }
+
+  /** How far the system time has been set back in this run. Time that the machine slept counts against it. */
+  get setBackMs(): number {
+    return this.#clockStart - (this.now() - performance.now());
   }
 
   /** Builds the bookkeeping once, and again when the file was deleted and has come back empty. */

@@ -12,6 +12,7 @@ import type { CommitSummary } from '../store/commit';
 import { compactDatabase, deleteOldHistory, releaseFreeSpace } from '../store/compaction';
 import { deleteTable } from '../store/delete-table';
 import { emptyStore } from '../store/empty-store';
+import { findFarChanges } from '../store/far-changes';
 import { resetChangeTracking } from '../store/reset';
 import { changesAuthority, changesDefinitions } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
@@ -42,12 +43,7 @@ import { fetchLostGrants, readGrants, takeGrants } from './repair/lost-grants';
 import { findMissingChanges, holdsAllOf } from './repair/range-comparison';
 import { Recovery } from './repair/recovery';
 import { pullStartTables } from './repair/start-tables';
-import {
-  findFarChanges,
-  hasAnyOf,
-  restartClockIfFar,
-  rewriteFarChanges,
-} from './repair/wrong-clock';
+import { hasAnyOf, rewriteFarChanges } from './repair/wrong-clock';
 import type { PeerIdentity, SyncCall, SyncPeer, SyncRules } from './types';
 
 const REMEMBERED_DEVICES = 200;
@@ -339,8 +335,8 @@ export class StoreSync {
   async #correctClock(peer: SyncPeer): Promise<void> {
     if (this.#peersWithOurFarChanges.has(peer)) return;
     const far = findFarChanges(this.store);
-    if (far.length === 0) restartClockIfFar(this.store);
-    else if (await hasAnyOf(this.#remote(peer), far)) this.#peersWithOurFarChanges.add(peer);
+    if (far.length === 0) return;
+    if (await hasAnyOf(this.#remote(peer), far)) this.#peersWithOurFarChanges.add(peer);
     else await this.#run('write', () => rewriteFarChanges(this.#context));
   }
 

@@ -47,6 +47,9 @@ import { bindRuntimeKeys, decryptDataForGroup } from './runtime-keys';
 
 const logger = new Logger('orvel-init');
 
+/** Where another system has left its local time, the network sets the clock right soon after the start. */
+const CLOCK_SETTLES_MS = 60_000;
+
 /** The one boot of this process, under way or done. A failed one makes room for another. */
 let pendingBoot: Promise<void> | undefined;
 
@@ -187,7 +190,7 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
   await tellOfDamage(userId);
   const connectionManager = await connectionManagerPromise;
   installLocalFoldersBlockExchange(connectionManager, userContext);
-  await startScheduler(userContext);
+  await startScheduler(userContext, CLOCK_SETTLES_MS);
   presentNotifications(connectionManager).catch((error) => {
     logger.error('Notifications presenter not started:', error);
   });

@@ -9,6 +9,7 @@ import { PeerDeviceConsts } from '../../../sdk/util/peer-device-consts';
 import { isPlainObject } from '../../../sdk/util/plain-object';
 import { activeOf, foldIfPossible } from '../../store/active-set';
 import { type Change, fieldToPath, isWholeRow, pathToField, peekValue } from '../../store/change';
+import { hasFarChanges } from '../../store/far-changes';
 import {
   DEFINITIONS_TABLE,
   DEVICES_TABLE,
@@ -18,6 +19,7 @@ import {
   USERS_TABLE,
 } from '../../store/table-kinds';
 import type { TrackedRows } from '../../store/tracked-rows';
+import type { TrackedStore } from '../../store/tracked-store';
 import { type SyncContext, writeCheckOf } from '../context';
 
 const { CHANGE_TIMESTAMP_TOLERANCE_MS, CLOCK_SKEW_TOLERANCE_MS } = PeerDeviceConsts;
@@ -25,13 +27,20 @@ const { CHANGE_TIMESTAMP_TOLERANCE_MS, CLOCK_SKEW_TOLERANCE_MS } = PeerDeviceCon
 /** Any letter can also be spelled by its number. */
 const MAY_HOLD_DATE = /__DATE|\\u00/;
 
-/** Dated too far ahead to be taken now. A definition's time is its version number, not a time. */
+/**
+ * Dated too far ahead to be taken now. Far changes stay here only if others have them too, and then all of
+ * these go on from there: they would take nothing from each other until that time.
+ */
 export function isEarly(
   { changeId, tableName, createdAt }: Pick<Change, 'changeId' | 'tableName' | 'createdAt'>,
-  now: number,
+  store: TrackedStore,
 ): boolean {
-  if (idTime(changeId) >= now + CLOCK_SKEW_TOLERANCE_MS) return true;
-  return tableName !== DEFINITIONS_TABLE && createdAt > now + CHANGE_TIMESTAMP_TOLERANCE_MS;
+  const now = store.now();
+  // A definition's time is its version number, not a time.
+  const isDatedAhead =
+    tableName !== DEFINITIONS_TABLE && createdAt > now + CHANGE_TIMESTAMP_TOLERANCE_MS;
+  const isAhead = isDatedAhead || idTime(changeId) >= now + CLOCK_SKEW_TOLERANCE_MS;
+  return isAhead && !hasFarChanges(store);
 }
 
 /** Whether an honest device could have sent it for this table. What does not fit is never stored. */

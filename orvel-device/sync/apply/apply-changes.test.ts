@@ -363,6 +363,37 @@ test('changes written under a wrong clock are written again before anybody gets 
   assert.deepEqual(await a.store.digest(), await b.store.digest());
 });
 
+test('edits under a wrong clock, and those after it was set right, count from when they were made', async () => {
+  const day = 24 * 60 * MINUTE_MS;
+  let [passedMs, aheadMs] = [0, 9 * day];
+  const b = await openNotes({ storeOptions: { now: () => Date.now() + passedMs } });
+  await b.notes.bulkSave([one, two].map((noteId) => ({ noteId, title: 'old' })));
+  const a = await openNotes({ storeOptions: { now: () => Date.now() + passedMs + aheadMs } });
+  await a.store.pullFrom(b.store);
+  const titles = async () => [(await a.notes.get(one))?.title, (await a.notes.get(two))?.title];
+  const editOn = ({ notes }: typeof a, noteId: string, title: string) => {
+    passedMs += day / 24;
+    return notes.save({ noteId, title });
+  };
+
+  await editOn(b, one, 'before');
+  await editOn(a, one, 'ahead');
+  await editOn(a, two, 'ahead');
+  aheadMs = 0;
+  await editOn(a, two, 'right again');
+  await editOn(b, two, 'after');
+  await converge(a.store, b.store);
+  assert.deepEqual(await titles(), ['ahead', 'after']);
+
+  aheadMs = 60 * day; // and back in the same run, so that nobody can tell when that was
+  await editOn(a, one, 'unknown');
+  aheadMs = 0;
+  await editOn(b, one, 'weeks of work');
+  await converge(a.store, b.store);
+  assert.deepEqual(await titles(), ['weeks of work', 'after']);
+  assert.deepEqual(await a.store.digest(), await b.store.digest());
+});
+
 test('two devices whose clocks are both behind leave the changes they share as they are', async () => {
   let offsetMs = 0;
   const options = { storeOptions: { now: () => Date.now() + offsetMs } };
@@ -373,4 +404,8 @@ test('two devices whose clocks are both behind leave the changes they share as t
   offsetMs = -120 * MINUTE_MS;
   await converge(a.store, b.store);
   assert.deepEqual(a.store.changes('active'), before);
+  // The same if both were ahead before: they go on from there.
+  await a.notes.save({ noteId: one, title: 'edited' });
+  await converge(a.store, b.store);
+  assert.equal((await b.notes.get(one))?.title, 'edited');
 });

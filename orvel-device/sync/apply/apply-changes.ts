@@ -75,7 +75,7 @@ export async function applyChanges(
   const areMissing = missingAsOf === store.log.appendCount;
   const newIds = new Set(areMissing ? ids : await store.log.table.filterToMissingChangeIds(ids));
   const changes = offered.filter(
-    (change) => newIds.delete(change.changeId) && !isEarly(change, store.now()),
+    (change) => newIds.delete(change.changeId) && !isEarly(change, store),
   );
   const parts = [...groupBy(changes, ({ tableName }) => tableName)].sort(
     ([one], [other]) => rankOf(one) - rankOf(other),

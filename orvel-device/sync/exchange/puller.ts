@@ -156,7 +156,7 @@ export class Puller {
     { through, missingAsOf }: { through?: number; missingAsOf?: number } = {},
   ): Promise<boolean> {
     const { store } = this.#context;
-    const firstEarly = offered.findIndex((change) => isEarly(change, store.now()));
+    const firstEarly = offered.findIndex((change) => isEarly(change, store));
     const isWhole = firstEarly < 0;
     const timely = isWhole ? offered : offered.slice(0, firstEarly);
     const finish = () => {

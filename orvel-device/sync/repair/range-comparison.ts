@@ -113,7 +113,7 @@ export async function findMissingChanges(
 
     const isMissing = async (change: Change) => {
       const { tableName, recordId } = change;
-      if (tableName !== table.tableName || isEarly(change, now())) return false;
+      if (tableName !== table.tableName || isEarly(change, context.store)) return false;
       const { active } = log.liveChangesOf(tableName, recordId);
       if (isDominated(change, active, isRanked(tableName, groupId !== undefined))) return false;
       if (!rows) return true;

@@ -1,9 +1,9 @@
+import { FAR_MS } from '../../../sdk/data/changes/change-tracking-table';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import { valueToText } from '../../../sdk/orm/sql/values';
 import type { Row } from '../../../sdk/orm/types';
 import { groupBy } from '../../../sdk/util/group-by';
 import { idTime } from '../../../sdk/util/ids';
-import { PeerDeviceConsts } from '../../../sdk/util/peer-device-consts';
 import { nextTurn } from '../../../sdk/util/timers';
 import { foldIfPossible } from '../../store/active-set';
 import {
@@ -15,6 +15,7 @@ import {
 } from '../../store/change';
 import { HELD } from '../../store/change-log';
 import type { Commit } from '../../store/commit';
+import { FAR_COLUMNS, type FarChange, findFarChanges } from '../../store/far-changes';
 import { tryRowWrite } from '../../store/row-failure';
 import { DEFINITIONS_TABLE } from '../../store/table-kinds';
 import type { TrackedRows } from '../../store/tracked-rows';
@@ -23,26 +24,7 @@ import { openForSync } from '../apply/apply-changes';
 import type { SyncContext } from '../context';
 import type { RemoteStore } from '../exchange/remote-store';
 
-const TOLERANCE_MS = PeerDeviceConsts.CHANGE_TIMESTAMP_TOLERANCE_MS;
-/** No change that this device accepted from another can lie this far ahead. */
-const FAR_MS = 2 * TOLERANCE_MS;
 const RECORDS_AT_ONCE = 500;
-
-export type FarChange = Pick<Change, 'changeId' | 'tableName' | 'recordId'>;
-
-const FAR_COLUMNS = 'SELECT changeId, tableName, recordId, createdAt FROM ChangeTrackingV2';
-const FAR_CHANGES = `
-  ${FAR_COLUMNS} WHERE createdAt > ? AND tableName != '${DEFINITIONS_TABLE}' AND supersededAt IS NOT ${HELD}
-  UNION ALL ${FAR_COLUMNS} WHERE changeId >= ? AND supersededAt IS NOT ${HELD}`;
-
-/**
- * The changes dated far ahead of now. While a device whose clock agrees is connected, that means
- * they were written under a wrong clock; nobody would take them, and they would overrule all else.
- */
-export function findFarChanges(store: TrackedStore): FarChange[] {
-  const bound = store.now() + FAR_MS;
-  return store.db.allSync<FarChange>(FAR_CHANGES, [bound, timeToIdPrefix(bound + 1)]);
-}
 
 /** If so, they are right and both clocks are behind. */
 export async function hasAnyOf(remote: RemoteStore, far: readonly FarChange[]): Promise<boolean> {
@@ -53,24 +35,19 @@ export async function hasAnyOf(remote: RemoteStore, far: readonly FarChange[]): 
   return false;
 }
 
-export function restartClockIfFar({ db, log, now }: TrackedStore): void {
-  if (log.table.clock.value <= now() + FAR_MS) return;
-  const sql = 'SELECT max(createdAt) AS time FROM ChangeTrackingV2 WHERE createdAt <= ?';
-  log.table.restartClock(Number(db.getSync(sql, [now() + TOLERANCE_MS])?.time ?? 0));
-}
-
 /** Writes them again in the same order, with new ids and stamps. Rows change only in their signature. */
 export async function rewriteFarChanges(context: SyncContext): Promise<void> {
   const { store } = context;
-  restartClockIfFar(store);
-  for (const [tableName, far] of groupBy(findFarChanges(store), (change) => change.tableName)) {
+  const allFar = findFarChanges(store);
+  const timeOf = writingTimes(store, allFar);
+  for (const [tableName, far] of groupBy(allFar, (change) => change.tableName)) {
     const tracked = await openForSync(context, tableName);
     const rows = typeof tracked === 'string' ? undefined : tracked.source.rows;
     const recordIds = [...new Set(far.map(({ recordId }) => recordId))];
     while (recordIds.length > 0) {
       store.commit((commit) => {
         for (const recordId of recordIds.splice(0, RECORDS_AT_ONCE)) {
-          rewriteRecord(context, commit, tableName, recordId, rows);
+          rewriteRecord(context, commit, { tableName, recordId }, rows, timeOf);
         }
       });
       await nextTurn();
@@ -78,12 +55,34 @@ export async function rewriteFarChanges(context: SyncContext): Promise<void> {
   }
 }
 
+/** When each of them was really written. Its id has the system time of that moment. */
+function writingTimes(
+  { db, now, setBackMs }: TrackedStore,
+  far: readonly FarChange[],
+): (changeId: string) => number {
+  const present = now();
+  const firstApplied = far.reduce((first, { appliedAt }) => Math.min(first, appliedAt), Infinity);
+  const before = db.getSync<{ changeId: string | null }>(
+    'SELECT max(changeId) AS changeId FROM ChangeTrackingV2 WHERE changeId < ? AND appliedAt < ?',
+    [timeToIdPrefix(present), firstApplied],
+  );
+  const lastRightTime = before?.changeId ? idTime(before.changeId) : undefined;
+  return (changeId) => {
+    const time = idTime(changeId);
+    // One from after the correction is dated far ahead only because the version that it replaced was.
+    const written = time > present + FAR_MS ? time - setBackMs : time;
+    // Where nobody can tell any more, it must overrule nothing that others have written since.
+    if (written > present + FAR_MS) return lastRightTime ?? present;
+    return Math.max(lastRightTime ?? 0, Math.min(written, present));
+  };
+}
+
 function rewriteRecord(
   context: SyncContext,
   commit: Commit,
-  tableName: string,
-  recordId: string,
+  { tableName, recordId }: Pick<Change, 'tableName' | 'recordId'>,
   rows: TrackedRows | undefined,
+  timeOf: (changeId: string) => number,
 ): void {
   const { db, log, now } = context.store;
   const bound = now() + FAR_MS;
@@ -101,11 +100,11 @@ function rewriteRecord(
   // Above all that stays, superseded or not: other devices may still have those active.
   let time = history
     .filter((change) => !isDatedFar(change))
-    .reduce((least, { createdAt }) => Math.max(least, createdAt + 1), commit.writeTime);
+    .reduce((least, { createdAt }) => Math.max(least, createdAt + 1), 0);
   for (const change of active.filter(isFar).sort(compareChanges)) {
     let content = change;
     if (isDatedFar(change)) {
-      time = Math.ceil(time);
+      time = Math.ceil(Math.max(time, timeOf(change.changeId)));
       const value = signAgain(context, commit, rows, change, time);
       content = { ...change, createdAt: time++, value: value ?? change.value };
     }

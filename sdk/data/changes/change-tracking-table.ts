@@ -17,6 +17,10 @@ import {
   parseCountChangesRequest,
 } from './count-changes';
 
+const TOLERANCE_MS = PeerDeviceConsts.CHANGE_TIMESTAMP_TOLERANCE_MS;
+/** No change that this device accepted from another can lie this far ahead. */
+export const FAR_MS = 2 * TOLERANCE_MS;
+
 export interface SupersededMark {
   changeId: string;
   supersededAt: number;
@@ -64,15 +68,15 @@ export class ChangeTrackingTable extends SQLDataSource<ChangeRecord> {
     this.dataChanged = this.dataChangedEmitter.event;
   }
 
-  /** The write clock, which stamps `createdAt`. */
+  /**
+   * The write clock, which stamps `createdAt`. It never goes back, so it is replaced once a wrong system
+   * time that carried it off has been set right: today's edits would overrule all that others write later.
+   */
   get clock(): HybridLogicalClock {
+    if (this.#clock.value > this.#now() + FAR_MS) {
+      this.#clock = new HybridLogicalClock({ now: this.#now });
+    }
     return this.#clock;
-  }
-
-  /** A clock never goes back, so one that a wrong system time carried off must be replaced. */
-  restartClock(seed: number): void {
-    this.#clock = new HybridLogicalClock({ now: this.#now });
-    this.#clock.seed(seed);
   }
 
   override async initTable(force = false): Promise<boolean> {
@@ -197,7 +201,7 @@ export class ChangeTrackingTable extends SQLDataSource<ChangeRecord> {
 
   async #seedClocks(): Promise<void> {
     // A change dated further ahead must never pull the write clock along.
-    const bound = this.#clock.now() + PeerDeviceConsts.CHANGE_TIMESTAMP_TOLERANCE_MS;
+    const bound = this.#clock.now() + TOLERANCE_MS;
     type Times = { createdAt: number | null; appliedAt: number | null };
     const latest = await this.db.get<Times>(LATEST_TIMES, [bound]);
     this.#clock.seed(latest?.createdAt ?? 0);

@@ -16,7 +16,8 @@ export interface SigningStamp {
 }
 
 interface WriteClockSource {
-  getWriteClock(): HybridLogicalClock | Promise<HybridLogicalClock>;
+  /** Its stamps lie above every change of the record. */
+  getWriteClock(recordId: string): Promise<Pick<HybridLogicalClock, 'tick'>>;
 }
 
 // Two raises of one floor must not both read the old value: the lower could be written last.
@@ -42,7 +43,10 @@ export async function signingStamp<T extends Row>(
           recordId,
         })
       : timeOrZero(stored?.signedAt);
-  const signedAt = Math.max(wantedTime ?? (await currentWriteTime(table.dataSource)), floor + 1);
+  const signedAt = Math.max(
+    wantedTime ?? (await currentWriteTime(table.dataSource, recordId)),
+    floor + 1,
+  );
   return isApproval && table.groupId ? { signedAt, signedContextId: table.groupId } : { signedAt };
 }
 
@@ -70,8 +74,8 @@ export async function deletedSignedAt(
   });
 }
 
-async function currentWriteTime<T>(top: DataSource<T>): Promise<number> {
-  const clock = await dataSourceChain(top).find(hasWriteClock)?.getWriteClock();
+async function currentWriteTime<T>(top: DataSource<T>, recordId: string): Promise<number> {
+  const clock = await dataSourceChain(top).find(hasWriteClock)?.getWriteClock(recordId);
   return clock ? Math.ceil(clock.tick()) : Date.now();
 }
 
