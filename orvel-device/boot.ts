@@ -84,7 +84,11 @@ export async function initializePeerDevice(
     throw error;
   }
   startServices(runtime);
-  const stopWatching = watchOwnAnchors({ userContext, keys }, credentialStore?.getStagedKey);
+  const stopWatching = watchOwnAnchors(
+    { userContext, keys },
+    runtime.notifications,
+    credentialStore?.getStagedKey,
+  );
   runtime.connectionManager.onDisposed.subscribe(stopWatching);
   const stopSealing = watchForOldSecrets({ userContext, keys }, credentialStore);
   runtime.connectionManager.onDisposed.subscribe(stopSealing);

@@ -46,7 +46,8 @@ else app.quit();
 
 /** Synchronous to its end, so that the runtime boots only once the exit path stands. */
 function start(): void {
-  migrateOrvelDirs();
+  const fault = migrateOrvelDirs();
+  if (fault) throw fault; // which ends the process, and is told on the screen
   Object.assign(rpcServerCalls, { getOldDataDirInfo, cleanupOldDataDir });
   startRuntimeHost();
   installPairingHost();

@@ -7,6 +7,7 @@ import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import { schemaToFields, z, zodFileId } from '../../sdk/orm/schema/field-schemas';
 import { type Field, FieldType, type Row } from '../../sdk/orm/types';
+import { createIsolatedPackagePersistentVarGateway } from '../../sdk/package-runtime/gateways';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
@@ -126,26 +127,28 @@ test('a use between two collections starts the retention anew, and fresh chunks 
 });
 
 test('a reference counts where the fields of its table do not show it', async (t) => {
-  const { notes, save, collectAfter, holds } = await openDevice(t);
+  const { person, notes, save, collectAfter, holds } = await openDevice(t);
   const [attached, captioned] = [await save('attached'), await save('captioned')];
+  const [shown, wallpaper] = [await save('shown'), await save('wallpaper')];
   const [usedBriefly, unused] = [await save('used briefly'), await save('unused')];
+  const group = await foundGroup(person);
+  const ofGroup = await save('wallpaper of a group', group);
+  const variables = createIsolatedPackagePersistentVarGateway(group);
+  const variable = { packageId: newid(), scope: 'groupUser', name: 'wallpapers' } as const;
   const attachment: Row = { file: attached.fileId };
   attachment.itself = attachment;
   await notes.save({
-    title: '',
+    title: `![The sea](${shown.fileId})`,
     attachments: [attachment],
     captionsByFileId: { [captioned.fileId]: 'At the sea' },
   });
+  await variables.set(variable, [wallpaper.fileId, ofGroup.fileId]);
   await collectAfter(0);
   await notes.delete(await notes.save({ title: '', attachments: [{ file: usedBriefly.fileId }] }));
 
   await collectAfter(40);
-  assert.deepEqual(await holds(attached, captioned, usedBriefly, unused), [
-    true,
-    true,
-    true,
-    false,
-  ]);
+  const used = [attached, captioned, shown, wallpaper, ofGroup, usedBriefly];
+  assert.deepEqual(await holds(...used, unused), [...used.map(() => true), false]);
 });
 
 test('a file that is referenced or copied while the collector runs is spared', async (t) => {

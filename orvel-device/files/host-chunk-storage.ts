@@ -156,36 +156,53 @@ export class HostChunkStorage implements ChunkStore {
   }
 
   /**
-   * Copies what can still be read of a damaged database. Most files have all their chunks there, and
-   * this device may be the only one that does.
+   * Copies what can still be read of this database, which is damaged, into a new one at `dbPath`. Answers
+   * the place from which on `salvage` has yet to copy what was stored meanwhile.
    */
-  async salvage(dbPath: string): Promise<void> {
+  async salvageTo(dbPath: string): Promise<number> {
+    const copy = new HostChunkStorage({ ...this.#options, dbPath });
+    try {
+      const end = await copy.salvage(this.#options.dbPath);
+      await copy.database.takeInLog();
+      return end;
+    } finally {
+      copy.close();
+    }
+  }
+
+  /**
+   * Copies what can still be read of a damaged database. Most files have all their chunks there, and
+   * this device may be the only one that does. Answers where it ends.
+   */
+  async salvage(dbPath: string, from = 1): Promise<number> {
     const openDatabase = this.#options.openDamaged;
     const damaged = new HostChunkStorage({ ...this.#options, dbPath, openDatabase });
     try {
       await this.#copyOwners(damaged).catch(() => this.owners.lookUpAgain());
       // Of a file that does not open, each place would be tried in vain.
       await damaged.database.open();
-      await this.#copyReadable(damaged);
+      return await this.#copyReadable(damaged, from);
     } finally {
       damaged.close();
     }
   }
 
   /** By their place in the file, since the lists of their hashes may be damaged too. */
-  async #copyReadable(damaged: HostChunkStorage): Promise<void> {
+  async #copyReadable(damaged: HostChunkStorage, from: number): Promise<number> {
     const sql = 'SELECT rowid, * FROM ChunkContents WHERE rowid >= ? ORDER BY rowid LIMIT 1';
-    for (let at = 1, failures = 0; failures < MOST_HIDDEN_CHUNKS; at++) {
+    let at = from;
+    for (let failures = 0; failures < MOST_HIDDEN_CHUNKS; at++) {
       const row = await damaged
         .#transfer((db) => db.get<StoredContents>(sql, [at]) ?? 'end')
         .catch(() => undefined);
-      if (row === 'end') return;
+      if (row === 'end') break;
       failures = row ? 0 : failures + 1;
       if (!row) continue;
       at = row.rowid;
       const bytes = bufferToBytes(row.bytes);
       if (hashBytes(bytes) === row.hash) await this.put(row.hash, bytes);
     }
+    return at;
   }
 
   async #copyOwners(damaged: HostChunkStorage): Promise<void> {

@@ -1,20 +1,21 @@
 import { DERIVED_ROW_ID_PREFIX } from '../../sdk/data/derived-row-id';
+import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { isFileReferenceField } from '../../sdk/orm/schema/fields';
 import { type Field, FieldType } from '../../sdk/orm/types';
 import { ID_LENGTH } from '../../sdk/util/id-digits';
 import { isPlainObject } from '../../sdk/util/plain-object';
 
 const DERIVED_ID = new RegExp(`${DERIVED_ROW_ID_PREFIX}[0-9a-z]{21}`, 'gi');
+const { id, string, object, any } = FieldType;
+const TYPES_WITH_TEXT: ReadonlySet<FieldType> = new Set([id, string, object, any]);
 
 /**
- * The fields of a table that may name a file. A package's structured fields always may: a schema
- * loses its nesting when it becomes fields, and a recorded definition is not renewed for nesting.
+ * The fields of a table that may name a file. A package may keep an id wherever a text fits: in
+ * Markdown that shows a picture, in a record, or in a variable.
  */
 export function referenceFields(tableName: string, fields: readonly Field[]): Field[] {
-  const isOfPackage = isPackageTableName(tableName);
-  return fields.filter(
-    (field) => declaresReferences(field) || (isOfPackage && isStructured(field)),
-  );
+  const isOfPackage = isPackageTableName(tableName) || tableName === PersistentVars.metaData.name;
+  return fields.filter((field) => declaresReferences(field) || (isOfPackage && mayHoldText(field)));
 }
 
 export function isPackageTableName(tableName: string): boolean {
@@ -24,7 +25,7 @@ export function isPackageTableName(tableName: string): boolean {
 /** May hold ids that are no file's. */
 export function referencedFileIds(fields: readonly Field[], row: unknown): string[] {
   if (!isPlainObject(row)) return [];
-  const undeclared = fields.filter(isStructured).flatMap(({ name }) => derivedIdsIn(row[name]));
+  const undeclared = fields.filter(mayHoldText).flatMap(({ name }) => derivedIdsIn(row[name]));
   return [...declaredFileIds(fields, row), ...undeclared];
 }
 
@@ -32,8 +33,8 @@ function declaresReferences(field: Field): boolean {
   return isFileReferenceField(field) || (field.fields?.some(declaresReferences) ?? false);
 }
 
-function isStructured({ type }: Field): boolean {
-  return type === FieldType.object || type === FieldType.any;
+function mayHoldText({ type }: Field): boolean {
+  return TYPES_WITH_TEXT.has(type);
 }
 
 function declaredFileIds(fields: readonly Field[], row: unknown): string[] {

@@ -5,6 +5,7 @@ import { syncRecoveryQueueMetaData } from '../../sdk/data/changes/recovery-entry
 import { filesTableName } from '../../sdk/data/files/file-row';
 // The one built-in table with references: unloaded, its bundles would look unused.
 import '../../sdk/data/packages/versions';
+import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
 import { fieldSchema } from '../../sdk/orm/schema/fields';
 import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
@@ -51,6 +52,7 @@ export async function readReferences(
     }
   };
   const fieldsByTableName = await knownFields(dataContext);
+  if (dataContext.groupId) await readOwnVariables(dataContext, noteUse);
   // Before the rows: a change that is accepted meanwhile moves from here to there.
   await readWaitingChanges(db, noteUse);
   const tables = await db.all<{ name: string }>(
@@ -83,6 +85,14 @@ async function knownFields(dataContext: DataContext): Promise<Map<string, Field[
     if (definition && isPackageTableName(name)) add(name, definition.fields);
   }
   return fieldsByTableName;
+}
+
+/** What a user sets for a group's app alone is stored outside the group. */
+async function readOwnVariables({ userContext }: DataContext, noteUse: NoteUse): Promise<void> {
+  const { name, fields } = PersistentVars.metaData;
+  for await (const row of PersistentVars(userContext.userDataContext).cursor()) {
+    noteUse(name, referencedFileIds(fields, row));
+  }
 }
 
 /**

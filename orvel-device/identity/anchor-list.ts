@@ -37,11 +37,17 @@ export async function setAnchors(account: Account, given: AnchorRef[]): Promise<
   if (behind.length > 0) throw updateFirst(behind, profile, anchors);
 
   // Contacts ask the list that they have about the next one, and about a new key. Where an address is
-  // mistyped, nothing would ever answer them.
-  if (anchors.length > 0 && !anchors.some(isServiceAnchor)) {
-    const next = await viewAnchors(anchors, userId);
-    const isShown = next.some(({ document }) => document && isListIn(document, anchors));
-    if (!isShown) throw updateFirst(next, profile, anchors);
+  // mistyped, nothing would ever answer them, and a lost key could not be recovered past it.
+  const next = await viewAnchors(
+    anchors.filter((anchor) => !isServiceAnchor(anchor)),
+    userId,
+  );
+  const silent = next.filter(({ document }) => !document || !isListIn(document, anchors));
+  const isNewSite = ({ type, url }: AnchorRef) =>
+    type === 'https' && !onRecord.some((anchor) => anchor.url === url);
+  const isAnyShown = anchors.some(isServiceAnchor) || silent.length < next.length;
+  if (silent.some(isNewSite) || (anchors.length > 0 && !isAnyShown)) {
+    throw updateFirst(silent, profile, anchors);
   }
 
   const service = [...onRecord, ...anchors].find(isServiceAnchor);

@@ -12,13 +12,15 @@ import {
   detectIdentityRotatedAway,
   identityRotatedAwayEvent,
 } from '../../sdk/key-resolution/rotated-away';
+import type { NotificationsService } from '../notifications/notifications-service';
 import { type Account, readOwnProfile } from './account';
 import { addServiceAnchor } from './anchor-list';
-import { type AnchorView, viewAnchors } from './anchor-views';
+import { type AnchorView, entryIn, viewAnchors } from './anchor-views';
 import { leaveRetiredKey } from './retired-key';
 import { isServiceAnchor } from './service-anchor';
 
 type StagedKeySource = () => Promise<StagedKey | undefined>;
+type Notifier = Pick<NotificationsService, 'notify' | 'retract'>;
 
 const HOUR_MS = 60 * 60_000;
 /** Each costs a round of the anchors and a stored row, and a document could list hundreds. */
@@ -28,12 +30,17 @@ const MAX_UNKNOWN_KEYS = 8;
  * Asks the user's own anchors now and hourly. A thief who recovers the account never presents the
  * new key to its owner, who would not hear of it in time to contest. Answers the function that stops.
  */
-export function watchOwnAnchors(account: Account, getStagedKey?: StagedKeySource): () => void {
+export function watchOwnAnchors(
+  account: Account,
+  notifications: Notifier,
+  getStagedKey?: StagedKeySource,
+): () => void {
   const report = (error: unknown) => {
     if (!account.userContext.disposed) console.error('Could not check the own anchors:', error);
   };
   async function check(): Promise<void> {
-    await checkOwnAnchors(account, getStagedKey);
+    const views = await checkOwnAnchors(account, getStagedKey);
+    await remindOfRotation(account, notifications, views, await getStagedKey?.());
     await reviewAnnouncedRecoveries(account.userContext);
   }
 
@@ -97,6 +104,33 @@ export async function checkOwnAnchors(
     await addServiceAnchor(account).catch(() => {}); // it is tried again at the next check
   }
   return views;
+}
+
+/**
+ * Once an anchor lists the new key, the service and the contacts refuse the one that this device still
+ * has, and only its user can go on.
+ */
+async function remindOfRotation(
+  { userContext, keys }: Account,
+  notifications: Notifier,
+  views: AnchorView[],
+  staged?: StagedKey,
+): Promise<void> {
+  const source = { groupId: userContext.userId };
+  await notifications.retract({ key: unfinishedKey(keys.publicKey) }, source);
+  const next = staged && hydrateKeys(staged.secretKey).publicKey;
+  if (!next || next === keys.publicKey || !views.some((view) => entryIn(view, next))) return;
+  const news = {
+    level: 'priority',
+    title: 'Your key change is not finished',
+    body: 'Until it is, what you change may reach nobody. On the device where you began, press "Rotate signing key" again.',
+    link: 'identity/account',
+  } as const;
+  await notifications.notify({ ...news, key: unfinishedKey(next), once: true }, source);
+}
+
+function unfinishedKey(newPublicKey: string): string {
+  return `unfinished-rotation:${newPublicKey}`;
 }
 
 /** For when every anchor has answered, and none gives cause for them any more. */

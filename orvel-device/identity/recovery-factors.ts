@@ -22,12 +22,15 @@ import {
   recoveryEmailSchema,
 } from '../../sdk/services/registry';
 import { errorMessage } from '../../sdk/util/errors';
-import { type Account, signedRequest } from './account';
+import { type Account, readOwnProfile, signedRequest } from './account';
 import { addServiceAnchor, restoreLostAnchors } from './anchor-list';
-import { callRegistry, holdSession } from './service-anchor';
+import { callRegistry, holdSession, isServiceAnchor } from './service-anchor';
 
-export function getRecoveryEmail(account: Account): Promise<{ email?: string }> {
-  return callRegistry(EMAIL_STATUS_CALL, signedRequest(account, signEmailStatus));
+/** One that was bound only half-way recovers nothing, so it counts as none and is bound again. */
+export async function getRecoveryEmail(account: Account): Promise<{ email?: string }> {
+  const answer = await callRegistry(EMAIL_STATUS_CALL, signedRequest(account, signEmailStatus));
+  const { anchors = [] } = await readOwnProfile(account.userContext);
+  return anchors.some(isServiceAnchor) ? answer : {};
 }
 
 export async function bindEmailStart(account: Account, email: string): Promise<void> {
@@ -87,9 +90,12 @@ function bindRequest(account: Account, email: string) {
 }
 
 async function putServiceOnRecord(account: Account, factor: string, { token }: AnchorSession) {
-  await addServiceAnchor(account, token).catch((error) => {
+  try {
+    await restoreLostAnchors(account);
+    await addServiceAnchor(account, token);
+  } catch (error) {
     throw new Error(
       `The ${factor} is saved, but cannot recover this account yet. ${errorMessage(error)}`,
     );
-  });
+  }
 }

@@ -187,14 +187,23 @@ export class DeviceRuntime {
     );
   }
 
+  /** The old file keeps its place until all that can be read has been copied, which takes minutes. */
   async #renewDamagedFiles(): Promise<boolean> {
-    if (!(await this.databaseFiles.isDamaged('chunks'))) return false;
+    const { databaseFiles } = this;
+    if (!(await databaseFiles.isDamaged('chunks'))) return false;
+    const storage = this.#chunkStorage;
     // Where this fails, as for a file that was cut short, the file is read without its log.
-    await this.#chunkStorage.database.takeInLog().catch(() => {});
-    const damagedChunks = this.databaseFiles.setAside('chunks');
-    await this.#chunkStorage.salvage(damagedChunks).catch((error) => {
-      console.error(`Could not read all that ${damagedChunks} still has:`, error);
+    await storage.database.takeInLog().catch(() => {});
+    const end = await storage.salvageTo(databaseFiles.clearNewChunks()).catch((error) => {
+      // Any other failure is one of the copy, and the old file is still worth more.
+      if (!/^SQLITE_(NOTADB|CORRUPT)/.test(Object(error).code)) {
+        databaseFiles.clearNewChunks(); // on a full disk, it holds the last room
+        throw error;
+      }
+      console.error("Nothing can be read any more of the files' contents:", error);
     });
+    const damagedChunks = databaseFiles.replaceChunks();
+    if (end) await storage.salvage(damagedChunks, end);
     return true;
   }
 

@@ -77,8 +77,13 @@ for (const [fault, lost, harm] of [
 
     const files = userDatabaseFiles(userId, () => TEST_DB_SECRET);
     assert.equal(await files.isDamaged('chunks'), true);
-    const salvage = storage.salvage(files.setAside('chunks'));
-    await (lost.length < chunks.length ? salvage : assert.rejects(salvage, /not a database/));
+    const salvage = () => storage.salvageTo(files.clearNewChunks());
+    if (lost.length < chunks.length) {
+      await salvage();
+      (await files.lock()).release(); // as after a kill at this moment: the next start begins anew
+      await salvage();
+    } else await assert.rejects(salvage, /not a database/);
+    files.replaceChunks();
     assert.deepEqual(
       await Promise.all(chunks.map((bytes) => ofStore.get(hashBytes(bytes)))),
       chunks.map((bytes, at) => (lost.some((lostAt) => lostAt === at) ? undefined : bytes)),

@@ -24,7 +24,11 @@ const PERSONAL_STORE_FILE_NAME = /^(?<namespace>.+)_(?<userId>.{25})_personal\.s
 /** The files of a user's stores, for the runtime and the storage screens. */
 export function userDatabaseFiles(userId: string, getDbSecret: DbSecretProvider): DatabaseFiles {
   return {
-    lock: () => lockUserStores(userId),
+    async lock() {
+      const lock = await lockUserStores(userId);
+      settleNewChunks(userId);
+      return lock;
+    },
     list: () => listStores(userId),
     delete(groupId) {
       if (!hasIdForm(groupId)) throw new Error(`Not a group id: ${groupId}`);
@@ -38,7 +42,26 @@ export function userDatabaseFiles(userId: string, getDbSecret: DbSecretProvider)
       if (file === 'chunks') forgetMigration(userId);
       return setAsideFile(pathOf(userId, file)).at(-1)!;
     },
+    clearNewChunks() {
+      removeDatabaseFile(newChunksPath(userId));
+      return newChunksPath(userId);
+    },
+    replaceChunks() {
+      const stalePath = this.setAside('chunks');
+      settleNewChunks(userId);
+      return stalePath;
+    },
   };
+}
+
+const newChunksPath = (userId: string) => `${chunkDbPath(userId)}.new`;
+
+/** The old one leaves its place only once the new one is whole. Until then, that is half a copy. */
+function settleNewChunks(userId: string): void {
+  const [path, newPath] = [chunkDbPath(userId), newChunksPath(userId)];
+  if (!existsSync(newPath)) return;
+  if (existsSync(path)) removeDatabaseFile(newPath);
+  else renameSync(newPath, path);
 }
 
 function pathOf(userId: string, file: { groupId: string } | 'chunks'): string {

@@ -16,7 +16,9 @@ import {
 } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { errorMessage } from '../../sdk/util/errors';
 import { getUserHomeDirectory } from '../base/host-paths';
+import { MachineFault } from '../base/machine-faults';
 import { getDesktop } from '../desktop/current';
 import { tryInstanceLock } from '../desktop/system/instance-lock';
 import { copyAfresh, hasEntry, logMigration, renameOrCopy } from './move-folders';
@@ -31,14 +33,22 @@ const oldDataDir = () => join(getDesktop().app.paths.userData, 'orvel-data');
 const newDataDir = () => join(getUserHomeDirectory(), 'orvel', 'data');
 const isMigrated = () => existsSync(join(newDataDir(), SENTINEL));
 
-/** Ended at any step, it starts over at the next start: only the sentinel says that it is done. */
-export function migrateDataDir(): void {
+/**
+ * Ended at any step, it starts over at the next start: only the sentinel says that it is done. Where it
+ * answers a fault, nothing may boot: the account would look empty, and whatever is made in it would be
+ * set aside by the copy that succeeds.
+ */
+export function migrateDataDir(): MachineFault | undefined {
   const [source, target] = [oldDataDir(), newDataDir()];
   try {
-    if (!existsSync(source) || isSameFolder(source, target) || isMigrated()) return;
+    if (!existsSync(source) || isSameFolder(source, target) || isMigrated()) return undefined;
     whileNoOtherRuns(() => copyIn(source, target));
+    return undefined;
   } catch (error) {
     console.warn(`[Migration] Failed to copy app data from ${source}:`, error);
+    return new MachineFault(
+      `Orvel cannot start before your data is copied from ${source} to ${target}, which needs as much room again (${errorMessage(error)}). To begin without it, move the first folder away.`,
+    );
   }
 }
 

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { getUserHomeDirectory } from '../base/host-paths';
+import type { MachineFault } from '../base/machine-faults';
 import { migrateDataDir } from './data-folder';
 import {
   logMigration,
@@ -10,8 +11,11 @@ import {
   removeEmptyFolder,
 } from './move-folders';
 
-/** Brings the folders of earlier versions into `~/orvel`. It never fails, and runs before any store opens. */
-export function migrateOrvelDirs(): void {
+/**
+ * Brings the folders of earlier versions into `~/orvel`. It never fails, and runs before any store opens.
+ * Answers what keeps the data from being there.
+ */
+export function migrateOrvelDirs(): MachineFault | undefined {
   const home = getUserHomeDirectory();
   const workspace = join(home, 'orvel');
 
@@ -25,7 +29,7 @@ export function migrateOrvelDirs(): void {
     migrate(join(workspace, 'cli-auth.json'), (old) => moveEntry(old, authFile), 'cli-auth.json');
   }
   migrate(join(home, 'orvel-packages'), (old) => moveOrMergeDir(old, join(workspace, 'packages')));
-  migrateDataDir();
+  return migrateDataDir();
 }
 
 function migrate(old: string, step: (old: string) => void, label = old): void {

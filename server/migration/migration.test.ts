@@ -129,9 +129,10 @@ test('ended before any step, the copy is finished by the next start and nothing 
     let step = 0;
     // As after a kill, nothing more reaches the disk: no clean-up either.
     const restore = interceptChanges(t, () => assert.ok(step++ < lastStep));
-    migrateOrvelDirs();
+    const fault = migrateOrvelDirs();
     restore();
     isDone = existsSync(join(home, SENTINEL));
+    assert.equal(fault === undefined, isDone);
     t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 1000 });
     migrateOrvelDirs();
     t.mock.timers.reset();

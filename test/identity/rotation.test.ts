@@ -60,6 +60,12 @@ test('a rotation that is killed at every step loses no secret and no role, on an
     await desk.identity.getKeyInfo();
     assert.equal(await desk.call('rotatedAway'), null);
     if (death === 'published') await world.openSession(desk.identity, userId);
+    else {
+      await eventually(async () => {
+        const { notifications } = await desk.notifications.listNotifications({ activeOnly: true });
+        assert.ok(notifications.some(({ title }) => title === 'Your key change is not finished'));
+      });
+    }
     desk.identity.rotateKey().catch(() => {});
     assert.equal(await desk.program.exited, 'SIGKILL');
   }
@@ -231,7 +237,11 @@ test('whoever rotates with a site of their own alone keeps their mailbox, and ca
   site.place(manualDocument);
   await host.restartBy(() => host.identity.rotateKey({ confirm: true }));
   await eventually(() => assert.equal(service.accounts.keyOf(userId), newPublicKey));
-  await assert.rejects(world.bindEmail(host.identity, userId), /Place this document/);
+  const binding = world.bindEmail(host.identity, userId);
+  const document = await binding.then(() => assert.fail('Nothing had to be placed'), documentIn);
+  assert.deepEqual(await host.identity.getRecoveryEmail(), {}); // it could recover nothing yet
+  site.place(document);
+  await host.identity.getKeyInfo(); // takes the service in, now that the document names it
   assert.deepEqual(await host.identity.getRecoveryEmail(), { email: world.emailOf(userId) });
 });
 

@@ -9,6 +9,8 @@ import { createContractConsumer } from '../../sdk/contracts/consumer/consumer';
 import type { IdentityTools } from '../../sdk/contracts/system/identity-shape';
 import { getInvitesContractDefinition } from '../../sdk/contracts/system/invites';
 import type { InvitesContract, InviteTools } from '../../sdk/contracts/system/invites-shape';
+import { getNotificationsContractDefinition } from '../../sdk/contracts/system/notifications';
+import type { NotificationsContract } from '../../sdk/contracts/system/notifications-shape';
 import type { AnchorRef } from '../../sdk/identity/anchors';
 import type { GroupMemberRole } from '../../sdk/system/levels';
 import { hostEnvironment, NO_DISPLAY } from '../support/application';
@@ -72,6 +74,7 @@ export class Host {
   program!: Program<IdentityCommands>;
   identity!: IdentityTools;
   invites!: InviteTools;
+  notifications!: NotificationsContract['tools'];
   readonly #home = scratchFolder();
   readonly #env: Record<string, string>;
 
@@ -117,6 +120,11 @@ export class Host {
     this.identity = identity;
     const invites = getInvitesContractDefinition();
     this.invites = createContractConsumer<InvitesContract>(invites, transport).tools;
+    const notifications = getNotificationsContractDefinition();
+    this.notifications = createContractConsumer<NotificationsContract>(
+      notifications,
+      transport,
+    ).tools;
   }
 
   async connectTo(other: { address: string }): Promise<void> {
