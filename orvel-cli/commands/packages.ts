@@ -77,7 +77,7 @@ async function list(session: Session): Promise<void> {
       ID: ({ packageId }) => packageId,
       NAME: ({ name }) => name,
       VERSION: ({ state, requested }) => versionLabel(state?.running ?? requested),
-      STATE: statusOf,
+      STATE: (each) => [statusOf(each), whyFailed(each)].filter(Boolean).join(': '),
     },
     'There are no packages here. Make one: orvel packages create "My List"',
   );
@@ -106,7 +106,7 @@ async function get(session: Session, packageId: string): Promise<void> {
     ['State', statusOf(details)],
     ['Runs', versionLabel(state?.running)],
     ['Reason', state?.reason],
-    ['Last error', state?.lastError?.message ?? state?.worker?.lastWorkerError?.message],
+    ['Last error', whyFailed(details)],
     ['Updates', updatesOf(details)],
     ['Folder', localPath],
     ['Source', remoteRepo],
@@ -210,6 +210,10 @@ function updatesOf({
 
 function versionLabel(fields?: PackageVersionFields): string | undefined {
   return fields && `v${fields.version} ${fields.versionTag || 'stable'}`;
+}
+
+function whyFailed({ state }: PackageSummary): string | undefined {
+  return state?.lastError?.message ?? state?.worker?.lastWorkerError?.message;
 }
 
 function statusOf({ disabled, state }: PackageSummary): string {

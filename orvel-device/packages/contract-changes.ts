@@ -1,11 +1,17 @@
 import type { DataContext } from '../../sdk/context/data-context';
+import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
 import { keyOfContract } from '../../sdk/contracts/contract-key';
 import { contractShapeChanges, jsonForm } from '../../sdk/contracts/registry/shape-changes';
 import type { ContractDefinition } from '../../sdk/contracts/types';
-import type { Package } from '../../sdk/data/packages/packages';
+import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { isNewerVersion } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { readManifest, type SelectedVersion } from '../../sdk/package-loading/bundles';
+import {
+  describeMissingContract,
+  providedContracts,
+  providesContract,
+} from '../../sdk/package-loading/requirements';
 import { isolatedContractToDefinition } from '../../sdk/package-runtime/artifact/definition';
 
 /**
@@ -33,6 +39,38 @@ export async function changedContractsWarning(
   });
   if (changed.length === 0) return undefined;
   return `This release changes ${changed.join(' and ')}. Apps and agents that were made for v${earlier.version} may fail with it. Next time, declare a new version of the contract instead.`;
+}
+
+/** The same of a release that takes a contract away which another package of the store uses. */
+export async function droppedContractsWarning(
+  dataContext: DataContext,
+  row: Package,
+  release: PackageVersion,
+): Promise<string | undefined> {
+  const earlier = await findEarlierRelease(dataContext, release);
+  if (!earlier) return undefined;
+  const [before, after] = await Promise.all(
+    [earlier, release].map((version) => readManifest({ dataContext, row, version })),
+  );
+  if (!before || !after) return undefined;
+  const provided = providedContracts(after.provides);
+  const dropped = providedContracts(before.provides).filter(
+    ({ contractId, version }) => !providesContract(provided, contractId, version),
+  );
+  const losses: string[] = [];
+  const states = packageLoaderOf(dataContext).getPackageRuntimeStates();
+  for (const { packageId, running, waiting } of Object.values(states)) {
+    // Where the build has run before its release, the others wait already.
+    const used = [...(running?.consumes ?? []), ...(waiting?.missing ?? [])];
+    for (const contract of dropped) {
+      if (!providesContract(used, contract.contractId, contract.version)) continue;
+      const user = await Packages(dataContext).get(packageId);
+      const { name = 'a contract' } = describeMissingContract(dataContext, contract);
+      losses.push(`${name} v${contract.version}, which ${user?.name ?? packageId} uses`);
+    }
+  }
+  if (losses.length === 0) return undefined;
+  return `This release no longer provides ${losses.join(', nor ')}. To go on serving it, name that version in the "alsoImplements" of the contract's new version, and release again.`;
 }
 
 async function findEarlierRelease(

@@ -188,7 +188,7 @@ export async function runSelectedVersion(
   if (row.disabled) return void (await loader.loadPackage(row)); // which stops it, and says why
   const { activePackageVersionId } = getEffectivePackagePrefs(
     row,
-    await readValidPackagePrefs(packageId, dataContext),
+    await readValidPackagePrefs(row, dataContext),
   );
   // A selection may arrive before its version, and the resolver would start an older one meanwhile.
   if (!(await readPackageVersion(dataContext, activePackageVersionId))) return;

@@ -294,8 +294,8 @@ export class PackageManager {
 
   async #describe(packageId: string, ...warnings: Warning[]): Promise<PackageResult> {
     const details = await describePackage(this.#dataContext, packageId);
-    const { status, reason } = details.state ?? {};
-    const whyNotRunning = status === 'running' ? undefined : reason;
+    const { status, reason, worker } = details.state ?? {};
+    const whyNotRunning = status === 'running' ? worker?.lastWorkerError?.message : reason;
     const warning = joinWarnings(
       ...warnings,
       whyNotRunning,

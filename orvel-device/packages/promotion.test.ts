@@ -25,17 +25,17 @@ import { promoteVersion } from './promotion';
 import { releaseIdOf } from './released-build';
 import { selectForDevice, selectForGroup } from './selection';
 
-test('the author hears of a release that changes a contract of the release before it', async (t) => {
-  const { person, store } = await openLoadingPerson(t);
+test('the author hears of a release that changes or drops a contract of the release before it', async (t) => {
+  const { person, store, loader } = await openLoadingPerson(t);
   const getSecretKey = () => person.keys.secretKey;
   configurePackagesHost({ getSecretKey } as Partial<PackagesHost> as PackagesHost);
   const contractId = newid();
-  const providing = (tools: string[]) => ({
-    provides: [{ ...providedContract('List', tools), contractId }],
+  const providing = (tools: string[], version = 1) => ({
+    provides: [{ ...providedContract('List', tools), contractId, version }],
   });
   const { packageId } = await storePackage(store, { version: '1.0.0', ...providing(['add']) });
-  const warningsOf = async (version: string, tools: string[]) => {
-    const dev = { version, versionTag: 'dev', ...providing(tools) };
+  const warningsOf = async (version: string, tools: string[], contractVersion?: number) => {
+    const dev = { version, versionTag: 'dev', ...providing(tools, contractVersion) };
     const { warnings } = await promoteVersion(
       store,
       await storeVersion(store, packageId, dev),
@@ -48,6 +48,13 @@ test('the author hears of a release that changes a contract of the release befor
   assert.match(
     await warningsOf('1.0.2', ['add', 'clear']),
     /changes List v1 \(tool clear was added\)\. Apps and agents that were made for v1\.0\.1/,
+  );
+
+  const { row } = await storePackage(store, { consumes: [{ contractId, version: 1 }] });
+  await loader.loadPackage(row);
+  assert.match(
+    await warningsOf('1.0.3', ['add', 'clear'], 2),
+    /no longer provides List v1, which Notes uses\./,
   );
 });
 
@@ -140,7 +147,7 @@ test('a version whose tables the store has left behind is not selected', async (
 });
 
 test('a build that a reload refuses is not released either', async (t) => {
-  const { person, store } = await openLoadingPerson(t);
+  const { person, store, runtime } = await openLoadingPerson(t);
   const getSecretKey = () => person.keys.secretKey;
   configurePackagesHost({ getSecretKey } as Partial<PackagesHost> as PackagesHost);
   const tablesWith = (versionNumber: number, ...more: Field[]) => {
@@ -159,6 +166,10 @@ test('a build that a reload refuses is not released either', async (t) => {
     const version = await storeVersion(store, packageId, dev);
     await assert.rejects(promoteVersion(store, version, 'stable'), reason);
   }
+  const whenStarted = () => Promise.reject(new Error('The start hooks did not finish'));
+  Object.assign(runtime(), { whenStarted });
+  const hanging = await storeVersion(store, packageId, { version: '1.1.0', versionTag: 'dev' });
+  await assert.rejects(promoteVersion(store, hanging, 'stable'), /start hooks did not finish/);
   const releases = await PackageVersions(store).list({ packageId, versionTag: 'stable' });
   assert.deepEqual(
     releases.map(({ version }) => version),

@@ -13,11 +13,11 @@ import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { errorMessage } from '../../sdk/util/errors';
 import { hasStoredBundles } from './bundle-files';
 import { requirePackage } from './contexts';
-import { changedContractsWarning } from './contract-changes';
+import { changedContractsWarning, droppedContractsWarning } from './contract-changes';
 import { readRequestedVersion } from './descriptions';
 import { getPackagesHost } from './host';
 import { onceLoaded } from './once-loaded';
-import { otherKeyWarning } from './propagation';
+import { otherKeyWarning, takenNumberWarning } from './propagation';
 import { assertNumberIsFree, findReleaseOf, releaseIdOf } from './released-build';
 import { assertFitsTables, selectForDevice, selectForGroup } from './selection';
 
@@ -49,9 +49,10 @@ export async function promoteVersion(
   const requested = await readRequestedVersion(dataContext, row);
   const isDevicesChoice = requested?.packageVersionId === packageVersionId;
   const save = () => saveWithTag(dataContext, row, release, versionTag);
+  const saveOnceStarted = () => assertStarts(dataContext, version).then(save);
   // What a reload refuses must not reach others either. The folder may have another build by now.
   const promoted = isDraft
-    ? await onceLoaded(dataContext, row, version, save, { mayTakeFolder: false })
+    ? await onceLoaded(dataContext, row, version, saveOnceStarted, { mayTakeFolder: false })
     : await save();
 
   const before = await readPackageVersion(dataContext, row.activePackageVersionId);
@@ -65,6 +66,8 @@ export async function promoteVersion(
     promoted.packageAuthorSignature ? undefined : UNSIGNED_WARNING,
     await changedContractsWarning(dataContext, row, promoted),
     await otherKeyWarning(dataContext, promoted).catch(() => undefined), // the release stands
+    await droppedContractsWarning(dataContext, row, promoted),
+    await takenNumberWarning(promoted, dataContext),
   ];
   const select = isForGroup ? selectForGroup : isDevicesChoice ? selectForDevice : undefined;
   let activated = isForGroup;
@@ -113,6 +116,16 @@ function assertPromotable({ versionTag: current }: PackageVersion, versionTag: s
   if (targets.includes(versionTag)) return;
   const hint = targets.length > 0 ? `only to ${targets.join(' or ')}` : 'nor to anything else';
   throw new Error(`Cannot promote a ${current || 'dev'} version to "${versionTag}", ${hint}`);
+}
+
+/** Fails when the start hooks do. A version that waits for a contract has not come to them. */
+async function assertStarts(
+  { packageLoader: loader }: DataContext,
+  { packageId, packageVersionId }: PackageVersion,
+): Promise<void> {
+  const { running } = loader?.getPackageRuntimeState(packageId) ?? {};
+  if (running?.packageVersionId !== packageVersionId) return;
+  await loader?.isolatedRuntime?.whenStarted?.(packageId);
 }
 
 async function saveWithTag(

@@ -147,6 +147,15 @@ test('a release reaches a group that has released its copy of an earlier dev bui
     );
     assert.equal((await PackageVersions(context).get(promoted.packageVersionId))?.version, '2.0.0');
   }
+
+  await release(group, packageId, '3.0.0');
+  const late = await storeVersion(store, packageId, {
+    version: '3.0.0',
+    versionTag: 'dev',
+    uiBundle: 'another',
+  });
+  const { warnings } = await promoteVersion(store, late, 'stable');
+  assert.match(warnings.join('\n'), /already had another v3\.0\.0, and keeps it/);
 });
 
 test("a release whose file's row comes late is tried again", async (t) => {

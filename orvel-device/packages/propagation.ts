@@ -7,10 +7,13 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { packageVersionPromotionTargets } from '../../sdk/contracts/system/package-rules';
 import type { FileRow } from '../../sdk/data/files/file-row';
 import { Files } from '../../sdk/data/files/files-table';
+import { Groups } from '../../sdk/data/groups/groups';
 import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { repinOrvelCoreIfRevoked } from '../../sdk/data/packages/core-repin';
+import { releasedVersionWithNumber } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { GroupMemberRole } from '../../sdk/system/levels';
+import { joinNames } from '../../sdk/util/text';
 import { BUNDLE_KINDS, hasSameBundles, versionHashOf } from './bundle-files';
 import { hasRole, inPackageTurn } from './contexts';
 import { activateBestEligibleVersion, readApprovedPackage } from './follow-rules';
@@ -109,6 +112,27 @@ export async function otherKeyWarning(
     );
   }
   return warnings.join('\n') || undefined;
+}
+
+/** What its author should know of a release that groups pass over, since they have another of its number. */
+export async function takenNumberWarning(
+  release: PackageVersion,
+  source: DataContext,
+): Promise<string | undefined> {
+  if (!isPropagatable(release)) return undefined;
+  const { packageId, version } = release;
+  const { userDataContext } = source.userContext;
+  const names: string[] = [];
+  for (const group of await findAdminGroups(source.userContext)) {
+    if (group === source) continue;
+    const versions = await PackageVersions(group).list({ packageId });
+    if (!releasedVersionWithNumber(versions, release)) continue;
+    if (!(await readApprovedPackage(group, packageId))) continue;
+    const row = await Groups(userDataContext).get(group.dataContextId);
+    names.push(row?.name ?? group.dataContextId);
+  }
+  if (names.length === 0) return undefined;
+  return `${joinNames(names)} already had another v${version}, and keeps it. To update it there, bump the version in package.json, rebuild, reload, and release again.`;
 }
 
 async function propagateToAdminGroups(version: PackageVersion, source: DataContext): Promise<void> {

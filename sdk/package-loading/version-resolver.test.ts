@@ -113,6 +113,38 @@ test("an Admin's upgrade moves the group along; a Writer's stays on the device",
   assert.deepEqual(await outcomeIn(writers), ['Notes', oldId, undefined]);
 });
 
+test('a device that is ahead of its group goes where the group has gone meanwhile, unless its user chose', async (t) => {
+  const { founders, writers } = await openGroup(t);
+  const cases = [
+    { goesTo: 'rival', isUsersChoice: false, runs: 'rival' },
+    { goesTo: 'first', isUsersChoice: false, runs: 'first' },
+    { goesTo: 'first', isUsersChoice: true, runs: 'taken' },
+  ] as const;
+  for (const { goesTo, isUsersChoice, runs } of cases) {
+    const { row, packageId, version: first } = await storePackage(founders.store);
+    const taken = await storeVersion(founders.store, packageId, { version: '1.1.0' });
+    await carry(founders.store, writers.store);
+    await resolveDevicePackageVersion(row, writers.store);
+    const { packageVersionId: activePackageVersionId } = taken;
+    if (isUsersChoice)
+      await updatePackagePrefs(packageId, { activePackageVersionId }, writers.store);
+
+    const rival = await storeVersion(founders.store, packageId, { version: '1.1.0' });
+    const versions = { first, taken, rival };
+    const chosen = await Packages(founders.store).signAndSave({
+      ...row,
+      activePackageVersionId: versions[goesTo].packageVersionId,
+      versionFollowRange: goesTo === 'first' ? 'pinned' : 'latest',
+    });
+    await carry(founders.store, writers.store);
+    const { pv } = await resolveDevicePackageVersion(chosen, writers.store);
+    assert.equal(pv?.packageVersionId, versions[runs].packageVersionId);
+
+    await resolveDevicePackageVersion(row, founders.store); // one that had begun before the choice
+    assert.deepEqual(await Packages(founders.store).get(packageId), chosen);
+  }
+});
+
 test('while the selected version is still on its way, an older one stands in and changes no choice', async (t) => {
   const { founders } = await openGroup(t);
   const arriving = newid();

@@ -52,7 +52,7 @@ export async function resolveDevicePackageVersion(
   const loader = dataContext.packageLoader;
   if (!loader) throw new Error('This process does not load packages');
   const token = loader.resolutionStarted();
-  const prefs = await readValidPackagePrefs(row.packageId, dataContext);
+  const prefs = await readValidPackagePrefs(row, dataContext);
   const localPath =
     options.localPath ??
     (await readStoredPackageLocalPath(row.packageId, dataContext).catch(() => undefined));
@@ -152,15 +152,18 @@ class Resolution {
     // The selected version may still be on its way to this device: this one only stands in for it.
     if (!active) return best;
     const isGroupsSelection = await this.#advanceGroupTo(best).catch(() => false);
+    const { activePackageVersionId: chosenId, isAheadOfGroup } = this.#prefs;
+    const followsGroup = !hasDeviceFollowOverride(this.#prefs) && (!chosenId || isAheadOfGroup);
     await this.#updatePrefs({
       activePackageVersionId: isGroupsSelection ? undefined : best.packageVersionId,
       compatibilityFallbackForPackageVersionId: undefined,
+      isAheadOfGroup: (followsGroup && !isGroupsSelection) || undefined,
     });
     return best;
   }
 
   /** An Admin's device that follows the group's policy moves the whole group along with it. */
-  async #advanceGroupTo({ packageVersionId }: PackageVersion): Promise<boolean> {
+  async #advanceGroupTo(version: PackageVersion): Promise<boolean> {
     const dataContext = this.#dataContext;
     const { groupId, userContext } = dataContext;
     if (!groupId || hasDeviceFollowOverride(this.#prefs)) return false;
@@ -169,10 +172,11 @@ class Resolution {
     // Read anew: signing the row that we began with would undo what has changed in it since.
     const row = await Packages(dataContext).get(this.#row.packageId);
     if (!row || !(await isPackageRowAdminSigned(row, dataContext))) return false;
-    if (row.activePackageVersionId !== packageVersionId) {
-      const advanced = { ...row, activePackageVersionId: packageVersionId };
-      await Packages(dataContext).signAndSave(advanced, UNASKED);
-    }
+    const { packageVersionId: activePackageVersionId } = version;
+    if (row.activePackageVersionId === activePackageVersionId) return true;
+    // Others may have chosen while this version was being loaded.
+    if (!(await doesGroupFollow(row, version, dataContext))) return false;
+    await Packages(dataContext).signAndSave({ ...row, activePackageVersionId }, UNASKED);
     return true;
   }
 
@@ -239,17 +243,38 @@ class Resolution {
 
 /**
  * This device's choices for a package. One whose version is gone counts no more: an Admin has
- * withdrawn a release that this device had taken before its group did.
+ * withdrawn a release that this device had taken before its group did. Nor does such a release once
+ * the group has gone elsewhere: to another of the same number, or back.
  */
 export async function readValidPackagePrefs(
-  packageId: string,
+  row: Package,
   dataContext: DataContext,
 ): Promise<PackagePrefs> {
+  const { packageId } = row;
   const prefs = await readPrefsWithOlderTags(packageId, dataContext);
-  const { activePackageVersionId: chosenId, pinned } = prefs;
-  if (!chosenId || pinned || (await readPackageVersion(dataContext, chosenId))) return prefs;
+  const { activePackageVersionId: chosenId, isAheadOfGroup, pinned } = prefs;
+  if (!chosenId || pinned) return prefs;
+  const chosen = await readPackageVersion(dataContext, chosenId);
+  const hasGroupGoneElsewhere =
+    chosen &&
+    isAheadOfGroup &&
+    !hasDeviceFollowOverride(prefs) &&
+    (await doesGroupFollow(row, chosen, dataContext)) === false &&
+    (await isPackageRowAdminSigned(row, dataContext));
+  if (chosen && !hasGroupGoneElsewhere) return prefs;
   await updatePackagePrefs(packageId, { activePackageVersionId: undefined }, dataContext);
   return readPackagePrefs(packageId, dataContext);
+}
+
+/** Whether the group's rules lead from its selection to this version. Unknown while that is on its way here. */
+async function doesGroupFollow(
+  row: Package,
+  version: PackageVersion,
+  dataContext: DataContext,
+): Promise<boolean | undefined> {
+  const selected = await readPackageVersion(dataContext, row.activePackageVersionId);
+  if (selected?.versionTag === 'dev') return true; // no other device runs it, so any release is better
+  return selected && isFollowedBy(selected, version, getEffectivePackagePrefs(row));
 }
 
 /** Follow tags were once kept for a whole data context. A package without its own takes those. */

@@ -184,6 +184,7 @@ test('the argument check converts a copy and names every problem', () => {
     () => checkToolArguments(fields, { at: 'never', days: ['2026-01-01'], size: 'xl' }, 't'),
     /failed for t: at: [^;]+; days\.0: [^;]+; size: /,
   );
+  assert.throws(() => checkToolArguments(fields, { at: '31 December' }, 't'), /needs a year/);
 });
 
 test('subscribers share one subscription at the provider, which goes with the last', async (t) => {

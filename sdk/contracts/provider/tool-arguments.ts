@@ -32,8 +32,10 @@ export function checkRecord(
   const copy = withoutEmptyFields(fields, { ...record });
   for (const { name, type, isArray } of fields) {
     const value = copy[name];
-    const isDateText = type === FieldType.Date && !isArray && typeof value === 'string';
-    if (isDateText) copy[name] = new Date(value);
+    if (type !== FieldType.Date || isArray || typeof value !== 'string') continue;
+    const date = new Date(value);
+    if (lacksYear(value, date)) throw refusal(`${name}: The date needs a year`);
+    copy[name] = date;
   }
 
   try {
@@ -47,6 +49,12 @@ export function checkRecord(
     );
     throw refusal(problems.join('; '));
   }
+}
+
+/** Such as "31 December", which would be taken for a day of 2001. */
+function lacksYear(text: string, date: Date): boolean {
+  const withoutTime = text.replace(/\d+(:\d+)+/g, '');
+  return date.getFullYear() === 2001 && !/\d{4}|\b01\b/.test(withoutTime);
 }
 
 function validatorOf(fields: readonly Field[]): RowValidator {

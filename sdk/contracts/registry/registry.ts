@@ -218,6 +218,14 @@ export class ContractRegistry {
     return this.#known(contractId, version)?.activePackageId;
   }
 
+  /** The newest version of a contract that has a provider. */
+  newestProvided(contractId: string): number | undefined {
+    return [...this.#contractsByKey.values()]
+      .filter((known) => known.activePackageId && known.definition.contractId === contractId)
+      .map(({ definition }) => definition.version)
+      .sort((first, second) => second - first)[0];
+  }
+
   getRegisteredProviderIds(contractId: string, version: number): string[] {
     return [...(this.#known(contractId, version)?.entriesByPackageId.keys() ?? [])];
   }

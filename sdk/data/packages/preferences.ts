@@ -10,6 +10,8 @@ export interface PackagePrefs {
   activePackageVersionId?: string;
   /** The tag that the version had when it was activated: a release can't be swapped for a dev build. */
   activePackageVersionTag?: string;
+  /** The device took that version by the group's rules, before the group did. Nobody chose it. */
+  isAheadOfGroup?: boolean;
   pinned?: boolean;
   followRange?: 'patch' | 'minor' | 'latest';
   followTags?: string;
@@ -66,7 +68,7 @@ export async function updatePackagePrefs(
   patch: PackagePrefs,
   dataContext?: DataContext,
 ): Promise<void> {
-  const { activePackageVersionId: versionId, ...others } = patch;
+  const { activePackageVersionId: versionId, isAheadOfGroup, ...others } = patch;
   // Read first, so that no other write can come between reading the record and storing it.
   const version = versionId ? await PackageVersions(dataContext).get(versionId) : undefined;
   await updateVariable(packagePrefsVar(packageId, dataContext), (current) => {
@@ -75,6 +77,7 @@ export async function updatePackagePrefs(
       !staysPinned && {
         activePackageVersionId: versionId,
         activePackageVersionTag: version?.versionTag,
+        isAheadOfGroup,
       };
     const merged = Object.entries({ ...current, ...others, ...selection });
     return Object.fromEntries(merged.filter(([, value]) => value !== undefined));
