@@ -1,5 +1,11 @@
 import type { SaveOptions } from './types';
 
+// Whoever writes a synchronised row in the host says who decided it: one of these goes with every save
+// and every delete.
+
+/** For what carries out a decision that somebody has just made: a person, an app or an agent. */
+export const ASKED: Readonly<SaveOptions> = {};
+
 /**
  * For what the program writes by itself. Dated just after the version that it replaces, it yields to
  * every decision of a person that has not reached this device yet.
