@@ -403,7 +403,8 @@ test('the invite epoch only grows, and survives a restart', async () => {
   const ann = await openPerson();
   assert.equal(await currentInviteEpoch(ann.userContext), 0);
   const bumps = [bumpInviteEpoch(ann.userContext), bumpInviteEpoch(ann.userContext)];
-  assert.deepEqual(await Promise.all(bumps), [1, 2]);
+  const [first = 0, second = 0] = await Promise.all(bumps);
+  assert.ok(second > first && first > 0);
   ann.close();
-  assert.equal(await currentInviteEpoch((await openPerson(ann)).userContext), 2);
+  assert.equal(await currentInviteEpoch((await openPerson(ann)).userContext), second);
 });

@@ -15,10 +15,13 @@ export async function currentInviteEpoch(userContext: UserContext): Promise<numb
   return (await inviteEpochVar(userContext))() ?? 0;
 }
 
-/** Revokes every token issued so far. Answers the new epoch once it is stored. */
+/**
+ * Revokes every token issued so far. Answers the new epoch once it is stored. It is the present time: two devices
+ * that each counted one on, apart, would go on with each other's tokens.
+ */
 export async function bumpInviteEpoch(userContext: UserContext): Promise<number> {
   const variable = await inviteEpochVar(userContext);
-  const epoch = (variable() ?? 0) + 1;
+  const epoch = Math.max((variable() ?? 0) + 1, Date.now());
   variable(epoch);
   await variable.loadingPromise;
   return epoch;
