@@ -1,9 +1,10 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { signedByKey } from '../../sdk/crypto/signatures';
 import { type GroupMember, GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { isOver } from '../../sdk/data/groups/membership';
 import { Users } from '../../sdk/data/users/users';
 import { escapeFilterText } from '../../sdk/orm/query/filter-operands';
-import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
+import { mayGrant } from '../../sdk/system/levels';
 
 /**
  * The user's membership, when somebody on whose word it stands has lost the right to give it. One of
@@ -23,10 +24,6 @@ export async function grantEndedByOthers(
     seenUserIds.add(granter.userId);
     member = granter;
   }
-}
-
-export function isOver({ deleted, role }: GroupMember): boolean {
-  return deleted === true || role === GroupMemberRole.None;
 }
 
 async function granterOf(group: DataContext, member: GroupMember) {

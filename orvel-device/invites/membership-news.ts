@@ -9,6 +9,7 @@ import {
 import { followerOf } from '../../sdk/data/authority/followers';
 import { Groups } from '../../sdk/data/groups/groups';
 import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/members';
+import { isOver } from '../../sdk/data/groups/membership';
 import {
   classifyInvite,
   describeInviteRow,
@@ -22,7 +23,7 @@ import { Allowance } from '../../sdk/util/allowance';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { cutText, joinNames } from '../../sdk/util/text';
 import type { NotificationsService } from '../notifications/notifications-service';
-import { grantEndedByOthers, isOver, membershipOf } from './ended-grant';
+import { grantEndedByOthers, membershipOf } from './ended-grant';
 
 /** Whoever has a link to a group can ask to join it under any number of made-up names. */
 const ANNOUNCED_AN_HOUR = 20;

@@ -7,7 +7,8 @@ import {
 } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
-import { type GroupMember, GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
+import { isOver, removedBefore } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isDeviceOfKnown } from '../../sdk/data/users/on-record';
 import { keySucceeds } from '../../sdk/data/users/signing';
@@ -19,12 +20,11 @@ import {
 } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
-import type { Table } from '../../sdk/orm/table/table';
-import { UNASKED } from '../../sdk/orm/unasked';
-import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { ASKED, UNASKED } from '../../sdk/orm/unasked';
+import { GroupMemberRole, mayGrant, TrustLevel } from '../../sdk/system/levels';
 import { pastVersionsOf } from '../store/past-versions';
 import { presentIdentityOf } from './contacts';
-import { isOver, membershipOf } from './ended-grant';
+import { membershipOf } from './ended-grant';
 import {
   type InviteContext,
   type OutgoingMessage,
@@ -117,67 +117,67 @@ export async function admit(
   return outgoing(context, { ...approval, approver }, joiner);
 }
 
-/** Takes back what a direct invite granted, unless the person is a member in another way by now. */
+/** Takes back what a direct invite has given, and nothing that the person was given beside it. */
 export async function withdrawGrant(
-  { userContext, rows }: InviteContext,
-  { groupId, counterpart, createdAt }: Invite,
+  context: InviteContext,
+  invite: Invite,
   reason: 'declined' | 'revoked' | 'expired',
 ): Promise<void> {
+  const { userContext } = context;
+  const { groupId, counterpart } = invite;
   if (!groupId || !counterpart || !(await findOwnGroup(userContext, groupId))) return;
-  const { userId } = counterpart;
   const group = userContext.getDataContext(groupId);
-  const members = GroupMembers(group);
-  const member = await members.findOne(membershipFilter({ groupId, userId }));
+  const member = await membershipOf(group, counterpart.userId);
   if (!member || isOver(member)) return;
 
   const authority = await getGroupAuthority(userContext, groupId);
   // Whoever has recovered may have been let in again, under a key that has nothing to do with this invite.
-  if (authority.roles.get(userId) && !(await goesWithKeyOf(userContext, authority, counterpart)))
-    return;
-  const approverOf = (grant: GroupMember) => groupSigner(authority, grant)?.signer;
-  const isGrantOfAnother = approverOf(member) !== userContext.userId;
+  const isCounted = authority.roles.get(counterpart.userId);
+  if (isCounted && !(await goesWithKeyOf(userContext, authority, counterpart))) return;
   // A member's own device brings their signed profile.
-  const hasCome = !!(await Users(group).get(userId))?.signature;
-  const { grants, beganAfter } = await presentMembership(members, member, createdAt);
-  const isInvitedByAnother = grants.some(
-    (grant) => (approverOf(grant) ?? userContext.userId) !== userContext.userId,
-  );
-  const isSparedAfter = {
-    declined: isGrantOfAnother,
-    // Another Admin may only have changed the role that we offered.
-    revoked: hasCome && (isGrantOfAnother || isInvitedByAnother),
-    // They may have accepted, though the word has not reached this device.
-    expired: hasCome,
-  };
-  if (isSparedAfter[reason]) return;
-  const accepted = await rows.table.list({ groupId, status: 'accepted' });
-  const hasJoined = accepted.some(({ counterpart: other, resolvedAt = 0 }) => {
-    const isSameKey = other?.publicKey === counterpart.publicKey;
-    return other?.userId === userId && +resolvedAt > (isSameKey ? beganAfter : +createdAt);
-  });
-  if (hasJoined) return;
+  const hasCome = !!(await Users(group).get(counterpart.userId))?.signature;
+  // They may have accepted, though the word has not reached this device.
+  if (reason === 'expired' && hasCome) return;
+  const beside = await givenBeside(context, invite, member);
+  // To somebody who has not come, another Admin may only have given another role than we had offered.
+  const isLetInByOthers = beside.byOthers && (hasCome || reason === 'declined');
+  if (isLetInByOthers || beside.byUs) return;
   // Others may have let them in since, though this device has yet to hear of it. To revoke is a decision of now.
-  await members.delete(member, reason === 'revoked' ? undefined : UNASKED);
+  await GroupMembers(group).delete(member, reason === 'revoked' ? ASKED : UNASKED);
 }
 
 /**
- * What has made them a member, and since when. Two Admins may each have invited them, or two devices of one, before
- * they heard of each other. After a removal nothing counts but the invite that followed it.
+ * Who else has let the person in since they were last removed. Two Admins may have invited them, or two devices of
+ * one, before they heard of each other.
  */
-async function presentMembership(
-  members: Table<GroupMember>,
+async function givenBeside(
+  { userContext, rows }: InviteContext,
+  { groupId = '', counterpart, createdAt }: Invite,
   member: GroupMember,
-  invitedAt: Date,
-): Promise<{ grants: GroupMember[]; beganAfter: number }> {
-  const wasRemovedBefore = member.deleted === false;
-  if (wasRemovedBefore) return { grants: [member], beganAfter: invitedAt.getTime() };
+): Promise<{ byOthers: boolean; byUs: boolean }> {
+  const members = GroupMembers(userContext.getDataContext(groupId));
+  const { userId } = member;
+  const authority = await getGroupAuthority(userContext, groupId);
   const versions = await pastVersionsOf(members, member.groupMemberId);
-  const removals = versions.filter(isOver).map(({ signedAt = 0 }) => signedAt);
-  const beganAfter = Math.max(0, ...removals);
-  const grants = versions.filter(
-    ({ signedAt = 0, publicKey }) => signedAt > beganAfter && publicKey === member.publicKey,
-  );
-  return { grants, beganAfter };
+  const removedAt = removedBefore(member, versions) ?? createdAt.getTime();
+  const profile = { userId, publicKey: '', ...authority.users.get(userId) };
+  const isOfAnother = (version: GroupMember) => {
+    const { signer, signerRole = 0 } = groupSigner(authority, version) ?? {};
+    const { publicKey = '', role, signedAt = 0 } = version;
+    const isForPresentKey = publicKey === member.publicKey || keySucceeds(profile, publicKey);
+    const isInForce = signedAt > removedAt && !isOver(version) && mayGrant(signerRole, role);
+    return isInForce && isForPresentKey && signer !== userContext.userId;
+  };
+  // This device may have yet to hear of the Admin who has signed what stands.
+  const isOurs = groupSigner(authority, member)?.signer === userContext.userId;
+  const byOthers = !isOurs || versions.some(isOfAnother);
+  const accepted = await rows.table.list({ groupId, status: 'accepted' });
+  const byUs = accepted.some(({ counterpart: other, resolvedAt = 0 }) => {
+    // What was accepted under a lost key lets nobody in under the next one.
+    const since = other?.publicKey === counterpart?.publicKey ? removedAt : +createdAt;
+    return other?.userId === userId && +resolvedAt > since;
+  });
+  return { byOthers, byUs };
 }
 
 /**

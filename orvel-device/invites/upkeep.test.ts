@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
@@ -19,7 +20,6 @@ import {
   signedMembership,
 } from '../../test/support/people';
 import { denyRequest } from './answering';
-import { isOver } from './ended-grant';
 import type { InviteContext } from './invite-context';
 import { InviteRows, inviteIdOf } from './invite-rows';
 import { inviteDirectly, issueGroupLink, revoke } from './issuing';
@@ -195,13 +195,21 @@ test('to take back an invite ends only what it gave, and a grant without its inv
     } as const;
     return { inviteId: newid(), ...terms };
   }
-  for (const [before, roleLeft] of [
-    ['let in by another Admin', Writer],
-    ['removed', None],
+  const box = { contents: 'a', nonce: 'a', fromPublicKey: '' };
+  for (const [before, event, roleLeft] of [
+    ['let in by another Admin', 'revoked', Writer],
+    ['let in by another Admin', 'declined', Writer],
+    ['removed', 'revoked', None],
+    ['removed', 'declined', None],
   ] as const) {
     const invite = await admitted({ direction: 'out', mode: 'direct' }, before);
-    await revoke(context, await rows.add(invite));
-    assert.equal(await members.roleOf(invite.counterpart.userId), roleLeft, before);
+    const { counterpart: sender, nonce: inviteNonce } = invite;
+    const row = await rows.add({ ...invite, inviteId: inviteIdOf.issued(inviteNonce) });
+    const message = { kind: 'invite-decline', inviteNonce, by: sender } as const;
+    await (event === 'revoked'
+      ? revoke(context, row)
+      : applyMessage(context, { message, sender, box }));
+    assert.equal(await members.roleOf(sender.userId), roleLeft, `${before}, ${event}`);
   }
 
   const cutShort = await admitted({ direction: 'out', mode: 'direct' });

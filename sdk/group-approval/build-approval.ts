@@ -189,8 +189,5 @@ async function grant(
   const members = GroupMembers(groupContext);
   const stored = await members.findOne(membershipFilter({ groupId, userId }));
   const groupMemberId = stored?.groupMemberId ?? deterministicGroupMemberId(groupId, userId);
-  // Whoever takes back the invite of somebody who was removed before must not go by what came before that.
-  const wasRemoved = stored?.deleted !== undefined;
-  const membership = { groupMemberId, groupId, userId, role, publicKey };
-  return members.signAndSave({ ...membership, ...(wasRemoved && { deleted: false }) }, options);
+  return members.signAndSave({ groupMemberId, groupId, userId, role, publicKey }, options);
 }

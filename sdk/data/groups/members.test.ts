@@ -67,10 +67,23 @@ test('a new role brings back nobody who was removed before it, and a new Admin c
   await members.save(roleOfCleo(None, 30_000)); // it arrives only now
   assert.equal(await members.roleOf(cleo.userId), None);
   const letInAgain = await members.signAndSave({ ...granted, role: Writer });
-  assert.equal(await members.roleOf(cleo.userId), Writer);
+  assert.deepEqual([await members.roleOf(cleo.userId), letInAgain.deleted], [Writer, false]);
 
   const { signedAt = 0 } = await addMember(group, ben, Admin);
   assert.ok((await members.signAndSave({ ...letInAgain, role: Admin })).signedAt! > signedAt);
+});
+
+test('to let in a new key of a member is no new role, but a decision of now', async () => {
+  const ann = await openPerson();
+  const group = await foundGroup(ann);
+  const dan = newIdentity('Dan');
+  const signedAt = Date.now() - 60_000;
+  const grant = signedMembership(group.dataContextId, ann, dan, Writer, { signedAt });
+  const { groupMemberId, groupId, userId } = await GroupMembers(group).save(grant);
+  const { publicKey } = newIdentity('Dan', userId).keys;
+  const recovered = { groupMemberId, groupId, userId, publicKey, role: Reader };
+  const letIn = await GroupMembers(group).signAndSave(recovered);
+  assert.ok(letIn.signedAt! > signedAt + 30_000);
 });
 
 test("nobody can take the founder's role away, which counts whatever the row says", async () => {

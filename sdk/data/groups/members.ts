@@ -30,6 +30,7 @@ import {
 } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
 import { hasApprovals } from './approvals';
+import { dateOfNewRole, isOver, markedAsReturn } from './membership';
 
 export { groupMembersTableName };
 
@@ -59,9 +60,6 @@ const TAKES_APPROVALS =
 
 const FOUNDER_STAYS =
   "The founder's role cannot change, for all others in the group rest on it. To be rid of the group, the founder can remove it from their own list.";
-
-/** What the program signs again by itself is dated a millisecond after the version before: see `UNASKED`. */
-const CHANGE_STEP_MS = 1000;
 
 type MembershipChange = Pick<GroupMember, 'userId' | 'role' | 'publicKey'>;
 
@@ -99,8 +97,9 @@ export class GroupMembersTable extends Table<GroupMember> {
     const stored =
       (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
     const publicKey = await this.#keyToGrant(member, stored);
-    const grant = { signature: '', ...member, ...(publicKey && { publicKey }) };
-    const writtenAt = options.writtenAt ?? (await this.#timeOfChange(member, stored));
+    const version = { signature: '', ...member, ...(publicKey && { publicKey }) };
+    const grant = markedAsReturn(version, stored);
+    const writtenAt = options.writtenAt ?? (await this.#dateOf(grant, stored));
     const saveOptions = { restoreIfDeleted: true, ...options, writtenAt };
     return stampSignAndSave(this, signer, grant, saveOptions, stored);
   }
@@ -184,22 +183,19 @@ export class GroupMembersTable extends Table<GroupMember> {
     throw new Error('GroupMembersTable forbids update; use save()');
   }
 
-  /**
-   * A new role changes the grant that its signer saw. Dated soon after that one, it lets in nobody who has been
-   * removed since. Letting in, removing and blocking are decisions of now.
-   */
-  async #timeOfChange(
-    { role, deleted }: Unsigned<GroupMember>,
+  /** Nothing for a decision of now: to let somebody in, or to end their membership. */
+  async #dateOf(
+    { userId, role, publicKey, deleted }: Unsigned<GroupMember>,
     stored: GroupMember | undefined,
   ): Promise<number | undefined> {
-    const { Admin, None } = GroupMemberRole;
-    const isChange = stored && !stored.deleted && !deleted && stored.role > None && role > None;
-    if (!isChange || role === stored.role) return undefined;
-    // Of Admins who remove each other the one who has led for longest stays, so a new one comes after the others.
-    const seniors =
-      role >= Admin && stored.role < Admin ? await this.list({ role: { $gte: Admin } }) : [];
-    const latest = Math.max(...[stored, ...seniors].map(({ signedAt = 0 }) => signedAt));
-    return Math.min(latest + CHANGE_STEP_MS, Date.now());
+    if (!this.groupId || !stored || isOver({ role, deleted })) return undefined;
+    const { keys, roles } = await followerOf(await dataContextOfTable(this)).current();
+    const held = roles.get(userId) ?? GroupMemberRole.None;
+    const isSameMember = held > GroupMemberRole.None && keys.get(userId) === publicKey;
+    if (!isSameMember || role === held) return undefined;
+    const isNewAdmin = role >= GroupMemberRole.Admin && held < GroupMemberRole.Admin;
+    const admins = isNewAdmin ? await this.list({ role: { $gte: GroupMemberRole.Admin } }) : [];
+    return dateOfNewRole(stored, admins);
   }
 
   /** The row would go from everybody's list, and the role would count all the same. */

@@ -1,0 +1,54 @@
+import { GroupMemberRole } from '../../system/levels';
+import type { GroupMember } from './members';
+
+// Somebody is in a group on the word of its Admins. Each version of their membership is such a word, and the last
+// one whose signer has the right to it stands:
+//
+// - To let somebody in gives their key a role. It is dated now, and only this brings back whoever was removed.
+// - A new role changes the grant that its signer saw, and is dated soon after that: see `dateOfNewRole`.
+// - A removal ends all of it, by whomever they were let in. It is dated now.
+// - Taking back an invite takes back what that invite gave, and nothing that was given beside it.
+// - What the program signs by itself is `UNASKED`.
+//
+// A word counts while its signer has the right to it. Whoever takes that right from an Admin signs first for those
+// whom he let in and who shall stay.
+
+/** What the program signs again by itself is dated a millisecond after the version before. */
+const NEW_ROLE_STEP_MS = 1000;
+
+type Grant = Pick<GroupMember, 'deleted' | 'publicKey' | 'role' | 'signedAt'>;
+
+export function isOver({ deleted, role }: Pick<Grant, 'deleted' | 'role'>): boolean {
+  return deleted === true || role <= GroupMemberRole.None;
+}
+
+/** Says of a version that lets somebody in, and of all that follow it, that they had been removed before. */
+export function markedAsReturn<Version extends Pick<Grant, 'deleted' | 'role'>>(
+  version: Version,
+  before: Pick<Grant, 'deleted' | 'role'> | undefined,
+): Version {
+  const isReturn = before && !isOver(version) && (isOver(before) || before.deleted === false);
+  return isReturn ? { ...version, deleted: false } : version;
+}
+
+/**
+ * When a new role is dated: soon after the grant that it changes, or it would bring back somebody whose removal
+ * its signer has not heard of. Of two that change the same grant, the one that was made later counts, as their ids
+ * begin with that time.
+ *
+ * Of Admins who remove each other the one who has led for longest stays. So a new one comes after the others.
+ */
+export function dateOfNewRole(changed: Grant, adminsBefore: readonly Grant[]): number {
+  const latest = Math.max(...[changed, ...adminsBefore].map(({ signedAt = 0 }) => signedAt));
+  return Math.min(latest + NEW_ROLE_STEP_MS, Date.now());
+}
+
+/**
+ * When the member was last removed before the version that stands, or 0. Only what was said since then counts.
+ * Nothing if the log has let go of that removal.
+ */
+export function removedBefore(standing: Grant, versions: readonly Grant[]): number | undefined {
+  const removals = versions.filter(isOver).map(({ signedAt = 0 }) => signedAt);
+  if (removals.length > 0) return Math.max(...removals);
+  return standing.deleted === false ? undefined : 0;
+}
