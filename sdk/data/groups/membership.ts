@@ -1,4 +1,5 @@
 import { GroupMemberRole } from '../../system/levels';
+import { timeOfChangeTo } from '../signing/signing-stamp';
 import type { GroupMember } from './members';
 
 // Somebody is in a group on the word of its Admins. Each version of their membership is such a word, and the last
@@ -12,9 +13,6 @@ import type { GroupMember } from './members';
 //
 // A word counts while its signer has the right to it. Whoever takes that right from an Admin signs first for those
 // whom he let in and who shall stay.
-
-/** What the program signs again by itself is dated a millisecond after the version before. */
-const NEW_ROLE_STEP_MS = 1000;
 
 type Grant = Pick<GroupMember, 'deleted' | 'publicKey' | 'role' | 'signedAt'>;
 
@@ -39,8 +37,7 @@ export function markedAsReturn<Version extends Pick<Grant, 'deleted' | 'role'>>(
  * Of Admins who remove each other the one who has led for longest stays. So a new one comes after the others.
  */
 export function dateOfNewRole(changed: Grant, adminsBefore: readonly Grant[]): number {
-  const latest = Math.max(...[changed, ...adminsBefore].map(({ signedAt = 0 }) => signedAt));
-  return Math.min(latest + NEW_ROLE_STEP_MS, Date.now());
+  return timeOfChangeTo(changed, ...adminsBefore);
 }
 
 /**

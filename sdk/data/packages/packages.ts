@@ -7,6 +7,7 @@ import { Table } from '../../orm/table/table';
 import type { SaveOptions } from '../../orm/types';
 import { UNASKED } from '../../orm/unasked';
 import { GroupMemberRole } from '../../system/levels';
+import { deepEqual } from '../../util/deep-equal';
 import { followerOf } from '../authority/followers';
 import { newerRecordOf } from '../authority/queries';
 import { rowSignerSlot } from '../signing/row-signer-slot';
@@ -16,6 +17,7 @@ import {
   stampSignAndSave,
   type Unsigned,
 } from '../signing/signed-save';
+import { timeOfChangeTo } from '../signing/signing-stamp';
 import { defineSystemTable } from '../system-table';
 import { keySucceeds } from '../users/signing';
 import type { PackageVersion, PackageVersionsTable } from './versions';
@@ -74,6 +76,16 @@ const signerSlot = rowSignerSlot<RowSigner<Package>>(
   'Package signing is not enabled. Call PackagesTable.enablePackageSigning(fn) to enable it.',
 );
 
+const DETAILS = [
+  'name',
+  'description',
+  'remoteRepo',
+  'updateUrl',
+  'publishPublicKey',
+  'versionFollowRange',
+  'followVersionTags',
+] as const;
+
 /** The packages that a store knows, and the version of each that it has selected. */
 export class PackagesTable extends Table<Package> {
   /** Skips the local write check. */
@@ -86,12 +98,11 @@ export class PackagesTable extends Table<Package> {
 
   @ProxyClientTableMethodCalls()
   async signAndSave(row: Unsigned<Package>, options?: SaveOptions): Promise<Package> {
-    const saved = await stampSignAndSave(
-      this,
-      signerSlot.get(),
-      { signature: '', ...row },
-      options,
-    );
+    const stored = await this.get(row.packageId);
+    const writtenAt = options?.writtenAt ?? (stored && timeOfDetails(stored, row));
+    const unsigned = { signature: '', ...row };
+    const saveOptions = { ...options, writtenAt };
+    const saved = await stampSignAndSave(this, signerSlot.get(), unsigned, saveOptions, stored);
     if (this.groupId && saved.activePackageVersionId) await this.#vouchForSelected(saved);
     return saved;
   }
@@ -129,6 +140,20 @@ export class PackagesTable extends Table<Package> {
   override update(row: Package, options?: SaveOptions): Promise<Package> {
     return this.save(row, options);
   }
+}
+
+/**
+ * A row is signed whole, with whatever its signer saw selected. So a change of details counts only as long as
+ * nobody has decided anew what runs: selected another version, pinned one, or removed the package.
+ */
+function timeOfDetails(stored: Package, row: Unsigned<Package>): number | undefined {
+  const choices = [stored, row].map(({ activePackageVersionId, versionFollowRange, disabled }) => {
+    return [activePackageVersionId, versionFollowRange === 'pinned', disabled ?? false];
+  });
+  const isChangeOfDetails =
+    deepEqual(choices[0], choices[1]) &&
+    DETAILS.some((name) => (stored[name] || '') !== (row[name] || ''));
+  return isChangeOfDetails ? timeOfChangeTo(stored) : undefined;
 }
 
 export const Packages = defineSystemTable({

@@ -50,6 +50,18 @@ export async function signingStamp<T extends Row>(
   return isApproval && table.groupId ? { signedAt, signedContextId: table.groupId } : { signedAt };
 }
 
+/** What the program signs again by itself is dated a millisecond after the version before: see `UNASKED`. */
+const CHANGE_STEP_MS = 1000;
+
+/**
+ * For a person's change to what they saw, such as a role or a description: it yields to what others have decided
+ * since, and not to what the program signs again.
+ */
+export function timeOfChangeTo(...seen: readonly { signedAt?: number }[]): number {
+  const latest = Math.max(...seen.map(({ signedAt = 0 }) => signedAt));
+  return Math.min(latest + CHANGE_STEP_MS, Date.now());
+}
+
 /**
  * The highest `signedAt` that this device has seen on a deleted approval row, raised first by
  * `deletedRow`. It keeps an older copy of that row from bringing the approval back.
