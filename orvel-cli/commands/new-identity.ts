@@ -2,7 +2,7 @@ import { generateKeyPairSync, randomBytes } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Command } from 'commander';
-import { newid } from '../../sdk/util/ids';
+import { newUserId } from '../../sdk/util/ids';
 import { CLI_CONFIG_PATH } from '../../shared/cli-files';
 import { addCommand } from '../command';
 import { readHomeFile } from '../host-connection';
@@ -27,7 +27,7 @@ export function addNewIdentityCommand(program: Command): void {
 
 /** Into a file that only its owner can read, since a terminal and its history are no place for a key. */
 function newIdentity(options: OutputOptions, file: string): void {
-  const userId = newid();
+  const userId = newUserId();
   const text = `# An Orvel account. Keep this file secret, and keep a copy: nothing else opens its data.
 USER_ID=${userId}
 SECRET_KEY=${newSecretKey()}

@@ -12,7 +12,9 @@ import {
   isid,
   MAX_ID,
   MIN_ID,
+  newDeviceId,
   newid,
+  newUserId,
 } from './ids';
 import { setPRNG } from './random-bytes';
 
@@ -34,6 +36,15 @@ test('an id has 25 letters or digits and lies less than five minutes ahead', (t)
   for (const id of [MAX_ID, idAt(NOW + 300_000), short, `${MIN_ID}0`, `${short}_`, undefined]) {
     assert.ok(!isid(id), id);
   }
+});
+
+test('an account made under a clock years ahead has ids that are valid once it is right', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: 2 * NOW });
+  const userId = newUserId();
+  const ids = [userId, newDeviceId(userId), newUserId()];
+  t.mock.timers.setTime(NOW);
+  assert.ok(ids.every(isid));
+  assert.equal(new Set(ids).size, ids.length);
 });
 
 test('random digits skip the bytes that would bias them', (t) => {

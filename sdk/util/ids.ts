@@ -5,6 +5,8 @@ import { sha512 } from './sha2';
 const TIME_LENGTH = 10;
 const ID_PATTERN = /^[0-9a-zA-Z]{25}$/;
 const FUTURE_TOLERANCE_MS = 300_000;
+/** Older than any account. */
+const ACCOUNT_TIME = Date.UTC(2026, 0, 1);
 
 const KEY_PREFIX = '000key00';
 const PVAR_PREFIX = '000pvar0';
@@ -17,16 +19,25 @@ export const MAX_ID = 'f55n5nmuuazzzzzzzzzzzzzzz';
 
 /** Ten base-36 digits of time, then fifteen random ones: ids sort in the order of their making. */
 export function newid(): string {
-  const time = Date.now().toString(36).padStart(TIME_LENGTH, '0');
-  return time + cryptoRandomString(ID_LENGTH - TIME_LENGTH);
+  return randomIdAt(Date.now());
 }
 
 /**
- * Dated like the user's id. Dated by a clock that ran ahead on the first start, it would be an id
- * from the future once the clock is right, and no handshake would take it.
+ * Dated by no clock. Made while that runs ahead, it would be an id from the future once the clock is right,
+ * and until then no handshake and no invite would take the account.
  */
+export function newUserId(): string {
+  return randomIdAt(ACCOUNT_TIME);
+}
+
+/** Dated like the user's id, for the same reason. */
 export function newDeviceId(userId: string): string {
   return userId.slice(0, TIME_LENGTH) + cryptoRandomString(ID_LENGTH - TIME_LENGTH);
+}
+
+function randomIdAt(time: number): string {
+  const prefix = time.toString(36).padStart(TIME_LENGTH, '0');
+  return prefix + cryptoRandomString(ID_LENGTH - TIME_LENGTH);
 }
 
 export function cryptoRandomString(length: number): string {

@@ -1,7 +1,7 @@
 import { hydrateKeys, newKeys } from '../../../sdk/crypto/keys';
 import { openMessageWithPublicKey, signMessageWithSecretKey } from '../../../sdk/crypto/signatures';
 import { accountFromFuture } from '../../../sdk/identity/account-from-future';
-import { isid, newid } from '../../../sdk/util/ids';
+import { isid, newUserId } from '../../../sdk/util/ids';
 import { identityContract } from '../../clients/identity';
 
 export interface Credentials {
@@ -11,7 +11,7 @@ export interface Credentials {
 
 /** The window keeps nothing of the new credentials: the host stores them. */
 export function createAccount(): Promise<void> {
-  const credentials = { userId: newid(), secretKey: newKeys().secretKey };
+  const credentials = { userId: newUserId(), secretKey: newKeys().secretKey };
   return orFail('Error creating new user: ', () => signIn(credentials));
 }
 
