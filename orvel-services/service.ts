@@ -39,7 +39,7 @@ export interface Service {
   readonly sockets: Sockets;
   /** Calls of devices that have. */
   readonly links: DeviceLinks;
-  /** Runs `work` now, and then every hour. */
+  /** Not at the start: by a clock that has yet to be set right, everybody's mail may seem to be too old. */
   everyHour(work: () => void): void;
 }
 
@@ -89,7 +89,6 @@ export async function startService(environment: Environment): Promise<RunningSer
     sockets,
     links: new DeviceLinks(sockets, device, settings),
     everyHour(work) {
-      work();
       timers.push(setInterval(() => runLogged(work), HOUR_MS));
     },
     dispose() {
