@@ -1,7 +1,7 @@
 import { hydrateKeys, newKeys } from '../../../sdk/crypto/keys';
 import { openMessageWithPublicKey, signMessageWithSecretKey } from '../../../sdk/crypto/signatures';
 import { accountFromFuture } from '../../../sdk/identity/account-from-future';
-import { isid, newUserId } from '../../../sdk/util/ids';
+import { isid, newid, newUserId } from '../../../sdk/util/ids';
 import { identityContract } from '../../clients/identity';
 
 export interface Credentials {
