@@ -74,6 +74,25 @@ test("a device that runs its author's next build stays on it when the group's ve
   assert.equal(activePackageVersionId, next.packageVersionId);
 });
 
+test('a promotion that was cut short before its selection can be repeated', async (t) => {
+  const { person } = await openLoadingPerson(t);
+  const getSecretKey = () => person.keys.secretKey;
+  configurePackagesHost({ getSecretKey } as Partial<PackagesHost> as PackagesHost);
+  const { store, stateOf } = loadingIn(await foundGroup(person));
+  const { packageId, row } = await storePackage(store, {}, { versionFollowRange: 'latest' });
+  const dev = await storeVersion(store, packageId, { version: '1.1.0', versionTag: 'dev' });
+  await selectForDevice(store, row, dev);
+  const selecting = t.mock.method(Packages(store), 'signAndSave', () => {
+    throw new Error('The disk is full');
+  });
+  assert.equal((await promoteVersion(store, dev, 'stable')).activated, false);
+  selecting.mock.restore();
+  const { activated, promoted } = await promoteVersion(store, dev, 'stable');
+  const selectedId = (await Packages(store).get(packageId))?.activePackageVersionId;
+  assert.deepEqual([activated, selectedId], [true, promoted.packageVersionId]);
+  assert.equal(stateOf(row), 'running 1.1.0');
+});
+
 test('a device goes from a dev version to its release, whichever device released it', async (t) => {
   const { person } = await openLoadingPerson(t);
   const { store, loader, runtime, stateOf } = loadingIn(await foundGroup(person));

@@ -43,12 +43,17 @@ export async function promoteVersion(
   const { packageId, packageVersionId } = version;
   const row = await requirePackage(dataContext, packageId);
   const release = await toRelease(dataContext, row, version);
-  assertPromotable(release, versionTag);
   const isDraft = version.versionTag === 'dev';
+  // Then an earlier try was cut short before it selected the release.
+  const isReleased = isDraft && release.versionTag === versionTag;
+  if (!isReleased) assertPromotable(release, versionTag);
   await assertFitsTables(dataContext, row, version, { isDraft });
   const requested = await readRequestedVersion(dataContext, row);
-  const isDevicesChoice = requested?.packageVersionId === packageVersionId;
-  const save = () => saveWithTag(dataContext, row, release, versionTag);
+  const isDevicesChoice = [version, release].some(
+    (each) => each.packageVersionId === requested?.packageVersionId,
+  );
+  const save = async () =>
+    isReleased ? release : saveWithTag(dataContext, row, release, versionTag);
   const saveOnceStarted = () => assertStarts(dataContext, version).then(save);
   // What a reload refuses must not reach others either. The folder may have another build by now.
   const promoted = isDraft
