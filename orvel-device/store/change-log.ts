@@ -3,6 +3,7 @@ import { TABLE_NAMES_SQL } from '../../sdk/data/changes/count-changes';
 import type { TransactionalDatabase } from '../../sdk/orm/types';
 import { groupBy } from '../../sdk/util/group-by';
 import type { Change } from './change';
+import { VARIABLES_TABLE } from './table-kinds';
 
 /** The `supersededAt` of a change that may not be accepted yet: not served, counted or compacted. */
 export const HELD = Number.MAX_SAFE_INTEGER;
@@ -25,6 +26,14 @@ const LIVE_CHANGES_OF_ONE = liveChangesSql('recordId = $recordId');
 const LIVE_CHANGES_OF_ALL = liveChangesSql('recordId IN (SELECT value FROM json_each($recordIds))');
 
 type LiveChange = Change & { isHeld: number };
+
+/**
+ * The change stays for two weeks, since readers may stand at it. Only whole rows that somebody has signed,
+ * and former signing keys of packages, are read again: a novel would else be stored anew for each key typed.
+ */
+const SUPERSEDE = `UPDATE ChangeTrackingV2 SET supersededAt = ?, value = iif(
+  path = '/' AND (tableName <> '${VARIABLES_TABLE}' OR instr(value, '"isSecret":true')), value, NULL)
+  WHERE changeId = ?`;
 
 const liveSizesSql = (isLive: string) => `
   SELECT recordId, coalesce(octet_length(value), 0) AS bytes FROM ChangeTrackingV2
@@ -121,10 +130,7 @@ export class ChangeLog {
   }
 
   supersede({ changeId }: Change, time: number): void {
-    this.#db.execSync('UPDATE ChangeTrackingV2 SET supersededAt = ? WHERE changeId = ?', [
-      time,
-      changeId,
-    ]);
+    this.#db.execSync(SUPERSEDE, [time, changeId]);
   }
 
   /** Moves a table's active changes to the end of the log, where every reader will meet them. */

@@ -50,6 +50,24 @@ test('compaction drops old history and nothing that synchronisation needs', asyn
   assert.equal(store.sync.store.log.latestAppliedAt(), end);
 });
 
+test('typing in a long text stores it once, here and on a device that follows', async () => {
+  const [a, b] = [await openNotes(), await openNotes()];
+  const text = 'x'.repeat(10_000);
+  const settings = PersistentVars(a.store.dataContext);
+  for (let key = 0; key < 10; key++) {
+    await a.notes.save({ noteId: one, title: text + key });
+    const value = { value: text + key };
+    await settings.save({ persistentVarId: '', name: 'draft', scope: 'group', value });
+    await b.store.pullFrom(a.store);
+  }
+  for (const { store, notes } of [a, b]) {
+    assert.equal((await notes.get(one))?.title, `${text}9`);
+    const values = (['active', 'superseded'] as const).flatMap((state) => store.changes(state));
+    const longOnes = values.filter(({ value }) => Number(value?.length) > 10_000);
+    assert.deepEqual(longOnes.map(({ path }) => path).sort(), ['/', '/', '/title']);
+  }
+});
+
 test('records with numbers for keys are tracked like any others', async () => {
   const fields: Field[] = [
     { name: 'value', type: 'number' },

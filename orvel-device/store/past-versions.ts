@@ -10,7 +10,7 @@ const MAX_VERSIONS = 100;
 
 const WHOLE_ROWS = `SELECT value FROM ChangeTrackingV2
   WHERE tableName = ? AND recordId = ? AND op = 'set' AND path = '/'
-    AND coalesce(supersededAt, 0) <> ${HELD}
+    AND coalesce(supersededAt, 0) <> ${HELD} AND value IS NOT NULL
   ORDER BY supersededAt IS NULL DESC, createdAt DESC LIMIT ${MAX_VERSIONS}`;
 
 /**
