@@ -5,10 +5,11 @@ import { valueToText } from '../../sdk/orm/sql/values';
 import type { DeleteOptions, Row, SaveOptions } from '../../sdk/orm/types';
 import { idTime } from '../../sdk/util/ids';
 import { isPlainObject } from '../../sdk/util/plain-object';
-import { isDominated, wholeRowOf } from './active-set';
+import { foldIfPossible, isDominated, wholeRowOf } from './active-set';
 import { type Change, type ChangeContent, fieldToPath, makeChange } from './change';
 import { isWithinLimits } from './change-limits';
 import type { Commit } from './commit';
+import { tryRowWrite } from './row-failure';
 import {
   DEFINITIONS_TABLE,
   DEVICES_TABLE,
@@ -94,12 +95,22 @@ export function deleteRecord(
   { writtenAt }: DeleteOptions = {},
 ): void {
   commit.deleteRow(record);
-  if (staysOnDevice(record.tableName, record.stored)) return;
+  if (staysOnDevice(record.tableName, record.stored)) {
+    showShared(commit, record);
+    return;
+  }
   // Dated like its version, or no definition could ever follow it.
   const version = record.tableName === DEFINITIONS_TABLE ? wholeRowOf(record.active) : undefined;
   const createdAt = version?.createdAt ?? nextWriteTime(record, writtenAt ?? commit.writeTime);
   const content = { op: 'delete', path: WHOLE_ROW_PATH, value: null, createdAt } as const;
   commit.activate(record, [localChange(commit, record, content)]);
+}
+
+/** A value that stays on this device hides the one that the user's devices share under its id. */
+function showShared(commit: Commit, record: RecordState): void {
+  const shared = foldIfPossible(record.active);
+  // Another row may have taken its name meanwhile, and must not keep this one from being deleted.
+  if (shared) tryRowWrite(() => commit.writeFoldedRow({ ...record, stored: undefined }, shared));
 }
 
 export function recordFields(

@@ -1,3 +1,4 @@
+import { staysOnDevice as isDeviceScope } from '../../sdk/data/settings/names';
 import type { ITableMetaData, Row } from '../../sdk/orm/types';
 import type { CommitSummary } from './commit';
 
@@ -56,9 +57,8 @@ export function isWrittenWhole(table: NamedTable): boolean {
   return hasSignedRows(table) || tableName === 'Files' || tableName === DEFINITIONS_TABLE;
 }
 
-/** Such a setting has the same id on every device of the user, and another value on each. */
 export function staysOnDevice(tableName: string, row: Row | undefined): boolean {
-  return tableName === VARIABLES_TABLE && (row?.scope === 'device' || row?.scope === 'groupDevice');
+  return tableName === VARIABLES_TABLE && isDeviceScope(row?.scope);
 }
 
 /**

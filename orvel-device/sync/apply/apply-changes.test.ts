@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import { DeviceSyncInfos } from '../../../sdk/data/changes/device-sync-infos';
+import { userVar } from '../../../sdk/data/settings/persistent-var';
 import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
+import { updateVariable } from '../../../sdk/data/settings/update-variable';
 import { TableDefinitions } from '../../../sdk/data/table-definitions';
 import { Users } from '../../../sdk/data/users/users';
 import { writeNotAuthorized, writeRefusedForGood } from '../../../sdk/data/write-check';
@@ -341,6 +343,17 @@ test("a device's own settings never leave it, and no setting of the user replace
   await b.sync.resetChangeTracking();
   await PersistentVars(b.dataContext).delete(deterministicPvarId('n'));
   assert.deepEqual(b.changes('active'), a.changes('active'));
+  assert.equal(await valueAt(b), 'of the user');
+
+  // Somebody chooses to keep it on this device, and then its app reads what all devices share.
+  await save(b, 'device', 'of b again');
+  const { userContext } = b.user;
+  const variable = userVar<string>('n', { userContext });
+  await updateVariable(variable, (value) => `${value} and b`);
+  await converge(a, b, c);
+  for (const store of [a, b, c]) assert.equal(await valueAt(store), 'of the user and b');
+  const kept = await PersistentVars(b.dataContext).findOne({ scope: 'device' });
+  assert.deepEqual(kept?.value, { value: 'of b again' });
 });
 
 test('changes written under a wrong clock are written again before anybody gets them', async () => {

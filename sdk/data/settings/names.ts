@@ -9,6 +9,11 @@ export const PERSISTENT_VAR_SCOPES = [
 ] as const;
 export type PersistentVarScope = (typeof PERSISTENT_VAR_SCOPES)[number];
 
+/** Such a setting has the same id on every device of the user, and another value on each. */
+export function staysOnDevice(scope: unknown): boolean {
+  return scope === 'device' || scope === 'groupDevice';
+}
+
 /** Settings about a group that are not the group's lie in the personal store, under its id. */
 export function persistentVarStorageName(
   name: string,
@@ -21,6 +26,23 @@ export function persistentVarStorageName(
   if (scope !== 'groupDevice' && scope !== 'groupUser') return name;
   if (!dataContextId) throw new Error(`Persistent variable scope ${scope} requires a data context`);
   return `${name}_${dataContextId}`;
+}
+
+/**
+ * A variable's row has the first name, unless a variable of another scope has taken that: an app may have
+ * a `userVar` and a `deviceVar` of one name.
+ */
+export function persistentVarStorageNames(
+  name: string,
+  scope: PersistentVarScope,
+  dataContextId?: string,
+): readonly [usual: string, ofScope: string] {
+  const usual = persistentVarStorageName(name, scope, dataContextId);
+  return [usual, nameOfScope(usual, scope)];
+}
+
+export function nameOfScope(storedName: string, scope: PersistentVarScope): string {
+  return `${storedName}_${scope}`;
 }
 
 export function packageScopedPersistentVarName(packageId: string, name: string): string {

@@ -103,14 +103,30 @@ for (const [scope, make] of Object.entries({ groupVar, groupDeviceVar, groupUser
   });
 }
 
-test('a row of another scope is reset, and its old variable is not handed out again', async (t) => {
+test('variables of one name but different scopes keep their values, whichever comes first', async () => {
+  const makers = { deviceVar, userVar, groupVar };
+  for (const [firstName, first] of Object.entries(makers)) {
+    for (const [secondName, second] of Object.entries(makers)) {
+      if (first === second) continue;
+      const { table, options } = await openSettings();
+      const read = async (make: typeof userVar) => (await make('v', options).loadingPromise)();
+      await updateVariable(first('v', options), () => 'first');
+      const unset = await read(second);
+      await updateVariable(second('v', options), () => 'second');
+      const values = [unset, await read(first), await read(second)];
+      assert.deepEqual(values, ['default', 'first', 'second'], `${firstName}, ${secondName}`);
+      assert.equal(await table.count(), 2);
+    }
+  }
+});
+
+test('a renamed variable keeps its value when its old name is used again', async () => {
   const { table, options } = await openSettings();
-  t.mock.method(console, 'warn', () => {});
-  await table.save(row('stored'));
-  const asUser = await userVar('v', options).loadingPromise;
-  assert.equal((await deviceVar('v', options).loadingPromise)(), 'default');
-  assert.equal((await table.findOne({ name: 'v' }))?.scope, 'device');
-  assert.notEqual(await userVar('v', options).loadingPromise, asUser);
+  const renamed = await table.save(row('old'));
+  await table.save({ ...renamed, name: 'w' }, { editedFields: ['name'] });
+  await updateVariable(userVar('v', options), () => 'new');
+  const values = ['v', 'w'].map((name) => table.getPersistentVarValue(name));
+  assert.deepEqual(await Promise.all(values), ['new', 'old']);
 });
 
 test('a row with a legacy id moves to its derived id, with its value', async () => {
@@ -195,7 +211,7 @@ test('after a failed load an update fails too, until the stored value can be rea
   const { table, options } = await openSettings();
   await table.save(row('stored'));
   t.mock.method(console, 'error', () => {});
-  t.mock.method(table, 'findOne', () => Promise.reject(new Error('busy')), { times: 2 });
+  t.mock.method(table, 'list', () => Promise.reject(new Error('busy')), { times: 2 });
   const variable = await userVar('v', options).loadingPromise;
   const append = (text: string) => updateVariable(variable, (value) => value + text);
   await assert.rejects(append(' lost'), /busy/);

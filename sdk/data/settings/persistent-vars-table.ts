@@ -10,7 +10,7 @@ import { SAME_VERSION } from '../../orm/unasked';
 import { deterministicPvarId, isDeterministicPvarId } from '../../util/ids';
 import { toJSONString } from '../../util/serial-json';
 import { defineSystemTable } from '../system-table';
-import { PERSISTENT_VAR_SCOPES } from './names';
+import { nameOfScope, PERSISTENT_VAR_SCOPES } from './names';
 
 export const persistentVarSchema = z.object({
   persistentVarId: zodPeerId,
@@ -33,6 +33,7 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
   override async save(row: PersistentVarRow, options?: SaveOptions): Promise<PersistentVarRow> {
     const persistentVarId = row.persistentVarId || deterministicPvarId(row.name);
     if (isRemoteClient()) return super.save({ ...row, persistentVarId }, options); // the host does the rest
+    if (!row.persistentVarId) await this.#makeRoom(persistentVarId, row.name);
     const { editedFields } = options ?? {};
     const isMarked = !editedFields || editedFields.includes('isSecret');
     const { isSecret } = isMarked ? row : ((await this.get(persistentVarId)) ?? row);
@@ -84,6 +85,17 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
     return this.replaceRecord(row, { ...row, persistentVarId }, options);
   }
 
+  /**
+   * Gives a value that stays on this device a name of its own. What the user's other devices share under
+   * the old name comes into view again.
+   */
+  @ProxyClientTableMethodCalls()
+  async moveBehindShared(row: PersistentVarRow): Promise<PersistentVarRow> {
+    const name = nameOfScope(row.name, row.scope);
+    const moved = { ...row, name, persistentVarId: deterministicPvarId(name) };
+    return this.replaceRecord(row, moved, DEFAULT_SAVE_OPTIONS);
+  }
+
   /** The derived id survives, with the newer content. Every device comes to the same answer. */
   override resolveUniqueConflict(
     first: PersistentVarRow,
@@ -106,6 +118,14 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
       console.warn(`Multiple persistent variables found with name "${name}". Using the last one.`);
     }
     return rows.at(-1)?.value.value;
+  }
+
+  /** A variable that somebody has renamed still has the id of its old name, which is now used again. */
+  async #makeRoom(persistentVarId: string, name: string): Promise<void> {
+    const renamed = await this.get(persistentVarId);
+    if (!renamed || renamed.name === name) return;
+    const moved = { ...renamed, persistentVarId: deterministicPvarId(renamed.name) };
+    await this.replaceRecord(renamed, moved, DEFAULT_SAVE_OPTIONS);
   }
 
   async #valueToStore(row: PersistentVarRow): Promise<PersistentVarRow['value']> {

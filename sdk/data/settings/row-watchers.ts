@@ -9,20 +9,24 @@ type WatchersByPlace = Map<string, Set<RowWatcher>>;
 const watchersByUserContext = new WeakMap<UserContext, WatchersByPlace>();
 
 /**
- * Reports changes of the row with this stored name until the answered function is called. All
+ * Reports changes of the rows with these stored names until the answered function is called. All
  * variables share one subscription: with one each, every event would be tested hundreds of times.
  */
 export function watchVariableRow(
   store: DataContext,
-  name: string,
+  names: readonly string[],
   watcher: RowWatcher,
 ): () => void {
   const watchersByPlace = watchersOf(store.userContext);
-  const place = placeOf(store.dataContextId, name);
-  const watchers = watchersByPlace.get(place) ?? new Set();
-  watchersByPlace.set(place, watchers.add(watcher));
+  const places = names.map((name) => placeOf(store.dataContextId, name));
+  for (const place of places) {
+    watchersByPlace.set(place, (watchersByPlace.get(place) ?? new Set()).add(watcher));
+  }
   return () => {
-    if (watchers.delete(watcher) && watchers.size === 0) watchersByPlace.delete(place);
+    for (const place of places) {
+      const watchers = watchersByPlace.get(place);
+      if (watchers?.delete(watcher) && watchers.size === 0) watchersByPlace.delete(place);
+    }
   };
 }
 

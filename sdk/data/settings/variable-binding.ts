@@ -106,7 +106,7 @@ export class VariableBinding {
     const row = new VariableRow(this.#declaration, about);
     this.#row = row;
     this.#stopWatching?.();
-    this.#stopWatching = watchVariableRow(row.store, row.storedName, (event) => {
+    this.#stopWatching = watchVariableRow(row.store, row.names, (event) => {
       if (!row.apply(event)) return;
       if (event.dataObject.scope !== this.#declaration.scope) this.#onScopeLost();
       this.#showUnlessGone(row);

@@ -2,13 +2,12 @@ import type { DataContext } from '../../context/data-context';
 import { repeatAfterOutage } from '../../events/outages';
 import { escapeFilterText } from '../../orm/query/filter-operands';
 import type { DataChangedEvent } from '../../orm/types';
-import { UNASKED } from '../../orm/unasked';
 import { copyValue } from '../../util/copy-value';
 import { deepEqual } from '../../util/deep-equal';
 import { errorMessage } from '../../util/errors';
 import { isDeterministicPvarId } from '../../util/ids';
 import { isWriteRefusal } from '../write-check';
-import { type PersistentVarScope, persistentVarStorageName } from './names';
+import { type PersistentVarScope, persistentVarStorageNames, staysOnDevice } from './names';
 import { type PersistentVarRow, PersistentVars } from './persistent-vars-table';
 
 export interface VariableDeclaration {
@@ -22,15 +21,17 @@ export interface VariableDeclaration {
 /** What a variable knows of its row while one data context is the one that it is about. */
 export class VariableRow {
   readonly store: DataContext;
-  readonly storedName: string;
+  readonly names: readonly [usual: string, ofScope: string];
   readonly #variable: VariableDeclaration;
+  #freeName: string;
   #isSecret?: boolean;
   /** Our own copy: callers change values in place, which must still count as a difference. */
   #saved?: PersistentVarRow;
 
   constructor(variable: VariableDeclaration, about: DataContext) {
     this.store = variable.scope === 'group' ? about : about.userContext.userDataContext;
-    this.storedName = persistentVarStorageName(variable.name, variable.scope, about.dataContextId);
+    this.names = persistentVarStorageNames(variable.name, variable.scope, about.dataContextId);
+    [this.#freeName] = this.names;
     this.#variable = variable;
     this.#isSecret = variable.isSecret;
   }
@@ -45,9 +46,8 @@ export class VariableRow {
 
   async read(): Promise<void> {
     const table = PersistentVars(this.store);
-    let row = await table.findOne({ name: escapeFilterText(this.storedName) });
+    let row = await this.#find();
     if (row) this.#isSecret = this.#variable.isSecret ?? row.isSecret;
-    if (row && row.scope !== this.#variable.scope) row = await this.#resetToOurScope(row);
     if (row && !isDeterministicPvarId(row.persistentVarId))
       row = await storedIfAllowed(row, table.migrateLegacyId(row));
     this.#saved = copyValue(row);
@@ -72,7 +72,10 @@ export class VariableRow {
 
   /** Answers whether the event was about our row. */
   apply({ op, dataObject }: DataChangedEvent<PersistentVarRow>): boolean {
-    if (this.#saved && this.#saved.persistentVarId !== dataObject.persistentVarId) return false;
+    const isOurs = this.#saved
+      ? this.#saved.persistentVarId === dataObject.persistentVarId
+      : this.#variable.scope === dataObject.scope;
+    if (!isOurs) return false;
     this.#saved = op === 'delete' ? undefined : copyValue(dataObject);
     return true;
   }
@@ -95,7 +98,7 @@ export class VariableRow {
   #rowWith(value: unknown): PersistentVarRow {
     return {
       persistentVarId: '',
-      name: this.storedName,
+      name: this.#freeName,
       scope: this.#variable.scope,
       ...this.#saved,
       value: { value },
@@ -104,14 +107,19 @@ export class VariableRow {
     };
   }
 
-  #resetToOurScope(row: PersistentVarRow): Promise<PersistentVarRow> {
-    const { scope, defaultValue } = this.#variable;
-    console.warn(
-      `${this.storedName}: resetting the persistent var to its default under scope ${scope} (it was stored as ${row.scope}).  If this is unexpected there could be two different persistent variables using the same name`,
-    );
-    const reset = { ...row, scope, isSecret: this.#isSecret, value: { value: defaultValue } };
-    // Another device may have reset it long ago, and its user have set it since.
-    return storedIfAllowed(reset, PersistentVars(this.store).save(reset, UNASKED));
+  /** A row of another scope may belong to another variable of an app, or be somebody's choice. */
+  async #find(): Promise<PersistentVarRow | undefined> {
+    const table = PersistentVars(this.store);
+    const [usual, ofScope] = this.names;
+    const rows = await table.list({ name: { $in: this.names.map(escapeFilterText) } });
+    const isOurs = ({ scope }: PersistentVarRow) => scope === this.#variable.scope;
+    const other = rows.find((row) => row.name === usual && !isOurs(row));
+    this.#freeName = other ? ofScope : usual;
+    const ours = rows.find((row) => row.name === ofScope && isOurs(row)) ?? rows.find(isOurs);
+    if (ours || !other || !staysOnDevice(other.scope) || staysOnDevice(this.#variable.scope))
+      return ours;
+    await table.moveBehindShared(other);
+    return this.#find();
   }
 
   async #recoverFromFailedSave(row: PersistentVarRow, error: unknown): Promise<void> {

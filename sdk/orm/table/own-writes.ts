@@ -22,7 +22,9 @@ export class OwnWrites<T> {
   /** Keeps the event, and says so, when a write under way can have caused it. */
   claim(id: string, event: DataChangedEvent<T>): boolean {
     const writes = this.#writesById.get(id);
-    if (!writes?.pending.some((kind) => causes(kind, event.op))) return false;
+    // What follows on ours is told after it.
+    const follows = writes && writes.committed.length > 0;
+    if (!follows && !writes?.pending.some((kind) => causes(kind, event.op))) return false;
     writes.committed.push(event);
     return true;
   }

@@ -2,7 +2,7 @@ import type { DataContext } from '../../context/data-context';
 import { getUserRole } from '../../data/authority/authority';
 import {
   packageScopedPersistentVarName,
-  packageScopedPersistentVarStorageName,
+  persistentVarStorageNames,
 } from '../../data/settings/names';
 import { type PersistentVar, persistentVar } from '../../data/settings/persistent-var';
 import { PersistentVars } from '../../data/settings/persistent-vars-table';
@@ -76,10 +76,12 @@ async function assertIsOpen(
 ): Promise<void> {
   const { userContext, dataContextId } = dataContext;
   if (!userContext.userId) throw new Error('Package persistent variables require a signed-in user');
-  const storedName = packageScopedPersistentVarStorageName(packageId, name, scope, dataContextId);
+  const scopedName = packageScopedPersistentVarName(packageId, name);
+  const names = persistentVarStorageNames(scopedName, scope, dataContextId);
   const store = scope === 'group' ? dataContext : userContext.userDataContext;
-  const row = await PersistentVars(store).findOne({ name: escapeFilterText(storedName) });
-  if (row?.isSecret) throw new Error('Secret persistent variables are not readable by packages');
+  const rows = await PersistentVars(store).list({ name: { $in: names.map(escapeFilterText) } });
+  if (rows.some(({ isSecret }) => isSecret))
+    throw new Error('Secret persistent variables are not readable by packages');
 }
 
 /** No other device takes a Reader's value, so this one would differ from the group's for good. */
