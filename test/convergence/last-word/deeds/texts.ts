@@ -1,0 +1,78 @@
+import { PersistentVars } from '../../../../sdk/data/settings/persistent-vars-table';
+import { idFromKey, newid } from '../../../../sdk/util/ids';
+import { notesMetaData } from '../../../support/notes-table';
+import { votesDefinition } from '../../../support/signed-table';
+import type { Device, Human } from '../device';
+import type { Thing } from '../ledger';
+import type { Team } from '../team';
+import type { Deed } from './deed';
+
+interface TextThing extends Thing {
+  write(device: Device, text: string): Promise<unknown>;
+}
+
+/** A row that anybody in the group may change. */
+export const note = writing(() => ({
+  name: 'the note',
+  read: async (device) =>
+    (await (await device.table(notesMetaData())).get(idFromKey('note')))?.title as string,
+  write: async (device, title) =>
+    (await device.table(notesMetaData())).save({ noteId: idFromKey('note'), title }),
+}));
+
+/** A row that only its owner may change, and signs. */
+export const page = writing(({ name, identity: { userId: voter } }) => ({
+  name: `the page of ${name}`,
+  read: async (device) => {
+    const pages = await device.table(votesDefinition(['poll']));
+    return (await pages.findOne({ voter }))?.note as string | undefined;
+  },
+  write: async (device, text) =>
+    (await device.table(votesDefinition(['poll']))).save({ voter, poll: 'page', note: text }),
+}));
+
+/** The group's. */
+export const setting = writing(() => ({
+  name: 'the setting',
+  read: async ({ group }) =>
+    (await PersistentVars(group!.dataContext).findOne({ name: 'colour' }))?.value.value as string,
+  write: async ({ group }, value) => {
+    const variables = PersistentVars(group!.dataContext);
+    const form = { persistentVarId: '', name: 'colour', scope: 'group' } as const;
+    const row = (await variables.findOne({ name: 'colour' })) ?? form;
+    await variables.save({ ...row, value: { value } });
+  },
+}));
+
+const LIST = 'list';
+
+/** A setting of one's own, whose id is of an earlier generation until a newer program reads it. */
+export const list = writing((human) => ({
+  name: `the list of ${human.name}`,
+  personalTo: human,
+  read: async ({ person }) =>
+    (await PersistentVars(person.personal).findOne({ name: LIST }))?.value.value as string,
+  write: async ({ person }, value) => {
+    const variables = PersistentVars(person.personal);
+    const row = (await variables.findOne({ name: LIST }))!;
+    await variables.save({ ...row, value: { value } });
+  },
+}));
+
+export async function startLists({ humans }: Team): Promise<void> {
+  for (const { devices } of humans) {
+    const desk = devices[0]!;
+    const row = { persistentVarId: newid(), name: LIST, scope: 'user' } as const;
+    const variables = PersistentVars(desk.person.personal);
+    await desk.run(() => variables.save({ ...row, value: { value: 'empty' } }));
+  }
+}
+
+function writing(thingOf: (human: Human) => TextThing): Deed {
+  return async (team, device) => {
+    const thing = thingOf(device.human);
+    const value = `text ${team.ledger.size}`;
+    await device.run(() => thing.write(device, value));
+    team.note(device, { thing, value, kind: 'change' });
+  };
+}

@@ -1,0 +1,233 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { finishRotation } from '../../../orvel-device/identity/finish-rotation';
+import {
+  inheritFromRetiredKeys,
+  leaveRetiredKey,
+} from '../../../orvel-device/identity/retired-key';
+import type { InviteContext } from '../../../orvel-device/invites/invite-context';
+import { InviteRows } from '../../../orvel-device/invites/invite-rows';
+import { renewInvites, tidyInvites } from '../../../orvel-device/invites/upkeep';
+import { installSigners } from '../../../orvel-device/runtime/signers';
+import { createDataSourceFactory } from '../../../orvel-device/store/data-source-factory';
+import { groupAccessRules, localGroupAccess } from '../../../orvel-device/sync/group-access';
+import { UserContext } from '../../../sdk/context/user-context';
+import { newKeys } from '../../../sdk/crypto/keys';
+import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
+import { Users } from '../../../sdk/data/users/users';
+import { Device as LocalDevice } from '../../../sdk/device-links/device';
+import { getTrustLevelFn } from '../../../sdk/device-links/trust';
+import type { Table } from '../../../sdk/orm/table/table';
+import type { ITableMetaData } from '../../../sdk/orm/types';
+import { TrustLevel } from '../../../sdk/system/levels';
+import { isDeterministicPvarId, newid } from '../../../sdk/util/ids';
+import type { DBServer } from '../../../server/database/db-server';
+import { notesMetaData } from '../../support/notes-table';
+import { type Identity, type Person, withSecretsOf } from '../../support/people';
+import { votesDefinition } from '../../support/signed-table';
+import { type Interceptor, SyncedStore } from '../../support/synced-stores';
+import { FaultyDisk, returnDisk, takeDisk } from '../disk';
+import { withClock } from './clocks';
+import type { Act, Thing } from './ledger';
+
+/** Somebody with devices, and the key that they have now. */
+export interface Human {
+  readonly name: string;
+  identity: Identity;
+  readonly devices: Device[];
+}
+
+let runCount = 0;
+const acting = new AsyncLocalStorage<Device>();
+
+/** A machine with its disks and its clock, and what a host does on it by itself. */
+export class Device {
+  readonly deviceId = newid();
+  readonly name: string;
+  readonly human: Human;
+  /** Its own idea of the user's key, which may be an earlier one. */
+  identity: Identity;
+  person!: Person;
+  personal!: SyncedStore;
+  /** Of the group in which all meet, once it is there. */
+  group: SyncedStore | undefined;
+  skewMs = 0;
+  readonly #world: { time: number };
+  readonly #known = { personal: new Set<Act>(), group: new Set<Act>() };
+  #disks: { personal: DBServer; group: DBServer } | undefined;
+  #groupId: string | undefined;
+
+  constructor(world: { time: number }, human: Human, name: string) {
+    this.#world = world;
+    this.human = human;
+    this.identity = human.identity;
+    this.name = name;
+  }
+
+  readonly now = () => this.#world.time + this.skewMs;
+
+  /** All that has reached this device's copy of the store in which the thing is. */
+  knownOf({ personalTo }: Pick<Thing, 'personalTo'>): Set<Act> {
+    return this.#known[personalTo ? 'personal' : 'group'];
+  }
+
+  get inviteContext(): InviteContext {
+    const { userContext } = this.person;
+    const { userId, keys, user } = this.identity;
+    const localDevice = new LocalDevice(userId, this.deviceId, keys, { userName: user.name });
+    const rows = new InviteRows(userContext);
+    const syncEngine = { links: [] }; // as at a start, before any other device is reached
+    return { userContext, localDevice, rows, syncEngine } as unknown as InviteContext;
+  }
+
+  /** Does something as this device: by its clock, and with its user's keys. */
+  run<Result>(work: () => Promise<Result>): Promise<Result> {
+    return acting.run(this, () => withClock(this.now, () => withSecretsOf(this.identity, work)));
+  }
+
+  /** In the order of a host's start: all that it does by itself comes before it reads any other device. */
+  async start(): Promise<void> {
+    const disks = this.#disks ?? { personal: await takeDisk(), group: await takeDisk() };
+    this.#disks = disks;
+    await this.run(async () => {
+      const { userId, keys, user } = this.identity;
+      const localUser = localGroupAccess(userId, () => this.person.userContext);
+      const databases = {
+        personal: this.#running(disks.personal),
+        group: this.#running(disks.group),
+      };
+      const factory = createDataSourceFactory(
+        (groupId) => databases[groupId ? 'group' : 'personal'],
+        { now: this.now, localUser },
+      );
+      const userContext = new UserContext(userId, factory, false, `${++runCount}:`);
+      await userContext.loadingPromise;
+      const personal = userContext.userDataContext;
+      const databaseOf = (groupId?: string) => disks[groupId ? 'group' : 'personal'];
+      const close = () => userContext.dispose();
+      this.person = { ...this.identity, userContext, personal, databaseOf, close };
+      if (!(await Users(personal).get(userId))) await Users(personal).save({ ...user });
+      await userContext.syncUserAndGroupObjects(userId, keys);
+      await inheritFromRetiredKeys({ userContext, keys });
+      this.personal = await this.#open(null);
+      if (this.#groupId) await this.openGroup(this.#groupId);
+      await renewInvites(this.inviteContext);
+      await this.keepUp();
+    });
+  }
+
+  async openGroup(groupId: string): Promise<void> {
+    this.#groupId = groupId;
+    this.group = await this.#open(groupId);
+    for (const metaData of [notesMetaData(), votesDefinition(['poll'])]) await this.table(metaData);
+  }
+
+  /** One of the group's. */
+  table(metaData: ITableMetaData): Promise<Table> {
+    return this.group!.table(metaData);
+  }
+
+  /** What a host does by itself while it runs. */
+  async keepUp(): Promise<void> {
+    await tidyInvites(this.inviteContext);
+    for (const { sync } of this.#stores()) await sync.deleteOldHistoryIfDue();
+  }
+
+  async restart(): Promise<void> {
+    await this.stop();
+    await this.start();
+    await this.run(() => this.#moveOldVariables());
+  }
+
+  async stop(): Promise<void> {
+    for (const { sync } of this.#stores()) await sync.dispose();
+    this.person.close();
+  }
+
+  /** After it, nothing is left of the device. */
+  async scrap(): Promise<void> {
+    await this.stop().catch(() => {});
+    for (const disk of Object.values(this.#disks ?? {})) returnDisk(disk);
+    this.#disks = undefined;
+  }
+
+  async rotate(): Promise<void> {
+    const { userId, keys, user } = this.identity;
+    const next = { userId, keys: newKeys(), user };
+    const issuedAt = new Date(this.now()).toISOString();
+    const rotation = { oldSecretKey: keys.secretKey, newSecretKey: next.keys.secretKey, issuedAt };
+    this.identity = next;
+    await this.run(() => finishRotation(this.person.userContext, rotation));
+    this.identity = { ...next, user: (await Users(this.person.personal).get(userId))! };
+    this.human.identity = this.identity;
+    await this.restart();
+  }
+
+  /** The anchors tell it of a newer key, and its user signs in with that. */
+  async pairAgain(): Promise<void> {
+    const { userId, keys } = this.identity;
+    const { identity } = this.human;
+    if (keys.publicKey === identity.keys.publicKey) return;
+    const [oldPublicKey, newPublicKey] = [keys.publicKey, identity.keys.publicKey];
+    const notice = { userId, oldPublicKey, newPublicKey, detectedAt: '' };
+    await this.run(() => leaveRetiredKey({ userContext: this.person.userContext, keys }, notice));
+    await this.stop();
+    this.identity = identity;
+    await this.start();
+  }
+
+  async lets({ deviceId, identity }: Device): Promise<boolean> {
+    const { keys, userId } = this.identity;
+    const rate = getTrustLevelFn({ userId, ...keys }, undefined, this.person.userContext);
+    const { publicKey, publicBoxKey, name } = identity.user;
+    const remote = { userId: identity.userId, publicKey, publicBoxKey, deviceId, userName: name };
+    return this.run(async () => (await rate(remote, true)) >= TrustLevel.Unknown);
+  }
+
+  /** Reads every store that both have. False if some of that has to wait. */
+  async pullFrom(other: Device): Promise<boolean> {
+    let isAll = true;
+    const line: Interceptor = (_name, request, pass) => other.run(() => pass(request));
+    const pull = async (name: 'personal' | 'group') => {
+      const [store, source] = [this[name], other[name]];
+      if (!store || !source) return;
+      if (await this.run(() => store.pullFrom(source, line))) {
+        for (const act of other.#known[name]) this.#known[name].add(act);
+      } else isAll = false;
+    };
+    if (this.human === other.human) await pull('personal');
+    await pull('group');
+    return isAll;
+  }
+
+  #running(disk: DBServer): FaultyDisk {
+    return new FaultyDisk(disk, () => undefined);
+  }
+
+  #stores(): SyncedStore[] {
+    return this.group ? [this.personal, this.group] : [this.personal];
+  }
+
+  #open(groupId: string | null): Promise<SyncedStore> {
+    return SyncedStore.open({
+      ...{ user: this.person, deviceId: this.deviceId, groupId },
+      publicKey: this.identity.keys.publicKey,
+      rules: groupAccessRules(() => this.identity.keys),
+    });
+  }
+
+  /** As a newer version of the program does, which names them by an id of their own. */
+  async #moveOldVariables(): Promise<void> {
+    const variables = PersistentVars(this.person.personal);
+    for (const row of await variables.list({ scope: 'user' })) {
+      if (!isDeterministicPvarId(row.persistentVarId)) await variables.migrateLegacyId(row);
+    }
+  }
+}
+
+/** The signed tables of every device sign as its user. */
+export function signAsActing(): void {
+  installSigners((userId) => {
+    const { identity } = acting.getStore()!;
+    return identity.userId === userId ? identity.keys.secretKey : '';
+  });
+}

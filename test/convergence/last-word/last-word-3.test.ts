@@ -1,0 +1,3 @@
+import { playShare } from './seeds';
+
+playShare(3);

@@ -1,0 +1,89 @@
+import type { Device, Human } from './device';
+
+/** Something that people decide about, and that all devices must show as it was decided last. */
+export interface Thing {
+  /** Such as "the note". Things of one name are one. */
+  readonly name: string;
+  /** Only this user's devices have it, in their personal stores. */
+  readonly personalTo?: Human;
+  read(device: Device): Promise<string | undefined>;
+  /** Of the acts that nobody has acted upon, those that may stand. Without it, any of them may. */
+  mayStand?(last: readonly Act[], acts: readonly Act[]): readonly Act[];
+}
+
+/** What somebody did, and all that their device had by then. */
+export interface Act {
+  readonly thing: Thing;
+  readonly value: string;
+  readonly kind: ActKind;
+  /** By the true time. */
+  readonly at: number;
+  readonly skewMs: number;
+  readonly knew: ReadonlySet<Act>;
+  /** How the history tells of it. */
+  readonly line: string;
+}
+
+export type ActKind = 'change' | 'invite' | 'removal';
+
+const DAY_MS = 86_400_000;
+
+/** Where two acted apart, either may stand. With this set, the later must, whatever the clocks said. */
+const LATER_COUNTS = !!process.env.LATER_COUNTS;
+
+/** Knows all that was done, and who knew of it: the last act whose author knew the one before must stand. */
+export class Ledger {
+  readonly #acts: Act[] = [];
+
+  get size(): number {
+    return this.#acts.length;
+  }
+
+  enter(device: Device, act: Omit<Act, 'knew' | 'skewMs'>): void {
+    const known = device.knownOf(act.thing);
+    const { skewMs } = device;
+    const entered: Act = { ...act, skewMs, knew: new Set(known) };
+    this.#acts.push(entered);
+    known.add(entered);
+  }
+
+  /** What differs between the devices, or stands against somebody's will. */
+  async faults(devices: readonly Device[]): Promise<string[]> {
+    const faults: string[] = [];
+    const thingsByName = new Map(this.#acts.map(({ thing }) => [thing.name, thing]));
+    for (const thing of thingsByName.values()) {
+      const readers = devices.filter(
+        ({ human }) => !thing.personalTo || thing.personalTo === human,
+      );
+      const values = await Promise.all(
+        readers.map((device) => device.run(() => thing.read(device))),
+      );
+      const fault = this.#faultOf(thing, values);
+      if (fault) faults.push(`${thing.name} ${fault}`);
+    }
+    return faults;
+  }
+
+  #faultOf(thing: Thing, values: readonly (string | undefined)[]): string | undefined {
+    const [value] = values;
+    if (new Set(values).size > 1) return `differs: ${values.join(', ')}`;
+    const acts = this.#acts.filter((act) => act.thing.name === thing.name);
+    const last = acts.filter((act) => !acts.some(({ knew }) => knew.has(act)));
+    const standing = thing.mayStand?.(last, acts) ?? last;
+    if (!standing.some((act) => act.value === value)) {
+      const meant = standing.map(({ line }) => line).join(' or ');
+      return `is "${value}" on all devices, and not as meant: ${meant}`;
+    }
+    const later = overruled(standing, value);
+    return later && `is "${value}" on all devices, over the later: ${later.line}`;
+  }
+}
+
+/** What was done a day or more after all that says so, on a device that had not heard of it. */
+function overruled(standing: readonly Act[], value: string | undefined): Act | undefined {
+  const isOpen = standing.some(({ kind, skewMs }) => kind !== 'change' || skewMs < 0);
+  if (!LATER_COUNTS || isOpen) return undefined;
+  const latest = standing.reduce((one, other) => (other.at > one.at ? other : one));
+  const isRecent = standing.some((act) => act.value === value && act.at > latest.at - DAY_MS);
+  return isRecent ? undefined : latest;
+}

@@ -1,0 +1,165 @@
+import assert from 'node:assert/strict';
+import { getGroupAuthority } from '../../../sdk/data/authority/authority';
+import { buildGroupApproval } from '../../../sdk/group-approval/build-approval';
+import { importGroupApproval } from '../../../sdk/group-approval/import-approval';
+import { setAnchorFetcher } from '../../../sdk/key-resolution/anchor-hooks';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { anchorAt, anchored, listing } from '../../support/anchors';
+import { foundGroup, type Identity, newIdentity } from '../../support/people';
+import { Device, type Human, signAsActing } from './device';
+import { type Act, Ledger } from './ledger';
+
+const [MINUTE_MS, HOUR_MS, DAY_MS] = [60_000, 3_600_000, 86_400_000];
+
+/** Ann, Bob and Cat, who lead a group together and have a desk and a laptop each. Dan and Eve may be let in. */
+export class Team {
+  /** The true time, which no device knows. */
+  time = Date.now();
+  /** Tells the history so far. */
+  readonly lines: string[] = [];
+  readonly humans = ['Ann', 'Bob', 'Cat'].map((name) => {
+    const identity = anchored(newIdentity(name), anchorAt(name));
+    const human: Human = { name, identity, devices: [] };
+    for (const kind of ['desk', 'laptop'])
+      human.devices.push(new Device(this, human, `${name}'s ${kind}`));
+    return human;
+  });
+  readonly devices = this.humans.flatMap(({ devices }) => devices);
+  readonly guests = ['Dan', 'Eve'].map((name) => newIdentity(name));
+  readonly ledger = new Ledger();
+  groupId = '';
+  #startedAt = this.time;
+  readonly #expected = new Map<string, () => Promise<void>>();
+
+  async found(): Promise<void> {
+    setAnchorFetcher(async (_anchor, userId) =>
+      listing(this.humans.find(({ identity }) => identity.userId === userId)!.identity, 0),
+    );
+    signAsActing();
+    for (const device of this.devices) await device.start();
+    const [founder] = this.devices as [Device];
+    await founder.run(async () => {
+      this.groupId = (await foundGroup(founder.person)).dataContextId;
+      await founder.openGroup(this.groupId);
+    });
+    const { Owner, Admin } = GroupMemberRole;
+    for (const [index, role] of [Owner, Admin].entries()) {
+      await this.#admit(founder, this.humans[index + 1]!.devices[0]!, role);
+    }
+  }
+
+  /** Whoever has a group on the desk gets it on the laptop, and then the history begins. */
+  async begin(): Promise<void> {
+    for (const { devices } of this.humans) {
+      const [desk, laptop] = devices as [Device, Device];
+      await this.meet(desk, laptop);
+      await laptop.run(() => laptop.openGroup(this.groupId));
+    }
+    await this.#meetAll();
+    this.time += 400 * DAY_MS; // so that no clock is ever behind the accounts
+    this.#startedAt = this.time;
+    this.lines.length = 0;
+  }
+
+  /** What others do about it, which takes hours at least. The next under this key comes in its place. */
+  soon(key: string, happen: () => Promise<void>): void {
+    this.#expected.set(key, happen);
+  }
+
+  async letHappen(): Promise<void> {
+    const expected = [...this.#expected.values()];
+    this.#expected.clear();
+    for (const happen of expected) await happen();
+  }
+
+  /** Enters what somebody has just done. */
+  note(device: Device, act: Pick<Act, 'thing' | 'value' | 'kind'>): void {
+    const line = this.tell(device, `${act.kind}: ${act.thing.name} is "${act.value}"`);
+    this.ledger.enter(device, { ...act, at: this.time, line });
+  }
+
+  tell({ name }: Device, what: string): string {
+    return this.#tell(`${name}, ${what}`);
+  }
+
+  async roleOf(device: Device, { userId }: Identity): Promise<GroupMemberRole> {
+    const { roles } = await device.run(() =>
+      getGroupAuthority(device.person.userContext, this.groupId),
+    );
+    return roles.get(userId) ?? GroupMemberRole.None;
+  }
+
+  /** Each reads all that the other has. Two clocks that differ too much keep them apart. */
+  async meet(one: Device, other: Device): Promise<void> {
+    if (one === other || Math.abs(one.skewMs - other.skewMs) > 5 * MINUTE_MS) return;
+    for (const device of [one, other]) await device.pairAgain();
+    if (!(await one.lets(other)) || !(await other.lets(one))) {
+      this.#tell(`${one.name} and ${other.name} do not trust each other`);
+      return;
+    }
+    this.tell(one, `meets ${other.name}`);
+    for (const [reader, source] of [
+      [one, other],
+      [other, one],
+    ] as const) {
+      if (!(await reader.pullFrom(source))) this.tell(reader, 'has to wait for some of that');
+    }
+  }
+
+  /** Sets all clocks right, lets everybody meet until nothing is new, and answers what is not as meant. */
+  async end(): Promise<string[]> {
+    for (const device of this.devices) {
+      device.skewMs = 0;
+      await device.run(() => device.keepUp());
+    }
+    this.#tell('all meet');
+    const progress = () =>
+      this.devices.map(({ group }) => group!.sync.store.log.latestAppliedAt()).join();
+    for (let before = '', round = 0; before !== progress(); round++) {
+      assert.ok(round < 10, 'the devices never come to rest');
+      before = progress();
+      await this.#meetAll();
+    }
+    return this.ledger.faults(this.devices);
+  }
+
+  async scrap(): Promise<void> {
+    for (const device of this.devices) await device.scrap();
+  }
+
+  async #admit(founder: Device, joiner: Device, role: GroupMemberRole): Promise<void> {
+    const { groupId } = this;
+    const { userId, publicKey, publicBoxKey } = joiner.identity.user;
+    const approval = await founder.run(() =>
+      buildGroupApproval(founder.person.userContext, {
+        ...{ groupId, role, joiner: { userId, publicKey, publicBoxKey } },
+        ...{ approverKeys: founder.identity.keys, approverDeviceId: founder.deviceId },
+      }),
+    );
+    await joiner.run(async () => {
+      const { userContext } = joiner.person;
+      await importGroupApproval(userContext, approval, joiner.identity.keys);
+      await userContext.syncMyUserToAllGroups();
+      await joiner.openGroup(groupId);
+    });
+  }
+
+  /** Everything reaches the first desk, and from there everybody. */
+  async #meetAll(): Promise<void> {
+    this.time += HOUR_MS;
+    const count = this.lines.length;
+    const [first, ...others] = this.humans.map(({ devices }) => devices[0]!);
+    const links = [
+      ...this.humans.map(({ devices }) => devices as [Device, Device]),
+      ...others.map((desk) => [first!, desk] as const),
+    ];
+    for (const [one, other] of [...links, ...links.reverse()]) await this.meet(one, other);
+    this.lines.length = count;
+  }
+
+  #tell(what: string): string {
+    const line = `day ${((this.time - this.#startedAt) / DAY_MS).toFixed(2)}: ${what}`;
+    this.lines.push(line);
+    return line;
+  }
+}
