@@ -11,13 +11,16 @@ import {
 import { handOversOf } from '../../sdk/key-resolution/succession';
 import { parseInput } from '../../sdk/orm/schema/parse-input';
 import { PUBLISH_ANCHORS_CALL } from '../../sdk/services/registry';
-import { type Account, readProfileOfKey, signedRequest } from './account';
+import { type Account, readOwnProfile, readProfileOfKey, signedRequest } from './account';
 import { readRegistry } from './anchor-fetcher';
 import { type AnchorView, describeViews, viewAnchors } from './anchor-views';
 import {
   callRegistry,
+  isOtherService,
   isServiceAnchor,
+  otherServiceError,
   requireServiceAnchor,
+  serviceAnchor,
   sessionTokenOf,
 } from './service-anchor';
 
@@ -26,48 +29,76 @@ import {
  * record, so those must show it first. A first list is just signed.
  */
 export async function setAnchors(account: Account, given: AnchorRef[]): Promise<AnchorRef[]> {
-  const anchors = normalizeAnchorList(parseInput(anchorListSchema, given, 'Invalid anchors'));
   const profile = await readProfileOfKey(account);
   const { userId, anchors: onRecord = [] } = profile;
+  const wanted = parseInput(anchorListSchema, given, 'Invalid anchors');
+  const elsewhere = wanted.length > 0 ? await addedElsewhere(account, onRecord) : [];
+  const anchors = normalizeAnchorList([...wanted, ...elsewhere]);
   if (sameAnchorList(anchors, onRecord)) return anchors;
 
-  const byHand = onRecord.filter((anchor) => !isServiceAnchor(anchor));
+  const isOnRecord = ({ url }: AnchorRef) => onRecord.some((anchor) => anchor.url === url);
+  const added = anchors.filter((anchor) => !isOnRecord(anchor));
+  const byHand = [...onRecord, ...added].filter((anchor) => !isServiceAnchor(anchor));
   const views = await viewAnchors(byHand, userId);
-  const behind = views.filter(({ document }) => document && !isListIn(document, anchors));
+  const silent = views.filter(({ document }) => !document || !isListIn(document, anchors));
+  // One on record may be gone for good. A new one is mistyped, and would bar every recovery.
+  const behind = silent.filter((view) => view.document || !isOnRecord(view));
   if (behind.length > 0) throw updateFirst(behind, profile, anchors);
 
-  // Contacts ask the list that they have about the next one, and about a new key. Where an address is
-  // mistyped, nothing would ever answer them, and a lost key could not be recovered past it.
-  const next = await viewAnchors(
-    anchors.filter((anchor) => !isServiceAnchor(anchor)),
-    userId,
-  );
-  const silent = next.filter(({ document }) => !document || !isListIn(document, anchors));
-  const isNewSite = ({ type, url }: AnchorRef) =>
-    type === 'https' && !onRecord.some((anchor) => anchor.url === url);
-  const isAnyShown = anchors.some(isServiceAnchor) || silent.length < next.length;
-  if (silent.some(isNewSite) || (anchors.length > 0 && !isAnyShown)) {
+  const canConfirm = (list: AnchorRef[]) =>
+    list.some((anchor) => isServiceAnchor(anchor) || !silent.some(({ url }) => url === anchor.url));
+  const hasServiceMoved = onRecord.every(isOtherService) && anchors.some(isServiceAnchor);
+  const isConfirmed = onRecord.length === 0 || hasServiceMoved || canConfirm(onRecord);
+  // Without this exception, an address that is gone could never be removed.
+  if (added.length > 0 && !(isConfirmed && canConfirm(anchors))) {
     throw updateFirst(silent, profile, anchors);
   }
-
-  const service = [...onRecord, ...anchors].find(isServiceAnchor);
-  const isConfirmed = onRecord.some(isServiceAnchor) || views.some(({ document }) => document);
-  // The last anchor may go unheard: an address that was mistyped could otherwise never be removed.
-  if (!isConfirmed && onRecord.length > 0 && anchors.length > 0) {
-    throw updateFirst(views, profile, anchors);
-  }
-  if (service) await publishAtService(account, anchors);
+  if ([...onRecord, ...anchors].some(isServiceAnchor)) await publishAtService(account, anchors);
   await storeAnchors(account, anchors);
   return anchors;
 }
 
-/** An email or a passkey recovers nothing unless the service is among the anchors on record. */
+/**
+ * Whether the service can recover this account, by an email or a passkey: it goes by its own list of
+ * the anchors, and the contacts by that on the profile.
+ */
+export async function isServiceOnRecord({ userContext }: Account): Promise<boolean> {
+  const { userId, anchors = [] } = await readOwnProfile(userContext);
+  if (!anchors.some(isServiceAnchor)) return false;
+  const view = await readRegistry(requireServiceAnchor().url, userId);
+  return view?.document.anchors.some(isServiceAnchor) ?? false;
+}
+
+/** An account has one service. One that has moved would bar every new key under its old address. */
 export async function addServiceAnchor(account: Account, token?: string): Promise<void> {
+  if (await isServiceOnRecord(account)) return;
   const { anchors: onRecord = [] } = await readProfileOfKey(account);
-  if (onRecord.some(isServiceAnchor)) return;
-  const anchors = normalizeAnchorList([...onRecord, requireServiceAnchor()]);
+  const known = [...onRecord, ...(await addedElsewhere(account, onRecord))];
+  const sites = known.filter(({ type }) => type !== 'orvel-services');
+  const anchors = normalizeAnchorList([...sites, requireServiceAnchor()]);
+  // Before the sites show it, so that no second session is needed once they do.
   await publishAtService(account, anchors, token);
   await setAnchors(account, anchors);
+}
+
+/**
+ * What another of the user's devices has added, and this one has yet to hear of, as far as the service
+ * knows. A site that is silent is left out: it would bar every recovery, and nobody could remove it here.
+ */
+async function addedElsewhere(account: Account, onRecord: AnchorRef[]): Promise<AnchorRef[]> {
+  const listed = await listedAtService(account).catch(() => []);
+  const added = listed.filter(({ url }) => !onRecord.some((anchor) => anchor.url === url));
+  const views = await viewAnchors(added, account.userContext.userId);
+  return views.flatMap(({ type, url, document }) => (document ? { type, url } : []));
+}
+
+/** Nothing unless the service has this key, and counts itself among its anchors. */
+async function listedAtService({ userContext, keys }: Account): Promise<AnchorRef[]> {
+  const service = serviceAnchor();
+  const view = service && (await readRegistry(service.url, userContext.userId));
+  if (!view?.document.keys.some(({ publicKey }) => publicKey === keys.publicKey)) return [];
+  const { anchors } = view.document;
+  return anchors.some(isServiceAnchor) ? normalizeAnchorList(anchors) : [];
 }
 
 /**
@@ -76,11 +107,10 @@ export async function addServiceAnchor(account: Account, token?: string): Promis
  * service could make itself an anchor.
  */
 export async function restoreLostAnchors(account: Account): Promise<void> {
-  const { userId, anchors: onRecord = [] } = await readProfileOfKey(account);
+  const { anchors: onRecord = [] } = await readProfileOfKey(account);
   if (onRecord.length > 0) return;
-  const view = await readRegistry(requireServiceAnchor().url, userId);
-  const anchors = normalizeAnchorList(view?.document.anchors ?? []);
-  if (anchors.some(isServiceAnchor)) await storeAnchors(account, anchors);
+  const anchors = await listedAtService(account);
+  if (anchors.length > 0) await storeAnchors(account, anchors);
 }
 
 export async function storeAnchors(account: Account, anchors: AnchorRef[]): Promise<void> {
@@ -111,6 +141,8 @@ function isListIn(document: AnchorDocument, anchors: AnchorRef[]): boolean {
 }
 
 function updateFirst(views: AnchorView[], profile: User, anchors: AnchorRef[]): Error {
+  const service = views.find(isOtherService);
+  if (service) return otherServiceError(service);
   const document = JSON.stringify(documentOf(profile, anchors));
   return new Error(`Place this document at ${describeViews(views)} first: ${document}`);
 }

@@ -17,7 +17,7 @@ import { type Account, readOwnProfile } from './account';
 import { addServiceAnchor } from './anchor-list';
 import { type AnchorView, entryIn, viewAnchors } from './anchor-views';
 import { leaveRetiredKey } from './retired-key';
-import { isServiceAnchor } from './service-anchor';
+import { isOtherService, isServiceAnchor, serviceAnchor } from './service-anchor';
 
 type StagedKeySource = () => Promise<StagedKey | undefined>;
 type Notifier = Pick<NotificationsService, 'notify' | 'retract'>;
@@ -41,6 +41,7 @@ export function watchOwnAnchors(
   async function check(): Promise<void> {
     const views = await checkOwnAnchors(account, getStagedKey);
     await remindOfRotation(account, notifications, views, await getStagedKey?.());
+    await remindOfEmail(account, notifications);
     await reviewAnnouncedRecoveries(account.userContext);
   }
 
@@ -100,7 +101,8 @@ export async function checkOwnAnchors(
   if (anchors.length === 0) return views; // nor may the service make itself an anchor
 
   // Binding an email had to wait for the user to name the service at their https anchors.
-  if (documents.some((document) => document.anchors.some(isServiceAnchor))) {
+  const isNamed = documents.some((document) => document.anchors.some(isServiceAnchor));
+  if (isNamed && !anchors.some(isServiceAnchor)) {
     await addServiceAnchor(account).catch(() => {}); // it is tried again at the next check
   }
   return views;
@@ -127,6 +129,21 @@ async function remindOfRotation(
     link: 'identity/account',
   } as const;
   await notifications.notify({ ...news, key: unfinishedKey(next), once: true }, source);
+}
+
+/** A service that has moved is no anchor any more, and its users would find out only when they need it. */
+async function remindOfEmail({ userContext }: Account, notifications: Notifier): Promise<void> {
+  const { anchors = [] } = await readOwnProfile(userContext);
+  const former = anchors.find(isOtherService);
+  if (!former || !serviceAnchor()) return;
+  const news = {
+    level: 'priority',
+    title: 'Your recovery email no longer recovers this account',
+    body: `It was bound at ${former.url}, and Orvel now uses another cloud service. Bind it again.`,
+    link: 'identity/account',
+  } as const;
+  const source = { groupId: userContext.userId };
+  await notifications.notify({ ...news, key: `bound-at:${former.url}`, once: true }, source);
 }
 
 function unfinishedKey(newPublicKey: string): string {

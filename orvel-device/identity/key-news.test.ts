@@ -3,6 +3,8 @@ import { test } from 'node:test';
 import { recoveryNoticesOf } from '../../sdk/key-resolution/recovery-notices';
 import { eventually } from '../../test/support/eventually';
 import { newIdentity, openPerson } from '../../test/support/people';
+import { Inbox } from '../notifications/inbox';
+import { makeDelivery, parseNotifyInput } from '../notifications/records';
 import { announceKeyNews } from './key-news';
 
 test('somebody whose anchor lists key after key hides nobody else from the user', async () => {
@@ -12,11 +14,6 @@ test('somebody whose anchor lists key after key hides nobody else from the user'
     notify: async ({ title }) => toldTitles.push(title),
     retract: async () => 0,
   });
-  const now = new Date().toISOString();
-  const noticeOf = (userId: string, pendingPublicKey: string) => ({
-    ...{ userId, pendingPublicKey, recordPublicKey: 'known', firstSeenAt: now, readyAt: now },
-    ...{ contested: false, own: false },
-  });
   const [mallory, bob] = [newIdentity(), newIdentity()];
   const many = Array.from({ length: 50 }, (_, index) => noticeOf(mallory.userId, `key ${index}`));
   recoveryNoticesOf(userContext)([...many, noticeOf(bob.userId, "Bob's key")]);
@@ -24,3 +21,39 @@ test('somebody whose anchor lists key after key hides nobody else from the user'
   await stop();
   assert.ok(toldTitles.length < 10);
 });
+
+test('a warning comes back with a key that an anchor shows, drops and shows again', async () => {
+  const { userContext, keys, userId } = await openPerson('Ada');
+  const inbox = new Inbox(userContext);
+  const source = { groupId: userId, fromUserId: userId };
+  const stop = announceKeyNews(userContext, keys.publicKey, {
+    async notify(input) {
+      await inbox.add(makeDelivery(parseNotifyInput(input, source), source, userId), {});
+      return 1;
+    },
+    retract: ({ key }) =>
+      inbox.retract({
+        ...source,
+        retract: true,
+        recipientUserId: userId,
+        key,
+        createdAt: Date.now(),
+      }),
+  });
+  await recoveryNoticesOf(userContext).loadingPromise;
+  for (const shown of [['key'], [], ['key']]) {
+    recoveryNoticesOf(userContext)(shown.map((key) => ({ ...noticeOf(userId, key), own: true })));
+    await eventually(async () =>
+      assert.equal((await inbox.list({ activeOnly: true })).length, shown.length),
+    );
+  }
+  await stop();
+});
+
+function noticeOf(userId: string, pendingPublicKey: string) {
+  const now = new Date().toISOString();
+  return {
+    ...{ userId, pendingPublicKey, recordPublicKey: 'known', firstSeenAt: now, readyAt: now },
+    ...{ contested: false, own: false },
+  };
+}

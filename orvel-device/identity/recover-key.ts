@@ -66,5 +66,8 @@ async function findAnchors(userId: string, { publish }: KeyPublication): Promise
   const view = service && (await readRegistry(service.url, userId));
   const anchors = view?.document.anchors ?? [];
   if (publish === 'manual' || anchors.some(isServiceAnchor)) return anchors;
-  throw new Error('The cloud service is not an anchor of this account, so it cannot recover it');
+  const onRecord = anchors.map(({ url }) => url).join(', ') || 'none';
+  throw new Error(
+    `The cloud service is not an anchor of this account, so it cannot recover it. On record: ${onRecord}`,
+  );
 }

@@ -22,15 +22,14 @@ import {
   recoveryEmailSchema,
 } from '../../sdk/services/registry';
 import { errorMessage } from '../../sdk/util/errors';
-import { type Account, readOwnProfile, signedRequest } from './account';
-import { addServiceAnchor, restoreLostAnchors } from './anchor-list';
-import { callRegistry, holdSession, isServiceAnchor } from './service-anchor';
+import { type Account, signedRequest } from './account';
+import { addServiceAnchor, isServiceOnRecord, restoreLostAnchors } from './anchor-list';
+import { callRegistry, holdSession } from './service-anchor';
 
 /** One that was bound only half-way recovers nothing, so it counts as none and is bound again. */
 export async function getRecoveryEmail(account: Account): Promise<{ email?: string }> {
   const answer = await callRegistry(EMAIL_STATUS_CALL, signedRequest(account, signEmailStatus));
-  const { anchors = [] } = await readOwnProfile(account.userContext);
-  return anchors.some(isServiceAnchor) ? answer : {};
+  return answer.email && (await isServiceOnRecord(account)) ? answer : {};
 }
 
 export async function bindEmailStart(account: Account, email: string): Promise<void> {
@@ -59,9 +58,12 @@ export async function confirmAnchorSession(asker: Account | string, code: string
   return held;
 }
 
-export function passkeyRegisterStart(account: Account, origin: string) {
+export async function passkeyRegisterStart(account: Account, origin: string) {
   const request = { ...signedRequest(account, signPasskeyRegister), origin };
-  return callRegistry(PASSKEY_BIND_START_CALL, request);
+  const { options } = await callRegistry(PASSKEY_BIND_START_CALL, request);
+  if (await isServiceOnRecord(account)) return { options };
+  // Saved only half-way, as an email may be: its authenticator would refuse to make another.
+  return { options: { ...options, excludeCredentials: [] } };
 }
 
 export async function passkeyRegisterFinish(account: Account, response: object): Promise<void> {
@@ -90,12 +92,9 @@ function bindRequest(account: Account, email: string) {
 }
 
 async function putServiceOnRecord(account: Account, factor: string, { token }: AnchorSession) {
-  try {
-    await restoreLostAnchors(account);
-    await addServiceAnchor(account, token);
-  } catch (error) {
+  await addServiceAnchor(account, token).catch((error) => {
     throw new Error(
       `The ${factor} is saved, but cannot recover this account yet. ${errorMessage(error)}`,
     );
-  }
+  });
 }

@@ -8,6 +8,7 @@ import { type Account, HOLDS_OLD_KEY, type KeyCustody, readProfileOfKey } from '
 import { checkOwnAnchors } from './anchor-watch';
 import { finishRotation, logWarnings } from './finish-rotation';
 import { isAwaitingPlacement, publishKey, stageKey } from './publish-key';
+import { isOtherService, otherServiceError } from './service-anchor';
 
 export interface RotatingHost extends KeyCustody {
   /** Ends whatever still speaks or signs with the old key, for the rest of this run. */
@@ -38,6 +39,8 @@ export async function rotateKey(
   const profile = await readProfileOfKey(account);
   const { userId, anchors = [] } = profile;
   if (anchors.length === 0) throw new Error(NO_ANCHOR);
+  const otherService = anchors.find(isOtherService);
+  if (otherService) throw otherServiceError(otherService);
   await assertNotReplaced(account, host);
 
   const { secretKey, publicKey, issuedAt } = await stageKey(host, userId, keys.publicKey);

@@ -26,6 +26,18 @@ export function isServiceAnchor({ type, url }: AnchorRef): boolean {
   return type === 'orvel-services' && new URL(url).origin === serviceAnchor()?.url;
 }
 
+/** The account's service, where this host uses another, or the same one under a new address. */
+export function isOtherService(anchor: AnchorRef): boolean {
+  return anchor.type === 'orvel-services' && !isServiceAnchor(anchor);
+}
+
+/** Only a host that uses a service can write to it, and nobody to one that has moved. */
+export function otherServiceError({ url }: AnchorRef): Error {
+  return new Error(
+    `The cloud service on record for this account is ${url}. If it has moved, bind the recovery email again. Otherwise start Orvel with ORVEL_SERVICES_URL=${url} for this.`,
+  );
+}
+
 /** The addresses of the registries in a list, and of our own service. */
 export function registriesAmong(anchors: readonly AnchorRef[]): string[] {
   const registries = [...anchors, serviceAnchor()].flatMap((anchor) =>

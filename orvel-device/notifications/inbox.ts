@@ -59,7 +59,7 @@ export class Inbox {
     this.table = Notifications(userDataContext);
   }
 
-  /** A delivery whose row exists changes nothing. */
+  /** A delivery whose row exists changes nothing, unless that was retracted. */
   async add(delivery: NotificationDelivery, settings: NotificationSettings): Promise<void> {
     const {
       recipientUserId: _,
@@ -93,7 +93,11 @@ export class Inbox {
       ...(expiresAt !== undefined && { expiresAt: timeToDate(expiresAt) }),
     };
     // Weak, since another device may have had the same delivery earlier, and dealt with it.
-    await this.table.save(row, { insertOnly: true, weakInsert: true, restoreIfDeleted: true });
+    const options = { insertOnly: true, weakInsert: true, restoreIfDeleted: true };
+    const { handledAs, handledAt = row.createdAt } = await this.table.save(row, options);
+    // What was taken back has come true again. Somebody else's delivery may only have been repeated.
+    const isBack = handledAs === 'retracted' && handledAt < row.createdAt;
+    if (isBack && !row.fromUserId) await this.table.save(row);
   }
 
   /** Answers how many were retracted. One that was on its way for long spares the later ones. */

@@ -96,6 +96,11 @@ export class Host {
     this.#env = env;
   }
 
+  /** From its next start on. */
+  setEnvironment(env: Record<string, string>): void {
+    Object.assign(this.#env, env);
+  }
+
   get call(): Program<IdentityCommands>['call'] {
     return this.program.call.bind(this.program);
   }
