@@ -20,6 +20,7 @@ export function provideFiles(): void {
           accessLevel: AccessLevel.Reader,
           run: (range, { callerPackageId }) => files.read(range, callerPackageId),
         },
+        // biome-ignore lint/plugin: not a table
         save: { accessLevel: AccessLevel.Writer, run: (file) => files.save(file) },
         startSave: {
           accessLevel: AccessLevel.Writer,

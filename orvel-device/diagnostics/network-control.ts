@@ -3,6 +3,7 @@ import type {
   NetworkControlTools,
 } from '../../sdk/contracts/system/network-shape';
 import { Devices } from '../../sdk/data/devices/devices';
+import { ASKED } from '../../sdk/orm/unasked';
 import { countOf } from '../../sdk/util/text';
 import type { DeviceLink } from '../net/device-link';
 import type { StoreSync } from '../sync/store-sync';
@@ -43,7 +44,7 @@ export async function deleteDevice(network: RunningNetwork, deviceId: string): R
   if (link) return failed(whyNotForgotten(network, link));
   const devices = Devices(network.userContext.userDataContext);
   if (!(await devices.get(deviceId))) return failed(`Device ${deviceId} is not known`);
-  await devices.delete(deviceId);
+  await devices.delete(deviceId, ASKED);
   return succeeded('Forgot the device');
 }
 

@@ -10,6 +10,7 @@ import {
 } from '../../sdk/identity/anchors';
 import { handOversOf } from '../../sdk/key-resolution/succession';
 import { parseInput } from '../../sdk/orm/schema/parse-input';
+import { ASKED } from '../../sdk/orm/unasked';
 import { PUBLISH_ANCHORS_CALL } from '../../sdk/services/registry';
 import { type Account, readOwnProfile, readProfileOfKey, signedRequest } from './account';
 import { readRegistry } from './anchor-fetcher';
@@ -118,7 +119,7 @@ export async function storeAnchors(account: Account, anchors: AnchorRef[]): Prom
   const profile = withoutAnchors(await readProfileOfKey(account));
   const changed = anchors.length > 0 ? { ...profile, anchors } : profile;
   const users = Users(account.userContext.userDataContext);
-  await users.save(signUserObject(changed, account.keys.secretKey));
+  await users.save(signUserObject(changed, account.keys.secretKey), ASKED);
 }
 
 async function publishAtService(account: Account, anchors: AnchorRef[], token?: string) {

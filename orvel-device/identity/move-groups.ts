@@ -5,6 +5,7 @@ import { Groups } from '../../sdk/data/groups/groups';
 import { resignGroupAuthority, resignSignedPackageRows } from '../../sdk/data/groups/re-sign';
 import { backUpGroupKey } from '../../sdk/data/groups/secret-key';
 import { type User, Users } from '../../sdk/data/users/users';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { readOwnProfile } from './account';
@@ -46,7 +47,8 @@ export async function moveGroups(
 async function moveGroup(group: DataContext, profile: User, change: KeyChange): Promise<string[]> {
   // Without asking the anchors again: they have confirmed it, and we may be offline by now.
   const users = Users(group);
-  if (!deepEqual(await users.get(profile.userId), profile)) await users.save({ ...profile });
+  if (!deepEqual(await users.get(profile.userId), profile))
+    await users.save({ ...profile }, UNASKED);
   const signedByKey = hydrateKeys(change.oldSecretKey).publicKey;
   const options = { signedByKey, secretKey: change.newSecretKey };
   const authority = await resignGroupAuthority(group, options);

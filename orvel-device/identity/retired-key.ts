@@ -1,5 +1,6 @@
 // Every device of the user keeps the keys that were replaced, sealed under the current one. A device
 // that was away for a rotation comes back with secrets that only an earlier key opens.
+
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import {
@@ -16,6 +17,7 @@ import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { keySucceeds } from '../../sdk/data/users/signing';
 import type { RotatedAwayNotice } from '../../sdk/key-resolution/rotated-away';
 import { handOversOf } from '../../sdk/key-resolution/succession';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { coalesce } from '../../sdk/util/coalesce';
 import type { RuntimeCredentialStore } from '../runtime/types';
 import type { Account } from './account';
@@ -35,7 +37,7 @@ export async function keepRetiredKey(personal: DataContext, secretKey: string): 
   const name = RETIRED_KEY_PREFIX + hydrateKeys(secretKey).publicKey;
   const value = { value: secretKey };
   const row = { persistentVarId: '', name, scope: 'user', isSecret: true, value } as const;
-  await PersistentVars(personal).save(row);
+  await PersistentVars(personal).save(row, UNASKED);
 }
 
 export async function leaveRetiredKey(

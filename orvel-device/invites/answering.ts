@@ -1,4 +1,5 @@
 // The user's answers: to somebody's link or direct invite, and to requests by their own links.
+
 import type { InvitePreview } from '../../sdk/contracts/system/invites-shape';
 import { Groups } from '../../sdk/data/groups/groups';
 import { restoreGroup } from '../../sdk/data/groups/lifecycle';
@@ -10,6 +11,7 @@ import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { isInviteExpired } from '../../sdk/invites/lifetimes';
 import { ORVEL_INVITE_VERSION, type OrvelInvite } from '../../sdk/invites/shapes';
 import { parseInviteToken } from '../../sdk/invites/tokens';
+import { ASKED } from '../../sdk/orm/unasked';
 import type { TrustLevel } from '../../sdk/system/levels';
 import { withoutDirectionMarks } from '../../sdk/util/text';
 import { addContact, presentIdentityOf } from './contacts';
@@ -92,7 +94,7 @@ export async function acceptRow(
   await assertLinkStands(context, row);
   await addContact(context.userContext.userDataContext, partiesOf(row).counterpart, trustLevel);
   if (row.type === 'group') await joinByHeldApproval(context, row);
-  return context.rows.resolve(row, 'accepted', await acceptanceOf(context, row));
+  return context.rows.resolve(row, 'accepted', await acceptanceOf(context, row), ASKED);
 }
 
 export async function declineRow(context: InviteContext, row: Invite): Promise<Invite> {
@@ -105,7 +107,7 @@ export async function declineRow(context: InviteContext, row: Invite): Promise<I
     counterpart &&
     (await isStillMember(context, groupId, counterpart));
   const answer = await (hasJoined ? acceptanceOf : declineOf)(context, row);
-  return context.rows.resolve(row, 'declined', answer);
+  return context.rows.resolve(row, 'declined', answer, ASKED);
 }
 
 export async function approveRequest(
@@ -118,13 +120,13 @@ export async function approveRequest(
   const { counterpart: joiner, nonce: inviteNonce } = partiesOf(row);
   const { role = requestedRole, writtenAt } = choice;
   const approval = await admit(context, { groupId, role, joiner, inviteNonce, writtenAt });
-  return context.rows.resolve(row, 'accepted', { role, ...approval });
+  return context.rows.resolve(row, 'accepted', { role, ...approval }, { writtenAt });
 }
 
 export async function denyRequest(context: InviteContext, row: Invite): Promise<Invite> {
   asJoinRequest(row);
   await withdrawStrandedGrant(context, row);
-  return context.rows.resolve(row, 'declined', await declineOf(context, row));
+  return context.rows.resolve(row, 'declined', await declineOf(context, row), ASKED);
 }
 
 /** The token is kept as it was signed: the inviter's devices compare it with their own. */
@@ -168,13 +170,17 @@ async function acceptAgain(
     if (personalCopy) await restoreGroup(userContext, group.groupId);
     if (await isStillMember(context, group.groupId, inviter)) return row;
   }
-  return rows.change(row, {
-    mode: group?.mode ?? row.mode,
-    status: 'pending',
-    recipientUserId: inviter.userId,
-    resolvedAt: undefined,
-    ...outgoing(context, await replyTo(context, token), inviter),
-  });
+  return rows.change(
+    row,
+    {
+      mode: group?.mode ?? row.mode,
+      status: 'pending',
+      recipientUserId: inviter.userId,
+      resolvedAt: undefined,
+      ...outgoing(context, await replyTo(context, token), inviter),
+    },
+    ASKED,
+  );
 }
 
 /** The row holds the box as it came, so the group's secret key is stored only sealed. */

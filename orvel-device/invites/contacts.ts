@@ -13,6 +13,7 @@ import { type User, Users } from '../../sdk/data/users/users';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { evaluatePresentedKey } from '../../sdk/key-resolution/presented-key';
 import { findResolution } from '../../sdk/key-resolution/resolutions';
+import { AS_FIRST_NOTE, UNASKED } from '../../sdk/orm/unasked';
 import { TrustLevel } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
 
@@ -98,11 +99,11 @@ export async function isSamePerson(
 async function noteProfile(personal: DataContext, identity: InviteIdentity): Promise<void> {
   const users = Users(personal);
   const invited = identityToUser(identity);
-  const known = await users.save(invited, { restoreIfDeleted: true, weakInsert: true });
+  const known = await users.save(invited, AS_FIRST_NOTE);
   if (known.signature) return;
   const name = identity.displayName || known.name;
   const better = { ...anchorFields(invited), ...known, name };
-  if (!deepEqual(better, known)) await users.save(better);
+  if (!deepEqual(better, known)) await users.save(better, UNASKED);
 }
 
 function identityToUser({ displayName, ...identity }: InviteIdentity): User {

@@ -6,6 +6,7 @@ import { Users } from '../../sdk/data/users/users';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import type { Table } from '../../sdk/orm/table/table';
 import type { SaveOptions } from '../../sdk/orm/types';
+import { AS_FIRST_NOTE } from '../../sdk/orm/unasked';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { presentIdentityOf } from './contacts';
 
@@ -84,12 +85,11 @@ export class InviteRows {
   async add(row: NewInvite, usedUp?: Invite): Promise<Invite> {
     const added: Invite = { ...row, status: 'pending', createdAt: new Date() };
     const settled = usedUp ? [settledAs(usedUp, 'accepted')] : [];
-    const options = { restoreIfDeleted: true, weakInsert: true };
-    const [stored = added] = await this.table.bulkSave([added, ...settled], options);
+    const [stored = added] = await this.table.bulkSave([added, ...settled], AS_FIRST_NOTE);
     return stored;
   }
 
-  change(row: Invite, changes: Partial<Invite>, options?: SaveOptions): Promise<Invite> {
+  change(row: Invite, changes: Partial<Invite>, options: SaveOptions): Promise<Invite> {
     return this.table.save({ ...row, ...changes }, options);
   }
 
@@ -97,8 +97,8 @@ export class InviteRows {
   resolve(
     row: Invite,
     status: Exclude<InviteStatus, 'pending'>,
-    changes: Partial<Invite> = {},
-    options?: SaveOptions,
+    changes: Partial<Invite>,
+    options: SaveOptions,
   ): Promise<Invite> {
     return this.change(settledAs(row, status), changes, options);
   }

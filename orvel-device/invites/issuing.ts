@@ -1,4 +1,5 @@
 // The inviter's side: links, direct invites, and taking them back.
+
 import type { IssuedInvite } from '../../sdk/contracts/system/invites-shape';
 import type { Invite } from '../../sdk/data/invites';
 import { findUserOnRecord } from '../../sdk/data/users/on-record';
@@ -20,6 +21,7 @@ import {
   newInviteNonce,
 } from '../../sdk/invites/tokens';
 import { learnPresentKey } from '../../sdk/key-resolution/present-key';
+import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { ORVEL_SERVICES_URL } from '../../sdk/services/origin';
 import { type GroupMemberRole, getRoleLabel } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
@@ -150,15 +152,16 @@ export async function revoke(context: InviteContext, row: Invite): Promise<Invit
       row,
       'revoked',
       isKnownToThem ? await declineOf(context, row, REVOKED) : {},
+      ASKED,
     );
   }
-  const revoked = await rows.resolve(row, 'revoked');
+  const revoked = await rows.resolve(row, 'revoked', {}, ASKED);
   for (const request of await rows.table.list({
     parentInviteId: row.inviteId,
     status: 'pending',
   })) {
     await withdrawStrandedGrant(context, request);
-    await rows.resolve(request, 'revoked', await declineOf(context, request, REVOKED));
+    await rows.resolve(request, 'revoked', await declineOf(context, request, REVOKED), ASKED);
   }
   return revoked;
 }
@@ -223,7 +226,7 @@ async function standingProfileToken(context: InviteContext): Promise<OrvelInvite
   if (deepEqual(link.token.inviter, inviter)) return link.token;
   const { signature: _outdated, ...offer } = link.token;
   const token = createInviteToken({ ...offer, inviter }, localDevice.keys.secretKey);
-  await rows.change(link, { token });
+  await rows.change(link, { token }, UNASKED);
   return token;
 }
 

@@ -20,7 +20,7 @@ import {
 } from '../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../sdk/group-approval/import-approval';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
-import { ASKED, UNASKED } from '../../sdk/orm/unasked';
+import { AS_FIRST_NOTE, ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, mayGrant, TrustLevel } from '../../sdk/system/levels';
 import { pastVersionsOf } from '../store/past-versions';
 import { presentIdentityOf } from './contacts';
@@ -242,7 +242,7 @@ export async function join(context: InviteContext, approval: GroupApproval): Pro
     const now = new Date();
     await Devices(personal).save(
       { deviceId, userId, firstSeen: now, lastSeen: now, trustLevel: TrustLevel.NewDevice },
-      { restoreIfDeleted: true, weakInsert: true },
+      AS_FIRST_NOTE,
     );
   }
   network.networkManager.connectToDevice(deviceId).catch((error) => {

@@ -1,4 +1,5 @@
 import type { Invite } from '../../sdk/data/invites';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { groupBy } from '../../sdk/util/group-by';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import type { Courier } from './courier';
@@ -63,7 +64,7 @@ export class Outbox {
         // The answer may have come meanwhile, and with it another message or none.
         const row = await this.#read(inviteId);
         if (row?.payload?.nonce === payload.nonce) {
-          await this.#rows.change(row, { deliveryState: 'sent' });
+          await this.#rows.change(row, { deliveryState: 'sent' }, UNASKED);
         }
       });
       return true;

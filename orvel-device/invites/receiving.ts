@@ -1,4 +1,5 @@
 // Handles the messages of other people. Each may come twice, and to two of the user's devices.
+
 import type { DataBox } from '../../sdk/crypto/boxes';
 import { lastRemovalAt } from '../../sdk/data/groups/removals';
 import type { Invite } from '../../sdk/data/invites';
@@ -15,6 +16,7 @@ import type {
   InviteDecline,
 } from '../../sdk/invites/replies';
 import { type InviteIdentity, inviteEnvelopeSchema } from '../../sdk/invites/shapes';
+import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
@@ -129,7 +131,7 @@ async function takeRequest(
   if (link.mode === 'contact') {
     await addContact(userContext.userDataContext, sender);
     const acceptance = await acceptanceOf(context, { ...link, ...from });
-    await rows.resolve(link, 'accepted', { ...from, ...acceptance });
+    await rows.resolve(link, 'accepted', { ...from, ...acceptance }, ASKED);
     return HANDLED;
   }
   const { inviteId: parentInviteId, type, mode, epoch, expiresAt } = link;
@@ -144,13 +146,17 @@ async function takeRequest(
 
 /** Somebody has removed the sender, so a person decides, even where the link lets anybody in. */
 function putToUserAgain({ rows }: InviteContext, request: Invite): Promise<Invite> {
-  return rows.change(request, {
-    mode: 'approve',
-    status: 'pending',
-    resolvedAt: undefined,
-    payload: undefined,
-    deliveryState: undefined,
-  });
+  return rows.change(
+    request,
+    {
+      mode: 'approve',
+      status: 'pending',
+      resolvedAt: undefined,
+      payload: undefined,
+      deliveryState: undefined,
+    },
+    UNASKED,
+  );
 }
 
 async function whyRefused(
@@ -181,7 +187,11 @@ async function approveIfOpen(
     const writtenAt = Math.min(link.createdAt.getTime(), Date.now());
     await approveRequest(context, request, { writtenAt });
   } catch (error) {
-    await context.rows.change(request, { mode: 'approve', note: toNote(errorMessage(error)) });
+    await context.rows.change(
+      request,
+      { mode: 'approve', note: toNote(errorMessage(error)) },
+      UNASKED,
+    );
   }
   return HANDLED;
 }
@@ -227,19 +237,23 @@ async function takeApproval(
   if (!isAskedFor || !isUnanswered(row)) return HANDLED;
   try {
     await join(context, approval);
-    await rows.resolve(row, 'accepted', { role: membership.role });
+    await rows.resolve(row, 'accepted', { role: membership.role }, ASKED);
   } catch (error) {
     // It becomes a direct invite, which the user can accept once the obstacle is gone.
-    await rows.change(row, {
-      mode: 'direct',
-      status: 'pending',
-      recipientUserId: undefined,
-      resolvedAt: undefined,
-      deliveryState: undefined,
-      payload: box,
-      expiresAt: new Date(Date.now() + DIRECT_INVITE_LIFETIME_MS),
-      note: toNote(errorMessage(error)),
-    });
+    await rows.change(
+      row,
+      {
+        mode: 'direct',
+        status: 'pending',
+        recipientUserId: undefined,
+        resolvedAt: undefined,
+        deliveryState: undefined,
+        payload: box,
+        expiresAt: new Date(Date.now() + DIRECT_INVITE_LIFETIME_MS),
+        note: toNote(errorMessage(error)),
+      },
+      UNASKED,
+    );
   }
   return HANDLED;
 }
@@ -312,12 +326,12 @@ async function takeAcceptance(
 ): Promise<Outcome> {
   const { userContext, rows } = context;
   const { direction, mode, status, groupId, counterpart } = row;
-  const accept = () => rows.resolve(row, 'accepted', { counterpartDeviceId: byDeviceId });
+  const accept = () => rows.resolve(row, 'accepted', { counterpartDeviceId: byDeviceId }, ASKED);
   if (row.type === 'contact' && isUnanswered(row)) await accept();
   if (direction !== 'out' || mode !== 'direct' || !groupId || !counterpart) return HANDLED;
 
   const isMember = Boolean(await roleOf(userContext, groupId, counterpart));
-  if (status === 'pending') await (isMember ? accept() : rows.resolve(row, 'revoked'));
+  if (status === 'pending') await (isMember ? accept() : rows.resolve(row, 'revoked', {}, UNASKED));
   // The membership went while the invite was on their screen: they must not think they have joined.
   return isMember ? HANDLED : { reply: (await declineOf(context, row, REVOKED)).payload };
 }
@@ -331,10 +345,10 @@ async function takeDecline(
   if (row.direction === 'in' && row.mode === 'direct') {
     // Also after our acceptance, which may have crossed it: the membership is gone either way.
     const hasStood = row.status === 'pending' || row.status === 'accepted';
-    if (hasStood) await context.rows.resolve(row, 'revoked', { note });
+    if (hasStood) await context.rows.resolve(row, 'revoked', { note }, ASKED);
   } else if (row.status === 'pending') {
     if (row.mode === 'direct') await withdrawGrant(context, row, 'declined');
-    await context.rows.resolve(row, 'declined', { note });
+    await context.rows.resolve(row, 'declined', { note }, ASKED);
   }
   return HANDLED;
 }

@@ -9,6 +9,7 @@ import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { newInviteNonce } from '../../sdk/invites/tokens';
 import { KeyResolutions } from '../../sdk/key-resolution/resolutions';
+import { ASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import {
@@ -135,7 +136,7 @@ test('what an invite does by itself undoes no decision about the person that has
     const about = { groupId: group.dataContextId, role: Reader };
     const { token } = await issueGroupLink(context, { ...about, mode: 'open', uses: 'unlimited' });
     const invite = await inviteDirectly(context, { ...about, userId: bob.userId });
-    await rows.change(invite, { payload: box });
+    await rows.change(invite, { payload: box }, ASKED);
     const signedAt = Date.now() + 10;
     await delay(20);
     const take = (message: InviteMessage) => applyMessage(context, { message, sender, box });

@@ -28,7 +28,7 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
   }
   const cutOff = new Date(Date.now() - INVITE_HISTORY_RETENTION_MS);
   for (const row of await rows.table.list({ resolvedAt: { $lt: cutOff } })) {
-    await rows.table.delete(row);
+    await rows.table.delete(row, UNASKED);
   }
 }
 

@@ -13,5 +13,5 @@ export async function noteLastSeen(userContext: UserContext, deviceId: string): 
   const now = new Date();
   const device = await devices.get(deviceId);
   if (!device || now.getTime() - device.lastSeen.getTime() < MIN_DIFFERENCE_MS) return;
-  await devices.save({ ...device, lastSeen: now });
+  await devices.save({ ...device, lastSeen: now }, { writtenAt: now.getTime() });
 }

@@ -57,7 +57,7 @@ export async function publishReachability(
     ownerSignature: sign(deviceOwnerStatement(device)),
     reachability: { ...reach, updatedAt, signature },
   };
-  await Devices(store).save(row, { restoreIfDeleted: true });
+  await Devices(store).save(row, { writtenAt: now.getTime(), restoreIfDeleted: true });
 }
 
 function saysTheSame(stored: DeviceRow, reach: Reach, publicKey: string): boolean {

@@ -22,6 +22,7 @@ import { escapeFilterText } from '../../sdk/orm/query/filter-operands';
 import { parseInput } from '../../sdk/orm/schema/parse-input';
 import type { Table } from '../../sdk/orm/table/table';
 import type { DataFilter } from '../../sdk/orm/types';
+import { AS_FIRST_NOTE, ASKED } from '../../sdk/orm/unasked';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
 import { withoutDirectionMarks } from '../../sdk/util/text';
@@ -93,11 +94,11 @@ export class Inbox {
       ...(expiresAt !== undefined && { expiresAt: timeToDate(expiresAt) }),
     };
     // Weak, since another device may have had the same delivery earlier, and dealt with it.
-    const options = { insertOnly: true, weakInsert: true, restoreIfDeleted: true };
+    const options = { ...AS_FIRST_NOTE, insertOnly: true };
     const { handledAs, handledAt = row.createdAt } = await this.table.save(row, options);
     // What was taken back has come true again. Somebody else's delivery may only have been repeated.
     const isBack = handledAs === 'retracted' && handledAt < row.createdAt;
-    if (isBack && !row.fromUserId) await this.table.save(row);
+    if (isBack && !row.fromUserId) await this.table.save(row, ASKED);
   }
 
   /** Answers how many were retracted. One that was on its way for long spares the later ones. */
@@ -152,7 +153,7 @@ export class Inbox {
           const fields = change(row, now);
           return fields ? { ...row, ...fields } : [];
         });
-        if (changed.length > 0) await this.table.bulkSave(changed);
+        if (changed.length > 0) await this.table.bulkSave(changed, ASKED);
         changedCount += changed.length;
         const last = rows[ROWS_AT_ONCE - 1];
         if (!last) return changedCount;

@@ -1,3 +1,4 @@
+// biome-ignore-all lint/plugin: these rows never leave the device
 import { z } from 'zod';
 import type { UserContext } from '../../sdk/context/user-context';
 import { isNotificationRetraction } from '../../sdk/data/notifications/envelope';

@@ -1,3 +1,4 @@
+// biome-ignore-all lint/plugin: these rows never leave the device
 import { z } from 'zod';
 import type { DataContext } from '../../sdk/context/data-context';
 import { defineSystemTable } from '../../sdk/data/system-table';

@@ -17,6 +17,7 @@ import { copyPackageToAnotherDataContext } from '../../sdk/data/packages/copy';
 import { isReplacedDevBuild, rememberDevBuild } from '../../sdk/data/packages/dev-build';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
@@ -101,7 +102,7 @@ export class PackageManager {
       let row = existing ?? (await this.#add(packageId, fromDataContextId));
       // Also one that is enabled: an Admin's signature is what approves a Writer's row.
       if (existing || row.disabled) {
-        row = await Packages(dataContext).signAndSave({ ...row, disabled: false });
+        row = await Packages(dataContext).signAndSave({ ...row, disabled: false }, ASKED);
       }
       const requested = await readRequestedVersion(dataContext, row);
       // A clone arrives disabled, so nothing has loaded it and learnt its apps.
@@ -120,7 +121,7 @@ export class PackageManager {
   uninstall(packageId: string): Promise<{ packageId: string; removed: boolean }> {
     return inPackageTurn(this.#dataContext, packageId, async () => {
       const row = await Packages(this.#dataContext).get(packageId);
-      if (row) await Packages(this.#dataContext).delete(row);
+      if (row) await Packages(this.#dataContext).delete(row, ASKED);
       await runSelectedVersion(this.#dataContext, packageId);
       return { packageId, removed: row !== undefined };
     });
@@ -349,7 +350,7 @@ export class PackageManager {
 export function recordRemoteRepo(dataContext: DataContext, packageId: string, address: string) {
   return inPackageTurn(dataContext, packageId, async () => {
     const row = await requirePackage(dataContext, packageId);
-    await Packages(dataContext).signAndSave({ ...row, remoteRepo: withoutLogin(address) });
+    await Packages(dataContext).signAndSave({ ...row, remoteRepo: withoutLogin(address) }, UNASKED);
   });
 }
 

@@ -8,6 +8,7 @@ import type { Package } from '../../sdk/data/packages/packages';
 import { getEffectivePackagePrefs } from '../../sdk/data/packages/preferences';
 import { isFollowedBy } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { ASKED } from '../../sdk/orm/unasked';
 import { readManifest } from '../../sdk/package-loading/bundles';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { errorMessage } from '../../sdk/util/errors';
@@ -154,7 +155,7 @@ async function saveWithTag(
   if (!verifyPackageAuthorSignature(tagged, publishPublicKey).valid) {
     tagged.packageAuthorSignature = undefined; // made with another key than the package's
   }
-  return PackageVersions(dataContext).signAndSave(tagged, { restoreIfDeleted: true });
+  return PackageVersions(dataContext).signAndSave(tagged, { ...ASKED, restoreIfDeleted: true });
 }
 
 function wouldGroupFollow(

@@ -1,5 +1,6 @@
 // A release that its author has signed spreads from any of the user's stores into every group in
 // which the user is an Admin and which has approved that package. It never adds a package.
+
 import { setTimeout as delay } from 'node:timers/promises';
 import { getUserContext } from '../../sdk/context/current';
 import type { DataContext } from '../../sdk/context/data-context';
@@ -12,6 +13,7 @@ import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { repinOrvelCoreIfRevoked } from '../../sdk/data/packages/core-repin';
 import { releasedVersionWithNumber } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { ASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { joinNames } from '../../sdk/util/text';
 import { BUNDLE_KINDS, hasSameBundles, versionHashOf } from './bundle-files';
@@ -186,7 +188,7 @@ function copyVersion(
       // All that the signature covers, or it would not hold for the target's row.
       const { versionTag, packageAuthorSignature, appNavs, createdBy, createdAt } = version;
       const signed = { versionTag, packageAuthorSignature, appNavs, createdBy, createdAt };
-      await PackageVersions(target).signAndSave({ ...present, ...signed });
+      await PackageVersions(target).signAndSave({ ...present, ...signed }, ASKED);
       return 'copied';
     }
     const files = await findBundleFiles(version, source);
@@ -196,7 +198,7 @@ function copyVersion(
     const packageVersionHash = versionHashOf(version.version, version);
     await PackageVersions(target).signAndSave(
       { ...copy, packageVersionHash },
-      { restoreIfDeleted: true },
+      { ...ASKED, restoreIfDeleted: true },
     );
     return 'copied';
   });

@@ -1,7 +1,7 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
-import { UNASKED } from '../../sdk/orm/unasked';
+import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import type { SelectedVersion } from '../../sdk/package-loading/bundles';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -55,9 +55,9 @@ export async function restoreRemovedPackage(
   const { row, version } = removed;
   const stored = await PackageVersions(dataContext).get(version.packageVersionId);
   if (stored?.signature !== version.signature) {
-    await PackageVersions(dataContext).signAndSave(version, { restoreIfDeleted: true });
+    await PackageVersions(dataContext).signAndSave(version, { ...ASKED, restoreIfDeleted: true });
   }
-  return Packages(dataContext).signAndSave(row, { restoreIfDeleted: true });
+  return Packages(dataContext).signAndSave(row, { ...ASKED, restoreIfDeleted: true });
 }
 
 async function readGoneRows(dataContext: DataContext): Promise<GoneRows> {
@@ -118,7 +118,7 @@ export async function restoreSelectedRelease(
   if (stored && stored.versionTag !== 'dev') return;
   for (const version of pastVersions) {
     if (version.versionTag === 'dev' || !(await isAdminSigned(version, dataContext))) continue;
-    await versions.signAndSave(version, { restoreIfDeleted: true });
+    await versions.signAndSave(version, { ...ASKED, restoreIfDeleted: true });
     return;
   }
 }

@@ -62,18 +62,21 @@ export function seedPackageInContext(
     const isKnown = await Packages(dataContext).get(packageId);
     if (isKnown && (await PackageVersions(dataContext).findOne({ packageId }))) return false;
     const row = await ensurePackageRecord(dataContext, seed);
-    const version = await PackageVersions(dataContext).signAndSave({
-      ...(await saveBundles(dataContext, seed, {
-        packageBundle: seed.packageBundleCode,
-        routesBundle: seed.routesBundleCode,
-        uiBundle: seed.uiBundleCode,
-      })),
-      packageVersionId: newid(),
-      versionTag,
-      packageAuthorSignature,
-      createdBy,
-      createdAt: new Date().toISOString(),
-    });
+    const version = await PackageVersions(dataContext).signAndSave(
+      {
+        ...(await saveBundles(dataContext, seed, {
+          packageBundle: seed.packageBundleCode,
+          routesBundle: seed.routesBundleCode,
+          uiBundle: seed.uiBundleCode,
+        })),
+        packageVersionId: newid(),
+        versionTag,
+        packageAuthorSignature,
+        createdBy,
+        createdAt: new Date().toISOString(),
+      },
+      UNASKED,
+    );
     const selected = { ...row, activePackageVersionId: version.packageVersionId };
     await Packages(dataContext).signAndSave(selected, UNASKED);
     if (seed.loadAfterSeed) await loadAndCapture(dataContext, version);

@@ -1,5 +1,6 @@
 // Selects the version of a package that runs: the group's, for all its members, or a device's own.
 // Call these functions in the package's turn.
+
 import type { DataContext } from '../../sdk/context/data-context';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import {
@@ -10,6 +11,7 @@ import {
 } from '../../sdk/data/packages/preferences';
 import { isFollowedBy } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import { ASKED } from '../../sdk/orm/unasked';
 import { readManifest } from '../../sdk/package-loading/bundles';
 import { assertFitsStoredTables } from '../../sdk/package-runtime/gateways/stored-tables';
 import type { BuildOptions } from '../../sdk/package-runtime/gateways/types';
@@ -30,11 +32,14 @@ export async function selectForGroup(
   const newer = await findSuccessor(dataContext, version, getEffectivePackagePrefs(row));
   const versionFollowRange = newer ? 'pinned' : row.versionFollowRange;
   await onceLoaded(dataContext, row, version, () =>
-    Packages(dataContext).signAndSave({
-      ...row,
-      activePackageVersionId: version.packageVersionId,
-      ...(versionFollowRange && { versionFollowRange }),
-    }),
+    Packages(dataContext).signAndSave(
+      {
+        ...row,
+        activePackageVersionId: version.packageVersionId,
+        ...(versionFollowRange && { versionFollowRange }),
+      },
+      ASKED,
+    ),
   );
   await followGroup(dataContext, row.packageId);
   return versionFollowRange === 'pinned' ? pinWarning(dataContext, version, 'group') : undefined;
@@ -45,7 +50,7 @@ export async function followReleases(dataContext: DataContext, row: Package): Pr
   const { versionFollowRange: range = 'pinned' } = row;
   // A group that takes only small updates goes on doing so.
   if (range === 'pinned') {
-    await Packages(dataContext).signAndSave({ ...row, versionFollowRange: 'latest' });
+    await Packages(dataContext).signAndSave({ ...row, versionFollowRange: 'latest' }, ASKED);
   }
   await followGroup(dataContext, row.packageId);
 }

@@ -5,6 +5,7 @@ import {
   Devices,
   isDeviceReachabilitySigned,
 } from '../../sdk/data/devices/devices';
+import { AS_FIRST_NOTE } from '../../sdk/orm/unasked';
 import { TrustLevel } from '../../sdk/system/levels';
 
 /**
@@ -27,8 +28,5 @@ export async function noteOwnDevice(
     trustLevel: TrustLevel.NewDevice,
   };
   const isSigned = isDeviceReachabilitySigned({ deviceId, reachability }, publicKey);
-  await devices.save(isSigned ? { ...row, reachability } : row, {
-    weakInsert: true,
-    restoreIfDeleted: true,
-  });
+  await devices.save(isSigned ? { ...row, reachability } : row, AS_FIRST_NOTE);
 }

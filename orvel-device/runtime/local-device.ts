@@ -33,8 +33,8 @@ export async function takeDeviceId(
   const earlier = await devices.get(earlierId);
   if (!earlier) return;
   const { ownerSignature, reachability, ...described } = earlier;
-  await devices.save({ ...described, deviceId });
-  await devices.delete(earlierId);
+  await devices.save({ ...described, deviceId }, UNASKED);
+  await devices.delete(earlierId, UNASKED);
 }
 
 /** Keeps the names that it announces up to date. Answers the function that stops this. */
@@ -78,7 +78,10 @@ async function storeDeviceId({ deviceId, userDataContext }: UserContext, id: str
   const variables = PersistentVars(userDataContext);
   if ((await variables.getPersistentVarValue('thisDeviceId')) !== id) {
     const value = { value: id };
-    await variables.save({ persistentVarId: '', name: 'thisDeviceId', scope: 'device', value });
+    await variables.save(
+      { persistentVarId: '', name: 'thisDeviceId', scope: 'device', value },
+      UNASKED,
+    );
   }
 }
 

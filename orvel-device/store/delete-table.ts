@@ -5,6 +5,7 @@ import { dataSourceChain } from '../../sdk/orm/sources/data-source-chain';
 import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
 import { SQLDataSource } from '../../sdk/orm/sql/sql-data-source';
 import { systemTableDefinitions } from '../../sdk/orm/table/system-tables';
+import { ASKED } from '../../sdk/orm/unasked';
 import { deleteChangesWhere } from './compaction';
 import { DEFINITIONS_TABLE } from './table-kinds';
 import type { TrackedStore } from './tracked-store';
@@ -31,7 +32,10 @@ export async function deleteTable(dataContext: DataContext, tableName: string): 
   const ours = { tableId, name: tableName, metaData, versionNumber: metaData.versionNumber ?? 0 };
   const recorded = await definitions.get(tableId);
   const latest = recorded && recorded.versionNumber >= ours.versionNumber ? recorded : ours;
-  await definitions.save({ ...latest, deleted: new Date(store.now()) }, { restoreIfDeleted: true });
+  await definitions.save(
+    { ...latest, deleted: new Date(store.now()) },
+    { ...ASKED, restoreIfDeleted: true },
+  );
 
   await forgetChanges(store, tableName);
   const rows = dataSourceChain(table.dataSource).find((layer) => layer instanceof SQLDataSource);

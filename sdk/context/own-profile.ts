@@ -60,7 +60,7 @@ export async function copyOwnProfileTo(groupContext: DataContext): Promise<void>
   const grantedKey = await findGrantedKey(groupContext, own.userId);
   if (grantedKey && !keySucceeds(own, grantedKey)) return;
   try {
-    await Users(groupContext).save(own, { weakInsert: !own.name });
+    await Users(groupContext).save(own, { ...UNASKED, weakInsert: !own.name });
   } catch (error) {
     console.error(`Error syncing my user row to group ${dataContextId}:`, error);
   }

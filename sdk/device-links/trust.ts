@@ -22,6 +22,7 @@ import { cutDisplayName, type User, Users } from '../data/users/users';
 import { adoptKey } from '../key-resolution/adopt-key';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { detectIdentityRotatedAway } from '../key-resolution/rotated-away';
+import { AS_FIRST_NOTE, UNASKED } from '../orm/unasked';
 import { TrustLevel } from '../system/levels';
 import { Allowance } from '../util/allowance';
 
@@ -40,7 +41,6 @@ interface Meeting {
 const DAY_MS = 24 * 60 * 60 * 1000;
 const OWN_DEVICE_TRUSTED_AFTER_MS = 2 * DAY_MS;
 const OTHER_DEVICE_KNOWN_AFTER_MS = 7 * DAY_MS;
-const AS_FIRST_SIGHT = { restoreIfDeleted: true, weakInsert: true };
 
 /**
  * Anybody on the network can shake hands under any number of ids. What is noted of them stays, and
@@ -78,7 +78,7 @@ async function rateOwnDevice(meeting: Meeting): Promise<TrustLevel> {
   const isSettled = ageMs(device) > OWN_DEVICE_TRUSTED_AFTER_MS;
   const trustLevel = isSettled ? TrustLevel.Trusted : TrustLevel.NewDevice;
   console.log(`Updating my own device: ${remote.deviceId}`);
-  await Devices(personal).save({ ...device, trustLevel }, AS_FIRST_SIGHT);
+  await Devices(personal).save({ ...device, trustLevel }, AS_FIRST_NOTE);
   return trustLevel;
 }
 
@@ -115,7 +115,7 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   if (
     Math.min(userTrust?.trustLevel ?? TrustLevel.Unknown, device.trustLevel) >= TrustLevel.Trusted
   ) {
-    await Devices(personal).save(device, { restoreIfDeleted: true });
+    await Devices(personal).save(device, { ...UNASKED, restoreIfDeleted: true });
     return TrustLevel.Trusted;
   }
 
@@ -127,8 +127,8 @@ async function rateOtherDevice(meeting: Meeting): Promise<TrustLevel> {
   const hasRoom = async () =>
     (await countDevicesOf(personal, remote.userId)) < MAX_DEVICES_OF_A_USER;
   if (mayNote && (stored || (await hasRoom()))) {
-    if (!user) await Users(personal).save(newUser(meeting), AS_FIRST_SIGHT);
-    await Devices(personal).save({ ...device, trustLevel }, AS_FIRST_SIGHT);
+    if (!user) await Users(personal).save(newUser(meeting), AS_FIRST_NOTE);
+    await Devices(personal).save({ ...device, trustLevel }, AS_FIRST_NOTE);
   }
   return lowerOf(trustLevel, inGroups?.lowestLevel);
 }

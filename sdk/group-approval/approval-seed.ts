@@ -2,7 +2,7 @@ import type { DataContext } from '../context/data-context';
 import { getGroupAuthority } from '../data/authority/authority';
 import { chainOfGrants } from '../data/authority/grant-chain';
 import { type GroupMember, GroupMembers } from '../data/groups/members';
-import { AS_FIRST_NOTE, noteFellowMember } from '../data/users/on-record';
+import { AS_UNKNOWN, noteFellowMember } from '../data/users/on-record';
 import { type User, Users } from '../data/users/users';
 import { GroupMemberRole } from '../system/levels';
 import { MAX_SEED_ENTRIES } from './approval-message';
@@ -44,5 +44,5 @@ export async function introduceUser(
   { isForGroupOnly = false } = {},
 ): Promise<void> {
   if (!isForGroupOnly) await noteFellowMember(groupContext.userContext.userDataContext, user);
-  await Users(groupContext).save({ ...user }, AS_FIRST_NOTE);
+  await Users(groupContext).save({ ...user }, AS_UNKNOWN);
 }

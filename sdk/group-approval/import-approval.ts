@@ -20,6 +20,7 @@ import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { findResolution } from '../key-resolution/resolutions';
+import { ASKED } from '../orm/unasked';
 import type { GroupApproval } from './approval-message';
 import { introduceUser } from './approval-seed';
 
@@ -67,7 +68,7 @@ export async function importGroupApproval(
   // Whoever has removed the group begins anew, or a false key of its founder would stay for good.
   if (!personalCopy || personalCopy.disabled) {
     const { disabled: _approversChoice, ...row } = group;
-    await Groups(userDataContext).save(row, { restoreIfDeleted: true });
+    await Groups(userDataContext).save(row, { ...ASKED, restoreIfDeleted: true });
   }
   const share = { group, groupMembers: seed.groupMembers };
   await seedGroupContextFromShare(userContext, share, [membership]);

@@ -12,5 +12,15 @@ export const ASKED: Readonly<SaveOptions> = {};
  */
 export const UNASKED: Readonly<SaveOptions> = { writtenAt: 1 };
 
+/**
+ * The same for what this device notes in case nobody knows it. Of two such new rows the older stands; one that is
+ * there already is brought up to date.
+ */
+export const AS_FIRST_NOTE: Readonly<SaveOptions> = {
+  ...UNASKED,
+  restoreIfDeleted: true,
+  weakInsert: true,
+};
+
 /** The same for a version that only takes another form. Over a weak row it stays weak. */
 export const SAME_VERSION: Readonly<SaveOptions> = { writtenAt: 0 };

@@ -148,6 +148,7 @@ export async function storeManifest(build: PackageBuild): Promise<void> {
   const { packageVersionId, packageId, packageBundleFileHash } = version;
   if (!manifest || !packageBundleFileHash) return;
   try {
+    // biome-ignore lint/plugin: these rows never leave the device
     await PackageVersionManifests(dataContext).save({
       packageVersionId,
       packageId,

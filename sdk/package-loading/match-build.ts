@@ -1,5 +1,6 @@
 import { computePackageVersionHash } from '../data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../data/packages/versions';
+import { UNASKED } from '../orm/unasked';
 import { errorMessage } from '../util/errors';
 import type { PackageBuild } from './bundles';
 
@@ -40,9 +41,12 @@ function renumber({ dataContext, version }: PackageBuild, number: string): Promi
     version.routesBundleFileHash,
     version.uiBundleFileHash,
   );
-  return PackageVersions(dataContext).signAndSave({
-    ...unsigned,
-    version: number,
-    packageVersionHash,
-  });
+  return PackageVersions(dataContext).signAndSave(
+    {
+      ...unsigned,
+      version: number,
+      packageVersionHash,
+    },
+    UNASKED,
+  );
 }

@@ -9,6 +9,7 @@ import {
 import { PersistentVars } from '../data/settings/persistent-vars-table';
 import { writeNotAuthorized, writeNotProven } from '../data/write-check';
 import type { TableWriteCheck } from '../orm/types';
+import { UNASKED } from '../orm/unasked';
 
 const refusal = (reason: string) => writeNotAuthorized('Devices', reason);
 
@@ -67,7 +68,7 @@ async function firstProvenOwner(
   // Of two claims that are checked at the same time, the one written first holds.
   const first = await variables.save(
     { persistentVarId: '', name, scope: 'device', value: { value: owner } },
-    { insertOnly: true },
+    { ...UNASKED, insertOnly: true },
   );
   return first.value.value;
 }

@@ -26,6 +26,7 @@ import {
   loadPackageSigningKey,
   PACKAGE_SIGNING_KEY_PREFIX,
 } from '../../sdk/data/packages/signing-key';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { parseIsolatedPackageArtifact } from '../../sdk/package-runtime/artifact/text';
 import { credentialStore } from '../credentials/credential-store';
@@ -160,7 +161,7 @@ async function settlePublishKey({ dataContext, row }: FoundPackage): Promise<str
     const current = await requirePackage(dataContext, packageId);
     const pinned = current.publishPublicKey.trim();
     if (!pinned)
-      await Packages(dataContext).signAndSave({ ...current, publishPublicKey: publicKey });
+      await Packages(dataContext).signAndSave({ ...current, publishPublicKey: publicKey }, UNASKED);
     else if (pinned !== publicKey) {
       throw new Error(
         `Package ${labelOf(row)} publishPublicKey does not match the signing key. Update the package record or use the correct ${PACKAGE_SIGNING_KEY_PREFIX} persistent variable.`,

@@ -3,7 +3,7 @@ import { verifyPackageAuthorSignature } from '../../../sdk/data/packages/author'
 import { repinOrvelCoreIfRevoked } from '../../../sdk/data/packages/core-repin';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
-import { UNASKED } from '../../../sdk/orm/unasked';
+import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
 import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
 import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
 import { hasSameBundles, saveBundles } from '../bundle-files';
@@ -72,7 +72,7 @@ export function installRemotePackageVersion(
         createdBy: payload.createdBy || packageId,
         createdAt: payload.createdAt || new Date().toISOString(),
       },
-      { restoreIfDeleted: true },
+      { ...ASKED, restoreIfDeleted: true },
     );
     // Trust on first use: from now on, only this key's releases are taken.
     if (!row.publishPublicKey) {

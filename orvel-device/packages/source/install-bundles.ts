@@ -10,7 +10,7 @@ import {
   updatePackagePrefs,
 } from '../../../sdk/data/packages/preferences';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
-import { UNASKED } from '../../../sdk/orm/unasked';
+import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
 import type { PackageInstance } from '../../../sdk/package-loading/running-packages';
 import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
 import type { AppNav } from '../../../sdk/system/app-nav';
@@ -161,7 +161,10 @@ export async function loadAndCapture(
 
   const captured = { ...current, appNavs };
   captured.packageAuthorSignature &&= await signPackageAuthorVersionOnHost(captured);
-  return { packageVersion: await PackageVersions(dataContext).signAndSave(captured), loaded };
+  return {
+    packageVersion: await PackageVersions(dataContext).signAndSave(captured, UNASKED),
+    loaded,
+  };
 }
 
 /** A package that waits for a contract has declared its apps too. */
@@ -207,15 +210,18 @@ async function installBuild(
   const stored =
     replaced && isSameBuild
       ? replaced
-      : await PackageVersions(dataContext).signAndSave({
-          ...(await saveBundles(dataContext, { packageId, version }, bundles)),
-          packageVersionId: replaced?.packageVersionId ?? newid(),
-          versionTag,
-          appNavs: replaced?.appNavs,
-          history: replaced?.history,
-          createdBy: replaced?.createdBy ?? packageId,
-          createdAt: new Date().toISOString(),
-        });
+      : await PackageVersions(dataContext).signAndSave(
+          {
+            ...(await saveBundles(dataContext, { packageId, version }, bundles)),
+            packageVersionId: replaced?.packageVersionId ?? newid(),
+            versionTag,
+            appNavs: replaced?.appNavs,
+            history: replaced?.history,
+            createdBy: replaced?.createdBy ?? packageId,
+            createdAt: new Date().toISOString(),
+          },
+          ASKED,
+        );
 
   const needsLoad = !stored.appNavs?.length || !(isSameBuild || skipLoad);
   const { packageVersion, loaded } = needsLoad

@@ -4,6 +4,7 @@ import { dataSourceChain } from '../../orm/sources/data-source-chain';
 import { SQLDataSource } from '../../orm/sql/sql-data-source';
 import type { Table } from '../../orm/table/table';
 import type { DataSource } from '../../orm/types';
+import { UNASKED } from '../../orm/unasked';
 import { batchesOf } from '../../util/batches';
 import { copyValue } from '../../util/copy-value';
 import type { CatalogIdentity, CatalogRow } from './rules';
@@ -92,13 +93,16 @@ export class CatalogRows {
     const [first, ...others] = patches;
     if (!first) return [];
     if (others.length === 0) return [await this.patch(first)];
-    return this.table.bulkSave(patches.map((patch) => toolCatalogPatch(copyValue(patch))));
+    return this.table.bulkSave(
+      patches.map((patch) => toolCatalogPatch(copyValue(patch))),
+      UNASKED,
+    );
   }
 
   /** In one commit: a new store gets a row for every system tool. A row that exists is kept. */
   async insert(rows: readonly Tool[]): Promise<Tool[]> {
     if (rows.length === 0) return [];
-    const options = { insertOnly: true, restoreIfDeleted: true };
+    const options = { ...UNASKED, insertOnly: true, restoreIfDeleted: true };
     return this.table.bulkSave(rows.map(copyValue), options);
   }
 }

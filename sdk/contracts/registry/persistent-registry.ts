@@ -1,3 +1,4 @@
+// biome-ignore-all lint/plugin: these rows never leave the device
 import type { DataContext } from '../../context/data-context';
 import { ContractProviders, type ContractRecord, Contracts } from '../../data/contracts';
 import { groupBy } from '../../util/group-by';

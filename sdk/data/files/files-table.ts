@@ -1,7 +1,7 @@
 import type { DataContext } from '../../context/data-context';
 import { Table } from '../../orm/table/table';
 import type { SaveOptions } from '../../orm/types';
-import { UNASKED } from '../../orm/unasked';
+import { ASKED, UNASKED } from '../../orm/unasked';
 import { defineSystemTable } from '../system-table';
 import { registerTableWriteCheck } from '../write-check';
 import { claimChunks } from './chunk-registry';
@@ -41,6 +41,7 @@ export class FilesTable extends Table<FileRow> {
     if (stored && !isBundle) return stored;
     // A bundle is written again, to outrank the delete of a device that found it unused.
     const saved = await super.save(stored ?? { ...row }, {
+      ...ASKED,
       insertOnly: !stored,
       restoreIfDeleted: isBundle,
       saveAsSnapshot: isBundle,

@@ -1,5 +1,6 @@
 import type { UserContext } from '../../context/user-context';
 import { newKeys } from '../../crypto/keys';
+import { ASKED } from '../../orm/unasked';
 import { TrustLevel } from '../../system/levels';
 import { newid } from '../../util/ids';
 import { setUserTrustLevel } from '../users/trust-levels';
@@ -30,19 +31,22 @@ export async function foundGroup(
 
   const { secretKey, ...publicKeys } = newKeys();
   await saveGroupSecretKey(personalContext, groupId, secretKey, publicKeys);
-  await Users(groupContext).save({ ...founder });
+  await Users(groupContext).save({ ...founder }, ASKED);
   await setUserTrustLevel(founder.userId, TrustLevel.Trusted, groupContext);
 
   // First the personal copy: it names the founder, by whose right the group's own rows are written.
-  const personalCopy = await Groups(personalContext).signAndSave({
-    groupId,
-    name: details.name.trim(),
-    description: details.description?.trim() ?? '',
-    iconClassName: details.iconClassName?.trim() || DEFAULT_GROUP_ICON,
-    founderUserId: founder.userId,
-    disabled: false,
-    ...publicKeys,
-  });
-  await Groups(groupContext).signAndSave(personalCopy);
+  const personalCopy = await Groups(personalContext).signAndSave(
+    {
+      groupId,
+      name: details.name.trim(),
+      description: details.description?.trim() ?? '',
+      iconClassName: details.iconClassName?.trim() || DEFAULT_GROUP_ICON,
+      founderUserId: founder.userId,
+      disabled: false,
+      ...publicKeys,
+    },
+    ASKED,
+  );
+  await Groups(groupContext).signAndSave(personalCopy, ASKED);
   return personalCopy;
 }

@@ -3,7 +3,7 @@ import { dataContextOfTable } from '../../context/current';
 import { zodPeerId } from '../../orm/schema/field-schemas';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
-import type { SaveOptions } from '../../orm/types';
+import type { DeleteOptions, SaveOptions } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
 import { groupsTableName } from '../authority/tables';
 import { rowSignerSlot } from '../signing/row-signer-slot';
@@ -73,11 +73,11 @@ export class GroupsTable extends Table<Group> {
     return resignGroupAuthority(groupContext, { signedByKey: options?.signedByKey });
   }
 
-  override async delete(idOrGroup: string | Group): Promise<void> {
+  override async delete(idOrGroup: string | Group, options?: DeleteOptions): Promise<void> {
     if (this.groupId) {
       throw new Error('Only deleting groups from the user context Groups table is allowed');
     }
-    return super.delete(idOrGroup);
+    return super.delete(idOrGroup, options);
   }
 
   static enableGroupSigning(signer: RowSigner<Group>): void {

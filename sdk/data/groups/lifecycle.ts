@@ -1,4 +1,5 @@
 import type { UserContext } from '../../context/user-context';
+import { ASKED } from '../../orm/unasked';
 import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId, newid } from '../../util/ids';
 import { foundGroup, type NewGroup } from './found-group';
@@ -19,13 +20,16 @@ export async function createGroup(userContext: UserContext, details: NewGroup): 
   const isOurs = userContext.groupIds().includes(groupId);
   try {
     const personalCopy = await foundGroup(userContext, me, { ...details, groupId, name });
-    await GroupMembers(userContext.getDataContext(groupId)).signAndSave({
-      groupMemberId: deterministicGroupMemberId(groupId, me.userId),
-      groupId,
-      userId: me.userId,
-      role: GroupMemberRole.Founder,
-      publicKey: me.publicKey,
-    });
+    await GroupMembers(userContext.getDataContext(groupId)).signAndSave(
+      {
+        groupMemberId: deterministicGroupMemberId(groupId, me.userId),
+        groupId,
+        userId: me.userId,
+        role: GroupMemberRole.Founder,
+        publicKey: me.publicKey,
+      },
+      ASKED,
+    );
     return personalCopy;
   } catch (error) {
     if (!isOurs) await dropHalfMade(userContext, groupId);
@@ -36,7 +40,7 @@ export async function createGroup(userContext: UserContext, details: NewGroup): 
 /** On a full disk, say. What is left of it would stand among the user's groups, and never work. */
 async function dropHalfMade(userContext: UserContext, groupId: string): Promise<void> {
   const personalCopies = Groups(userContext.userDataContext);
-  await personalCopies.delete(groupId).catch(() => {}); // the disk may be too full for this as well
+  await personalCopies.delete(groupId, ASKED).catch(() => {}); // the disk may be too full for this as well
   userContext.removeGroupDataContext(groupId);
 }
 
@@ -86,5 +90,5 @@ async function setDisabled(
   const copy = groupId === userId ? undefined : await personalCopies.get(groupId);
   if (!copy) throw new Error(`Not one of your groups: ${groupId}`);
   if ((copy.disabled ?? false) === disabled) return copy;
-  return personalCopies.signAndSave({ ...copy, disabled });
+  return personalCopies.signAndSave({ ...copy, disabled }, ASKED);
 }

@@ -13,6 +13,7 @@ import type {
   SaveOptions,
   UniqueConflictResolution,
 } from '../../orm/types';
+import { ASKED } from '../../orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
 import { followerOf } from '../authority/followers';
@@ -245,13 +246,13 @@ export class GroupMembersTable extends Table<GroupMember> {
     const isTheirs = (row: SignedRow) => signingKeyOf(row) === signedByKey;
     const { groups } = authorityTables(group);
     const groupRow = await groups.get(group.dataContextId);
-    if (groupRow && isTheirs(groupRow)) await groups.signAndSave(groupRow);
+    if (groupRow && isTheirs(groupRow)) await groups.signAndSave(groupRow, ASKED);
     // Without rows of their own, whatever these people had been before would come to count again.
     for (const row of await this.list({ groupId: group.dataContextId })) {
       if (!isTheirs(row) || mayGrant(roleLeft, row.role)) continue;
       const deleted = row.deleted || row.role > GroupMemberRole.None;
       const removal = { ...row, deleted, role: GroupMemberRole.None };
-      await this.signAndSave(removal, { endsApprovals: true });
+      await this.signAndSave(removal, { ...ASKED, endsApprovals: true });
     }
   }
 

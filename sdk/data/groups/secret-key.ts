@@ -4,6 +4,7 @@ import type { UserContext } from '../../context/user-context';
 import { decryptData } from '../../crypto/boxes';
 import { hydrateKeys, type KeySet, type PublicKeys } from '../../crypto/keys';
 import { zodPeerId } from '../../orm/schema/field-schemas';
+import { UNASKED } from '../../orm/unasked';
 import { deepEqual } from '../../util/deep-equal';
 import { deterministicPvarId } from '../../util/ids';
 import { type PersistentVarRow, PersistentVars } from '../settings/persistent-vars-table';
@@ -48,7 +49,7 @@ export async function saveGroupSecretKey(
   }
   const value = { value: groupSecretKey };
   const row = { persistentVarId, name, scope: 'groupUser', isSecret: true, value } as const;
-  const saved = await variables.save(row);
+  const saved = await variables.save(row, UNASKED);
   await backUpGroupKey(personalContext.userContext.getDataContext(groupId));
   return saved;
 }
@@ -62,6 +63,7 @@ export async function backUpGroupKey(group: DataContext): Promise<void> {
   const { founderKey } = (await Groups(userContext.userDataContext).get(groupId)) ?? {};
   const copies = GroupKeyCopies(group);
   const copy = { groupId, encryptedKey, ...(founderKey && { founderKey }) };
+  // biome-ignore lint/plugin: the copy never leaves the device
   if (!deepEqual(await copies.get(groupId), copy)) await copies.save(copy);
 }
 

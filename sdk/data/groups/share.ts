@@ -83,6 +83,7 @@ export async function seedGroupContextFromShare(
   try {
     if (await maySeed(groups, group, countedOnly(await groups.get(group.groupId)))) {
       const { founderKey: _notSigned, ...row } = group;
+      // biome-ignore lint/plugin: below change tracking
       await storeOf(groups).save(row);
     }
     for (const member of [...groupMembers, ...extraMembers]) {
@@ -91,6 +92,7 @@ export async function seedGroupContextFromShare(
       // A member has one row. An id that is not theirs might be that of somebody else's.
       if (known && known.groupMemberId !== member.groupMemberId) continue;
       if (!(await maySeed(members, member, countedOnly(known)))) continue;
+      // biome-ignore lint/plugin: below change tracking
       await storeOf(members).save({ ...member }, { insertOnly: !known });
     }
   } finally {

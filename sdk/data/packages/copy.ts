@@ -1,4 +1,5 @@
 import type { DataContext } from '../../context/data-context';
+import { ASKED } from '../../orm/unasked';
 import { Files } from '../files/files-table';
 import { type Package, Packages } from './packages';
 import { type PackageVersion, PackageVersions } from './versions';
@@ -16,9 +17,9 @@ export async function copyPackageToAnotherDataContext(
     activePackageVersionId && (await PackageVersions(from).get(activePackageVersionId));
   if (version) {
     await copyBundleRecords(version, from, to);
-    await PackageVersions(to).signAndSave(version, { restoreIfDeleted: true });
+    await PackageVersions(to).signAndSave(version, { ...ASKED, restoreIfDeleted: true });
   }
-  return Packages(to).signAndSave(row, { restoreIfDeleted: true });
+  return Packages(to).signAndSave(row, { ...ASKED, restoreIfDeleted: true });
 }
 
 async function copyBundleRecords(

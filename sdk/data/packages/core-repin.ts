@@ -1,4 +1,5 @@
 import type { DataContext } from '../../context/data-context';
+import { UNASKED } from '../../orm/unasked';
 import { orvelCorePublishPublicKey } from '../../system/core-package';
 import { orvelCorePackageId } from '../../system/ids';
 import { isRevokedPublisherKey } from './author';
@@ -32,7 +33,7 @@ export async function repinOrvelCoreIfRevoked(
   if (!publishPublicKey || !needsOrvelCoreRepin(row, options)) return row;
   const { dataContextId } = dataContext;
   try {
-    const repinned = await Packages(dataContext).signAndSave({ ...row, publishPublicKey });
+    const repinned = await Packages(dataContext).signAndSave({ ...row, publishPublicKey }, UNASKED);
     console.warn(
       `[orvel-core-trust-anchor] Replaced revoked orvel-core publisher key in ${dataContextId}`,
     );

@@ -2,7 +2,7 @@ import { getUserContext } from '../../context/current';
 import type { DataContext } from '../../context/data-context';
 import { decryptData } from '../../crypto/boxes';
 import { derivePublicBoxKey, hydrateKeys, newKeys } from '../../crypto/keys';
-import { SAME_VERSION } from '../../orm/unasked';
+import { ASKED, SAME_VERSION } from '../../orm/unasked';
 import { deterministicPvarId } from '../../util/ids';
 import { isFilledText } from '../../util/text';
 import {
@@ -75,7 +75,7 @@ export async function ensurePackageSigningKey(options: PackageSigningKeyOptions)
     description: withKeyLine(`Signing key for package "${packageName}"`, packageId, publicKey),
   } as const;
   const asFirstKey = { writtenAt: 1 / Date.now() };
-  await PersistentVars(personalContext).save(row, isNewPackage ? undefined : asFirstKey);
+  await PersistentVars(personalContext).save(row, isNewPackage ? ASKED : asFirstKey);
   return publicKey;
 }
 

@@ -6,7 +6,7 @@ import { zodPeerId } from '../../orm/schema/field-schemas';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
 import type { SaveOptions, UniqueConflictResolution } from '../../orm/types';
-import { SAME_VERSION } from '../../orm/unasked';
+import { ASKED, SAME_VERSION, UNASKED } from '../../orm/unasked';
 import { deterministicPvarId, isDeterministicPvarId } from '../../util/ids';
 import { toJSONString } from '../../util/serial-json';
 import { defineSystemTable } from '../system-table';
@@ -49,11 +49,11 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
   }
 
   override insert(row: PersistentVarRow): Promise<PersistentVarRow> {
-    return this.save(row);
+    return this.save(row, ASKED);
   }
 
   override update(row: PersistentVarRow): Promise<PersistentVarRow> {
-    return this.save(row);
+    return this.save(row, ASKED);
   }
 
   /**
@@ -76,7 +76,7 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
     const persistentVarId = deterministicPvarId(row.name);
     const existing = await this.get(persistentVarId);
     if (existing) {
-      await this.delete(row);
+      await this.delete(row, UNASKED);
       return existing;
     }
     // Another device may have moved it long ago, and its user have changed it since.

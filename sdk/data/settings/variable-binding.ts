@@ -159,6 +159,7 @@ export class VariableBinding {
     this.#append(async () => {
       const row = rowWhenAsked ?? this.#row;
       if (!row) return;
+      // biome-ignore lint/plugin: not a table
       await row.delete();
       this.#showUnlessGone(row);
     });

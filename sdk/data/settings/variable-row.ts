@@ -2,6 +2,7 @@ import type { DataContext } from '../../context/data-context';
 import { repeatAfterOutage } from '../../events/outages';
 import { escapeFilterText } from '../../orm/query/filter-operands';
 import type { DataChangedEvent } from '../../orm/types';
+import { ASKED } from '../../orm/unasked';
 import { copyValue } from '../../util/copy-value';
 import { deepEqual } from '../../util/deep-equal';
 import { errorMessage } from '../../util/errors';
@@ -66,7 +67,7 @@ export class VariableRow {
 
   async delete(): Promise<void> {
     if (!this.#saved) await this.read();
-    if (this.#saved) await PersistentVars(this.store).delete(this.#saved.persistentVarId);
+    if (this.#saved) await PersistentVars(this.store).delete(this.#saved.persistentVarId, ASKED);
     this.#saved = undefined;
   }
 
@@ -91,7 +92,9 @@ export class VariableRow {
       }
       isRepeated = true;
       const table = PersistentVars(this.store);
-      this.#saved = copyValue(await table.save(this.#rowWith(value), { weakInsert: true }));
+      this.#saved = copyValue(
+        await table.save(this.#rowWith(value), { ...ASKED, weakInsert: true }),
+      );
     });
   }
 

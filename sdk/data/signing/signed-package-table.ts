@@ -5,7 +5,7 @@ import { packageScopedTableId, SIGNED_TABLE_FIELD_NAMES } from '../../orm/schema
 import { setSignedTableClass } from '../../orm/table/default-table-class';
 import { Table } from '../../orm/table/table';
 import type { Row, SaveOptions } from '../../orm/types';
-import { UNASKED } from '../../orm/unasked';
+import { ASKED, UNASKED } from '../../orm/unasked';
 import { isid, newid } from '../../util/ids';
 import { writeNotAuthorized } from '../write-check';
 import { rowSignerSlot } from './row-signer-slot';
@@ -75,11 +75,11 @@ export class SignedPackageTable extends Table {
   }
 
   override insert(row: Row): Promise<Row> {
-    return this.save(row);
+    return this.save(row, ASKED);
   }
 
   override update(row: Row): Promise<Row> {
-    return this.save(row);
+    return this.save(row, ASKED);
   }
 
   /** A delete carries no signature, so nobody could tell the owner's from anyone else's. */

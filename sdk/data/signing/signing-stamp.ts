@@ -3,6 +3,7 @@ import { recordIdOf } from '../../orm/record-id';
 import { dataSourceChain } from '../../orm/sources/data-source-chain';
 import type { Table } from '../../orm/table/table';
 import type { DataSource, Row, TableWriteCheckOptions } from '../../orm/types';
+import { UNASKED } from '../../orm/unasked';
 import type { HybridLogicalClock } from '../../util/hybrid-logical-clock';
 import { KeyedQueue } from '../../util/keyed-queue';
 import { PersistentVars } from '../settings/persistent-vars-table';
@@ -80,7 +81,10 @@ export async function deletedSignedAt(
     const floor = Math.max(storedFloor, timeOrZero(deletedRow?.signedAt));
     if (floor > storedFloor) {
       const persistentVarId = stored?.persistentVarId ?? '';
-      await variables.save({ persistentVarId, name, scope: 'device', value: { value: floor } });
+      await variables.save(
+        { persistentVarId, name, scope: 'device', value: { value: floor } },
+        UNASKED,
+      );
     }
     return floor;
   });

@@ -1,6 +1,7 @@
 import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
 import { derivePublicBoxKey } from '../../crypto/keys';
+import { AS_FIRST_NOTE, UNASKED } from '../../orm/unasked';
 import { GroupMemberRole } from '../../system/levels';
 import { authorityOf, isGroupMember } from '../authority/authority';
 import type { DeviceRow } from '../devices/devices';
@@ -21,7 +22,7 @@ export interface GroupProfile {
 export type UserOnRecord = User & { readonly groupName?: string };
 
 /** For a profile that must not replace what a store knows. */
-export const AS_FIRST_NOTE = { restoreIfDeleted: true, weakInsert: true, insertOnly: true };
+export const AS_UNKNOWN = { ...AS_FIRST_NOTE, insertOnly: true };
 
 /** How each group knows the user. A store that cannot be read must not hide them in the others. */
 export async function profilesInGroups(
@@ -99,7 +100,7 @@ export async function dropStrangersProfile(
 ): Promise<void> {
   const stored = await Users(personal).get(userId);
   if (!stored || keySucceeds(stored, publicKey)) return;
-  if (await isOfStranger(personal, stored)) await Users(personal).delete(userId);
+  if (await isOfStranger(personal, stored)) await Users(personal).delete(userId, UNASKED);
 }
 
 /**
@@ -118,10 +119,10 @@ export async function dropGreeting(
 export async function noteFellowMember(personal: DataContext, user: User): Promise<void> {
   await dropGreeting(personal, user);
   const users = Users(personal);
-  const known = await users.save({ ...user }, AS_FIRST_NOTE);
+  const known = await users.save({ ...user }, AS_UNKNOWN);
   // Left unsigned, it could lose to an impostor's row that another of our devices noted earlier.
   const isPlaceholder = !known.signature && sameUserIdentity(known, user);
-  if (isPlaceholder && user.signature) await users.save({ ...user });
+  if (isPlaceholder && user.signature) await users.save({ ...user }, UNASKED);
 }
 
 /**

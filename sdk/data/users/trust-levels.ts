@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { DataContext } from '../../context/data-context';
 import { zodPeerId } from '../../orm/schema/field-schemas';
+import { AS_FIRST_NOTE, ASKED } from '../../orm/unasked';
 import { TrustLevel } from '../../system/levels';
 import { defineSystemTable } from '../system-table';
 
@@ -48,7 +49,7 @@ export async function setUserTrustLevel(
 ): Promise<void> {
   await UserTrustLevels(dataContext).save(
     { userId, trustLevel, assignedAt: new Date(), notes },
-    { restoreIfDeleted: true },
+    { ...ASKED, restoreIfDeleted: true },
   );
 }
 
@@ -60,7 +61,7 @@ export async function noteUserTrustLevel(
 ): Promise<void> {
   await UserTrustLevels(dataContext).save(
     { userId, trustLevel, assignedAt: new Date() },
-    { restoreIfDeleted: true, weakInsert: true },
+    AS_FIRST_NOTE,
   );
 }
 

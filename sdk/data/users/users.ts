@@ -6,8 +6,8 @@ import { recordIdOf } from '../../orm/record-id';
 import { zodPeerId } from '../../orm/schema/field-schemas';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
-import type { SaveOptions } from '../../orm/types';
-import { UNASKED } from '../../orm/unasked';
+import type { DeleteOptions, SaveOptions } from '../../orm/types';
+import { ASKED, UNASKED } from '../../orm/unasked';
 import { cutText } from '../../util/text';
 import { rowSignerSlot } from '../signing/row-signer-slot';
 import { type RowSigner, signAsStored } from '../signing/signed-save';
@@ -92,8 +92,8 @@ export class UsersTable extends Table<User> {
     return super.save(decision.row, options);
   }
 
-  override async delete(idOrUser: string | User): Promise<void> {
-    if (UsersTable.isPassthrough) return super.delete(idOrUser);
+  override async delete(idOrUser: string | User, options?: DeleteOptions): Promise<void> {
+    if (UsersTable.isPassthrough) return super.delete(idOrUser, options);
     const dataContext = await dataContextOfTable(this);
     const recordId = recordIdOf(idOrUser, this.primaryKeyName);
     // The next start would make the user a new, nameless profile, without anchors or earlier keys.
@@ -103,7 +103,7 @@ export class UsersTable extends Table<User> {
     // What the others keep must not go here alone: it tells which key a member has now.
     const check = this.groupId ? getTableWriteCheck<User>(this.tableName) : undefined;
     await check?.(await this.get(recordId), undefined, { dataContext, recordId });
-    return super.delete(idOrUser);
+    return super.delete(idOrUser, options);
   }
 
   @ProxyClientTableMethodCalls()
@@ -147,7 +147,11 @@ export function cutDisplayName(name: string): string {
 
 /** Stores a row past the guard and the signature rules. Only for what the identity module confirmed. */
 export function writeResolvedUserKey(dataContext: DataContext, user: User): Promise<User> {
-  return Users(dataContext).save(user, { saveAsSnapshot: true, [identityResolution]: true });
+  return Users(dataContext).save(user, {
+    ...ASKED,
+    saveAsSnapshot: true,
+    [identityResolution]: true,
+  });
 }
 
 /** Without a guard, the default one is back. */

@@ -4,6 +4,7 @@ import { fieldsToSchema } from '../../orm/schema/field-schemas';
 import type { TableDefinitionRecord } from '../../orm/table/definitions';
 import type { Table } from '../../orm/table/table';
 import type { ITableMetaData } from '../../orm/types';
+import { UNASKED } from '../../orm/unasked';
 import { isRaisedByRelease } from '../../package-loading/released-tables';
 import { deepEqual } from '../../util/deep-equal';
 import { getFullTableName } from '../../util/full-table-name';
@@ -171,7 +172,7 @@ class StoredTables implements TableKeeper {
   async #save({ effective: { tableId }, shared: metaData }: Reconciled): Promise<void> {
     const { versionNumber = 0 } = metaData;
     const row = { tableId, name: getFullTableName(metaData), metaData, versionNumber };
-    await this.#definitions.save(row, { restoreIfDeleted: true });
+    await this.#definitions.save(row, { ...UNASKED, restoreIfDeleted: true });
   }
 
   #putInEffect(tables: readonly Reconciled[]): void {
