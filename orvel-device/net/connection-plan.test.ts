@@ -56,3 +56,10 @@ test('a store that gets no slot is reported, and one whose devices are off is no
     [false, false, true, false, false],
   );
 });
+
+test('a full device dials one more for a store that is in touch with nobody', () => {
+  const states = { a: CONNECTED };
+  assert.equal(plan(['ab', 'cd', 'e'], states, 0).dialled, 'c');
+  assert.equal(plan(['ab'], states, 0).dialled, '');
+  assert.equal(plan(['cd'], { c: DIALLING }, 0).dialled, '');
+});

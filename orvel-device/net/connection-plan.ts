@@ -34,8 +34,8 @@ export interface ConnectionPlan {
 export function planConnections(input: PlanInput): ConnectionPlan {
   const { stores, stateOf, sharersOf, freeSlots } = input;
   const toDial = new Set<KnownDevice>();
-  const choose = (device: KnownDevice) => {
-    if (toDial.size < freeSlots) toDial.add(device);
+  const choose = (device: KnownDevice, slots = freeSlots) => {
+    if (toDial.size < slots) toDial.add(device);
     return toDial.has(device);
   };
 
@@ -50,12 +50,15 @@ export function planConnections(input: PlanInput): ConnectionPlan {
       .filter((device) => !toDial.has(device) && stateOf(device.deviceId).phase === 'due')
       .sort((a, b) => stateOf(a.deviceId).failures - stateOf(b.deviceId).failures)
       .slice(0, Math.max(0, wanted - connectedDevices - underWay.length));
+    // Both ends make room for a store that is in touch with nobody. Waiting for a slot, full ones never met.
+    const isAlone = connectedDevices + underWay.length === 0;
+    const slots = isAlone ? Math.max(freeSlots, 1) : freeSlots;
     return {
       storeId,
       knownDevices: devices.length,
       connectedDevices,
       isCovered: connectedDevices >= wanted,
-      isLimitedByCapacity: picks.map(choose).includes(false),
+      isLimitedByCapacity: picks.map((device) => choose(device, slots)).includes(false),
     };
   });
   for (const store of stores) for (const device of ringCandidates(store, input)) choose(device);
