@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { decryptData } from '../../sdk/crypto/boxes';
 import { hydrateKeys, newKeys } from '../../sdk/crypto/keys';
-import { authorityOf } from '../../sdk/data/authority/authority';
+import { authorityOf, getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
@@ -10,7 +10,7 @@ import { readGroupSecretKey } from '../../sdk/data/groups/secret-key';
 import { Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import { signUserObject } from '../../sdk/data/users/signing';
-import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
+import { MAX_KEY_SUCCESSION, Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { isAdminSigned } from '../../sdk/write-checks/packages';
@@ -47,6 +47,22 @@ async function rotate(person: Person, store: SyncedStore): Promise<[Person, Sync
   const rotated = await openPerson({ ...next, user: profile });
   return [rotated, await openGroupStore(rotated, store.dataContext.dataContextId, store.deviceId)];
 }
+
+test('a role outlives more changes of its key than a profile has room for, also with an Admin who was away', async () => {
+  const ann = await openPerson('Ann');
+  let bob = await openPerson('Bob');
+  const group = await foundGroup(ann);
+  const bobs = await joinGroup(group, bob, GroupMemberRole.Writer);
+  const a = await openGroupStore(ann, group.dataContextId);
+  let b = await openGroupStore(bob, bobs.dataContextId);
+  for (let count = 0; count <= MAX_KEY_SUCCESSION + 1; count++) [bob, b] = await rotate(bob, b);
+  await writeResolvedUserKey(ann.personal, bob.user); // as the anchors confirm it
+  await converge(a, b);
+  for (const { userContext } of [ann, bob]) {
+    const authority = await getGroupAuthority(userContext, group.dataContextId);
+    assert.ok(isGroupMember(authority, { userId: bob.userId, publicKey: bob.keys.publicKey }));
+  }
+});
 
 test('what a founder signed stands, under her new key too, once an Admin who signed over it has left', async () => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];

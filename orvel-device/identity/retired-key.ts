@@ -149,7 +149,7 @@ async function sealAnew({ userContext, keys }: Account): Promise<void> {
   }
 }
 
-async function readRetiredKeys(personal: DataContext, secretKey: string): Promise<string[]> {
+export async function readRetiredKeys(personal: DataContext, secretKey: string): Promise<string[]> {
   const secrets = await PersistentVars(personal).list({ isSecret: true });
   return secrets.flatMap(({ name, value }) => {
     if (!name.startsWith(RETIRED_KEY_PREFIX)) return [];
