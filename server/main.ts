@@ -46,8 +46,7 @@ else app.quit();
 
 /** Synchronous to its end, so that the runtime boots only once the exit path stands. */
 function start(): void {
-  const fault = migrateOrvelDirs();
-  if (fault) throw fault; // which ends the process, and is told on the screen
+  migrateOrvelDirs(); // a failure ends the process, and is told on the screen
   Object.assign(rpcServerCalls, { getOldDataDirInfo, cleanupOldDataDir });
   startRuntimeHost();
   installPairingHost();

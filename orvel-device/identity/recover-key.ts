@@ -15,7 +15,7 @@ export interface RecoveringHost extends KeyCustody {
 
 const WARNINGS = [
   'Secrets that were encrypted under the lost key stay unreadable.',
-  'Each group needs a new invite.',
+  'Each group needs a new invite from another of its Admins. Where there is none, make a new group.',
   'Other devices adopt the new key only after a waiting time, in which it can be contested.',
 ];
 const UNCHECKED = "This account's anchors are not known here, so none of them could be checked.";
@@ -50,7 +50,7 @@ export async function finishRecovery(
     const staged = await getStagedKey?.();
     if (!staged?.anchors || staged.secretKey !== account.keys.secretKey) return;
     const profile = await readOwnProfile(account.userContext);
-    // A fresh store knows no anchors. One that was kept holds the old key until the wait is over.
+    // A fresh store knows no anchors. One that was kept has them, and may have yet to take the new key.
     if (profile.publicKey === account.keys.publicKey && staged.anchors.length > 0) {
       await storeAnchors(account, staged.anchors);
     }

@@ -34,19 +34,18 @@ const newDataDir = () => join(getUserHomeDirectory(), 'orvel', 'data');
 const isMigrated = () => existsSync(join(newDataDir(), SENTINEL));
 
 /**
- * Ended at any step, it starts over at the next start: only the sentinel says that it is done. Where it
- * answers a fault, nothing may boot: the account would look empty, and whatever is made in it would be
- * set aside by the copy that succeeds.
+ * Ended at any step, it starts over at the next start: only the sentinel says that it is done. After a
+ * failure nothing may boot: the account would look empty, and whatever is made in it would be set aside by
+ * the copy that succeeds.
  */
-export function migrateDataDir(): MachineFault | undefined {
+export function migrateDataDir(): void {
   const [source, target] = [oldDataDir(), newDataDir()];
   try {
-    if (!existsSync(source) || isSameFolder(source, target) || isMigrated()) return undefined;
+    if (!existsSync(source) || isSameFolder(source, target) || isMigrated()) return;
     whileNoOtherRuns(() => copyIn(source, target));
-    return undefined;
   } catch (error) {
     console.warn(`[Migration] Failed to copy app data from ${source}:`, error);
-    return new MachineFault(
+    throw new MachineFault(
       `Orvel cannot start before your data is copied from ${source} to ${target}, which needs as much room again (${errorMessage(error)}). To begin without it, move the first folder away.`,
     );
   }

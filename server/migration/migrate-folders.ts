@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { getUserHomeDirectory } from '../base/host-paths';
-import type { MachineFault } from '../base/machine-faults';
 import { migrateDataDir } from './data-folder';
 import {
   logMigration,
@@ -12,10 +11,10 @@ import {
 } from './move-folders';
 
 /**
- * Brings the folders of earlier versions into `~/orvel`. It never fails, and runs before any store opens.
- * Answers what keeps the data from being there.
+ * Brings the folders of earlier versions into `~/orvel`, before any store opens. It fails only where the data
+ * would be missing.
  */
-export function migrateOrvelDirs(): MachineFault | undefined {
+export function migrateOrvelDirs(): void {
   const home = getUserHomeDirectory();
   const workspace = join(home, 'orvel');
 
@@ -29,7 +28,7 @@ export function migrateOrvelDirs(): MachineFault | undefined {
     migrate(join(workspace, 'cli-auth.json'), (old) => moveEntry(old, authFile), 'cli-auth.json');
   }
   migrate(join(home, 'orvel-packages'), (old) => moveOrMergeDir(old, join(workspace, 'packages')));
-  return migrateDataDir();
+  migrateDataDir();
 }
 
 function migrate(old: string, step: (old: string) => void, label = old): void {

@@ -129,10 +129,15 @@ test('ended before any step, the copy is finished by the next start and nothing 
     let step = 0;
     // As after a kill, nothing more reaches the disk: no clean-up either.
     const restore = interceptChanges(t, () => assert.ok(step++ < lastStep));
-    const fault = migrateOrvelDirs();
+    let mayBoot = true;
+    try {
+      migrateOrvelDirs();
+    } catch {
+      mayBoot = false;
+    }
     restore();
     isDone = existsSync(join(home, SENTINEL));
-    assert.equal(fault === undefined, isDone);
+    assert.equal(mayBoot, isDone);
     t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 1000 });
     migrateOrvelDirs();
     t.mock.timers.reset();
