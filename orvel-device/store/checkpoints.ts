@@ -29,6 +29,13 @@ export class Checkpoints {
     ]);
   }
 
+  /** The latest of those positions before `time`, at which another device has written its log. */
+  latestBefore(time: number): number {
+    const sql = `SELECT max(timestampAppliedLast) AS latest FROM DeviceSyncTracking
+      WHERE timestampAppliedLast < ?`;
+    return this.#db.getSync<{ latest: number | null }>(sql, [time])?.latest ?? 0;
+  }
+
   /** Whether this store has yet to read its first page from another device. */
   isEmpty(): boolean {
     return this.#db.getSync('SELECT 1 FROM DeviceSyncTracking LIMIT 1') === undefined;

@@ -1,3 +1,4 @@
+import { FAR_MS } from '../../sdk/data/changes/change-tracking-table';
 import {
   type SyncRecoveryQueueTable,
   syncRecoveryQueueTable,
@@ -34,7 +35,11 @@ export class TrackedStore {
   readonly checkpoints: Checkpoints;
   readonly recoveryQueue: SyncRecoveryQueueTable;
   readonly #localUser: StoreOptions['localUser'];
-  readonly #clockStart: number;
+  /** The place in the log up to which other devices may have read it, or have written to it. */
+  sharedUpTo = 0;
+  /** By how much the system time was last set back in this run. */
+  setBackMs = 0;
+  #clockOffset: number;
   readonly #listeners = new Set<(summary: CommitSummary) => void>();
   #opening: Promise<void> | undefined;
 
@@ -42,16 +47,28 @@ export class TrackedStore {
     this.db = db;
     this.groupId = groupId;
     this.now = options.now ?? getTimestamp;
-    this.#clockStart = this.now() - performance.now();
+    this.#clockOffset = this.now() - performance.now();
     this.#localUser = options.localUser;
     this.log = new ChangeLog(db, this.now);
     this.checkpoints = new Checkpoints(db);
     this.recoveryQueue = syncRecoveryQueueTable(db);
   }
 
-  /** How far the system time has been set back in this run. Time that the machine slept counts against it. */
-  get setBackMs(): number {
-    return this.#clockStart - (this.now() - performance.now());
+  /**
+   * Whether the system time has been set back since the last call, by the clock that never jumps. Time that
+   * the machine slept counts against it.
+   */
+  noticeSetBack(): boolean {
+    const earlierOffset = this.#clockOffset;
+    this.#clockOffset = this.now() - performance.now();
+    const setBackMs = earlierOffset - this.#clockOffset;
+    if (setBackMs <= FAR_MS) return false;
+    this.setBackMs = setBackMs;
+    return true;
+  }
+
+  noteShared(): void {
+    this.sharedUpTo = this.log.table.appliedClock.value;
   }
 
   /** Builds the bookkeeping once, and again when the file was deleted and has come back empty. */
@@ -111,5 +128,6 @@ export class TrackedStore {
     // Two copies of a store must never give equal stamps: a reader would take one for the other.
     const { appliedClock } = this.log.table;
     appliedClock.seed(appliedClock.value + Math.random());
+    this.noteShared();
   }
 }

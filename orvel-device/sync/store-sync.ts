@@ -95,6 +95,7 @@ export class StoreSync {
 
   /** The calls that read the store. Roles change, so each of them is checked. */
   async answer(peer: SyncPeer, name: SyncCall, request: unknown): Promise<unknown> {
+    await this.correctClock();
     if (name === 'sync.record' && !this.#isDisposed && !(await this.mayRead(peer))) {
       const end = await endOfOwnRole(this.#context, peer, request);
       if (end) return end;
@@ -103,13 +104,16 @@ export class StoreSync {
     const answer = await this.#read(peer, name, request);
     // The other device may delete its copy on the strength of what it hears.
     if (name !== 'sync.list') this.store.db.flush?.();
+    this.store.noteShared();
     return answer;
   }
 
   /** As `answer` does for `sync.list`. */
   async list(peer: SyncPeer, request: ListRequest): Promise<ServedPage> {
     await this.#assertMayRead(peer);
-    return this.#list(peer, request);
+    const page = await this.#list(peer, request);
+    this.store.noteShared();
+    return page;
   }
 
   /** Takes what the peer has. Answers false when some of it is dated ahead and has to wait. */
@@ -120,7 +124,7 @@ export class StoreSync {
     this.#pullCount++;
     try {
       return await this.#run(device, async () => {
-        await this.#correctClock(peer);
+        await this.#correctClockWith(peer);
         const remote = this.#remote(peer);
         if (this.store.checkpoints.isEmpty()) {
           await pullStartTables(this.#context, remote).catch(() => {}); // the log has them too
@@ -206,6 +210,16 @@ export class StoreSync {
     return this.#run('write', () => compactDatabase(this.store, beforeTimestamp));
   }
 
+  /**
+   * What was written before the system time was set back, and has not left this device, is dated by when it
+   * was written. Waiting for the next device would let it overrule what others write until then.
+   */
+  async correctClock(): Promise<void> {
+    if (!this.store.noticeSetBack()) return;
+    const { sharedUpTo } = this.store;
+    await this.#run('write', () => rewriteFarChanges(this.#context, sharedUpTo));
+  }
+
   /** Once a day. Without it, the history would outgrow the rows many times over. */
   async deleteOldHistoryIfDue(): Promise<void> {
     const { now } = this.store;
@@ -287,14 +301,14 @@ export class StoreSync {
   }
 
   async #list(peer: SyncPeer, request: ListRequest): Promise<ServedPage> {
-    await this.#correctClock(peer);
+    await this.#correctClockWith(peer);
     await this.#definitionOffers.recordMissing();
     this.#assertNotDisposed();
     return listChanges(this.#context, request);
   }
 
   async #emptyIfHeldBy(peer: SyncPeer): Promise<boolean> {
-    await this.#correctClock(peer);
+    await this.#correctClockWith(peer);
     const comparedUpTo = this.store.log.latestAppliedAt();
     if (!(await holdsAllOf(this.#context, this.#remote(peer)))) return false;
     return this.#run('write', async () => {
@@ -306,6 +320,8 @@ export class StoreSync {
   }
 
   #noteCommit(summary: CommitSummary): void {
+    if (summary.sourceDeviceId) this.store.noteShared();
+    else this.correctClock().catch((error) => this.#report('correcting the dates', error));
     this.#retries.noteCommit(summary);
     if (changesDefinitions(summary)) this.#reconsider('definitions');
     else if (changesAuthority(summary)) this.#reconsider('authority');
@@ -325,14 +341,16 @@ export class StoreSync {
     // Once for all that is written in this turn, such as the rows that are signed again for a removal.
     nextTurn()
       .then(() => this.settle())
-      .catch((error) => {
-        if (!this.#isDisposed)
-          console.error(`Error retrying held changes of ${this.storeId}:`, error);
-      });
+      .catch((error) => this.#report('retrying held changes', error));
+  }
+
+  #report(doing: string, error: unknown): void {
+    if (!this.#isDisposed) console.error(`Error ${doing} of ${this.storeId}:`, error);
   }
 
   /** Devices connect only when their clocks agree, so a peer is the proof that ours is right. */
-  async #correctClock(peer: SyncPeer): Promise<void> {
+  async #correctClockWith(peer: SyncPeer): Promise<void> {
+    await this.correctClock();
     if (this.#peersWithOurFarChanges.has(peer)) return;
     const far = findFarChanges(this.store);
     if (far.length === 0) return;

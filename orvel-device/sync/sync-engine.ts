@@ -230,6 +230,7 @@ export class SyncEngine {
     for (const storeId of this.storeIds()) {
       try {
         const sync = await this.store(storeId);
+        await sync.correctClock();
         await sync.recovery.sweep(this.peersSharing(storeId));
         await sync.deleteOldHistoryIfDue();
         await this.gaps.checkIfDue(storeId);

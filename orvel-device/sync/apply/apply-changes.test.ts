@@ -398,13 +398,44 @@ test('edits under a wrong clock, and those after it was set right, count from wh
   await converge(a.store, b.store);
   assert.deepEqual(await titles(), ['ahead', 'after']);
 
-  aheadMs = 60 * day; // and back in the same run, so that nobody can tell when that was
-  await editOn(a, one, 'unknown');
+  aheadMs = day / 2; // for a moment, and nobody is met before that time has come
+  await editOn(a, one, 'a moment ahead');
+  aheadMs = 0;
+  await a.store.sync.correctClock(); // as each minute
+  await editOn(b, one, 'later');
+  passedMs += day;
+  await converge(a.store, b.store);
+  assert.deepEqual(await titles(), ['later', 'after']);
+
+  aheadMs = 60 * day;
+  await editOn(a, one, 'nobody can tell when');
+  const restarted = await a.store.restart();
   aheadMs = 0;
   await editOn(b, one, 'weeks of work');
+  await converge(restarted, b.store);
+  assert.equal((await b.notes.get(one))?.title, 'weeks of work');
+  assert.deepEqual(await restarted.digest(), await b.store.digest());
+});
+
+test('an edit under a wrong clock counts over the one before, whose history went under that clock', async () => {
+  const day = 24 * 60 * MINUTE_MS;
+  let offsetMs = 0;
+  const [a, b] = [
+    await openNotes({ storeOptions: { now: () => Date.now() + offsetMs } }),
+    await openNotes({ storeOptions: { now: () => Date.now() + (offsetMs % (30 * day)) } }),
+  ];
+  await a.notes.save({ noteId: one, title: 'new' });
+  offsetMs = day;
+  await a.notes.save({ noteId: one, title: 'first' });
   await converge(a.store, b.store);
-  assert.deepEqual(await titles(), ['weeks of work', 'after']);
-  assert.deepEqual(await a.store.digest(), await b.store.digest());
+  offsetMs += 30 * day;
+  await a.notes.save({ noteId: one, title: 'second' });
+  offsetMs += 30 * day;
+  await a.store.sync.deleteOldHistoryIfDue();
+  const restarted = await a.store.restart();
+  offsetMs = 2 * day;
+  await converge(restarted, b.store);
+  assert.equal((await b.notes.get(one))?.title, 'second');
 });
 
 test('two devices whose clocks are both behind leave the changes they share as they are', async () => {

@@ -64,7 +64,8 @@ export class Puller {
   /** Until the last page, or a change from the future. Answers whether it came to the end. */
   async pull(remote: RemoteStore, { onProgress, brought }: PullOptions = {}): Promise<boolean> {
     const { log, now } = this.#context.store;
-    if (now() - (this.#readerBookmark.deferredAt ?? now()) > DEFERRED_RETRY_MS) this.reconsider();
+    const deferredMs = Math.abs(now() - (this.#readerBookmark.deferredAt ?? now()));
+    if (deferredMs > DEFERRED_RETRY_MS) this.reconsider();
     let ahead = brought;
     for (;;) {
       const bookmark = await this.#bookmarkFor(remote);

@@ -3,7 +3,7 @@ import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import { valueToText } from '../../../sdk/orm/sql/values';
 import type { Row } from '../../../sdk/orm/types';
 import { groupBy } from '../../../sdk/util/group-by';
-import { idTime } from '../../../sdk/util/ids';
+import { idTime, MIN_ID } from '../../../sdk/util/ids';
 import { nextTurn } from '../../../sdk/util/timers';
 import { foldIfPossible } from '../../store/active-set';
 import {
@@ -35,10 +35,13 @@ export async function hasAnyOf(remote: RemoteStore, far: readonly FarChange[]): 
   return false;
 }
 
-/** Writes them again in the same order, with new ids and stamps. Rows change only in their signature. */
-export async function rewriteFarChanges(context: SyncContext): Promise<void> {
+/**
+ * Writes them again in the same order, with new ids and stamps: all, or those after a place in the log. Rows
+ * change only in their signature.
+ */
+export async function rewriteFarChanges(context: SyncContext, after = 0): Promise<void> {
   const { store } = context;
-  const allFar = findFarChanges(store);
+  const allFar = findFarChanges(store).filter(({ appliedAt }) => appliedAt > after);
   const timeOf = writingTimes(store, allFar);
   for (const [tableName, far] of groupBy(allFar, (change) => change.tableName)) {
     const tracked = await openForSync(context, tableName);
@@ -47,7 +50,7 @@ export async function rewriteFarChanges(context: SyncContext): Promise<void> {
     while (recordIds.length > 0) {
       store.commit((commit) => {
         for (const recordId of recordIds.splice(0, RECORDS_AT_ONCE)) {
-          rewriteRecord(context, commit, { tableName, recordId }, rows, timeOf);
+          rewriteRecord(context, commit, { tableName, recordId }, rows, { after, timeOf });
         }
       });
       await nextTurn();
@@ -57,7 +60,7 @@ export async function rewriteFarChanges(context: SyncContext): Promise<void> {
 
 /** When each of them was really written. Its id has the system time of that moment. */
 function writingTimes(
-  { db, now, setBackMs }: TrackedStore,
+  { checkpoints, db, now, setBackMs }: TrackedStore,
   far: readonly FarChange[],
 ): (changeId: string) => number {
   const present = now();
@@ -66,14 +69,16 @@ function writingTimes(
     'SELECT max(changeId) AS changeId FROM ChangeTrackingV2 WHERE changeId < ? AND appliedAt < ?',
     [timeToIdPrefix(present), firstApplied],
   );
-  const lastRightTime = before?.changeId ? idTime(before.changeId) : undefined;
+  // Old history may be gone, and with it what this device wrote last under the right time.
+  const lastRightTime =
+    Math.max(idTime(before?.changeId ?? MIN_ID), checkpoints.latestBefore(present)) || present;
   return (changeId) => {
     const time = idTime(changeId);
     // One from after the correction is dated far ahead only because the version that it replaced was.
     const written = time > present + FAR_MS ? time - setBackMs : time;
     // Where nobody can tell any more, it must overrule nothing that others have written since.
-    if (written > present + FAR_MS) return lastRightTime ?? present;
-    return Math.max(lastRightTime ?? 0, Math.min(written, present));
+    if (written > present + FAR_MS) return lastRightTime;
+    return Math.max(lastRightTime, Math.min(written, present));
   };
 }
 
@@ -82,26 +87,28 @@ function rewriteRecord(
   commit: Commit,
   { tableName, recordId }: Pick<Change, 'tableName' | 'recordId'>,
   rows: TrackedRows | undefined,
-  timeOf: (changeId: string) => number,
+  { after, timeOf }: { after: number; timeOf(changeId: string): number },
 ): void {
   const { db, log, now } = context.store;
   const bound = now() + FAR_MS;
   const isTimed = tableName !== DEFINITIONS_TABLE;
   const isDatedFar = ({ createdAt }: Pick<Change, 'createdAt'>) => isTimed && createdAt > bound;
-  const isFar = (change: Pick<Change, 'changeId' | 'createdAt'>) =>
-    isDatedFar(change) || idTime(change.changeId) > bound;
-  const history = db.allSync<Pick<Change, 'changeId' | 'createdAt'>>(
+  const history = db.allSync<FarChange>(
     `${FAR_COLUMNS} WHERE tableName = ? AND recordId = ? AND supersededAt IS NOT ${HELD}`,
     [tableName, recordId],
   );
+  const isWrong = (change: FarChange) =>
+    change.appliedAt > after && (isDatedFar(change) || idTime(change.changeId) > bound);
+  const wrongIds = new Set(history.filter(isWrong).map(({ changeId }) => changeId));
   const { active } = log.liveChangesOf(tableName, recordId);
-  log.table.deleteChangesSync(history.filter(isFar).map(({ changeId }) => changeId));
+  log.table.deleteChangesSync([...wrongIds]);
 
   // Above all that stays, superseded or not: other devices may still have those active.
   let time = history
-    .filter((change) => !isDatedFar(change))
+    .filter((change) => !wrongIds.has(change.changeId) || !isDatedFar(change))
     .reduce((least, { createdAt }) => Math.max(least, createdAt + 1), 0);
-  for (const change of active.filter(isFar).sort(compareChanges)) {
+  const wrong = active.filter(({ changeId }) => wrongIds.has(changeId));
+  for (const change of wrong.sort(compareChanges)) {
     let content = change;
     if (isDatedFar(change)) {
       time = Math.ceil(Math.max(time, timeOf(change.changeId)));
