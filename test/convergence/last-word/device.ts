@@ -132,6 +132,19 @@ export class Device {
     for (const { sync } of this.#stores()) await sync.deleteOldHistoryIfDue();
   }
 
+  /** A host that runs looks at its clock each minute, and so just before and after. */
+  async setClock(skewMs: number): Promise<void> {
+    await this.#eachMinute();
+    this.skewMs = skewMs;
+    await this.#eachMinute();
+  }
+
+  async #eachMinute(): Promise<void> {
+    await this.run(async () => {
+      for (const { sync } of this.#stores()) await sync.correctClock();
+    });
+  }
+
   async restart(): Promise<void> {
     await this.stop();
     await this.start();

@@ -109,7 +109,7 @@ export class Team {
   /** Sets all clocks right, lets everybody meet until nothing is new, and answers what is not as meant. */
   async end(): Promise<string[]> {
     for (const device of this.devices) {
-      device.skewMs = 0;
+      await device.setClock(0);
       await device.run(() => device.keepUp());
     }
     this.#tell('all meet');

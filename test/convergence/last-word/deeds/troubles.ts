@@ -17,13 +17,13 @@ export const rotate: Deed = async (team, device) => {
 export const clock: Deed = async (team, device, choice) => {
   const wrong = team.devices.filter(({ skewMs }) => skewMs !== 0);
   for (const one of wrong) {
-    one.skewMs = 0;
+    await one.setClock(0);
     team.tell(one, 'has the right time again');
   }
   if (wrong.length > 0) return;
   const hours = [1, 9, 24 * 30, 24 * 365, -24 * 30][choice % 5]!;
   for (const one of choice % 4 === 0 ? device.human.devices : [device]) {
-    one.skewMs = hours * HOUR_MS;
+    await one.setClock(hours * HOUR_MS);
     team.tell(one, `has a clock ${hours} hours ahead`);
   }
 };
