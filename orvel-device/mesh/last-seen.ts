@@ -1,5 +1,6 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { Devices } from '../../sdk/data/devices/devices';
+import { UNASKED } from '../../sdk/orm/unasked';
 
 /** After a shorter link, the time of its opening is near enough, and a flapping one writes nothing. */
 const MIN_DIFFERENCE_MS = 60_000;
@@ -13,5 +14,5 @@ export async function noteLastSeen(userContext: UserContext, deviceId: string): 
   const now = new Date();
   const device = await devices.get(deviceId);
   if (!device || now.getTime() - device.lastSeen.getTime() < MIN_DIFFERENCE_MS) return;
-  await devices.save({ ...device, lastSeen: now }, { writtenAt: now.getTime() });
+  await devices.save({ ...device, lastSeen: now }, UNASKED);
 }

@@ -11,6 +11,7 @@ import {
   isDeviceReachabilitySigned,
 } from '../../sdk/data/devices/devices';
 import type { Device } from '../../sdk/device-links/device';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { TrustLevel } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import type { ProtocolManager } from './protocol-manager';
@@ -57,7 +58,7 @@ export async function publishReachability(
     ownerSignature: sign(deviceOwnerStatement(device)),
     reachability: { ...reach, updatedAt, signature },
   };
-  await Devices(store).save(row, { writtenAt: now.getTime(), restoreIfDeleted: true });
+  await Devices(store).save(row, { ...UNASKED, restoreIfDeleted: true });
 }
 
 function saysTheSame(stored: DeviceRow, reach: Reach, publicKey: string): boolean {

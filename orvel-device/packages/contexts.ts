@@ -2,10 +2,11 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { getUserRole } from '../../sdk/data/authority/authority';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
-import type { PackageVersion } from '../../sdk/data/packages/versions';
+import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { isAdminSigned, isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
+import { deletedAt } from '../store/past-versions';
 
 /** The order in which a package is looked for: the personal store, then the groups'. */
 export function packageDataContexts(userContext: UserContext): DataContext[] {
@@ -41,6 +42,15 @@ export async function isApprovedVersion(
 ): Promise<boolean> {
   const needsNone = !dataContext.groupId || version.versionTag !== 'dev';
   return needsNone || isAdminSigned(version, dataContext);
+}
+
+/** Whether somebody has deleted the version from this store after `decidedAt`, when its author released it. */
+export async function isDeletedSince(
+  dataContext: DataContext,
+  { packageVersionId }: Pick<PackageVersion, 'packageVersionId'>,
+  decidedAt = 0,
+): Promise<boolean> {
+  return ((await deletedAt(PackageVersions(dataContext), packageVersionId)) ?? 0) > decidedAt;
 }
 
 export async function requirePackage(

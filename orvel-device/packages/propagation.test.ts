@@ -104,6 +104,29 @@ test('stored releases and their promotions reach only the groups that the user r
   for (const group of others) assert.equal(await PackageVersions(group).count(), 0);
 });
 
+test('a release that was deleted from a group stays so until its author promotes it again', async (t) => {
+  const { person, store } = await openLoadingPerson(t);
+  const group = await foundGroup(person);
+  const packageId = newid();
+  const row = packageRow({ packageId, ...following, followVersionTags: '*' });
+  await Packages(group).signAndSave(row);
+  const first = await release(store, packageId, '1.0.0');
+  const beta = await release(store, packageId, '2.0.0 beta');
+  const selectedAfterStart = async () => {
+    await discoverAndPropagateVersions(person.userContext);
+    return (await Packages(group).get(packageId))?.activePackageVersionId;
+  };
+  assert.equal(await selectedAfterStart(), beta.packageVersionId);
+
+  await Packages(group).signAndSave({ ...row, activePackageVersionId: first.packageVersionId });
+  await PackageVersions(group).delete(beta.packageVersionId);
+  assert.equal(await selectedAfterStart(), first.packageVersionId);
+  assert.equal(await PackageVersions(group).get(beta.packageVersionId), undefined);
+
+  await saveSigned(store, { ...beta, versionTag: 'stable' });
+  assert.equal(await selectedAfterStart(), beta.packageVersionId);
+});
+
 test('a release replaces the older dev build that a group has of it, whoever has forged it first', async (t) => {
   const { person, store } = await openLoadingPerson(t);
   const [hostile, group] = [await foundGroup(person), await foundGroup(person)];

@@ -10,7 +10,7 @@ import {
   isAdminSigned,
   isPackageRowAdminSigned,
 } from '../../sdk/write-checks/packages';
-import { pastVersionsOf } from '../store/past-versions';
+import { deletedAt, pastVersionsOf } from '../store/past-versions';
 import { hasRole, isApprovedVersion } from './contexts';
 import { findPackagesToAdd } from './descriptions';
 import { readApprovedPackage } from './follow-rules';
@@ -112,13 +112,15 @@ export async function restoreSelectedRelease(
   if (!(await hasRole(dataContext, GroupMemberRole.Admin))) return;
   const versions = PackageVersions(dataContext);
   const pastVersions = await pastVersionsOf(versions, selectedId);
+  const withdrawnAt = await deletedAt(versions, selectedId);
   // Read last, or a release that is just arriving would look as if it had been deleted.
   const stored = await versions.get(selectedId);
   // No release has the id of a dev version, so only somebody in its way has stored one there.
   if (stored && stored.versionTag !== 'dev') return;
   for (const version of pastVersions) {
     if (version.versionTag === 'dev' || !(await isAdminSigned(version, dataContext))) continue;
-    await versions.signAndSave(version, { ...ASKED, restoreIfDeleted: true });
+    const options = withdrawnAt === undefined ? UNASKED : { writtenAt: withdrawnAt + 1 };
+    await versions.signAndSave(version, { ...options, restoreIfDeleted: true });
     return;
   }
 }

@@ -238,14 +238,21 @@ function fieldChange(
 ): Change {
   const value = fieldValue(row, name);
   const content = { op: 'set', path: fieldToPath(name), value: valueToText(value) } as const;
-  const isReachability = record.tableName === DEVICES_TABLE && name === 'reachability';
-  if (isReachability && isPlainObject(value) && typeof value.updatedAt === 'number') {
-    // The newest statement wins, whoever passes it on and when.
-    const change = localChange(commit, record, { ...content, createdAt: value.updatedAt });
+  const observedAt = record.tableName === DEVICES_TABLE ? observationTime(name, value) : undefined;
+  if (observedAt !== undefined) {
+    // The newest one wins, whoever passes it on and when.
+    const change = localChange(commit, record, { ...content, createdAt: observedAt });
     if (!isDominated(change, record.active)) return change;
   }
   const createdAt = nextWriteTime(record, writtenAt ?? commit.writeTime);
   return localChange(commit, record, { ...content, createdAt });
+}
+
+/** Of a device, what bears a time of its own: where it can be reached, and when it was last seen. */
+function observationTime(name: string, value: unknown): number | undefined {
+  if (name === 'lastSeen' && value instanceof Date) return value.getTime();
+  const updatedAt = name === 'reachability' && isPlainObject(value) ? value.updatedAt : undefined;
+  return typeof updatedAt === 'number' ? updatedAt : undefined;
 }
 
 function localChange(

@@ -28,6 +28,16 @@ export async function pastVersionsOf<T extends Row>(
   return (changes ?? []).map(({ value }) => textToValue(value) as T);
 }
 
+/** When the record was last deleted, as far as its log still tells. */
+export async function deletedAt<T extends Row>(
+  { dataSource }: Table<T>,
+  recordId: string,
+): Promise<number | undefined> {
+  const tracked = dataSourceChain(dataSource).find((layer) => layer instanceof TrackedDataSource);
+  await tracked?.rows.initTable();
+  return tracked?.rows.readRecord(recordId).active.find(({ op }) => op === 'delete')?.createdAt;
+}
+
 /** Builds the table too, which a new store does not have before its first use. */
 async function openStoreOf(dataSource: Table['dataSource']) {
   const tracked = dataSourceChain(dataSource).find((layer) => layer instanceof TrackedDataSource);

@@ -8,6 +8,7 @@ import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
 import { rpcServerCalls } from '../../sdk/events/rpc';
+import { AS_FIRST_NOTE } from '../../sdk/orm/unasked';
 import { TrustLevel } from '../../sdk/system/levels';
 import { deterministicPvarId, idFromKey, newid } from '../../sdk/util/ids';
 import { sleep } from '../../sdk/util/timers';
@@ -287,6 +288,29 @@ test('signed rows and definitions are dated by what they say, so an older one ca
     ],
   );
   assert.deepEqual(store.changes('superseded', 'GroupMembers'), []);
+});
+
+test('of two devices that have seen a third one, the later counts, however often the other has', async () => {
+  const [often, later] = [
+    await SyncedStore.open({ groupId: null }),
+    await SyncedStore.open({ groupId: null }),
+  ];
+  const ids = { deviceId: newid(), userId: newid(), trustLevel: TrustLevel.Known };
+  const seenAt = (time: number) => ({
+    ...ids,
+    firstSeen: new Date(0),
+    lastSeen: new Date(time),
+  });
+  await Devices(often.dataContext).save(seenAt(1), AS_FIRST_NOTE);
+  await converge(often, later);
+  for (const time of [2000, 3000, 4000]) {
+    await Devices(often.dataContext).save(seenAt(time), AS_FIRST_NOTE);
+  }
+  await Devices(later.dataContext).save(seenAt(5000), AS_FIRST_NOTE);
+  await converge(often, later);
+  for (const { dataContext } of [often, later]) {
+    assert.deepEqual(await Devices(dataContext).list(), [seenAt(5000)]);
+  }
 });
 
 test("a device's newest reachability outlives writers who do not know of it", async () => {

@@ -26,7 +26,7 @@ const pointerSchema = z.object({
   publishedAt: text,
 });
 
-type Pointer = z.infer<typeof pointerSchema>;
+export type Pointer = z.infer<typeof pointerSchema>;
 
 /** Each holds a whole release. */
 const MAX_CACHED_CHECKS = 32;
@@ -36,7 +36,7 @@ const pointersByKey = new BoundedMap<string, Promise<Pointer | undefined>>(MAX_C
 const releasesByPointer = new WeakMap<Pointer, Promise<RemoteCheckResult | undefined>>();
 
 /**
- * The feed's release under this tag, or nothing, as for one that `isInstalled` knows: that is not even
+ * The feed's release under this tag, or nothing, as for one that `isSettled` knows: that is not even
  * downloaded. Never fails: a bad feed is logged.
  */
 export async function checkPackageRemoteForNewVersion(
@@ -44,7 +44,7 @@ export async function checkPackageRemoteForNewVersion(
   updateUrl: string,
   tag: string,
   http: PackageHttpClient,
-  isInstalled: (packageVersionId: string) => Promise<boolean> = async () => false,
+  isSettled: (pointer: Pointer) => Promise<boolean> = async () => false,
 ): Promise<RemoteCheckResult | undefined> {
   const key = `${packageId}:${updateUrl}:${tag}`;
   // People copy a folder's address with its slash, and a file server may know no file behind two.
@@ -60,7 +60,7 @@ export async function checkPackageRemoteForNewVersion(
   pointersByKey.set(key, reading);
   const pointer = await reading;
   if (!pointer?.packageVersionId || !pointer.path) return undefined;
-  if (await isInstalled(pointer.packageVersionId)) return undefined;
+  if (await isSettled(pointer)) return undefined;
   const release =
     releasesByPointer.get(pointer) ??
     fetchRelease(packageId, pointer, `${folder}/${pointer.path}`, http).catch(fail);

@@ -3,13 +3,17 @@ import { verifyPackageAuthorSignature } from '../../../sdk/data/packages/author'
 import { repinOrvelCoreIfRevoked } from '../../../sdk/data/packages/core-repin';
 import { type Package, Packages } from '../../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../../sdk/data/packages/versions';
-import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
+import { UNASKED } from '../../../sdk/orm/unasked';
 import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
 import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
 import { hasSameBundles, saveBundles } from '../bundle-files';
-import { inPackageTurn, requirePackage } from '../contexts';
+import { inPackageTurn, isDeletedSince, requirePackage } from '../contexts';
 import { activateBestEligibleVersion, readApprovedPackage } from '../follow-rules';
-import { checkPackageRemoteForNewVersion, type RemoteCheckResult } from './check-feed';
+import {
+  checkPackageRemoteForNewVersion,
+  type Pointer,
+  type RemoteCheckResult,
+} from './check-feed';
 import type { PackageHttpClient } from './http-client';
 import type { SignedPayload } from './tarball';
 
@@ -31,17 +35,12 @@ export async function checkAndInstallPackageRemoteVersion(
   const { publishPublicKey, updateUrl } = await repinOrvelCoreIfRevoked(dataContext, approved);
   if (!updateUrl) return undefined;
   const stored = (packageVersionId: string) => PackageVersions(dataContext).get(packageVersionId);
-  const isInstalled = async (packageVersionId: string) => {
+  const isSettled = async ({ packageVersionId = '', publishedAt }: Pointer) => {
     const version = await stored(packageVersionId);
-    return !!version && verifyPackageAuthorSignature(version, publishPublicKey ?? '').valid;
+    if (!version) return isDeletedSince(dataContext, { packageVersionId }, timeOf(publishedAt));
+    return verifyPackageAuthorSignature(version, publishPublicKey ?? '').valid;
   };
-  const release = await checkPackageRemoteForNewVersion(
-    packageId,
-    updateUrl,
-    tag,
-    http,
-    isInstalled,
-  );
+  const release = await checkPackageRemoteForNewVersion(packageId, updateUrl, tag, http, isSettled);
   if (!release) return undefined;
   const { payload } = release.unpacked;
   return isSameRelease(await stored(payload.packageVersionId), payload)
@@ -72,7 +71,8 @@ export function installRemotePackageVersion(
         createdBy: payload.createdBy || packageId,
         createdAt: payload.createdAt || new Date().toISOString(),
       },
-      { ...ASKED, restoreIfDeleted: true },
+      // The author's decision: whoever has deleted the release since has decided later.
+      { writtenAt: timeOf(payload.createdAt), restoreIfDeleted: true },
     );
     // Trust on first use: from now on, only this key's releases are taken.
     if (!row.publishPublicKey) {
@@ -86,6 +86,12 @@ export function installRemotePackageVersion(
     });
     return { activated: activated || upgraded, packageVersion };
   });
+}
+
+/** By the author's clock, which may be wrong; now for what bears no date. */
+function timeOf(date = ''): number {
+  const now = Date.now();
+  return Math.min(Date.parse(date) || now, now);
 }
 
 /** The package's row, if a release under this key may be stored for it. */

@@ -45,7 +45,7 @@ export async function signingStamp<T extends Row>(
         })
       : timeOrZero(stored?.signedAt);
   const signedAt = Math.max(
-    wantedTime ?? (await currentWriteTime(table.dataSource, recordId)),
+    Math.ceil(wantedTime ?? (await currentWriteTime(table.dataSource, recordId))),
     floor + 1,
   );
   return isApproval && table.groupId ? { signedAt, signedContextId: table.groupId } : { signedAt };
@@ -92,7 +92,7 @@ export async function deletedSignedAt(
 
 async function currentWriteTime<T>(top: DataSource<T>, recordId: string): Promise<number> {
   const clock = await dataSourceChain(top).find(hasWriteClock)?.getWriteClock(recordId);
-  return clock ? Math.ceil(clock.tick()) : Date.now();
+  return clock ? clock.tick() : Date.now();
 }
 
 function hasWriteClock<T>(layer: DataSource<T>): layer is DataSource<T> & WriteClockSource {
