@@ -291,10 +291,8 @@ test('signed rows and definitions are dated by what they say, so an older one ca
 });
 
 test('of two devices that have seen a third one, the later counts, however often the other has', async () => {
-  const [often, later] = [
-    await SyncedStore.open({ groupId: null }),
-    await SyncedStore.open({ groupId: null }),
-  ];
+  const open = () => SyncedStore.open({ userId: idFromKey('me'), groupId: null });
+  const [often, later] = [await open(), await open()];
   const ids = { deviceId: newid(), userId: newid(), trustLevel: TrustLevel.Known };
   const seenAt = (time: number) => ({
     ...ids,
