@@ -8,6 +8,7 @@ import type {
   Row,
   SaveOptions,
 } from '../../sdk/orm/types';
+import { UNASKED } from '../../sdk/orm/unasked';
 import type { HybridLogicalClock } from '../../sdk/util/hybrid-logical-clock';
 import { newid } from '../../sdk/util/ids';
 import type { Commit } from './commit';
@@ -89,7 +90,8 @@ export class TrackedDataSource implements DataSource {
 
   replace(oldId: string, row: Row, options?: SaveOptions): Promise<Row> {
     return this.write((commit) => {
-      if (oldId !== this.#idOf(row)) this.#delete(commit, oldId);
+      // Nobody has decided to delete it: an edit of the old row that is still on its way must count.
+      if (oldId !== this.#idOf(row)) this.#delete(commit, oldId, UNASKED);
       return saveRecord(commit, this.#read(row), row, options);
     });
   }

@@ -1,13 +1,19 @@
 import { userVar } from '../data/settings/persistent-var';
 import { updateVariable } from '../data/settings/update-variable';
 import type { User } from '../data/users/users';
+import { UNASKED } from '../orm/unasked';
 import type { UserContext } from './user-context';
 
 const MAX_REMEMBERED = 50;
 
 /** The signatures of the user's own profiles, the present one last. */
 function ownSignatures(userContext: UserContext) {
-  return userVar<string[]>('ownProfileSignatures', { defaultValue: [], userContext });
+  // A device that has been away knows fewer of them than the others do.
+  return userVar<string[]>('ownProfileSignatures', {
+    defaultValue: [],
+    userContext,
+    decision: UNASKED,
+  });
 }
 
 export async function rememberOwnProfile(userContext: UserContext): Promise<void> {

@@ -79,10 +79,7 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
       await this.delete(row, UNASKED);
       return existing;
     }
-    // Another device may have moved it long ago, and its user have changed it since.
-    const writtenAt = Math.min(row.modifiedAt ?? 1, Date.now());
-    const options = { ...DEFAULT_SAVE_OPTIONS, writtenAt };
-    return this.replaceRecord(row, { ...row, persistentVarId }, options);
+    return this.#move(row, { ...row, persistentVarId });
   }
 
   /**
@@ -93,7 +90,7 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
   async moveBehindShared(row: PersistentVarRow): Promise<PersistentVarRow> {
     const name = nameOfScope(row.name, row.scope);
     const moved = { ...row, name, persistentVarId: deterministicPvarId(name) };
-    return this.replaceRecord(row, moved, DEFAULT_SAVE_OPTIONS);
+    return this.#move(row, moved);
   }
 
   /** The derived id survives, with the newer content. Every device comes to the same answer. */
@@ -125,7 +122,13 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
     const renamed = await this.get(persistentVarId);
     if (!renamed || renamed.name === name) return;
     const moved = { ...renamed, persistentVarId: deterministicPvarId(renamed.name) };
-    await this.replaceRecord(renamed, moved, DEFAULT_SAVE_OPTIONS);
+    await this.#move(renamed, moved);
+  }
+
+  /** Another device may have moved it long ago, and its user have changed it since. */
+  #move(row: PersistentVarRow, moved: PersistentVarRow): Promise<PersistentVarRow> {
+    const writtenAt = Math.min(row.modifiedAt ?? 1, Date.now());
+    return this.replaceRecord(row, moved, { ...DEFAULT_SAVE_OPTIONS, writtenAt });
   }
 
   async #valueToStore(row: PersistentVarRow): Promise<PersistentVarRow['value']> {

@@ -3,6 +3,7 @@ import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
 import { type Observable, type ObservableSubscription, observable } from '../../events/observable';
 import { onReconnect } from '../../events/outages';
+import type { SaveOptions } from '../../orm/types';
 import { copyValue } from '../../util/copy-value';
 import { deepEqual } from '../../util/deep-equal';
 import type { PersistentVarScope } from './names';
@@ -28,6 +29,8 @@ export interface PersistentVarOptions<Value = unknown> {
   dbValue?: Value;
   /** Stored encrypted. Once loaded or saved, the variable holds the encrypted text. */
   isSecret?: boolean;
+  /** `UNASKED` for what the program remembers by itself. Only in the host. */
+  decision?: Readonly<SaveOptions>;
   userContext?: UserContext;
   /** Without it, the group scopes follow the active group. */
   dataContext?: DataContext;
@@ -53,8 +56,8 @@ export class VariableBinding {
     options: PersistentVarOptions,
     onScopeLost: () => void,
   ) {
-    const { defaultValue, isSecret } = options;
-    this.#declaration = { name, scope, defaultValue: copyValue(defaultValue), isSecret };
+    const { defaultValue, isSecret, decision } = options;
+    this.#declaration = { name, scope, defaultValue: copyValue(defaultValue), isSecret, decision };
     this.#onScopeLost = onScopeLost;
     this.variable = Object.assign(
       observable('dbValue' in options ? options.dbValue : defaultValue),

@@ -1,7 +1,7 @@
 import type { DataContext } from '../../context/data-context';
 import { repeatAfterOutage } from '../../events/outages';
 import { escapeFilterText } from '../../orm/query/filter-operands';
-import type { DataChangedEvent } from '../../orm/types';
+import type { DataChangedEvent, SaveOptions } from '../../orm/types';
 import { ASKED } from '../../orm/unasked';
 import { copyValue } from '../../util/copy-value';
 import { deepEqual } from '../../util/deep-equal';
@@ -17,6 +17,8 @@ export interface VariableDeclaration {
   readonly defaultValue?: unknown;
   /** When absent, the stored row says. */
   readonly isSecret?: boolean;
+  /** Who sets it: `ASKED` unless something else is given. */
+  readonly decision?: Readonly<SaveOptions>;
 }
 
 /** What a variable knows of its row while one data context is the one that it is about. */
@@ -82,6 +84,7 @@ export class VariableRow {
   }
 
   async #save(value: unknown): Promise<void> {
+    const { decision = ASKED } = this.#variable;
     const replaced = this.#saved?.value;
     let isRepeated = false;
     await repeatAfterOutage(async () => {
@@ -93,7 +96,7 @@ export class VariableRow {
       isRepeated = true;
       const table = PersistentVars(this.store);
       this.#saved = copyValue(
-        await table.save(this.#rowWith(value), { ...ASKED, weakInsert: true }),
+        await table.save(this.#rowWith(value), { ...decision, weakInsert: true }),
       );
     });
   }
