@@ -37,6 +37,7 @@ import {
   listChanges,
   type ServedPage,
 } from './exchange/serve-changes';
+import { takeShownGrants } from './exchange/shown-grants';
 import { ValuePieces } from './exchange/value-pieces';
 import { countServedChanges } from './repair/count-changes';
 import { fetchLostGrants, readGrants, takeGrants } from './repair/lost-grants';
@@ -49,6 +50,8 @@ import type { PeerIdentity, SyncCall, SyncPeer, SyncRules } from './types';
 const REMEMBERED_DEVICES = 200;
 const LISTED_MISSING_CHANGES = 100;
 const HISTORY_INTERVAL_MS = 24 * 3_600_000;
+/** How long somebody who shows a grant of which we have not heard waits for others who may have. */
+const PATIENCE_MS = 10 * 60_000;
 
 /** Everything about the synchronisation of one store but when it happens: that is the engine's. */
 export class StoreSync {
@@ -63,6 +66,9 @@ export class StoreSync {
   readonly #pullersByDevice = new BoundedMap<string, Puller>(REMEMBERED_DEVICES);
   readonly #peersWithOurFarChanges = new WeakSet<SyncPeer>();
   readonly #unsubscribers: (() => void)[];
+  readonly #openedAt = Date.now();
+  /** Since it was opened. */
+  #hasPulled = false;
   #historyCleanedAt = 0;
   #pullCount = 0;
   #isBeingEmptied = false;
@@ -99,6 +105,9 @@ export class StoreSync {
     if (name === 'sync.record' && !this.#isDisposed && !(await this.mayRead(peer))) {
       const end = await endOfOwnRole(this.#context, peer, request);
       if (end) return end;
+      // Whoever has been removed since is somebody of whom others have heard.
+      const mayLetIn = this.#hasPulled || Date.now() - this.#openedAt > PATIENCE_MS;
+      if (mayLetIn) await takeShownGrants(this.#context, this.#remote(peer), request);
     }
     await this.#assertMayRead(peer);
     const answer = await this.#read(peer, name, request);
@@ -129,7 +138,9 @@ export class StoreSync {
         if (this.store.checkpoints.isEmpty()) {
           await pullStartTables(this.#context, remote).catch(() => {}); // the log has them too
         }
-        return puller.pull(remote, options);
+        const isUpToDate = await puller.pull(remote, options);
+        this.#hasPulled ||= isUpToDate;
+        return isUpToDate;
       });
     } finally {
       this.#pullCount--;

@@ -56,6 +56,8 @@ export const requestSchemas = {
     z.object({ store, id: idSchema, from: z.number().int().nonnegative() }),
   ]),
   record: z.object({ store, tableName: z.string(), recordId: z.string() }),
+  /** May come along with a request for one's own membership: see `shown-grants.ts`. */
+  shownGrants: z.object({ grants: changesSchema }),
   /** The other members are the count's own request, which it checks itself. */
   any: z.object({ store }),
 };

@@ -14,6 +14,7 @@ import {
   answerSchemas,
   ask,
   type CountAnswer,
+  changesToBytes,
   type GetAnswer,
   type ListAnswer,
   MAX_ANSWER_BYTES,
@@ -68,8 +69,9 @@ export class RemoteStore {
   }
 
   /** For our own membership in a group that we may not read there: see `removed-member.ts`. */
-  async endOfOwnRole(groupMemberId: string): Promise<Change[]> {
-    return this.#complete(await this.#offeredFor(groupMembersTableName, groupMemberId));
+  async endOfOwnRole(groupMemberId: string, shown: readonly Change[]): Promise<Change[]> {
+    const grants = changesToBytes(shown);
+    return this.#complete(await this.#offeredFor(groupMembersTableName, groupMemberId, { grants }));
   }
 
   parse(offered: readonly unknown[]): OfferedChange[] {
@@ -112,8 +114,12 @@ export class RemoteStore {
     return changes;
   }
 
-  async #offeredFor(tableName: string, recordId: string): Promise<OfferedChange[]> {
-    const request = { store: this.#store, tableName, recordId };
+  async #offeredFor(
+    tableName: string,
+    recordId: string,
+    alongside?: { grants: Uint8Array },
+  ): Promise<OfferedChange[]> {
+    const request = { store: this.#store, tableName, recordId, ...alongside };
     const { changes } = await ask(this.peer, 'sync.record', request, answerSchemas.record);
     return this.parse(changes);
   }

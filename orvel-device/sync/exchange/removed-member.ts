@@ -14,6 +14,7 @@ import type { PeerIdentity } from '../types';
 import { MAX_PAGE_SIZE, requestSchemas } from './protocol';
 import type { RemoteStore } from './remote-store';
 import { getChanges } from './serve-changes';
+import { grantsToShow } from './shown-grants';
 
 /**
  * Somebody who has lost their role may still read what ended it, and nothing else: without it they
@@ -71,7 +72,8 @@ export async function fetchEndOfOwnRole(context: SyncContext, remote: RemoteStor
     membershipFilter({ groupId, userId }),
   );
   if (!own || !roles.get(userId)) return;
-  const changes = await remote.endOfOwnRole(own.groupMemberId);
+  const shown = await grantsToShow(context);
+  const changes = await remote.endOfOwnRole(own.groupMemberId, shown);
   const sender = { deviceId: remote.peer.deviceId, isWriter: false };
   await context.exclusively(() => applyChanges(context, changes, sender));
 }

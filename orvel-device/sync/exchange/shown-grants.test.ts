@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { GroupMembers, groupMembersTableName } from '../../../sdk/data/groups/members';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { openGroupStore } from '../../../test/support/group-store';
+import {
+  foundGroup,
+  type Identity,
+  joinGroup,
+  newIdentity,
+  openPerson,
+  signedMembership,
+} from '../../../test/support/people';
+import { converge, forgeChange } from '../../../test/support/synced-stores';
+import { changesToBytes } from './protocol';
+
+const { None, Writer, Admin } = GroupMemberRole;
+
+test('whoever was let in by an Admin who is gone since shows the grant to others, once they may have heard of its end', async () => {
+  const [ann, ben, cat] = [
+    await openPerson('Ann'),
+    await openPerson('Ben'),
+    await openPerson('Cat'),
+  ];
+  const wim = await openPerson('Wim');
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const a = await openGroupStore(ann, groupId);
+  await joinGroup(group, ben, Admin);
+  await joinGroup(group, wim, Writer);
+  const [before, w] = [await openGroupStore(ben, groupId), await openGroupStore(wim, groupId)];
+  await converge(a, before, w);
+  const b = await openGroupStore(ben, groupId); // as after a restart
+
+  await joinGroup(group, cat, Writer); // and Ann's only device is lost
+  const c = await openGroupStore(cat, groupId);
+  await assert.rejects(c.sync.fetchEndOfOwnRole(b.asPeerOf(c)), /not shared with you/);
+  await b.pullFrom(w);
+  await c.sync.fetchEndOfOwnRole(b.asPeerOf(c));
+  assert.equal(await GroupMembers(b.dataContext).roleOf(cat.userId), Writer);
+  assert.equal(await b.sync.mayRead(c), true);
+
+  const eve = newIdentity('Eve');
+  const showAsEve = (signer: Identity) => {
+    const grant = signedMembership(groupId, signer, eve, Writer);
+    const record = { tableName: groupMembersTableName, recordId: grant.groupMemberId };
+    const change = forgeChange({ ...record, value: grant, createdAt: grant.signedAt });
+    const request = { ...record, store: groupId, grants: changesToBytes([change]) };
+    const { publicKey } = eve.keys;
+    return b.sync.answer(
+      { ...c.asPeerOf(b), userId: eve.userId, publicKey },
+      'sync.record',
+      request,
+    );
+  };
+  for (const signer of [eve, wim]) {
+    await assert.rejects(showAsEve(signer), /not shared with you/);
+    assert.equal(b.changes('held').length, 0);
+  }
+  await showAsEve(ann);
+  await GroupMembers(b.dataContext).delete(
+    (await GroupMembers(b.dataContext).findOne({ userId: eve.userId }))!,
+  );
+  await showAsEve(ann); // she may read of her removal
+  assert.equal(await GroupMembers(b.dataContext).roleOf(eve.userId), None);
+});
