@@ -134,16 +134,14 @@ export function announceMembershipNews(
     }
   }
 
-  /** The program may have ended after it took the removal, and before it told of it. */
-  async function tellOfEarlierRemovals(): Promise<void> {
+  /** The program may have ended after it heard of the loss, and before it told of it. */
+  async function tellOfEarlierLosses(): Promise<void> {
     for (const groupId of userContext.groupIds()) {
       if (userContext.disposed) return;
       const own = await membershipOf(userContext.getDataContext(groupId), userId);
-      const hasLeft = own && signedByKey(own) === own.publicKey;
-      const roleBefore = GroupMemberRole.None;
-      if (own && isOver(own) && !hasLeft) {
-        inTurn(() => tellIfRoleIsLost(groupId, roleBefore, own));
-      }
+      const hasLeft = own && isOver(own) && signedByKey(own) === own.publicKey;
+      const removal = own && isOver(own) ? own : undefined;
+      if (own && !hasLeft) inTurn(() => tellIfRoleIsLost(groupId, GroupMemberRole.None, removal));
     }
   }
 
@@ -203,8 +201,8 @@ export function announceMembershipNews(
       },
     ),
   ];
-  const search = tellOfEarlierRemovals().catch((error) => {
-    console.error('[invites] could not look for earlier removals', error);
+  const search = tellOfEarlierLosses().catch((error) => {
+    console.error('[invites] could not look for roles that were lost earlier', error);
   });
   return async () => {
     for (const subscription of subscriptions) subscription.unsubscribe();

@@ -112,6 +112,10 @@ for (const [way, lose] of Object.entries(waysToLoseARole)) {
       assert.equal(await GroupMembers(d.dataContext).roleOf(dan.userId), None),
     );
     await stop();
+    assert.ok(notify.mock.callCount() > 0);
+    // The program may have been killed before it told of it.
+    await announceMembershipNews(dan.userContext, { notify, retract: async () => 0 })();
+    assert.ok(notify.mock.callCount() > 1);
     const titles = notify.mock.calls.map(({ arguments: [{ key, title }] }) => `${key} ${title}`);
     assert.equal(new Set(titles).size, 1, titles.join());
     assert.match(titles[0]!, /You are no longer a member of Team$/);
