@@ -37,7 +37,7 @@ import {
   listChanges,
   type ServedPage,
 } from './exchange/serve-changes';
-import { takeShownGrants } from './exchange/shown-grants';
+import { judgeShownGrants } from './exchange/shown-grants';
 import { ValuePieces } from './exchange/value-pieces';
 import { countServedChanges } from './repair/count-changes';
 import { fetchLostGrants, readGrants, takeGrants } from './repair/lost-grants';
@@ -103,11 +103,12 @@ export class StoreSync {
   async answer(peer: SyncPeer, name: SyncCall, request: unknown): Promise<unknown> {
     await this.correctClock();
     if (name === 'sync.record' && !this.#isDisposed && !(await this.mayRead(peer))) {
-      const end = await endOfOwnRole(this.#context, peer, request);
-      if (end) return end;
-      // Whoever has been removed since is somebody of whom others have heard.
+      // Others may have heard that the grants have ended.
       const mayLetIn = this.#hasPulled || Date.now() - this.#openedAt > PATIENCE_MS;
-      if (mayLetIn) await takeShownGrants(this.#context, this.#remote(peer), request);
+      const end =
+        (await endOfOwnRole(this.#context, peer, request)) ??
+        (await judgeShownGrants(this.#context, this.#remote(peer), request, { mayLetIn }));
+      if (end) return end;
     }
     await this.#assertMayRead(peer);
     const answer = await this.#read(peer, name, request);

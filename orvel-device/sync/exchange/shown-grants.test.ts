@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { NotifyInput } from '../../../sdk/contracts/system/notifications-shape';
 import { GroupMembers, groupMembersTableName } from '../../../sdk/data/groups/members';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { openGroupStore } from '../../../test/support/group-store';
@@ -12,6 +13,7 @@ import {
   signedMembership,
 } from '../../../test/support/people';
 import { converge, forgeChange } from '../../../test/support/synced-stores';
+import { announceMembershipNews } from '../../invites/membership-news';
 import { changesToBytes } from './protocol';
 
 const { None, Writer, Admin } = GroupMemberRole;
@@ -34,7 +36,8 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
 
   await joinGroup(group, cat, Writer); // and Ann's only device is lost
   const c = await openGroupStore(cat, groupId);
-  await assert.rejects(c.sync.fetchEndOfOwnRole(b.asPeerOf(c)), /not shared with you/);
+  await c.sync.fetchEndOfOwnRole(b.asPeerOf(c));
+  assert.equal(await b.sync.mayRead(c), false);
   await b.pullFrom(w);
   await c.sync.fetchEndOfOwnRole(b.asPeerOf(c));
   assert.equal(await GroupMembers(b.dataContext).roleOf(cat.userId), Writer);
@@ -53,8 +56,10 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
       request,
     );
   };
+  await assert.rejects(showAsEve(eve), /not shared with you/);
   for (const signer of [eve, wim]) {
-    await assert.rejects(showAsEve(signer), /not shared with you/);
+    await showAsEve(signer).catch(() => {});
+    assert.equal(await GroupMembers(b.dataContext).roleOf(eve.userId), None);
     assert.equal(b.changes('held').length, 0);
   }
   await showAsEve(ann);
@@ -63,4 +68,29 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   );
   await showAsEve(ann); // she may read of her removal
   assert.equal(await GroupMembers(b.dataContext).roleOf(eve.userId), None);
+});
+
+test('whoever was let in by an Admin who had been removed by then hears of it from those who never heard of them', async (t) => {
+  const [ann, ben, dan] = [
+    await openPerson('Ann'),
+    await openPerson('Ben'),
+    await openPerson('Dan'),
+  ];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const a = await openGroupStore(ann, groupId);
+  await joinGroup(group, ben, Admin);
+  const b = await openGroupStore(ben, groupId);
+  await converge(a, b);
+  await GroupMembers(group).delete((await GroupMembers(group).findOne({ userId: ben.userId }))!);
+  await joinGroup(b.dataContext, dan, Writer); // Ben's device is lost before it hears of that
+  const d = await openGroupStore(dan, groupId);
+  const notify = t.mock.fn(async (_input: NotifyInput) => 1);
+  const stop = announceMembershipNews(dan.userContext, { notify, retract: async () => 0 });
+  await d.sync.fetchEndOfOwnRole(a.asPeerOf(d));
+  await d.sync.settle();
+  assert.equal(await a.sync.mayRead(d), false);
+  assert.equal(await GroupMembers(d.dataContext).roleOf(dan.userId), None);
+  await stop();
+  assert.match(notify.mock.calls[0]?.arguments[0].title ?? '', /You are no longer a member/);
 });

@@ -2,15 +2,18 @@ import { authorityOf } from '../../../sdk/data/authority/authority';
 import { chainOfGrants } from '../../../sdk/data/authority/grant-chain';
 import { WHOLE_ROW_PATH } from '../../../sdk/data/changes/change-record';
 import { GroupMembers } from '../../../sdk/data/groups/members';
+import { Users } from '../../../sdk/data/users/users';
+import { escapeFilterText } from '../../../sdk/orm/query/filter-operands';
 import { valueToText } from '../../../sdk/orm/sql/values';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { type Change, makeChange } from '../../store/change';
 import { MEMBERS_TABLE, USERS_TABLE } from '../../store/table-kinds';
-import { MembershipVersions } from '../apply/membership-versions';
+import { MembershipVersions, signedVersionsIn } from '../apply/membership-versions';
 import type { SyncContext } from '../context';
 import { takeGrants } from '../repair/lost-grants';
-import { requestSchemas } from './protocol';
+import { MAX_PAGE_SIZE, requestSchemas } from './protocol';
 import type { RemoteStore } from './remote-store';
+import { getChanges } from './serve-changes';
 
 /** Each costs a signature check, and whoever shows them may have made them up. */
 const MAX_SHOWN = 50;
@@ -43,19 +46,58 @@ export async function grantsToShow({ dataContext, store }: SyncContext): Promise
 }
 
 /**
- * From somebody of whom this group has never heard. The grants count by their signatures. We ask no stranger for
- * them: whoever has only seen a group's id, in a link, say, would learn from that who is in it.
+ * Lets somebody in of whom this group has never heard, if what they show still counts. If it does not, answers what
+ * ended it: whoever let them in may have lost the right to, and they would go on writing what nobody gets. We ask no
+ * stranger for grants: whoever has only seen a group's id, in a link, say, would learn from that who is in it.
  */
-export async function takeShownGrants(
+export async function judgeShownGrants(
   context: SyncContext,
   remote: RemoteStore,
   request: unknown,
-): Promise<void> {
+  { mayLetIn = true } = {},
+) {
+  const { dataContext, store } = context;
   const shown = requestSchemas.shownGrants.safeParse(request).data?.grants ?? [];
-  if (shown.length === 0 || shown.length > MAX_SHOWN || !context.dataContext.groupId) return;
-  const { byUserId } = await MembershipVersions.of(context.store);
+  if (shown.length === 0 || shown.length > MAX_SHOWN || !dataContext.groupId) return undefined;
+  const { userId, publicKey } = remote.peer;
+  const { byUserId, userIdsByKey } = await MembershipVersions.of(store);
   // What we know of them may have ended since.
-  if (byUserId.get(remote.peer.userId)?.length) return;
+  if (byUserId.get(userId)?.length) return undefined;
   const offered = remote.parse(shown).filter(({ valueBytes }) => !valueBytes);
-  await takeGrants(context, await remote.complete(offered, { isSigned: true }));
+  const grants = await remote.complete(offered, { isSigned: true });
+  const own = signedVersionsIn(grants, dataContext.groupId).find(
+    (grant) => grant.userId === userId && grant.grantedKey === publicKey,
+  );
+  if (!own) return undefined;
+  if (mayLetIn) await takeGrants(context, grants);
+  if ((await authorityOf(dataContext)).roles.has(userId)) return undefined;
+  const granterIds = userIdsByKey.get(own.signingKey);
+  return granterIds && wordsOn(context, granterIds);
+}
+
+/** All that was said of these members, of whoever has said it, and so on. */
+export async function wordsOn(context: SyncContext, of: Iterable<string>) {
+  const { dataContext, store } = context;
+  const versions = await MembershipVersions.of(store);
+  const users = Users(dataContext);
+  const changeIds: string[] = [];
+  const userIds = new Set(of);
+  // It grows while it is walked, by as many as somebody cares to make up.
+  for (const id of userIds) {
+    if (changeIds.length >= MAX_PAGE_SIZE) break;
+    // What they signed under a later key counts only with the hand-over in their profile.
+    if ((await users.get(id))?.keySuccession?.length) {
+      const { active } = store.log.liveChangesOf(USERS_TABLE, id);
+      changeIds.push(...active.map(({ changeId }) => changeId));
+    }
+    for (const { changeId, signingKey } of versions.byUserId.get(id) ?? []) {
+      changeIds.push(changeId);
+      for (const granterId of versions.userIdsByKey.get(signingKey) ?? []) userIds.add(granterId);
+      if (versions.userIdsByKey.has(signingKey)) continue;
+      const granter = await users.findOne({ publicKey: escapeFilterText(signingKey) });
+      if (granter) userIds.add(granter.userId);
+    }
+  }
+  const { changes } = getChanges(context, changeIds);
+  return { changes };
 }
