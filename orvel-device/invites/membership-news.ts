@@ -8,7 +8,11 @@ import {
 } from '../../sdk/data/authority/authority';
 import { followerOf } from '../../sdk/data/authority/followers';
 import { Groups } from '../../sdk/data/groups/groups';
-import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/members';
+import {
+  type GroupMember,
+  GroupMembers,
+  groupMembersTableName,
+} from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
 import {
   classifyInvite,
@@ -18,12 +22,15 @@ import {
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { NOTIFICATION_TITLE_MAX, Notifications } from '../../sdk/data/notifications/notifications';
 import { replacesKeyOf } from '../../sdk/data/users/signing';
+import { Users } from '../../sdk/data/users/users';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { Allowance } from '../../sdk/util/allowance';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { cutText, joinNames } from '../../sdk/util/text';
 import type { NotificationsService } from '../notifications/notifications-service';
+import { trackedStoreOf } from '../store/past-versions';
 import { grantEndedByOthers, membershipOf } from './ended-grant';
+import { unkeptMembers } from './unkept-members';
 
 /** Whoever has a link to a group can ask to join it under any number of made-up names. */
 const ANNOUNCED_AN_HOUR = 20;
@@ -134,15 +141,45 @@ export function announceMembershipNews(
     }
   }
 
-  /** The program may have ended after it heard of the loss, and before it told of it. */
-  async function tellOfEarlierLosses(): Promise<void> {
+  /** The program may have ended after it heard of a loss, and before it told of it. */
+  async function lookForEarlierNews(): Promise<void> {
     for (const groupId of userContext.groupIds()) {
       if (userContext.disposed) return;
-      const own = await membershipOf(userContext.getDataContext(groupId), userId);
+      const store = userContext.getDataContext(groupId);
+      await followUnkeptMembers(store);
+      const own = await membershipOf(store, userId);
       const hasLeft = own && isOver(own) && signedByKey(own) === own.publicKey;
       const removal = own && isOver(own) ? own : undefined;
       if (own && !hasLeft) inTurn(() => tellIfRoleIsLost(groupId, GroupMemberRole.None, removal));
     }
+  }
+
+  /** Whoever takes an Admin's role keeps only those members of whom their device has heard. */
+  async function tellOfUnkeptMembers(store: DataContext): Promise<void> {
+    for (const { userId: memberId, granterId, signedAt } of await unkeptMembers(store)) {
+      const groupId = store.dataContextId;
+      const [name, granter] = await Promise.all(
+        [memberId, granterId].map(async (id) => (await Users(store).get(id))?.name ?? 'Somebody'),
+      );
+      const group = await Groups(userDataContext).get(groupId);
+      if (!allowance.take(userId)) return;
+      await tell(`unkept:${groupId}:${memberId}:${signedAt}`, `${name} is not in ${group?.name}`, {
+        body: `${granter} had let them in, and you took that role before your device had heard of it. Invite them if they should stay.`,
+        link: `identity/groups/${groupId}`,
+      });
+    }
+  }
+
+  /** No row is written for a grant that does not count, so no event tells of it. */
+  async function followUnkeptMembers(store: DataContext): Promise<void> {
+    const tracked = await trackedStoreOf(GroupMembers(store));
+    if (!tracked || userContext.disposed) return;
+    const follow = () => inTurn(() => tellOfUnkeptMembers(store));
+    const stop = tracked.onCommit(({ recordIdsByTableName, sourceDeviceId }) => {
+      if (sourceDeviceId && recordIdsByTableName.has(groupMembersTableName)) follow();
+    });
+    stops.push(stop);
+    follow();
   }
 
   /** Two of the user's devices can each let in somebody by a link for one, before they meet. */
@@ -201,12 +238,15 @@ export function announceMembershipNews(
       },
     ),
   ];
-  const search = tellOfEarlierLosses().catch((error) => {
-    console.error('[invites] could not look for roles that were lost earlier', error);
+  const stops: (() => void)[] = subscriptions.map(
+    (subscription) => () => void subscription.unsubscribe(),
+  );
+  const search = lookForEarlierNews().catch((error) => {
+    console.error('[invites] could not look for earlier news', error);
   });
   return async () => {
-    for (const subscription of subscriptions) subscription.unsubscribe();
     await search;
+    for (const stop of stops) stop();
     return turns.idle();
   };
 }

@@ -19,11 +19,11 @@ const WHOLE_ROWS = `SELECT value FROM ChangeTrackingV2
  * For a table whose rows are always written whole.
  */
 export async function pastVersionsOf<T extends Row>(
-  { tableName, dataSource }: Table<T>,
+  table: Table<T>,
   recordId: string,
 ): Promise<T[]> {
-  const params = [tableName, recordId];
-  const store = await openStoreOf(dataSource);
+  const params = [table.tableName, recordId];
+  const store = await trackedStoreOf(table);
   const changes = await store?.db.all<{ value: string }>(WHOLE_ROWS, params);
   return (changes ?? []).map(({ value }) => textToValue(value) as T);
 }
@@ -39,7 +39,7 @@ export async function deletedAt<T extends Row>(
 }
 
 /** Builds the table too, which a new store does not have before its first use. */
-async function openStoreOf(dataSource: Table['dataSource']) {
+export async function trackedStoreOf({ dataSource }: Pick<Table, 'dataSource'>) {
   const tracked = dataSourceChain(dataSource).find((layer) => layer instanceof TrackedDataSource);
   await tracked?.rows.initTable();
   return tracked?.rows.store;
