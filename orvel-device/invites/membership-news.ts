@@ -30,7 +30,7 @@ import { cutText, joinNames } from '../../sdk/util/text';
 import type { NotificationsService } from '../notifications/notifications-service';
 import { trackedStoreOf } from '../store/past-versions';
 import { grantEndedByOthers, membershipOf } from './ended-grant';
-import { unkeptMembers } from './unkept-members';
+import { findUnheardDecision } from './unheard-decisions';
 
 /** Whoever has a link to a group can ask to join it under any number of made-up names. */
 const ANNOUNCED_AN_HOUR = 20;
@@ -146,7 +146,7 @@ export function announceMembershipNews(
     for (const groupId of userContext.groupIds()) {
       if (userContext.disposed) return;
       const store = userContext.getDataContext(groupId);
-      await followUnkeptMembers(store);
+      await followUnheardDecisions(store);
       const own = await membershipOf(store, userId);
       const hasLeft = own && isOver(own) && signedByKey(own) === own.publicKey;
       const removal = own && isOver(own) ? own : undefined;
@@ -154,32 +154,39 @@ export function announceMembershipNews(
     }
   }
 
-  /** Whoever takes an Admin's role keeps only those members of whom their device has heard. */
-  async function tellOfUnkeptMembers(store: DataContext): Promise<void> {
-    for (const { userId: memberId, granterId, signedAt } of await unkeptMembers(store)) {
-      const groupId = store.dataContextId;
-      const [name, granter] = await Promise.all(
-        [memberId, granterId].map(async (id) => (await Users(store).get(id))?.name ?? 'Somebody'),
-      );
-      const group = await Groups(userDataContext).get(groupId);
-      if (!allowance.take(userId)) return;
-      await tell(`unkept:${groupId}:${memberId}:${signedAt}`, `${name} is not in ${group?.name}`, {
+  /** Two Admins who are apart can each decide what the other would not have. */
+  async function tellIfUnheard(store: DataContext, groupMemberId: string): Promise<void> {
+    const decision = await findUnheardDecision(store, groupMemberId);
+    if (!decision || !allowance.take(groupMemberId)) return;
+    const groupId = store.dataContextId;
+    const nameOf = async (id: string) => (await Users(store).get(id))?.name ?? 'Somebody';
+    const [name, granter] = [await nameOf(decision.userId), await nameOf(decision.granterId)];
+    const group = (await Groups(userDataContext).get(groupId))?.name;
+    const { title, body } = {
+      out: {
+        title: `${name} is not in ${group}`,
         body: `${granter} had let them in, and you took that role before your device had heard of it. Invite them if they should stay.`,
-        link: `identity/groups/${groupId}`,
-      });
-    }
+      },
+      back: {
+        title: `${name} is in ${group} again`,
+        body: `${granter} gave them a role, perhaps without having heard that you had removed them. Remove them again if they should stay out.`,
+      },
+    }[decision.outcome];
+    const key = `${decision.outcome}:${groupId}:${decision.userId}:${decision.signedAt}`;
+    await tell(key, title, { body, link: `identity/groups/${groupId}` });
   }
 
-  /** No row is written for a grant that does not count, so no event tells of it. */
-  async function followUnkeptMembers(store: DataContext): Promise<void> {
+  /** By the store's commits: a grant that does not count is kept, but no row is written and no event tells of it. */
+  async function followUnheardDecisions(store: DataContext): Promise<void> {
     const tracked = await trackedStoreOf(GroupMembers(store));
-    if (!tracked || userContext.disposed) return;
-    const follow = () => inTurn(() => tellOfUnkeptMembers(store));
-    const stop = tracked.onCommit(({ recordIdsByTableName, sourceDeviceId }) => {
-      if (sourceDeviceId && recordIdsByTableName.has(groupMembersTableName)) follow();
+    const stop = tracked?.onCommit(({ recordIdsByTableName, isLocal }) => {
+      const ownRole = followerOf(store).latest.roles.get(userId) ?? GroupMemberRole.None;
+      if (isLocal || ownRole < GroupMemberRole.Admin) return;
+      for (const groupMemberId of recordIdsByTableName.get(groupMembersTableName) ?? []) {
+        inTurn(() => tellIfUnheard(store, groupMemberId));
+      }
     });
-    stops.push(stop);
-    follow();
+    if (stop) stops.push(stop);
   }
 
   /** Two of the user's devices can each let in somebody by a link for one, before they meet. */

@@ -123,19 +123,21 @@ for (const [way, lose] of Object.entries(waysToLoseARole)) {
   });
 }
 
-test('whoever takes the role of an Admin is told of those whom he had let in unheard', async (t) => {
-  const { ann, ben, a, b, c } = await groupOnBensWord();
+test('an Admin is told when one who had not heard of their decision has let somebody in', async (t) => {
+  const { ann, ben, dan, a, b, c } = await groupOnBensWord();
   const notify = t.mock.fn(async (_input: NotifyInput) => 1);
   const stop = announceMembershipNews(ann.userContext, { notify, retract: async () => 0 });
   await joinGroup(b.dataContext, await openPerson('Eve'), Reader);
   const members = GroupMembers(a.dataContext);
   const grant = await members.findOne({ userId: ben.userId });
-  await members.signAndSave({ ...grant!, role: Writer }); // those of whom she has heard stay
+  await members.signAndSave({ ...grant!, role: Writer }); // whomever she knows of stays
+  await members.delete((await members.findOne({ userId: dan.userId }))!);
+  await addMember(c.dataContext, dan, Writer); // Cleo has heard neither of him nor of his removal
   await converge(a, b, c);
-  await eventually(() => assert.ok(notify.mock.callCount() > 0));
+  const titles = () => notify.mock.calls.map(({ arguments: [{ title }] }) => title);
+  await eventually(() => assert.equal(new Set(titles()).size, 2));
   await stop();
-  const keys = new Map(notify.mock.calls.map(({ arguments: [{ key, title }] }) => [key, title]));
-  assert.deepEqual([...keys.values()], ['Eve is not in Team']);
+  assert.deepEqual(new Set(titles()), new Set(['Eve is not in Team', 'Dan is in Team again']));
 });
 
 test("a member's new device takes a group that it has half read for no loss of their role", async (t) => {

@@ -1,0 +1,58 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
+import { GroupMembers } from '../../sdk/data/groups/members';
+import { isOver } from '../../sdk/data/groups/membership';
+import { mayGrant } from '../../sdk/system/levels';
+import { trackedStoreOf } from '../store/past-versions';
+import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
+import { membershipOf } from './ended-grant';
+
+/** Something that became of a member because one device had not heard of what another had decided. */
+export interface UnheardDecision {
+  readonly outcome: 'out' | 'back';
+  readonly userId: string;
+  readonly signedAt: number;
+  /** The Admin who had let them in, or has let them in again. */
+  readonly granterId: string;
+}
+
+/**
+ * What the user may want to set right, as their word had another outcome than they meant:
+ *
+ * - Whoever is out since the user took the role of the Admin who had let them in. Those of whom this device had
+ *   heard were signed for or ended then. To keep the others takes a person, since a former Admin can date a grant as
+ *   they like.
+ * - Whoever is back after the user had removed them, by somebody who does not say that they knew. Devices on an
+ *   earlier version never say so, and date every new role now.
+ */
+export async function findUnheardDecision(
+  group: DataContext,
+  groupMemberId: string,
+): Promise<UnheardDecision | undefined> {
+  const store = await trackedStoreOf(GroupMembers(group));
+  if (!store) return undefined;
+  const known = await MembershipVersions.of(store);
+  const versions = known.ofRecord(groupMemberId).toSorted((a, b) => b.signedAt - a.signedAt);
+  const [latest] = versions;
+  const ownUserId = group.userContext.userId;
+  if (!latest || latest.userId === ownUserId) return undefined;
+  const { userId, signedAt } = latest;
+  const authority = await authorityOf(group);
+  if (authority.roles.get(userId)) {
+    const isOwn = ({ signingKey }: SignedVersion) =>
+      known.userIdsByKey.get(signingKey)?.has(ownUserId);
+    if (!versions.some((version) => isOwn(version) && isOver(version))) return undefined;
+    const member = await membershipOf(group, userId);
+    const granterId = member?.deleted === undefined && groupSigner(authority, member ?? {})?.signer;
+    if (!granterId || granterId === ownUserId) return undefined;
+    return { outcome: 'back', userId, granterId, signedAt };
+  }
+  if (isOver(latest) || authority.roles.has(userId)) return undefined;
+  for (const granterId of known.userIdsByKey.get(latest.signingKey) ?? []) {
+    const granter = granterId !== ownUserId && (await membershipOf(group, granterId));
+    if (!granter || mayGrant(granter.role, latest.role)) continue;
+    const isEndedByUser = groupSigner(authority, granter)?.signer === ownUserId;
+    if (isEndedByUser) return { outcome: 'out', userId, granterId, signedAt };
+  }
+  return undefined;
+}
