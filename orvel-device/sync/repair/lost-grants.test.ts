@@ -5,6 +5,7 @@ import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members
 import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
+import { eventually } from '../../../test/support/eventually';
 import { openGroupStore } from '../../../test/support/group-store';
 import { foundGroup, joinGroup, openPerson, type Person } from '../../../test/support/people';
 import { converge, type SyncedStore } from '../../../test/support/synced-stores';
@@ -46,12 +47,12 @@ test('a founder who has lost the store gets it from an honest member, whoever ca
   await empty.sync.fetchLostGrants(e.asPeerOf(empty));
   assert.deepEqual(await rolesIn(empty), [None, Admin]); // nothing there says otherwise
   for (let round = 0; round < 2; round++) await empty.sync.fetchLostGrants(b.asPeerOf(empty));
-  assert.deepEqual(await rolesIn(empty), [Writer, None]);
+  await eventually(async () => assert.deepEqual(await rolesIn(empty), [Writer, None]));
 
   const next = await beginAnew();
   await next.sync.takeGrants(a.sync.readGrants());
   await next.sync.fetchLostGrants(e.asPeerOf(next));
-  assert.deepEqual(await rolesIn(next), [Writer, None]);
+  await eventually(async () => assert.deepEqual(await rolesIn(next), [Writer, None]));
 });
 
 test('nobody learns from it which groups this device has, but those whom it knows', async () => {

@@ -13,7 +13,7 @@ import type {
   SaveOptions,
   UniqueConflictResolution,
 } from '../../orm/types';
-import { ASKED } from '../../orm/unasked';
+import { ASKED, UNASKED } from '../../orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
 import { followerOf } from '../authority/followers';
@@ -246,7 +246,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     const isTheirs = (row: SignedRow) => signingKeyOf(row) === signedByKey;
     const { groups } = authorityTables(group);
     const groupRow = await groups.get(group.dataContextId);
-    if (groupRow && isTheirs(groupRow)) await groups.signAndSave(groupRow, ASKED);
+    if (groupRow && isTheirs(groupRow)) await groups.signAndSave(groupRow, UNASKED);
     // Without rows of their own, whatever these people had been before would come to count again.
     for (const row of await this.list({ groupId: group.dataContextId })) {
       if (!isTheirs(row) || mayGrant(roleLeft, row.role)) continue;
