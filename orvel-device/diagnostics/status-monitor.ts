@@ -105,7 +105,10 @@ export class StatusMonitor {
     for (const mismatch of connectionManager.clockMismatches.list())
       errors.push({ ...mismatch, dataContextId });
     const connected = new Set(pulls.map(({ storeId }) => storeId));
-    const syncing = new Set(pulls.filter((pull) => pull.isSyncing).map(({ storeId }) => storeId));
+    // Whoever then resets this computer must not leave others with a part.
+    const isOpen = ({ isSyncing, link, storeId }: (typeof pulls)[number]) =>
+      isSyncing || link.isReading(storeId);
+    const syncing = new Set(pulls.filter(isOpen).map(({ storeId }) => storeId));
     const counts = {
       connectionCount: connectionManager.getLinks().length,
       connectedContextCount: connected.size,

@@ -63,6 +63,25 @@ test('a notice brings a small change along, and only a catch-up is answered by o
   assert.ok(calls.indexOf('sync.changed') > calls.lastIndexOf('sync.list'));
 });
 
+test('a device tells while another has yet to read all that it has', async (t) => {
+  const [a, b] = [await openDevice(t), await openDevice(t)];
+  const [link] = connectEngines(a, b);
+  const untilAllIsRead = (count: number) =>
+    eventually(async () => {
+      assert.equal(await b.notes.count(), count);
+      assert.equal(link.isReading(TEST_GROUP_ID), false);
+    });
+  await a.notes.save(note());
+  await untilAllIsRead(1);
+  let wasTold = false;
+  a.engine.onStatusChanged(() => {
+    wasTold ||= link.isReading(TEST_GROUP_ID);
+  });
+  await a.notes.bulkSave(Array.from({ length: 3000 }, note));
+  await untilAllIsRead(3001);
+  assert.ok(wasTold);
+});
+
 test('a device that is being read hears what others have changed only afterwards', async (t) => {
   const [a, b] = [await openDevice(t), await openDevice(t)];
   const reading = gate();

@@ -37,6 +37,8 @@ export interface SyncLink {
   /** Hand it every call of `SYNC_CALLS` that the peer makes, unparsed. */
   answer(name: SyncCall, request: unknown): Promise<unknown>;
   statusOf(storeId: string): PullStatus;
+  /** Whether the peer has yet to read something that we have, as far as it has asked. */
+  isReading(storeId: string): boolean;
   dispose(): void;
 }
 

@@ -72,6 +72,10 @@ export class PeerLink implements SyncLink {
     return this.#statusesByStoreId.get(storeId) ?? { isSyncing: false };
   }
 
+  isReading(storeId: string): boolean {
+    return !this.#servedEndsByStoreId.has(storeId);
+  }
+
   async answer(name: SyncCall, request: unknown): Promise<unknown> {
     if (this.#isDisposed) throw new Error(CONNECTION_CLOSED_MESSAGE);
     if (name === 'sync.stores') {
@@ -92,8 +96,10 @@ export class PeerLink implements SyncLink {
     const sync = await this.#host.store(store);
     if (name !== 'sync.list') return sync.answer(this.peer, name, request);
     const page = await sync.list(this.peer, parseRequest(name, requestSchemas.list, request));
+    const wasReading = this.isReading(store);
     if (page.isLast) this.#servedEndsByStoreId.set(store, page.through);
     else this.#servedEndsByStoreId.delete(store);
+    if (this.isReading(store) !== wasReading) this.#host.onStatusChanged();
     return page;
   }
 
@@ -178,7 +184,10 @@ export class PeerLink implements SyncLink {
     const request = { store, after, limit: NOTICE_PAGE_SIZE, idsOnly: false };
     const page = await (await this.#host.store(store)).list(this.peer, request);
     const isSmall = (page.changes?.length ?? 0) <= NOTICE_PAGE_BYTES;
-    if (!page.isLast || !isSmall) return undefined;
+    if (!page.isLast || !isSmall) {
+      this.#host.onStatusChanged();
+      return undefined;
+    }
     this.#servedEndsByStoreId.set(store, page.through);
     return { after, page };
   }
