@@ -80,10 +80,20 @@ async function run(session: Session, nameOrId: string, json?: string): Promise<v
   const result = session.deviceId
     ? await session.runOnDevice(session.deviceId, toolId, args)
     : (await askCatalog<{ result: unknown }>(session, 'invokeTool', { toolId, args })).result;
-  printJson(session, result);
+  printResult(session, result);
+}
+
+function printResult(options: GlobalOptions, result: unknown): void {
+  printJson(options, result);
   if (!isPlainObject(result)) return;
   if (typeof result.warning === 'string' && result.warning) printWarning(result.warning);
-  if (result.success === false) process.exitCode = 1;
+  if (tellsOfFailure(result)) process.exitCode = 1;
+}
+
+/** Also of a part: what was refused, or one of several results. */
+function tellsOfFailure({ success, refused, results }: Record<string, unknown>): boolean {
+  if (success === false || (Array.isArray(refused) && refused.length > 0)) return true;
+  return Array.isArray(results) && results.some((each) => isPlainObject(each) && each.ok === false);
 }
 
 /** To sign in, pair this device or recover a lost key. A tool that needs an account says so itself. */
@@ -95,7 +105,7 @@ async function runSignedOut(
 ): Promise<void> {
   const tool = Object.entries(identityToolIds).find((names) => names.includes(nameOrId));
   if (!tool || options.device !== undefined) throw new Error(NOBODY_IS_SIGNED_IN);
-  printJson(options, await identityOf(host).tool(tool[0])(parseArguments(json)));
+  printResult(options, await identityOf(host).tool(tool[0])(parseArguments(json)));
 }
 
 function parseArguments(json = '{}'): Record<string, unknown> {

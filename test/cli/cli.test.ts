@@ -122,9 +122,14 @@ test('what a tool prints, the next one takes; one that did not succeed fails the
   const plainText = JSON.stringify({ name: 'a.txt', bytes: 'hello' });
   assert.match(await orvel.error('tools', 'run', 'save', plainText), /must be a Uint8Array/);
 
-  const unknown = JSON.stringify({ deviceId: newid() });
-  const { exitCode, stdout } = await orvel.run('tools', 'run', 'disconnectDevice', unknown);
-  assert.deepEqual([exitCode, JSON.parse(stdout).success], [1, false]);
+  for (const [tool, unknown, failure] of [
+    ['disconnectDevice', { deviceId: newid() }, /"success": false/],
+    ['purgeRemovedGroups', { groupIds: [newid()] }, /"reason"/],
+  ] as const) {
+    const { exitCode, stdout } = await orvel.run('tools', 'run', tool, JSON.stringify(unknown));
+    assert.equal(exitCode, 1);
+    assert.match(stdout, failure);
+  }
 });
 
 test('the stores are read only once access is on, here and on another device', async () => {

@@ -3,6 +3,7 @@ import { getUserContext } from '../../sdk/context/current';
 import type { DataContext } from '../../sdk/context/data-context';
 import { getUserTrustLevel, setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { TrustLevel } from '../../sdk/system/levels';
+import { alertingFailure } from '../base/alerting-failure';
 import { Badge, type Tone } from './badge';
 import { LoadingIndicator } from './loading-indicator';
 
@@ -95,12 +96,9 @@ export function TrustLevelDropdown({
   if (!shown) return <LoadingIndicator />;
 
   const choose = async (level: TrustLevel) => {
-    try {
-      await setUserTrustLevel(shown.userId, level, shown.store);
-    } catch (error) {
-      console.error('Could not set the trust level:', error);
-      return;
-    }
+    const failure = 'Could not set the trust level';
+    const save = () => setUserTrustLevel(shown.userId, level, shown.store);
+    if (!(await alertingFailure(failure, save, `${failure}:`))) return;
     setShown((now) => (now?.userId === shown.userId ? { ...now, level } : now));
     onChange?.(level);
   };

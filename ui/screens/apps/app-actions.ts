@@ -1,5 +1,6 @@
 import type { Package } from '../../../sdk/data/packages/packages';
 import type { PackageVersion } from '../../../sdk/data/packages/versions';
+import { alertingFailure } from '../../base/alerting-failure';
 import { activatePackageVersion } from '../../clients/package-versions';
 import type { AppCatalogEntry } from '../../navigation/apps/app-catalog';
 import { goToTabPath, navigateTo } from '../../navigation/navigate';
@@ -95,10 +96,9 @@ export function togglePin({ path }: AppCatalogEntry): void {
 
 /** Asks again, since the menu may have stood open while the versions changed. */
 async function update(pkg: Package): Promise<void> {
-  try {
+  const run = async () => {
     const version = await currentPackageUpdate(pkg);
     if (version) await activatePackageVersion(pkg.packageId, version);
-  } catch (error) {
-    console.error('Apps screen action failed', error);
-  }
+  };
+  await alertingFailure('Update failed', run, 'Apps screen action failed');
 }

@@ -56,8 +56,8 @@ export function FollowPolicy({ pkg }: { pkg: Package }) {
   }
 
   function saveForDevice(changes: PackagePrefs): void {
-    updatePackagePrefs(packageId, changes).catch((error) =>
-      console.error("Could not store this device's follow policy:", error),
+    void alertingFailure('Failed to save follow policy', () =>
+      updatePackagePrefs(packageId, changes),
     );
   }
 
