@@ -179,7 +179,13 @@ test('a passkey is added on a served page, and opens the session that changes th
   const anchors = card({ page }, 'Anchors');
   await anchors.region.getByRole('button', { name: 'Remove' }).first().click();
   await anchors.region.getByText(world.site.anchor.url).waitFor({ state: 'detached' });
+  // As after a passkey that was cut short, which the service alone knows of.
+  await anchors.region.getByRole('button', { name: 'Remove' }).click();
+  await anchors.see('None yet.');
+  await passkey.press('Add a passkey');
+  await passkey.see('Passkey saved.');
   const { identity } = await openCommandLine(ada.host.home);
+  assert.equal((await identity.getKeyInfo()).anchors?.onRecord?.length, 1);
   await assert.rejects(
     identity.passkeyAuthStart({ origin: 'https://evil.example' }),
     /PASSKEY_ORIGINS/,
