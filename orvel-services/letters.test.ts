@@ -56,3 +56,26 @@ test('letters follow their user to a new key only by a hand-over that the old on
   assert.equal(await letters.forward(next, [handOver(next, recipient)]), true);
   assert.deepEqual([countFor(recipient), countFor(next)], [0, 1]);
 });
+
+test('whoever has written to many people who are away can still write to others', async (t) => {
+  const { letters } = openLetters(t, 1_000_000_000);
+  const sender = new Device();
+  const { publicKey: senderKey } = sender;
+  const parties = { senderKey, senderNetwork: 'home' };
+  const box = sender.boxDataForDevice('hi', sender);
+  const invite = (to: Device) => letters.add(to, parties, { v: 1, to: to.userId, box });
+  const notify = (to: Device) =>
+    letters.add(to, parties, { v: 1, type: 'notification', to: to.userId, box });
+  const countFor = (to: Device) => letters.page(to, ['invite', 'notification'], 0).length;
+
+  const away = Array.from({ length: 50 }, () => new Device());
+  const [invited, ...others] = away as [Device, ...Device[]];
+  assert.ok(await invite(invited));
+  await Promise.all(Array.from({ length: 99 }, () => notify(invited)));
+  for (const member of others) await Promise.all(Array.from({ length: 100 }, () => notify(member)));
+  const active = Array.from({ length: 60 }, () => new Device());
+  for (const member of active) assert.ok(await notify(member));
+  assert.ok(await invite(new Device()));
+  assert.deepEqual([countFor(invited), countFor(others[0]!)], [39, 50], 'the oldest have gone');
+  assert.equal(letters.page(invited, ['invite'], 0).length, 1);
+});

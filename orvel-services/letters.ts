@@ -60,6 +60,8 @@ export class Letters {
       );
       CREATE INDEX IF NOT EXISTS lettersByRecipient ON letters (userId, publicKey);
       CREATE INDEX IF NOT EXISTS lettersBySender ON letters (senderKey, userId, publicKey, bytes);
+      CREATE INDEX IF NOT EXISTS notificationsBySender ON letters (senderKey)
+        WHERE kind = 'notification';
       CREATE INDEX IF NOT EXISTS lettersByNetwork ON letters (senderNetwork, userId, publicKey, bytes);
       CREATE INDEX IF NOT EXISTS lettersByAge ON letters (postedAt);`);
     const usage = (where: string) =>
@@ -74,13 +76,15 @@ export class Letters {
       quotas: [
         { usage: usage(OF_RECIPIENT), quota: RECIPIENT_QUOTA },
         { usage: usage(`senderKey = @senderKey AND ${OF_RECIPIENT}`), quota: SHARE_QUOTA },
-        { usage: usage('senderKey = @senderKey'), quota: SENDER_QUOTA },
         {
           usage: usage(`senderNetwork = @senderNetwork AND ${OF_RECIPIENT}`),
           quota: NETWORK_SHARE_QUOTA,
         },
         { usage: usage('senderNetwork = @senderNetwork'), quota: NETWORK_QUOTA },
       ],
+      usageOfSender: usage('senderKey = @senderKey'),
+      dropOldest: remove(`letterId = (SELECT min(letterId) FROM letters
+        WHERE senderKey = @senderKey AND kind = 'notification')`),
       insert: database.prepare(`INSERT INTO letters VALUES
         (NULL, @userId, @publicKey, @senderKey, @senderNetwork, @kind, @postedAt, @bytes, @envelope)`),
       page: database.prepare<object, { letterId: number; envelope: string }>(`
@@ -119,15 +123,19 @@ export class Letters {
     const parties = { userId, publicKey, ...sender };
     const letter = { ...parties, kind: mailKindOf(mail), postedAt: Date.now(), bytes, envelope };
     let isTaken = false;
+    let addedBytes = 0;
     try {
       await this.#commit(() => {
-        if (!this.#hasRoom(parties, bytes)) return;
-        this.#statements.insert.run(letter);
-        this.#bytes += bytes; // at once, since other letters may share the commit
-        isTaken = true;
+        const bytesBefore = this.#bytes;
+        isTaken = this.#hasRoom(parties, bytes) && this.#makeRoomOfSender(parties, bytes);
+        if (isTaken) {
+          this.#statements.insert.run(letter);
+          this.#bytes += bytes; // at once, since other letters may share the commit
+        }
+        addedBytes = this.#bytes - bytesBefore;
       });
     } catch (error) {
-      if (isTaken) this.#bytes -= bytes;
+      this.#bytes -= addedBytes;
       throw error;
     }
     return isTaken;
@@ -179,13 +187,30 @@ export class Letters {
 
   #hasRoom(parties: object, bytes: number): boolean {
     if (this.#bytes + bytes > this.#maxBytes) return false;
-    return this.#statements.quotas.every(({ usage, quota }) => {
-      const used = usage.get(parties)!;
-      return used.count < quota.count && used.bytes + bytes <= quota.bytes;
-    });
+    return this.#statements.quotas.every(({ usage, quota }) =>
+      hasRoom(usage.get(parties)!, quota, bytes),
+    );
+  }
+
+  /**
+   * What people who are away have yet to read must not keep a sender from writing to anybody else. So the sender's
+   * own oldest notification goes for it, which is old news; invites and approvals stay.
+   */
+  #makeRoomOfSender(parties: object, bytes: number): boolean {
+    const { usageOfSender, dropOldest } = this.#statements;
+    while (!hasRoom(usageOfSender.get(parties)!, SENDER_QUOTA, bytes)) {
+      const freed = dropOldest.all(parties);
+      if (freed.length === 0) return false;
+      this.#noteFreed(freed);
+    }
+    return true;
   }
 
   #noteFreed(sizes: number[]): void {
     for (const bytes of sizes) this.#bytes -= bytes;
   }
+}
+
+function hasRoom(used: Usage, quota: Usage, bytes: number): boolean {
+  return used.count < quota.count && used.bytes + bytes <= quota.bytes;
 }
