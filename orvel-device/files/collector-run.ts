@@ -6,10 +6,13 @@ import { fileCollectionDelays } from '../../sdk/data/files/limits';
 import { AccessLevel } from '../../sdk/system/levels';
 import { errorMessage } from '../../sdk/util/errors';
 import { nextTurn } from '../../sdk/util/timers';
+import { hasWitnessed } from '../store/past-versions';
 import type { FileContext } from './context';
 import { CHUNKS_DELETED_AT_ONCE } from './host-chunk-storage';
 import { type LocalStore, localStoreIds, openLocalStore } from './local-stores';
 import { type SurveyedFile, surveyStore } from './store-scan';
+
+const DAY_MS = 86_400_000;
 
 /**
  * One run of the collector. It reads every store, then frees the chunks of expired files that no
@@ -72,8 +75,10 @@ export class Collection {
   }
 
   async #survey(storeId: string): Promise<void> {
-    const { sources, disuse, signal } = this.#context;
+    const { sources, disuse, hasHeard, signal } = this.#context;
     signal.throwIfAborted();
+    // Others may use by now what is unused here.
+    const isHeard = await hasHeard([storeId], DAY_MS);
     const store = await openLocalStore(sources, storeId);
     const now = this.#result.startedAt;
     const { pages, problems } = await surveyStore(store, { disuse, now, startsRetention: true });
@@ -82,7 +87,7 @@ export class Collection {
       signal.throwIfAborted();
       for (const { file, state } of page) {
         const key = keyOf(storeId, file.fileId);
-        const isExpired = state === 'expired' && !this.#sparedKeys.has(key);
+        const isExpired = isHeard && state === 'expired' && !this.#sparedKeys.has(key);
         if (isExpired) this.#expiredByKey.set(key, { store, file });
         else this.#keepChunks(file.chunkHashes);
       }
@@ -146,9 +151,11 @@ export class Collection {
       const mayWrite =
         !dataContext.groupId ||
         (await getCurrentUserAccessLevel(dataContext)) >= AccessLevel.Writer;
+      // Others may keep an older one for an app that has gone from the group, of which they alone know.
+      const hasSeenItsUse = await hasWitnessed(Files(dataContext), file.fileId);
       await nextTurn();
       this.#context.signal.throwIfAborted();
-      if (!mayWrite || !this.#expiredByKey.has(key)) continue;
+      if (!mayWrite || !hasSeenItsUse || !this.#expiredByKey.has(key)) continue;
       if (!this.#result.dryRun) await Files(dataContext).deleteFile(file.fileId);
       this.#result.rowsDeleted++;
     }

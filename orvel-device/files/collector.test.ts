@@ -18,7 +18,7 @@ import { foundGroup, joinGroup, openPerson } from '../../test/support/people';
 import { forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import { makeChange } from '../store/change';
 import { openTrackedStore } from '../store/tracked-tables';
-import type { FileService } from './file-service';
+import type { FileService, FileServiceOptions } from './file-service';
 
 const DAY_MS = 86_400_000;
 const FILE = { type: FieldType.id, subType: 'file', optional: true };
@@ -40,11 +40,11 @@ const REFERENCE_FIELDS: Field[] = [
   ),
 ];
 
-async function openDevice(t: TestContext) {
+async function openDevice(t: TestContext, options: Partial<FileServiceOptions> = {}) {
   const person = await openPerson();
   let now = Date.now();
   const storage = testChunkStorage(() => now);
-  const service = testFileService(person, { storage });
+  const service = testFileService(person, { storage, ...options });
   service.install();
   t.after(() => service.dispose());
   const { personal } = person;
@@ -325,6 +325,36 @@ test('months in which the device was off, or a clock far ahead for an hour, cost
   assert.ok(await holdsFile());
   await runFor(7);
   assert.ok(!(await holdsFile()));
+});
+
+test('what others may use by now, or keep for an app that has gone, is not deleted for them', async (t) => {
+  let isHeard = false;
+  const hasHeard = async () => isHeard;
+  const { person, personal, save, saveBundle, collectAfter, holds } = await openDevice(t, {
+    hasHeard,
+  });
+  const [file, early, bundle] = [
+    await save('file'),
+    await saveBundle('early'),
+    await saveBundle('own'),
+  ];
+  const store = await openTrackedStore(personal);
+  // As on a device that is new to the store: the row is older than all that has been read here.
+  const [{ first } = { first: 0 }] = await store.db.all<{ first: number }>(
+    'SELECT min(appliedAt) AS first FROM ChangeTrackingV2',
+  );
+  await person
+    .databaseOf()
+    .exec(
+      `UPDATE ChangeTrackingV2 SET createdAt = ${first - 1} WHERE recordId = '${early.fileId}'`,
+    );
+  await collectAfter(0);
+  assert.equal((await collectAfter(40)).expiredFiles, 0);
+  assert.deepEqual(await holds(file, early, bundle), [true, true, true]);
+  isHeard = true;
+  assert.equal((await collectAfter(0)).rowsDeleted, 1);
+  assert.deepEqual(await holds(file, early, bundle), [false, false, false]);
+  assert.ok(await Files(personal).get(early.fileId));
 });
 
 test('the collector runs by itself, and stops when it is disposed', async (t) => {

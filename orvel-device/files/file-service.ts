@@ -11,6 +11,7 @@ import {
   setChunkStore,
 } from '../../sdk/data/files/chunk-registry';
 import { errorMessage } from '../../sdk/util/errors';
+import type { HeardStores } from '../mesh/heard-stores';
 import {
   ChunkExchange,
   type ChunkLink,
@@ -30,6 +31,7 @@ import { DisuseLog } from './unused-files';
 
 export interface FileServiceOptions extends StoreSources {
   readonly storage: HostChunkStorage;
+  readonly hasHeard: HeardStores['has'];
   readonly storeIdsReadableBy: ReadableStores;
   /** Without it, only connected devices are asked for chunks. */
   readonly dialSharers?: SharerDialler;
@@ -48,10 +50,10 @@ export class FileService {
   #disposal: Promise<void> | undefined;
 
   constructor(options: FileServiceOptions) {
-    const { storage, storeIdsReadableBy, dialSharers } = options;
+    const { storage, hasHeard, storeIdsReadableBy, dialSharers } = options;
     storage.owners.setSources(options);
     const disuse = new DisuseLog(storage.database);
-    this.#context = { sources: options, storage, disuse, signal: this.#abort.signal };
+    this.#context = { sources: options, storage, disuse, hasHeard, signal: this.#abort.signal };
     this.#index = new ChunkIndex(options);
     this.#exchange = new ChunkExchange(storage, this.#index, storeIdsReadableBy, dialSharers);
     this.#collector = new FileCollector(this.#context);

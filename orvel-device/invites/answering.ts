@@ -195,12 +195,18 @@ async function joinByHeldApproval(context: InviteContext, { payload }: Invite): 
 }
 
 /** Another of the user's devices may have revoked the link without knowing of this request. */
-async function assertLinkStands({ userContext, rows }: InviteContext, row: Invite): Promise<void> {
+async function assertLinkStands(context: InviteContext, row: Invite): Promise<void> {
   if (!row.parentInviteId) return;
-  const link = await rows.table.get(row.parentInviteId);
-  if (link?.status === 'revoked' || row.epoch < (await currentInviteEpoch(userContext))) {
-    throw new Error(REVOKED);
-  }
+  const link = await context.rows.table.get(row.parentInviteId);
+  if (await isRevoked(context, link ?? row)) throw new Error(REVOKED);
+}
+
+/** By itself, or with all links that the user had made until then. */
+export async function isRevoked(
+  { userContext }: InviteContext,
+  { status, epoch }: Invite,
+): Promise<boolean> {
+  return status === 'revoked' || epoch < (await currentInviteEpoch(userContext));
 }
 
 function assertIsOffer({ direction, recipientUserId, type, mode }: Invite): void {

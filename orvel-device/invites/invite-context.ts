@@ -8,8 +8,8 @@ import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { INVITE_NAME_MAX_LENGTH, type InviteIdentity } from '../../sdk/invites/shapes';
 import { cutText } from '../../sdk/util/text';
 import { keyThatOpens } from '../identity/retired-key';
+import type { HeardStores } from '../mesh/heard-stores';
 import type { Network } from '../net/managers';
-import type { SyncEngine } from '../sync/sync-engine';
 import type { InviteRows } from './invite-rows';
 
 /** What every step of an invite works with. */
@@ -17,7 +17,7 @@ export interface InviteContext {
   readonly userContext: UserContext;
   readonly localDevice: Device;
   readonly network: Network;
-  readonly syncEngine: Pick<SyncEngine, 'links'>;
+  readonly heard: Pick<HeardStores, 'has'>;
   readonly rows: InviteRows;
 }
 

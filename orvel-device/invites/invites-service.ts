@@ -11,6 +11,7 @@ import { cutOutsideText } from '../../sdk/util/outside-text';
 import { unrefTimer } from '../../sdk/util/timers';
 import { LetterForOtherDevice, type Mailbox } from '../cloud-client/mailbox';
 import { answerInTurn } from '../mesh/answer-in-turn';
+import type { HeardStores } from '../mesh/heard-stores';
 import type { DeviceLink } from '../net/device-link';
 import type { Network } from '../net/managers';
 import { assertKeyOnRecord } from './contacts';
@@ -19,12 +20,13 @@ import type { InviteContext } from './invite-context';
 import { InviteRows } from './invite-rows';
 import { Outbox } from './outbox';
 import { applyMessage, openMessage } from './receiving';
-import { renewInvites, tidyInvites } from './upkeep';
+import { decideOpenRequests, renewInvites, takeEarlyApprovals, tidyInvites } from './upkeep';
 
 const UPKEEP_INTERVAL_MS = 60_000;
 
 export class InvitesService {
   readonly context: InviteContext;
+  readonly #heard: HeardStores;
   readonly #mailbox: Mailbox;
   readonly #courier: Courier;
   readonly #outbox: Outbox;
@@ -32,13 +34,14 @@ export class InvitesService {
   #isDisposed = false;
 
   constructor(
-    { connectionManager, networkManager, syncEngine }: Network & Pick<InviteContext, 'syncEngine'>,
+    { connectionManager, networkManager, heard }: Network & { readonly heard: HeardStores },
     mailbox: Mailbox,
   ) {
     const { userContext, localDevice } = connectionManager;
     const network = { connectionManager, networkManager };
     const rows = new InviteRows(userContext);
-    this.context = { userContext, localDevice, network, syncEngine, rows };
+    this.context = { userContext, localDevice, network, heard, rows };
+    this.#heard = heard;
     this.#mailbox = mailbox;
     this.#courier = new Courier(network, mailbox);
     this.#outbox = new Outbox(rows, this.#courier);
@@ -54,6 +57,7 @@ export class InvitesService {
     this.#stops.push(
       () => clearInterval(upkeep),
       () => changes.unsubscribe(),
+      this.#heard.onHeard(() => this.#keepUp()),
       network.connectionManager.onLinkOpened((link) => this.#serve(link)),
       network.connectionManager.cloudServer.onConnected(() => {
         this.#inBackground(this.#outbox.sendAll({ mayScan: false }));
@@ -103,7 +107,8 @@ export class InvitesService {
   async #receive(envelope: unknown): Promise<boolean> {
     if (this.#isDisposed) return false;
     const received = await openMessage(this.context, envelope).catch(logRefusal);
-    if (!received) return true;
+    // It may be sealed for an earlier key, of which this device has yet to hear.
+    if (!received) return this.#heard.has([this.context.userContext.userId]);
     const { sender } = received;
     try {
       // Their anchors may yet confirm a new key, or the user may delete a false record.
@@ -118,8 +123,13 @@ export class InvitesService {
   }
 
   #keepUp(): void {
-    const sendAll = () => this.#isDisposed || this.#outbox.sendAll({ mayScan: false });
-    this.#inBackground(tidyInvites(this.context).then<unknown>(sendAll));
+    const keepUp = async () => {
+      await tidyInvites(this.context);
+      await decideOpenRequests(this.context);
+      await takeEarlyApprovals(this.context);
+      if (!this.#isDisposed) await this.#outbox.sendAll({ mayScan: false });
+    };
+    this.#inBackground(keepUp());
   }
 
   #inBackground(work: Promise<unknown>): void {

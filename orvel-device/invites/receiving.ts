@@ -21,7 +21,7 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
-import { approveRequest } from './answering';
+import { approveRequest, isRevoked } from './answering';
 import { addContact, isSamePerson } from './contacts';
 import { acceptanceOf, declineOf, type InviteContext, ownKeyFor } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
@@ -51,6 +51,9 @@ const MAX_INVITES_FROM_STRANGERS = 20;
 /** By one open link, without being asked about. It may have come into anybody's hands. */
 const MAX_ADMITTED_A_DAY = 200;
 const DAY_MS = 86_400_000;
+/** How long a request by an open link waits for the user's other devices. */
+const PATIENCE_MS = 10 * 60_000;
+const MAYBE_REVOKED = 'Another of your devices, which is off, may have revoked this link.';
 const NOTE_MAX_LENGTH = 500;
 
 /** Fails for an envelope that is malformed, not ours, or forged. */
@@ -160,38 +163,47 @@ function putToUserAgain({ rows }: InviteContext, request: Invite): Promise<Invit
 }
 
 async function whyRefused(
-  { userContext }: InviteContext,
+  context: InviteContext,
   link: Invite,
   sender: InviteIdentity,
 ): Promise<string | undefined> {
-  if (link.status === 'revoked' || link.epoch < (await currentInviteEpoch(userContext))) {
-    return REVOKED;
-  }
+  if (await isRevoked(context, link)) return REVOKED;
   if (link.status === 'expired' || isOverdue(link)) return 'This invite has expired.';
   if (link.status !== 'pending') return 'This invite has already been used.';
-  const role = link.groupId && (await roleOf(userContext, link.groupId, sender));
+  const role = link.groupId && (await roleOf(context.userContext, link.groupId, sender));
   return role === GroupMemberRole.None ? 'You cannot join this group.' : undefined;
 }
 
-/** What cannot be approved by itself is put to the user, with the reason. */
-async function approveIfOpen(
+/**
+ * What cannot be approved by itself is put to the user, with the reason. Another of their devices may have revoked
+ * the link, so the request waits for one first.
+ */
+export async function approveIfOpen(
   context: InviteContext,
   request: Invite,
   link: Invite,
 ): Promise<Outcome> {
+  const { heard, rows, userContext } = context;
   if (request.mode !== 'open' || isOverdue(request)) return HANDLED;
+  if (await isRevoked(context, link)) {
+    const refusal = await declineOf(context, request, REVOKED);
+    await rows.resolve(request, 'declined', refusal, UNASKED);
+    return HANDLED;
+  }
+  const isHeard = await heard.has([userContext.userId]);
+  // A clock that is set back must not keep it waiting.
+  const waitedMs = Math.abs(Date.now() - request.createdAt.getTime());
+  if (!isHeard && waitedMs < PATIENCE_MS) return HANDLED;
   try {
+    if (!isHeard) throw new Error(MAYBE_REVOKED);
     await assertNobodyWasRemovedSince(context, link);
     await assertLinkIsNotFlooded(context, request);
     // The user decided when they made the link. A removal since then may not have reached this device.
     const writtenAt = Math.min(link.createdAt.getTime(), Date.now());
     await approveRequest(context, request, { writtenAt });
   } catch (error) {
-    await context.rows.change(
-      request,
-      { mode: 'approve', note: toNote(errorMessage(error)) },
-      UNASKED,
-    );
+    const note = toNote(errorMessage(error));
+    await rows.change(request, { mode: 'approve', note }, UNASKED);
   }
   return HANDLED;
 }
@@ -324,13 +336,16 @@ async function takeAcceptance(
   row: Invite,
   { byDeviceId }: InviteAccepted,
 ): Promise<Outcome> {
-  const { userContext, rows } = context;
+  const { heard, userContext, rows } = context;
   const { direction, mode, status, groupId, counterpart } = row;
   const accept = () => rows.resolve(row, 'accepted', { counterpartDeviceId: byDeviceId }, ASKED);
   if (row.type === 'contact' && isUnanswered(row)) await accept();
   if (direction !== 'out' || mode !== 'direct' || !groupId || !counterpart) return HANDLED;
 
   const isMember = Boolean(await roleOf(userContext, groupId, counterpart));
+  const isOver = status === 'revoked' || status === 'expired' || status === 'declined';
+  // A new device has the invite before it has the group.
+  if (!isMember && !isOver && !(await heard.has([userContext.userId, groupId]))) return DEFERRED;
   if (status === 'pending') await (isMember ? accept() : rows.resolve(row, 'revoked', {}, UNASKED));
   // The membership went while the invite was on their screen: they must not think they have joined.
   return isMember ? HANDLED : { reply: (await declineOf(context, row, REVOKED)).payload };
@@ -354,7 +369,7 @@ async function takeDecline(
 }
 
 /** A request of ours that has expired meanwhile counts too: the answer was given in time. */
-function isUnanswered({ recipientUserId, status }: Invite): boolean {
+export function isUnanswered({ recipientUserId, status }: Invite): boolean {
   return !!recipientUserId && (status === 'pending' || status === 'expired');
 }
 

@@ -7,7 +7,7 @@ import type { Invite } from '../../sdk/data/invites';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
-import { newInviteNonce } from '../../sdk/invites/tokens';
+import { encodeInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
 import { KeyResolutions } from '../../sdk/key-resolution/resolutions';
 import { ASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
@@ -19,14 +19,18 @@ import {
   openPerson,
   rotated,
   signedMembership,
+  withSecretsOf,
 } from '../../test/support/people';
-import { denyRequest } from './answering';
+import { acceptLink, denyRequest } from './answering';
 import type { InviteContext } from './invite-context';
 import { InviteRows, inviteIdOf } from './invite-rows';
 import { inviteDirectly, issueGroupLink, revoke } from './issuing';
 import { admit } from './membership';
-import { applyMessage } from './receiving';
-import { renewInvites, tidyInvites } from './upkeep';
+import { applyMessage, openMessage } from './receiving';
+import { decideOpenRequests, renewInvites, takeEarlyApprovals, tidyInvites } from './upkeep';
+
+/** There is nobody else to hear from. */
+const heard = { has: async () => true };
 
 test('an invite for a lost key takes its grant with it, but not that of an Admin for the next key', async () => {
   const ann = await openPerson('Ann');
@@ -65,7 +69,7 @@ test('an invite for a lost key takes its grant with it, but not that of an Admin
     const counterpart = { userId, publicKey, publicBoxKey };
     const form = { direction: 'out', type: 'group', mode: 'direct' } as const;
     await rows.add({ inviteId, ...about, ...form, counterpart });
-    await tidyInvites({ userContext: ann.userContext, rows } as InviteContext);
+    await tidyInvites({ userContext: ann.userContext, rows, heard } as unknown as InviteContext);
     assert.equal((await rows.table.get(inviteId))?.status, 'expired');
     const member = await GroupMembers(group).findOne(membershipFilter({ groupId, userId }));
     assert.equal(member !== undefined && !isOver(member), isKept);
@@ -104,7 +108,7 @@ test('a revoked invite takes its role back, whichever of our stores has heard of
       epoch: 0,
       expiresAt: new Date(Date.now() + 60_000),
     });
-    const context = { userContext: ann.userContext, rows } as InviteContext;
+    const context = { userContext: ann.userContext, rows, heard } as unknown as InviteContext;
     await revoke(context, await rows.pending(inviteId));
     const member = await GroupMembers(group).findOne(membershipFilter({ groupId, userId }));
     assert.ok(!member || isOver(member), heardBy);
@@ -117,7 +121,7 @@ test('what an invite does by itself undoes no decision about the person that has
   const { userContext, userId, keys } = ann;
   const localDevice = { ...keys, userId, deviceId: newid(), keys };
   const rows = new InviteRows(userContext);
-  const context = { userContext, localDevice, rows } as unknown as InviteContext;
+  const context = { userContext, localDevice, rows, heard } as unknown as InviteContext;
   const { None, Reader, Writer, Admin } = GroupMemberRole;
   for (const [event, roleMeanwhile, decidedRole] of [
     ['renewed', Reader, Admin],
@@ -158,7 +162,7 @@ test('to take back an invite ends only what it gave, and a grant without its inv
   const { userContext, userId, keys } = ann;
   const localDevice = { ...keys, userId, deviceId: newid(), keys };
   const rows = new InviteRows(userContext);
-  const context = { userContext, localDevice, rows } as unknown as InviteContext;
+  const context = { userContext, localDevice, rows, heard } as unknown as InviteContext;
   const { None, Writer, Admin } = GroupMemberRole;
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
@@ -220,4 +224,106 @@ test('to take back an invite ends only what it gave, and a grant without its inv
   const request = await rows.add(await admitted(form));
   await denyRequest(context, request);
   assert.equal(await members.roleOf(request.counterpart!.userId), None);
+});
+
+test('a request by an open link waits for whoever may know that the link was revoked', async (t) => {
+  const ann = await openPerson('Ann');
+  const { userContext, userId, keys } = ann;
+  const localDevice = { ...keys, userId, deviceId: newid(), keys };
+  const rows = new InviteRows(userContext);
+  let isHeard = false;
+  const context = {
+    ...{ userContext, localDevice, rows },
+    heard: { has: async () => isHeard },
+  } as unknown as InviteContext;
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const role = GroupMemberRole.Reader;
+  for (const [event, status, mode] of [
+    ['heard', 'accepted', 'open'],
+    ['heard that it was revoked', 'declined', 'open'],
+    ['nobody came', 'pending', 'approve'],
+  ] as const) {
+    isHeard = false;
+    const terms = { groupId, role, mode: 'open', uses: 'unlimited' } as const;
+    const { token } = await issueGroupLink(context, terms);
+    const bob = newIdentity('Bob');
+    const { publicKey, publicBoxKey } = bob.keys;
+    const sender = { userId: bob.userId, publicKey, publicBoxKey };
+    const about = { token, requester: sender, requesterDeviceId: newid() };
+    const message = { kind: 'group-join-request', ...about } as const;
+    await applyMessage(context, { message, sender, box: {} as never });
+    const requestId = inviteIdOf.request(token.nonce, sender);
+    const requestNow = async () => {
+      await decideOpenRequests(context);
+      const request = await rows.table.get(requestId);
+      return [request?.status, request?.mode];
+    };
+    assert.deepEqual(await requestNow(), ['pending', 'open']);
+
+    isHeard = event !== 'nobody came';
+    if (event === 'heard that it was revoked') {
+      await rows.resolve((await rows.get(inviteIdOf.issued(token.nonce)))!, 'revoked', {}, ASKED);
+    }
+    if (!isHeard) t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 11 * 60_000 });
+    assert.deepEqual(await requestNow(), [status, mode], event);
+    const isMember = (await GroupMembers(group).roleOf(bob.userId)) === role;
+    assert.equal(isMember, event === 'heard', event);
+  }
+});
+
+test('an approval finds a request of which only another device knew, and goes again while its reader is away', async (t) => {
+  const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+  const contextOf = ({ userContext, userId, keys }: typeof ann) =>
+    ({
+      userContext,
+      localDevice: { ...keys, userId, deviceId: newid(), keys },
+      network: { networkManager: { connectToDevice: async () => undefined } },
+      rows: new InviteRows(userContext),
+      heard,
+    }) as unknown as InviteContext;
+  const [anns, bobs] = [contextOf(ann), contextOf(bob)];
+  const group = await foundGroup(ann);
+  const terms = { groupId: group.dataContextId, role: GroupMemberRole.Reader } as const;
+  const { token } = await issueGroupLink(anns, { ...terms, mode: 'approve', uses: 'unlimited' });
+  const { publicKey, publicBoxKey } = bob.keys;
+  const joiner = { userId: bob.userId, publicKey, publicBoxKey };
+  const { payload } = await admit(anns, { ...terms, joiner, inviteNonce: token.nonce });
+
+  const envelope = { v: 1, to: bob.userId, box: payload };
+  await applyMessage(bobs, await openMessage(bobs, envelope));
+  assert.deepEqual(
+    (await bobs.rows.table.list()).map(({ mode, status }) => [mode, status]),
+    [['direct', 'pending']],
+  );
+  await acceptLink(bobs, encodeInviteToken(token)); // as the other device has
+  await withSecretsOf(bob, () => takeEarlyApprovals(bobs));
+  assert.deepEqual(
+    (await bobs.rows.table.list()).map(({ mode, status }) => [mode, status]),
+    [['approve', 'accepted']],
+  );
+
+  const days = (count: number) => new Date(Date.now() + count * 86_400_000);
+  const request = await anns.rows.add({
+    inviteId: inviteIdOf.request(token.nonce, joiner),
+    parentInviteId: inviteIdOf.issued(token.nonce),
+    ...{ direction: 'in', type: 'group', mode: 'approve', epoch: 0, ...terms },
+    ...{ counterpart: joiner, nonce: token.nonce, expiresAt: days(7) },
+  });
+  await anns.rows.resolve(request, 'accepted', { payload, deliveryState: 'sent' }, ASKED);
+  const stateAfter = async (count: number) => {
+    t.mock.timers.enable({ apis: ['Date'], now: days(count).getTime() });
+    await tidyInvites(anns);
+    const row = await anns.rows.table.get(request.inviteId);
+    if (row?.deliveryState === 'queued')
+      await anns.rows.change(row, { deliveryState: 'sent' }, ASKED);
+    t.mock.timers.reset();
+    return row?.deliveryState;
+  };
+  assert.deepEqual(
+    [await stateAfter(29), await stateAfter(31), await stateAfter(32), await stateAfter(62)],
+    ['sent', 'queued', 'sent', 'queued'],
+  );
+  await addMember(group, bob, GroupMemberRole.Reader); // with his profile
+  assert.equal(await stateAfter(63), undefined);
 });

@@ -1,13 +1,13 @@
 import { derivePublicBoxKey } from '../../sdk/crypto/keys';
-import { Devices } from '../../sdk/data/devices/devices';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import { Users } from '../../sdk/data/users/users';
+import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { hasLostKey } from './contacts';
 import { type InviteContext, partiesOf } from './invite-context';
-import { isOverdue } from './invite-rows';
-import { DIRECT_INVITE_LIFETIME_MS } from './issuing';
+import { inviteIdOf, isOverdue } from './invite-rows';
 import { admit, roleOf, withdrawGrant } from './membership';
+import { applyMessage, approveIfOpen, isUnanswered, openMessage } from './receiving';
 
 const KEY_IS_LOST =
   'This person has recovered their account with a new key since. It takes a new invite.';
@@ -28,53 +28,83 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
   }
   const cutOff = new Date(Date.now() - INVITE_HISTORY_RETENTION_MS);
   for (const row of await rows.table.list({ resolvedAt: { $lt: cutOff } })) {
-    await rows.table.delete(row, UNASKED);
+    if (await hasYetToCome(context, row)) await approveAgain(context, row);
+    else await rows.table.delete(row, UNASKED);
   }
 }
 
-/**
- * Whether the person may have joined by way of another device while this one was away, be it for months. Then
- * their membership stays until one that would know of them has been read. Devices long gone by the time of the
- * invite are not waited for.
- */
-async function mayHaveComeUnheard(
-  { userContext, localDevice, syncEngine }: InviteContext,
-  { groupId, counterpart, createdAt, expiresAt }: Invite,
+/** Whether the user has let the person in, who may have been away ever since. */
+async function hasYetToCome(
+  { userContext }: InviteContext,
+  { parentInviteId, status, payload, groupId, counterpart }: Invite,
 ): Promise<boolean> {
-  if (!groupId || !userContext.groupIds().includes(groupId)) return false;
-  const hasHeard = syncEngine.links.some(
-    (link) =>
-      link.sharedStoreIds.includes(groupId) &&
-      link.sharedStoreIds.every((id) => (link.statusOf(id).lastSyncedAt ?? 0) >= +expiresAt),
-  );
-  if (hasHeard) return false;
-  const inUseSince = new Date(createdAt.getTime() - DIRECT_INVITE_LIFETIME_MS);
-  const devices = await Devices(userContext.userDataContext).list({
-    lastSeen: { $gt: inUseSince },
-  });
-  const ownerIds = devices
-    .filter(({ deviceId }) => deviceId !== localDevice.deviceId)
-    .map(({ userId }) => userId);
-  const profiles = Users(userContext.getDataContext(groupId));
-  for (const userId of new Set(ownerIds)) {
-    // Whoever was only invited has no signed profile there.
-    if (userId !== counterpart?.userId && (await profiles.get(userId))?.signature) return true;
-  }
-  return false;
+  if (!parentInviteId || status !== 'accepted' || !payload || !groupId || !counterpart)
+    return false;
+  if (!(await roleOf(userContext, groupId, counterpart))) return false;
+  // A member's own device brings their signed profile.
+  return !(await Users(userContext.getDataContext(groupId)).get(counterpart.userId))?.signature;
+}
+
+/** The service has kept the approval for as long as a letter may wait. `expiresAt` tells for how long the next one may. */
+async function approveAgain({ heard, rows, userContext }: InviteContext, row: Invite) {
+  if (!isOverdue(row) || !(await heard.has([userContext.userId, row.groupId ?? '']))) return;
+  const expiresAt = new Date(Date.now() + INVITE_HISTORY_RETENTION_MS);
+  await rows.change(row, { deliveryState: 'queued', expiresAt }, UNASKED);
 }
 
 /** With a note that tells why, before its time. */
 async function expire(context: InviteContext, inviteId: string, note?: string): Promise<void> {
-  const { rows } = context;
+  const { heard, rows, userContext } = context;
   const row = await rows.get(inviteId);
   if (row?.status !== 'pending' || !(note || isOverdue(row))) return;
   const hasGranted = row.direction === 'out' && row.mode === 'direct';
-  if (hasGranted && !note && (await mayHaveComeUnheard(context, row))) return;
+  if (hasGranted && !note) {
+    // They may have joined by way of another device.
+    const storeIds = [userContext.userId, row.groupId ?? ''];
+    if (!(await heard.has(storeIds, Date.now() - row.expiresAt.getTime()))) return;
+  }
   try {
     if (hasGranted) await withdrawGrant(context, row, 'expired');
   } finally {
     // Another of the user's devices may have answered it in time.
     await rows.resolve(row, 'expired', { note }, UNASKED);
+  }
+}
+
+/** Those by an open link that came before another device of the user could tell whether it still stands. */
+export async function decideOpenRequests(context: InviteContext): Promise<void> {
+  const { rows } = context;
+  const waiting = { direction: 'in', mode: 'open', status: 'pending' } as const;
+  for (const { inviteId, parentInviteId } of await rows.table.list(waiting)) {
+    if (!parentInviteId) continue; // a request of the user's own
+    await rows
+      .inTurn(async () => {
+        const [request, link] = [await rows.get(inviteId), await rows.get(parentInviteId)];
+        if (request?.status === 'pending' && link) await approveIfOpen(context, request, link);
+      })
+      .catch((error) => console.error(`[invites] could not decide request ${inviteId}`, error));
+  }
+}
+
+/**
+ * Joins by approvals that came before this device had heard of the request, which the user had made on another.
+ * Each has looked like one more invite until then.
+ */
+export async function takeEarlyApprovals(context: InviteContext): Promise<void> {
+  const { localDevice, rows } = context;
+  const offers = await rows.table.list({ direction: 'in', mode: 'direct', status: 'pending' });
+  for (const { inviteId, nonce, counterpart, payload } of offers) {
+    if (!nonce || !counterpart || !payload) continue;
+    const requestId = inviteIdOf.received(nonce, counterpart);
+    const request = requestId === inviteId ? undefined : await rows.get(requestId);
+    if (!request || !isUnanswered(request)) continue;
+    await rows
+      .inTurn(async () => {
+        const envelope = { v: ORVEL_INVITE_VERSION, to: localDevice.userId, box: payload };
+        await applyMessage(context, await openMessage(context, envelope));
+        await rows.table.delete(inviteId, UNASKED);
+      })
+      .catch((error) => console.error(`[invites] could not join by invite ${inviteId}`, error));
   }
 }
 

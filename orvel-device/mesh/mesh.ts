@@ -3,6 +3,7 @@ import type { ConnectionManager } from '../net/connection-manager';
 import type { DeviceLink } from '../net/device-link';
 import { SyncEngine } from '../sync/sync-engine';
 import type { SyncRules } from '../sync/types';
+import { HeardStores } from './heard-stores';
 import { noteLastSeen } from './last-seen';
 import { type LinkServices, ServedLink } from './served-link';
 import { StoreElections } from './store-elections';
@@ -12,6 +13,7 @@ import { readSystemLoad } from './system-load';
 export class Mesh {
   readonly syncEngine: SyncEngine;
   readonly elections: StoreElections;
+  readonly heard: HeardStores;
   readonly #services: LinkServices;
   readonly #servedByLink = new Map<DeviceLink, ServedLink>();
   readonly #stops: (() => void)[];
@@ -38,6 +40,7 @@ export class Mesh {
     });
     this.elections = elections;
     this.syncEngine = syncEngine;
+    this.heard = new HeardStores({ connections: manager, syncEngine });
     const onPeerStores = manager.setPeerStores.bind(manager);
     this.#services = { userContext, syncEngine, files, elections, onPeerStores };
     this.#stops = [
@@ -56,7 +59,7 @@ export class Mesh {
     for (const stop of this.#stops.splice(0)) stop();
     for (const link of this.#servedByLink.keys()) this.#release(link);
     this.elections.dispose();
-    await Promise.all(this.#partings);
+    await Promise.all([...this.#partings, this.heard.dispose()]);
     await this.syncEngine.dispose();
   }
 

@@ -12,7 +12,6 @@ import { loadingIn, NO_LINKS, openLoadingPerson } from '../../test/support/loadi
 import { foundGroup } from '../../test/support/people';
 import { storePackage, storeVersion } from '../../test/support/stored-packages';
 import type { DeviceLink } from '../net/device-link';
-import type { SyncLink } from '../sync/types';
 import { inPackageTurn } from './contexts';
 import { followPackageChanges } from './follow-changes';
 
@@ -120,27 +119,25 @@ test('a release that goes while its group is being read comes back only if the g
   const { packageVersionId } = version;
   const other = await storeVersion(group, packageId, { version: '0.9.0' });
   await openGroupStore(person, group.dataContextId);
-  const pull = { isSyncing: true, lastSyncedAt: 1 };
-  const links = [{ statusOf: () => pull } as Partial<SyncLink> as SyncLink];
-  const statusChanged = new Listeners<[]>('Failed:');
-  const onStatusChanged = statusChanged.add.bind(statusChanged);
+  let isHeard = false;
+  const heard = new Listeners<[string]>('Failed:');
   followPackageChanges(person.userContext, {
     ...NO_LINKS,
-    syncEngine: { links, onStatusChanged },
+    heard: { has: async () => isHeard, onHeard: heard.add.bind(heard) },
   });
 
   const versions = PackageVersions(group);
   const followed = () => inPackageTurn(group, packageId, async () => {});
   for (const selected of [version, other]) {
-    pull.isSyncing = true;
+    isHeard = false;
     await versions.delete(packageVersionId);
     await followed();
     assert.equal(await versions.get(packageVersionId), undefined);
     const activePackageVersionId = selected.packageVersionId;
     await Packages(group).signAndSave({ ...row, activePackageVersionId });
     await followed();
-    pull.isSyncing = false;
-    statusChanged.notify();
+    isHeard = true;
+    heard.notify(group.dataContextId);
     await followed();
     const isBack = (await versions.get(packageVersionId)) !== undefined;
     assert.equal(isBack, selected === version);

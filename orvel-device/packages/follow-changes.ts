@@ -25,9 +25,9 @@ import {
 } from '../../sdk/package-loading/version-resolver';
 import { errorMessage } from '../../sdk/util/errors';
 import { hasIdForm } from '../../sdk/util/ids';
+import type { HeardStores } from '../mesh/heard-stores';
 import type { ConnectionManager } from '../net/connection-manager';
 import type { DeviceLink } from '../net/device-link';
-import type { SyncEngine } from '../sync/sync-engine';
 import { BUNDLE_FILE_NAMES } from './bundle-files';
 import { inPackageTurn, packageDataContexts } from './contexts';
 import { readApprovedPackage } from './follow-rules';
@@ -43,7 +43,7 @@ export interface PackageNetwork {
     ConnectionManager,
     'getLinks' | 'onLinkOpened' | 'onSharingChanged'
   >;
-  readonly syncEngine: Pick<SyncEngine, 'links' | 'onStatusChanged'>;
+  readonly heard: Pick<HeardStores, 'has' | 'onHeard'>;
 }
 
 /**
@@ -52,19 +52,16 @@ export interface PackageNetwork {
  */
 export function followPackageChanges(
   userContext: UserContext,
-  { connectionManager: connections, syncEngine }: PackageNetwork,
+  { connectionManager: connections, heard }: PackageNetwork,
 ): void {
   const personal = userContext.userDataContext;
   /** One synchronisation brings many rows of a package, and one look at them all is enough. */
   const waitingKeys = new Set<string>();
-  /** Seen while their store was being read. The rest may tell that the group runs another release by now. */
+  /** Until their store is heard: the rest of it may tell that the group runs another release by now. */
   const unsettled = new Map<string, { dataContextId: string; packageId: string }>();
 
   const contextOf = (dataContextId: string) =>
     packageDataContexts(userContext).find((context) => context.dataContextId === dataContextId);
-
-  const pullsOf = (storeId: string) => syncEngine.links.map((link) => link.statusOf(storeId));
-  const isBeingRead = (storeId: string) => pullsOf(storeId).some(({ isSyncing }) => isSyncing);
 
   function follow(dataContextId: string, packageId: string): void {
     const key = `${dataContextId}:${packageId}`;
@@ -74,8 +71,8 @@ export function followPackageChanges(
     inPackageTurn(dataContext, packageId, async () => {
       waitingKeys.delete(key);
       await approveRenamedPackage(dataContext, packageId);
-      if (isBeingRead(dataContextId)) unsettled.set(key, { dataContextId, packageId });
-      else await restoreSelectedRelease(dataContext, packageId);
+      if (await heard.has([dataContextId])) await restoreSelectedRelease(dataContext, packageId);
+      else unsettled.set(key, { dataContextId, packageId });
       await moveToRelease(dataContext, packageId);
       await rejoinGroup(dataContext, packageId);
       await runSelectedVersion(dataContext, packageId);
@@ -111,10 +108,9 @@ export function followPackageChanges(
     }
   });
 
-  syncEngine.onStatusChanged(() => {
+  heard.onHeard((storeId) => {
     for (const [key, { dataContextId, packageId }] of unsettled) {
-      const isRead = pullsOf(dataContextId).some(({ lastSyncedAt }) => lastSyncedAt);
-      if (!isRead || isBeingRead(dataContextId)) continue; // the link may have broken in the middle
+      if (dataContextId !== storeId) continue;
       unsettled.delete(key);
       follow(dataContextId, packageId);
     }

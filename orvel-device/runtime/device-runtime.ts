@@ -4,8 +4,9 @@ import { getUserAccessLevel } from '../../sdk/data/authority/authority';
 import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import type { Device } from '../../sdk/device-links/device';
 import { AccessLevel } from '../../sdk/system/levels';
+import { errorMessage } from '../../sdk/util/errors';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
-import { Mailbox } from '../cloud-client/mailbox';
+import { LetterForOtherDevice, Mailbox } from '../cloud-client/mailbox';
 import { StatusMonitor } from '../diagnostics/status-monitor';
 import { FileService } from '../files/file-service';
 import type { HostChunkStorage } from '../files/host-chunk-storage';
@@ -14,6 +15,7 @@ import { announceKeyNews } from '../identity/key-news';
 import { InvitesService } from '../invites/invites-service';
 import { announceMembershipNews } from '../invites/membership-news';
 import { MentionWatch } from '../mentions/mention-watch';
+import type { HeardStores } from '../mesh/heard-stores';
 import { Mesh } from '../mesh/mesh';
 import type { ConnectionManager, PeerGroupDevice } from '../net/connection-manager';
 import type { DeviceLink } from '../net/device-link';
@@ -107,6 +109,7 @@ export class DeviceRuntime {
       databaseOf: (groupId) => databases.of(groupId),
       storedGroupIds: () => databaseFiles.list().flatMap(({ groupId }) => groupId ?? []),
       storage: chunkStorage,
+      hasHeard: (storeIds, withinMs) => this.heard.has(storeIds, withinMs),
       storeIdsReadableBy: (peer) => connectionManager.directory.storeIdsReadableBy(peer),
       dialSharers,
     });
@@ -126,6 +129,10 @@ export class DeviceRuntime {
 
   get syncEngine(): SyncEngine {
     return this.mesh.syncEngine;
+  }
+
+  get heard(): HeardStores {
+    return this.mesh.heard;
   }
 
   /**
@@ -269,7 +276,13 @@ export class DeviceRuntime {
     this.connectionManager.cloudServer.onConnected(() => notifications.setMailbox(mailbox));
     mailbox.receive('notification', async (envelope) => {
       await notifications.start();
-      await notifications.receiveEnvelope(envelope);
+      try {
+        await notifications.receiveEnvelope(envelope);
+      } catch (error) {
+        // It may be about a group that another device of the user has joined.
+        if (await this.heard.has([this.userContext.userId])) throw error;
+        throw new LetterForOtherDevice(errorMessage(error));
+      }
     });
   }
 

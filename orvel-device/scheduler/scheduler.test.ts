@@ -84,7 +84,7 @@ test('what seems overdue at a start waits until the clock may have been set righ
   const { schedule } = schedulerIn(personal);
   await schedule({ ...ring, at: Date.now(), payload: 'old' });
   t.mock.timers.tick(1);
-  await startScheduler(userContext, 60_000);
+  await startScheduler(userContext, { settleMs: 60_000 });
   await schedule({ ...ring, at: Date.now(), payload: 'new' });
   for (const expected of [['new'], ['new', 'old']]) {
     for (let turn = 0; turn < 50; turn++) await nextTurn();
@@ -185,14 +185,15 @@ test('a schedule waits in silence for its package, and is forgotten a week after
   await install(before.personal); // without a row in `Packages`
   await schedulerIn(before.personal).schedule({ ...ring, at: now - 30 * DAY_MS });
   await before.close();
-  for (const [day, isKept] of [
-    [0, true],
-    [6, true],
-    [8, false],
+  for (const [day, isKept, isHeard] of [
+    [0, true, true],
+    [6, true, true],
+    [8, true, false], // another device may have brought it back
+    [9, false, true],
   ] as const) {
     t.mock.timers.setTime(now + day * DAY_MS);
     const device = await openDevice(t, identity);
-    await startScheduler(device.userContext);
+    await startScheduler(device.userContext, { hasHeard: async () => isHeard });
     await eventually(async () => {
       const rows = await Schedules(device.personal).list();
       assert.deepEqual(

@@ -13,6 +13,7 @@ import { errorMessage } from '../../sdk/util/errors';
 import { MIN_ID, newid } from '../../sdk/util/ids';
 import { toJSONString } from '../../sdk/util/serial-json';
 import { nextTurn, unrefTimer } from '../../sdk/util/timers';
+import type { HeardStores } from '../mesh/heard-stores';
 import { type Schedule, Schedules } from './schedules';
 import { wakeTool } from './wake-tool';
 
@@ -40,12 +41,18 @@ export function schedulerOf(userContext: UserContext): Scheduler {
   return scheduler;
 }
 
-/**
- * For `settleMs`, what was scheduled in earlier runs has to wait: under a clock that is still ahead, the
- * reminders of the next hours would all go off, and never again.
- */
-export function startScheduler(userContext: UserContext, settleMs?: number): Promise<void> {
-  return schedulerOf(userContext).start(settleMs);
+export interface SchedulerStart {
+  /**
+   * For so long, what was scheduled in earlier runs has to wait: under a clock that is still ahead, the
+   * reminders of the next hours would all go off, and never again.
+   */
+  readonly settleMs?: number;
+  /** Without it, this device is the only one. */
+  readonly hasHeard?: HeardStores['has'];
+}
+
+export function startScheduler(userContext: UserContext, options?: SchedulerStart): Promise<void> {
+  return schedulerOf(userContext).start(options);
 }
 
 /** Completes once the tools that are running have ended. */
@@ -60,6 +67,7 @@ class Scheduler {
   readonly #runsByScheduleId = new Map<string, { packageId: string; ended: Promise<void> }>();
   /** Their rows could not be written, and would run again without a pause. They wait for a restart. */
   readonly #stuckIds = new Set<string>();
+  #hasHeard: SchedulerStart['hasHeard'];
   #state: 'new' | 'running' | 'disposed' = 'new';
   /** Schedules with lower ids have to wait. */
   #firstId = MIN_ID;
@@ -78,8 +86,9 @@ class Scheduler {
   }
 
   /** Never fails, and does not wait for the tools that are overdue. */
-  async start(settleMs = 0): Promise<void> {
+  async start({ settleMs = 0, hasHeard }: SchedulerStart = {}): Promise<void> {
     if (this.#state !== 'new') return;
+    this.#hasHeard = hasHeard;
     if (settleMs > 0) {
       this.#firstId = newid();
       const settle = () => {
@@ -232,7 +241,10 @@ class Scheduler {
     const store = dataContextId === userId ? userDataContext : groupDataContexts.get(dataContextId);
     const installed = store && (await Packages(store).get(packageId));
     const missingSince = store && !installed ? (schedule.missingSince ?? Date.now()) : undefined;
-    if (missingSince !== undefined && Date.now() - missingSince > KEPT_WITHOUT_PACKAGE_MS) {
+    const isOverdue =
+      missingSince !== undefined && Date.now() - missingSince > KEPT_WITHOUT_PACKAGE_MS;
+    // It may have come back on another device.
+    if (isOverdue && (await this.#hasHeard?.([dataContextId])) !== false) {
       await this.#schedules.delete(scheduleId);
       return;
     }

@@ -13,6 +13,9 @@ const WHOLE_ROWS = `SELECT value FROM ChangeTrackingV2
     AND coalesce(supersededAt, 0) <> ${HELD} AND value IS NOT NULL
   ORDER BY supersededAt IS NULL DESC, createdAt DESC LIMIT ${MAX_VERSIONS}`;
 
+const WITNESSED = `SELECT max(createdAt) >= (SELECT min(appliedAt) FROM ChangeTrackingV2) AS isWitnessed
+  FROM ChangeTrackingV2 WHERE tableName = ? AND recordId = ? AND supersededAt IS NULL`;
+
 /**
  * The versions that this store has taken of a record, also after its delete. First come the latest of
  * each signer, and of these as of the others the newest. The history of removed packages stays for it.
@@ -36,6 +39,17 @@ export async function deletedAt<T extends Row>(
   const tracked = dataSourceChain(dataSource).find((layer) => layer instanceof TrackedDataSource);
   await tracked?.rows.initTable();
   return tracked?.rows.readRecord(recordId).active.find(({ op }) => op === 'delete')?.createdAt;
+}
+
+/** Whether this store was already kept here when the record was last written. */
+export async function hasWitnessed<T extends Row>(
+  table: Table<T>,
+  recordId: string,
+): Promise<boolean> {
+  const store = await trackedStoreOf(table);
+  const params = [table.tableName, recordId];
+  const [found] = (await store?.db.all<{ isWitnessed: number }>(WITNESSED, params)) ?? [];
+  return found?.isWitnessed === 1;
 }
 
 /** Builds the table too, which a new store does not have before its first use. */

@@ -2,6 +2,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import type { ObservableSubscription } from '../../sdk/events/observable';
 import { AccessLevel } from '../../sdk/system/levels';
+import { Listeners } from '../../sdk/util/listeners';
 import { PeerDeviceConsts } from '../../sdk/util/peer-device-consts';
 import { unrefTimer } from '../../sdk/util/timers';
 import '../../sdk/write-checks/built-in-checks';
@@ -43,6 +44,7 @@ export class SyncEngine {
   readonly #links = new Set<PeerLink>();
   readonly #storesById = new Map<string, OpenStore>();
   readonly #statusListeners = new Set<() => void>();
+  readonly #storeRead = new Listeners<[storeId: string]>('A listener to finished pulls failed:');
   readonly #resharing = new Throttle(() => this.#reshareSoon(), NOTIFY_CHANGE_DELAY);
   readonly #groupsSubscription: ObservableSubscription;
   readonly #pollTimer: NodeJS.Timeout;
@@ -79,6 +81,7 @@ export class SyncEngine {
       storeIds: () => this.storeIds(),
       store: (storeId) => this.store(storeId),
       onStatusChanged: () => this.#reportStatus(),
+      onRead: (storeId) => this.#storeRead.notify(storeId),
       onDisposed: (closed) => {
         this.#links.delete(closed);
         this.#reportStatus();
@@ -131,6 +134,11 @@ export class SyncEngine {
   onStatusChanged(listener: () => void): () => void {
     this.#statusListeners.add(listener);
     return () => void this.#statusListeners.delete(listener);
+  }
+
+  /** Called whenever a store has been read from a device to its end. */
+  onStoreRead(listener: (storeId: string) => void): () => void {
+    return this.#storeRead.add(listener);
   }
 
   /** Completes when the engine writes to no store any more. */

@@ -190,7 +190,11 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
   await tellOfDamage(userId);
   const connectionManager = await connectionManagerPromise;
   installLocalFoldersBlockExchange(connectionManager, userContext);
-  await startScheduler(userContext, CLOCK_SETTLES_MS);
+  const { heard } = getDeviceRuntime(userContext);
+  await startScheduler(userContext, {
+    settleMs: CLOCK_SETTLES_MS,
+    hasHeard: (storeIds) => heard.has(storeIds),
+  });
   presentNotifications(connectionManager).catch((error) => {
     logger.error('Notifications presenter not started:', error);
   });

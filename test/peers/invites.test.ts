@@ -738,6 +738,26 @@ test('whoever joined while a device of the inviter was away for a month stays a 
   }
 });
 
+test('a revoked link lets nobody in through a device that was away when it was revoked', async (t) => {
+  const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
+  const laptop = await startPeer(t, { ...newUser(), userId: ann.userId, keys: ann.keys });
+  await laptop.call('connect', ann.address);
+  const groupId = await foundWithNotes(ann, 'Team');
+  const { invite } = await invitesOn(ann).createGroupInvite({ groupId, mode: 'open' });
+  const { inviteId } = await rowOn(laptop, { groupId, mode: 'open' });
+  await converged([ann, laptop], 3, groupId);
+  await laptop.program.stop();
+  await invitesOn(ann).revokeInvite({ inviteId });
+
+  const back = await startPeer(t, laptop);
+  await bob.call('connect', back.address);
+  await invitesOn(bob).acceptInvite({ token: invite.url });
+  await rowOn(back, { name: 'Bob', mode: 'open', status: 'pending' });
+  await back.call('connect', ann.address);
+  await rowOn(bob, { groupId, status: 'declined' });
+  assert.equal(await back.call('roleOf', groupId, bob.userId), undefined);
+});
+
 test("whoever has only greeted this device is no contact, and stands in nobody's way", async (t) => {
   const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
   const impostor = await startPeer(t, { ...newUser(), userId: ann.userId });

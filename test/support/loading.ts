@@ -18,7 +18,7 @@ export const NO_LINKS = {
     onLinkOpened: () => () => {},
     onSharingChanged: () => () => {},
   },
-  syncEngine: { links: [], onStatusChanged: () => () => {} },
+  heard: { has: async () => true, onHeard: () => () => {} },
 };
 
 /** Someone whose stores load packages into a `ScriptedRuntime`, or, if so told, have no runtime. */

@@ -27,6 +27,8 @@ export interface LinkHost {
   storeIds(): string[];
   store(storeId: string): Promise<StoreSync>;
   onStatusChanged(): void;
+  /** We have everything that the peer offers. */
+  onRead(storeId: string): void;
   onDisposed(link: PeerLink): void;
 }
 
@@ -201,6 +203,7 @@ export class PeerLink implements SyncLink {
       const isUpToDate = await sync.pull(this.peer, { onProgress, brought });
       const syncedAt = isUpToDate ? sync.store.now() : lastSyncedAt;
       this.#setStatus(storeId, { isSyncing: false, lastSyncedAt: syncedAt });
+      if (isUpToDate) this.#host.onRead(storeId);
     } catch (thrown) {
       if (this.#isDisposed) return;
       const error = cutOutsideText(errorMessage(thrown));

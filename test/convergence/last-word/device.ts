@@ -75,8 +75,8 @@ export class Device {
     const { userId, keys, user } = this.identity;
     const localDevice = new LocalDevice(userId, this.deviceId, keys, { userName: user.name });
     const rows = new InviteRows(userContext);
-    const syncEngine = { links: [] }; // as at a start, before any other device is reached
-    return { userContext, localDevice, rows, syncEngine } as unknown as InviteContext;
+    const heard = { has: async () => false }; // as at a start, before any other device is reached
+    return { userContext, localDevice, rows, heard } as unknown as InviteContext;
   }
 
   /** Does something as this device: by its clock, and with its user's keys. */

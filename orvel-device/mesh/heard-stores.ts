@@ -1,0 +1,138 @@
+import { z } from 'zod';
+import { Devices } from '../../sdk/data/devices/devices';
+import { defineSystemTable } from '../../sdk/data/system-table';
+import { Users } from '../../sdk/data/users/users';
+import { zodPeerId } from '../../sdk/orm/schema/field-schemas';
+import { UNASKED } from '../../sdk/orm/unasked';
+import { Listeners } from '../../sdk/util/listeners';
+import { unrefTimer } from '../../sdk/util/timers';
+import type { ConnectionManager } from '../net/connection-manager';
+import type { SyncEngine } from '../sync/sync-engine';
+
+/** Of running, while something waits. Whoever has not been met in all that time counts as gone. */
+const LONGEST_WAIT_MS = 7 * 86_400_000;
+const COUNTED_EVERY_MS = 10 * 60_000;
+
+/** Kept, or a program that is started every day or every minute would begin to wait anew each time. */
+const StoreWaits = defineSystemTable({
+  name: 'StoreWaits',
+  description: 'How long this device has waited in vain to read a store from another one',
+  primaryKeyName: 'storeId',
+  localOnly: true,
+  schema: z.object({ storeId: zodPeerId, waitedMs: z.number() }),
+});
+
+export interface HeardStoresHost {
+  readonly connections: Pick<ConnectionManager, 'userContext' | 'onResume'> & {
+    readonly localDevice: { readonly deviceId: string };
+  };
+  readonly syncEngine: Pick<SyncEngine, 'links' | 'onStoreRead'>;
+}
+
+/**
+ * What no date can undo waits for this: an answer to somebody else, a deletion of contents, letting somebody in.
+ * The device may have been off for a month, and others know what has been decided since. A store is heard once
+ * it has been read from one of them since the start or the last sleep, or if there is nobody to read it from.
+ */
+export class HeardStores {
+  readonly #host: HeardStoresHost;
+  /** By the clock that nobody sets. */
+  readonly #readAtByStoreId = new Map<string, number>();
+  readonly #awaitedIds = new Set<string>();
+  readonly #heard = new Listeners<[storeId: string]>('A listener to heard stores failed:');
+  readonly #stops: (() => void)[];
+  #writes: Promise<unknown> = Promise.resolve();
+
+  constructor(host: HeardStoresHost) {
+    const { connections, syncEngine } = host;
+    this.#host = host;
+    const count = unrefTimer(setInterval(() => this.#countWaits(), COUNTED_EVERY_MS));
+    this.#stops = [
+      () => clearInterval(count),
+      connections.onResume(() => this.#readAtByStoreId.clear()),
+      syncEngine.onStoreRead((storeId) => this.#noteRead(storeId)),
+    ];
+  }
+
+  /** With `withinMs`, they must have been read so recently: for what has come up long after the start. */
+  async has(storeIds: readonly string[], withinMs = Number.POSITIVE_INFINITY): Promise<boolean> {
+    for (const storeId of storeIds) {
+      if (await this.#hasHeard(storeId, withinMs)) continue;
+      this.#awaitedIds.add(storeId);
+      return false;
+    }
+    return true;
+  }
+
+  /** Called once a store is heard that somebody has asked for in vain. */
+  onHeard(listener: (storeId: string) => void): () => void {
+    return this.#heard.add(listener);
+  }
+
+  /** Completes when nothing is written any more. */
+  dispose(): Promise<unknown> {
+    for (const stop of this.#stops.splice(0)) stop();
+    return this.#writes;
+  }
+
+  async #hasHeard(storeId: string, withinMs: number): Promise<boolean> {
+    if (this.#isBeingRead(storeId)) return false; // the rest of a long log may tell more
+    const readAt = this.#readAtByStoreId.get(storeId);
+    if (readAt !== undefined && performance.now() - readAt <= withinMs) return true;
+    const { waitedMs = 0 } = (await this.#waits.get(storeId)) ?? {};
+    return waitedMs >= LONGEST_WAIT_MS || !(await this.#hasOtherReaders(storeId));
+  }
+
+  get #waits() {
+    return StoreWaits(this.#host.connections.userContext.userDataContext);
+  }
+
+  #isBeingRead(storeId: string): boolean {
+    return this.#host.syncEngine.links.some((link) => link.statusOf(storeId).isSyncing);
+  }
+
+  /** Another device of the user, or one of a member that this user's devices have met. */
+  async #hasOtherReaders(storeId: string): Promise<boolean> {
+    const { userContext, localDevice } = this.#host.connections;
+    const { userId, userDataContext } = userContext;
+    const isGroup = userContext.groupIds().includes(storeId);
+    if (!isGroup && storeId !== userId) return false;
+    const others = await Devices(userDataContext).list({
+      deviceId: { $ne: localDevice.deviceId },
+    });
+    const ownerIds = new Set(others.map((device) => device.userId));
+    if (ownerIds.has(userId)) return true;
+    if (!isGroup) return false;
+    const profiles = Users(userContext.getDataContext(storeId));
+    for (const ownerId of ownerIds) {
+      // Whoever was only invited has no signed profile there.
+      if ((await profiles.get(ownerId))?.signature) return true;
+    }
+    return false;
+  }
+
+  #noteRead(storeId: string): void {
+    const mayHaveWaited = !this.#readAtByStoreId.has(storeId) || this.#awaitedIds.has(storeId);
+    this.#readAtByStoreId.set(storeId, performance.now());
+    if (mayHaveWaited) this.#write((waits) => waits.delete(storeId, UNASKED));
+    if (this.#isBeingRead(storeId) || !this.#awaitedIds.delete(storeId)) return;
+    this.#heard.notify(storeId);
+  }
+
+  #countWaits(): void {
+    for (const storeId of this.#awaitedIds) {
+      this.#write(async (waits) => {
+        const waitedMs = ((await waits.get(storeId))?.waitedMs ?? 0) + COUNTED_EVERY_MS;
+        await waits.save({ storeId, waitedMs }, UNASKED);
+        const isOver = waitedMs >= LONGEST_WAIT_MS && this.#awaitedIds.delete(storeId);
+        if (isOver) this.#heard.notify(storeId);
+      });
+    }
+  }
+
+  #write(work: (waits: ReturnType<typeof StoreWaits>) => Promise<unknown>): void {
+    this.#writes = this.#writes
+      .then(() => work(this.#waits))
+      .catch((error) => console.error('Could not note how long a store was waited for:', error));
+  }
+}
