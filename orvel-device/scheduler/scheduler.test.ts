@@ -85,6 +85,7 @@ test('what seems overdue at a start waits until the clock may have been set righ
   await schedule({ ...ring, at: Date.now(), payload: 'old' });
   t.mock.timers.tick(1);
   await startScheduler(userContext, { settleMs: 60_000 });
+  t.mock.timers.tick(1); // ids of one millisecond are in no order
   await schedule({ ...ring, at: Date.now(), payload: 'new' });
   for (const expected of [['new'], ['new', 'old']]) {
     for (let turn = 0; turn < 50; turn++) await nextTurn();
