@@ -731,7 +731,11 @@ test('whoever joined while a device of the inviter was away for a month stays a 
   const back = await startPeer(t, { ...laptop, clockOffsetMs });
   await rowOn(back, { ...link, status: 'expired' }); // so it has looked for what is over
   await back.call('connect', ann.address);
-  await rowOn(back, { inviteId, status: 'accepted' });
+  // It was accepted more than 30 days ago. Had it expired, that would be news.
+  await eventually(async () => {
+    const { invites } = await invitesOn(back).listInvites();
+    assert.ok(!invites.some((row) => row.inviteId === inviteId));
+  });
   await converged([ann, bob, back], 3, groupId);
   for (const peer of [ann, bob, back]) {
     assert.equal(await peer.call('roleOf', groupId, bob.userId), Reader);
