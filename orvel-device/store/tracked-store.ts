@@ -81,11 +81,14 @@ export class TrackedStore {
     await this.#opening;
   }
 
+  async mayWrite(): Promise<boolean> {
+    return !this.groupId || !this.#localUser || this.#localUser.isWriter(this.groupId);
+  }
+
   /** No other device would take a Reader's change, so it is refused where it is made. */
   async assertMayWrite(tableName: string): Promise<void> {
-    const user = this.#localUser;
-    if (!this.groupId || !user || (await user.isWriter(this.groupId))) return;
-    throw writeNotAuthorized(tableName, `${user.userId} isn't a Writer in the group`);
+    if (await this.mayWrite()) return;
+    throw writeNotAuthorized(tableName, `${this.#localUser?.userId} isn't a Writer in the group`);
   }
 
   /** Runs `work` in one transaction and then reports what it wrote. Its reads see none of that. */

@@ -8,6 +8,7 @@ import { TableDefinitions } from '../../../sdk/data/table-definitions';
 import { Users } from '../../../sdk/data/users/users';
 import { writeNotAuthorized, writeRefusedForGood } from '../../../sdk/data/write-check';
 import { FieldType, type Row, type TableWriteCheck } from '../../../sdk/orm/types';
+import { UNASKED } from '../../../sdk/orm/unasked';
 import { deterministicPvarId, idFromKey, newid } from '../../../sdk/util/ids';
 import { nextTurn } from '../../../sdk/util/timers';
 import { NOTES, notesMetaData } from '../../../test/support/notes-table';
@@ -49,7 +50,6 @@ test('edits of different fields merge, travel on through others, and are reporte
   await a.notes.save({ noteId: one, title: 'a' });
   await b.notes.save({ noteId: one, title: 'b', stars: 1 });
   await a.notes.delete(two);
-  await b.notes.save({ noteId: two, title: 'edited after its delete', stars: 1 });
   await b.store.pullFrom(a.store);
   await c.store.pullFrom(b.store);
   assert.deepEqual(await c.notes.list(), [{ noteId: one, title: 'b' }]);
@@ -57,6 +57,31 @@ test('edits of different fields merge, travel on through others, and are reporte
   await converge(a.store, b.store, c.store);
   assert.deepEqual(events, ['remote delete', 'remote update']);
   assert.deepEqual(await a.store.digest(), await c.store.digest());
+});
+
+test('what two people write in a row that another has deleted before keeps it for all, with both edits', async () => {
+  const [a, b, c, reader] = [
+    await openNotes(),
+    await openNotes(),
+    await openNotes(),
+    await openNotes({ storeOptions: { localUser: { userId: 'r', isWriter: async () => false } } }),
+  ];
+  const stores = [a, b, c, reader].map(({ store }) => store);
+  await a.notes.bulkSave([one, two].map((noteId) => ({ noteId, title: 'a', stars: 1 })));
+  await converge(...stores);
+  await b.notes.save({ noteId: two, title: 'written before its delete' });
+  await a.notes.bulkSave([one, two].map((noteId) => ({ noteId, title: 'last', stars: 1 })));
+  for (const noteId of [one, two]) await a.notes.delete(noteId);
+  await b.notes.save({ noteId: one, title: 'b', stars: 1 });
+  await c.notes.save({ noteId: one, title: 'a', stars: 2 });
+  // What the program writes by itself brings nothing back.
+  await c.notes.save({ noteId: two, title: 'a', stars: 2 }, UNASKED);
+  await reader.store.pullFrom(a.store);
+  await converge(...stores);
+  for (const { notes } of [a, b, c, reader]) {
+    assert.deepEqual(await notes.list(), [{ noteId: one, title: 'b', stars: 2 }]);
+  }
+  assert.deepEqual(await a.store.digest(), await reader.store.digest());
 });
 
 test('the request for the next page can leave before this one is written', async () => {

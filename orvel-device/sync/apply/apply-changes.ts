@@ -14,6 +14,7 @@ import {
   openVerdict,
   type Verdict,
 } from './check-changes';
+import { keepsLaterEdits } from './edited-since';
 import { settleCollisions } from './unique-conflicts';
 import { type ApplyCause, writeVerdict } from './write-verdict';
 
@@ -183,6 +184,9 @@ async function writeRecords(
 ): Promise<boolean> {
   const { store } = context;
   const check = writeCheckOf(context, rows);
+  // No other device would take it from a Reader. That of a Writer keeps the row for all.
+  const keepsEdits = keepsLaterEdits(rows) && (await store.mayWrite());
+  await store.db.whenWritable?.(); // a vacuum may have begun meanwhile
   let recordIds = [...records.keys()];
   let hasDropped = false;
   for (let round = 1; ; round++) {
@@ -212,7 +216,7 @@ async function writeRecords(
     const current = verdicts.filter(({ record }) => !writtenMeanwhile.has(record.recordId));
     const collisions = store.commit(
       (commit) => {
-        const colliding = writeVerdicts(context, commit, current, cause);
+        const colliding = writeVerdicts(context, commit, current, { ...cause, keepsEdits });
         if (recordIds.length === 0) finish?.(commit);
         return colliding;
       },

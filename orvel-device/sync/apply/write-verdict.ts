@@ -10,6 +10,7 @@ import { type RowFailure, tryRowWrite } from '../../store/row-failure';
 import { staysOnDevice } from '../../store/table-kinds';
 import type { RecordState } from '../../store/tracked-rows';
 import type { Verdict } from './check-changes';
+import { changeKeepingEdits } from './edited-since';
 
 const FIRST_WAIT_MS = 60_000;
 const LONGEST_WAIT_MS = 3_600_000;
@@ -19,6 +20,8 @@ export interface ApplyCause {
   readonly sourceDeviceId?: string;
   /** Counts as a try even when nothing new has arrived. */
   readonly isAttempt?: boolean;
+  /** Whether a row that was edited after its delete is kept here. */
+  readonly keepsEdits?: boolean;
   /** Between steps of the checks. */
   readonly pause?: () => Promise<void>;
 }
@@ -38,6 +41,11 @@ export function writeVerdict(
 ): RowFailure | undefined {
   const { record, arrivals } = verdict;
   const { isDatedBySigner } = record.rows;
+  const kept = cause.keepsEdits && changeKeepingEdits(commit, verdict);
+  if (kept) {
+    verdict.accepted.push(kept);
+    commit.sourceDeviceId = undefined; // the device that has sent the delete needs to hear of it
+  }
   const failure = tryRowWrite(() => writeRow(commit, verdict, entry !== undefined));
   // A row that breaks the schema stays active, for devices that can write it. One that collides waits.
   const collides = failure?.kind === 'unique-conflict';
