@@ -7,7 +7,10 @@ import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import { schemaToFields, z, zodFileId } from '../../sdk/orm/schema/field-schemas';
 import { type Field, FieldType, type Row } from '../../sdk/orm/types';
-import { createIsolatedPackagePersistentVarGateway } from '../../sdk/package-runtime/gateways';
+import {
+  createIsolatedPackagePersistentVarGateway,
+  createIsolatedPackageTableGateway,
+} from '../../sdk/package-runtime/gateways';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
@@ -149,6 +152,32 @@ test('a reference counts where the fields of its table do not show it', async (t
   await collectAfter(40);
   const used = [attached, captioned, shown, wallpaper, ofGroup, usedBriefly];
   assert.deepEqual(await holds(...used, unused), [...used.map(() => true), false]);
+});
+
+test('a picture outlives a release that lacks its field, and goes once no row names it', async (t) => {
+  const { personal, save, collectAfter, holds } = await openDevice(t);
+  const id = { name: 'id', type: 'id' } as const;
+  const photo = { name: 'photo', ...FILE } as const;
+  const table = { packageId: newid(), tableName: 'Trips', primaryKeyName: 'id' };
+  const trips = createIsolatedPackageTableGateway(personal);
+  const [first, second] = [[id, photo], [id]].map((fields, place) => ({
+    ...table,
+    versionNumber: place + 1,
+    fields,
+  }));
+  const [sea, town] = [await save('sea'), await save('town')];
+  const tripId = newid();
+  await trips.register(first!);
+  await trips.save(first!, { id: tripId, photo: sea.fileId });
+  await trips.save(first!, { id: newid(), photo: town.fileId });
+  await trips.register(second!);
+  await collectAfter(0);
+  await collectAfter(40);
+  assert.deepEqual(await holds(sea, town), [true, true]);
+  await personal.tableContainer.getTableByName(`Trips_${table.packageId}`)?.delete(tripId);
+  await collectAfter(0);
+  await collectAfter(40);
+  assert.deepEqual(await holds(sea, town), [false, true]);
 });
 
 test('a file that is referenced or copied while the collector runs is spared', async (t) => {

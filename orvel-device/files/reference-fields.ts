@@ -47,7 +47,7 @@ function declaredFileIds(fields: readonly Field[], row: unknown): string[] {
 }
 
 /** Other ids need no search: a user's file is collected only if its id is derived. */
-function derivedIdsIn(root: unknown): string[] {
+export function derivedIdsIn(root: unknown): string[] {
   const ids: string[] = [];
   // A stored value may contain itself, or share one part many times over.
   const seen = new Set<unknown>();

@@ -2,19 +2,26 @@ import { z } from 'zod';
 import type { DataContext } from '../../sdk/context/data-context';
 import { changeTrackingMetaData } from '../../sdk/data/changes/change-record';
 import { syncRecoveryQueueMetaData } from '../../sdk/data/changes/recovery-entry';
+import { DERIVED_ROW_ID_PREFIX } from '../../sdk/data/derived-row-id';
 import { filesTableName } from '../../sdk/data/files/file-row';
 // The one built-in table with references: unloaded, its bundles would look unused.
 import '../../sdk/data/packages/versions';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
 import { fieldSchema } from '../../sdk/orm/schema/fields';
-import { quoteIdentifier } from '../../sdk/orm/sql/quoting';
+import { quoteIdentifier, quoteText } from '../../sdk/orm/sql/quoting';
 import { sqlValueToJsValue } from '../../sdk/orm/sql/values';
 import { systemTableDefinitions } from '../../sdk/orm/table/system-tables';
 import type { Field, SqlDatabase } from '../../sdk/orm/types';
 import { errorMessage } from '../../sdk/util/errors';
+import { type Change, isWholeRow, pathToField, textToValue } from '../store/change';
 import { HELD } from '../store/change-log';
-import { isPackageTableName, referencedFileIds, referenceFields } from './reference-fields';
+import {
+  derivedIdsIn,
+  isPackageTableName,
+  referencedFileIds,
+  referenceFields,
+} from './reference-fields';
 import { columnsOf, rowPages } from './row-pages';
 
 export interface FileUse {
@@ -63,6 +70,7 @@ export async function readReferences(
       const fields = fieldsByTableName.get(name);
       if (fields) await readTable(db, name, referenceFields(name, fields), noteUse);
       else if (isPackageTableName(name)) await assertEmpty(db, name);
+      if (fields && isPackageTableName(name)) await readHiddenFields(db, name, fields, noteUse);
     } catch (error) {
       problems.push(`${name}: ${errorMessage(error)}`);
     }
@@ -144,6 +152,31 @@ async function readTable(
         return referencedFileIds([field], { [field.name]: value });
       });
       noteUse(tableName, [...new Set(fileIds)]);
+    }
+  }
+}
+
+/** A release may lack a field that the next one has again. Until then only the changes hold its values. */
+async function readHiddenFields(
+  db: SqlDatabase,
+  tableName: string,
+  known: readonly Field[],
+  noteUse: NoteUse,
+): Promise<void> {
+  const shown = new Set(known.map(({ name }) => name));
+  const query = {
+    select: `changeId, path, iif(instr(value, '${DERIVED_ROW_ID_PREFIX}') > 0, value, NULL) AS value`,
+    from: changeTrackingMetaData.name,
+    where: `tableName = ${quoteText(tableName)} AND supersededAt IS NULL`,
+    keyName: 'changeId',
+  };
+  for await (const page of rowPages<Pick<Change, 'path' | 'value'>>(db, query)) {
+    for (const change of page) {
+      if (change.value === null) continue;
+      const value = textToValue(change.value);
+      const fields = isWholeRow(change) ? Object(value) : { [pathToField(change.path)]: value };
+      const hidden = Object.entries(fields).filter(([name]) => !shown.has(name));
+      noteUse(tableName, [...new Set(derivedIdsIn(hidden))]);
     }
   }
 }
