@@ -14,12 +14,15 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import promises from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { scratchFolder } from '../../test/support/scratch';
 import { OpenFolder } from './open-folder';
 import { relocate } from './relocation';
+import { moveInto } from './trash';
 
 const OTHER_DISK = '/dev/shm';
 const hasOtherDisk = existsSync(OTHER_DISK) && statSync(OTHER_DISK).dev !== statSync(tmpdir()).dev;
@@ -60,4 +63,28 @@ test('a folder moves whole to another disk, or not at all', { skip: !hasOtherDis
   await assert.rejects(relocate([here.folder, 'file'], [there.folder, 'folder']), /EISDIR/);
   assert.equal(readFileSync(here.at('file'), 'utf8'), 'kept');
   assert.deepEqual(readdirSync(there.at('')).sort(), ['folder', 'moved']);
+});
+
+test('a file that another one replaces is never missing, and is kept in the trash', async (t) => {
+  const { folder, at } = await openOn(t, tmpdir());
+  writeFileSync(at('thesis'), 'last week');
+  writeFileSync(at('part'), 'today');
+  const { rename } = promises;
+  const wasThere: boolean[] = [];
+  t.mock.method(promises, 'rename', (from: string, to: string) => {
+    wasThere.push(existsSync(at('thesis')));
+    return rename(from, to);
+  });
+  syncBuiltinESMExports();
+  await moveInto(at(''), [folder, 'part'], folder, 'thesis');
+  t.mock.restoreAll();
+  syncBuiltinESMExports();
+  assert.deepEqual([...new Set(wasThere)], [true]);
+  assert.equal(readFileSync(at('thesis'), 'utf8'), 'today');
+  const trash = readdirSync(at('.orvel'), { recursive: true, withFileTypes: true });
+  const trashed = trash.filter((entry) => entry.isFile());
+  assert.deepEqual(
+    trashed.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8')),
+    ['last week'],
+  );
 });

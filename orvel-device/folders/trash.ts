@@ -1,5 +1,6 @@
 // Each trashed entry lies at `.orvel/trash/<day>/<id>/<its old path>`: the id keeps two of one path
 // apart, and the path tells where it came from.
+import { link, unlink } from 'node:fs/promises';
 import { LOCAL_FOLDERS_RESERVED_DIR } from '../../sdk/contracts/system/local-folders';
 import { newid } from '../../sdk/util/ids';
 import { inFolder, type OpenFolder } from './open-folder';
@@ -29,11 +30,19 @@ export async function moveInto(
   if (!standing) return relocate(source, [folder, name]);
   if (standing.isDirectory()) throw new Error(`"${folder.relPathOf(name)}": it is a folder`);
   await inTrashPlace(root, folder, async (place) => {
-    await relocate([folder, name], [place, name]);
+    // By a second name for it, so that its place is never empty: an app that mirrors the folder could take
+    // that for a deletion after a kill. Not every disk has such names.
+    const [path, trashPath] = [folder.pathOf(name), place.pathOf(name)];
+    const isLinked = await link(path, trashPath).then(
+      () => true,
+      () => false,
+    );
+    if (!isLinked) await relocate([folder, name], [place, name]);
     try {
       await relocate(source, [folder, name]);
     } catch (error) {
       await relocate([place, name], [folder, name]);
+      if (isLinked) await unlink(trashPath).catch(() => {}); // both names stay where they are of one file
       throw error;
     }
   });
