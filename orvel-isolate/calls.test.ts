@@ -202,6 +202,26 @@ test('a package reads and saves deep documents, and one too deep keeps no row fr
   );
 });
 
+test('a text too long for a message keeps no row from a package, and is not lost when that saves', async () => {
+  const photo = fieldOf('photo', { type: 'string', optional: true });
+  const album = guestPackage({
+    tools: { ctx: contextTool },
+    contract: { tables: [{ name: 'notes' }] },
+    manifest: { tables: [{ ...notesTable, fields: [...notesTable.fields, photo] }] },
+  });
+  const app = await isolate.load(album);
+  await app.follow('table notes');
+  const table = dataContext.tableContainer.getTableByName(`notes_${album.packageId}`);
+  const sea = { id: newid(), text: 'sea', photo: 'x'.repeat(17_000_000) };
+  await table.save({ ...sea });
+  const readable = { id: sea.id, text: 'sea' };
+  assert.deepEqual(await app.ctx('listOwnedTableRecords', 'notes'), [readable]);
+  await eventually(() => assert.deepEqual(app.heard[0]?.dataObject, readable));
+  await app.ctx('saveOwnedTableRecord', 'notes', { ...readable, text: 'The sea' });
+  const stored = await table.get(sea.id);
+  assert.deepEqual([stored?.text, String(stored?.photo).length], ['The sea', 17_000_000]);
+});
+
 test('observables are read, written and followed, in the worker or in a variable', async () => {
   const consumer = isolate.connect(notes);
   await consumer.follow('observable title');
@@ -247,6 +267,45 @@ test('a watcher gets table changes one at a time and in order, and hears of its 
   await watcher.ctx('setOwnedPersistentVar', 'device', 'mood', 'calm');
   await eventually(async () => assert.deepEqual((await watcher.run('seen')).slice(3), ['calm']));
   assert.ok(isolate.output.some((line) => /Delivery to table:.*spoilt note/.test(line)));
+});
+
+test('a watcher that is behind hears of each record once, as it is by then', async () => {
+  const app = guestPackage({
+    tools: {
+      ctx: contextTool,
+      seen: () => (globalThis as Untyped).seen,
+      goOn: () => (globalThis as Untyped).goOn(),
+    },
+    manifest: { tables: [notesTable] },
+    main: (guest: Untyped) => {
+      guest.seen = [];
+      const isReady = new Promise((resolve) => Object.assign(guest, { goOn: resolve }));
+      guest.onWorkerStart((ctx: Untyped) =>
+        ctx.watchOwnedTable('notes', async ({ op, dataObject }: Untyped) => {
+          await isReady;
+          guest.seen.push(`${op} ${dataObject.text}`);
+        }),
+      );
+    },
+  });
+  const watcher = await isolate.load(app);
+  assert.deepEqual(await watcher.run('seen'), []);
+  const table = dataContext.tableContainer.getTableByName(`notes_${app.packageId}`);
+  const [first, second, brief] = [newid(), newid(), newid()];
+  await table.save({ id: first, text: 'first' });
+  await table.save({ id: second, text: 'second' });
+  await table.save({ id: brief, text: 'brief' });
+  await table.save({ id: second, text: 'second, edited' });
+  await table.delete(brief);
+  await table.delete(first);
+  await watcher.run('goOn');
+  await eventually(async () =>
+    assert.deepEqual(await watcher.run('seen'), [
+      'insert first',
+      'insert second, edited',
+      'delete first',
+    ]),
+  );
 });
 
 test('a package calls the tools, tables and observables of another, and hears its events', async () => {

@@ -34,7 +34,7 @@ export const DEFAULT_LIMITS = {
   maxResidentBytes: 1024 ** 3,
   /** What a worker does not read or answer waits in the host's memory, so these have a bound. */
   maxUnreadBytes: 512 * 1024 ** 2,
-  maxWaitingChanges: 100_000,
+  maxWaitingChanges: 1_000_000,
   maxSubscriptions: 10_000,
   /** So does what it has sent and the host is not done with: about 200,000 small calls or lines. */
   maxUnhandledChars: 256 * 1024 ** 2,

@@ -1,7 +1,8 @@
+import type { DataChangedEvent, Row } from '../../sdk/orm/types';
 import { errorMessage } from '../../sdk/util/errors';
-import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import type { IsolateLimits } from '../limits';
 import type { Caller, WorkerProcess } from '../process/worker-process';
+import { WaitingChanges } from './waiting-changes';
 
 /** Invokes the subscription's handler in the worker. It never fails: a failure is logged. */
 export type Deliver = (value: unknown, caller?: Caller) => Promise<void>;
@@ -9,13 +10,17 @@ export type Deliver = (value: unknown, caller?: Caller) => Promise<void>;
 /** Begins a subscription, and answers what ends it once it is live. */
 type Begin = (deliver: Deliver) => Promise<() => void>;
 
+interface TableWatch {
+  idOf(row: Row): string;
+  read(recordId: string): Promise<Row | undefined>;
+  begin(note: (change: DataChangedEvent) => void): Promise<() => void>;
+}
+
 /** The subscriptions and watches of one worker, by the name of the handler that each feeds. */
 export class Deliveries {
   readonly #worker: WorkerProcess;
   readonly #limits: IsolateLimits;
   readonly #endersByName = new Map<string, Promise<() => void>>();
-  readonly #queue = new KeyedQueue();
-  #waitingCount = 0;
   #isDisposed = false;
 
   constructor(worker: WorkerProcess, limits: IsolateLimits) {
@@ -35,17 +40,32 @@ export class Deliveries {
     }
   }
 
-  /** As `begin`, and each delivery waits until the one before it has been handled. */
-  beginInOrder(handlerName: string, begin: Begin): Promise<void> {
-    return this.begin(handlerName, (deliver) =>
-      begin(async (value) => {
-        if (++this.#waitingCount > this.#limits.maxWaitingChanges) {
+  /** As `begin` for a table's changes. Each delivery waits until the one before it has been handled. */
+  beginInOrder(handlerName: string, { idOf, read, begin }: TableWatch): Promise<void> {
+    const waiting = new WaitingChanges();
+    let isDelivering = false;
+    const deliverAll = async (deliver: Deliver) => {
+      isDelivering = true;
+      for (let next = waiting.takeFirst(); next; next = waiting.takeFirst()) {
+        const [recordId, change] = next;
+        const dataObject = change.dataObject ?? (await read(recordId).catch(() => undefined));
+        if (dataObject) await deliver({ ...change, dataObject }); // else its delete comes next
+      }
+      isDelivering = false;
+    };
+    return this.begin(handlerName, async (deliver) => {
+      const end = await begin((change) => {
+        waiting.add(idOf(change.dataObject), change);
+        if (waiting.size > this.#limits.maxWaitingChanges) {
           this.#worker.kill('The package fell too far behind the changes that it watches');
         }
-        await this.#queue.run(handlerName, () => deliver(value));
-        this.#waitingCount--;
-      }),
-    );
+        if (!isDelivering) void deliverAll(deliver);
+      });
+      return () => {
+        end();
+        waiting.clear();
+      };
+    });
   }
 
   end(handlerName: string): void {

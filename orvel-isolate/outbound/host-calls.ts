@@ -1,10 +1,8 @@
 import { z } from 'zod';
 import { checkRecord } from '../../sdk/contracts/provider/tool-arguments';
 import { PERSISTENT_VAR_SCOPES } from '../../sdk/data/settings/names';
-import {
-  findContractEntry,
-  packageProvidesTable,
-} from '../../sdk/package-runtime/artifact/lookups';
+import { recordIdOf } from '../../sdk/orm/record-id';
+import { findContractEntry, findPackageTable } from '../../sdk/package-runtime/artifact/lookups';
 import {
   ISOLATED_CONNECT_HOST_MEMBER,
   ISOLATED_CONSUME_HOST_MEMBER,
@@ -81,7 +79,8 @@ export function answerHostCall(member: string, args: unknown, origin: HostCallOr
 function accessTable(call: z.infer<typeof tableCall>, { build, deliveries }: HostCallOrigin) {
   const { tableName, operation } = call;
   const { packageId, tables } = build.manifest;
-  if (!packageProvidesTable(tables, tableName)) {
+  const declared = findPackageTable(tables, tableName);
+  if (!declared) {
     throw new Error(`Undeclared isolated table ${tableName}`);
   }
   const gateway = tableGatewayOf(build.services);
@@ -95,9 +94,11 @@ function accessTable(call: z.infer<typeof tableCall>, { build, deliveries }: Hos
   const handlerName = tableWatchHandlerName(tableName);
   if (operation === 'unwatch') return deliveries.end(handlerName);
   if (operation !== 'watch') throw new Error(`Unsupported package table operation '${operation}'`);
-  return deliveries.beginInOrder(handlerName, (deliver) =>
-    gateway.subscribe(table, 'dataChanged', (change) => void deliver(change)),
-  );
+  return deliveries.beginInOrder(handlerName, {
+    idOf: (row) => recordIdOf(row, declared.primaryKeyName),
+    read: (recordId) => gateway.get(table, recordId),
+    begin: (note) => gateway.subscribe(table, 'dataChanged', note),
+  });
 }
 
 function accessVariable(call: z.infer<typeof variableCall>, { build, deliveries }: HostCallOrigin) {

@@ -6,15 +6,30 @@ import { isPlainObject } from '../../util/plain-object';
  */
 export const MAX_ISOLATED_DEPTH = 240;
 
-/** A deep copy that shares no memory with the original. Fails on anything but plain data. */
-export function copyIsolatedValue<Value>(value: Value): Value;
-export function copyIsolatedValue(value: unknown): unknown {
-  return copy(value, new Set());
+/** A row of so many characters still fits into one message, also with the marks that its texts need there. */
+const MAX_ISOLATED_CHARS = 15 * 1024 * 1024;
+
+/** What is left for values that travel together. */
+export class IsolatedRoom {
+  chars = MAX_ISOLATED_CHARS;
 }
 
-function copy(value: unknown, ancestors: Set<object>): unknown {
+/** A deep copy that shares no memory with the original. Fails on anything but plain data. */
+export function copyIsolatedValue<Value>(value: Value, room?: IsolatedRoom): Value;
+export function copyIsolatedValue(value: unknown, room = new IsolatedRoom()): unknown {
+  const charsBefore = room.chars;
+  try {
+    return copy(value, new Set(), room);
+  } catch (error) {
+    room.chars = charsBefore;
+    throw error;
+  }
+}
+
+function copy(value: unknown, ancestors: Set<object>, room: IsolatedRoom): unknown {
   if (value === undefined || value === null) return value;
-  if (typeof value === 'string' || typeof value === 'boolean') return value;
+  if (typeof value === 'string') return taking(value.length, room, value);
+  if (typeof value === 'boolean') return value;
   if (typeof value === 'number') {
     if (Number.isFinite(value)) return value;
     throw new Error('Isolated value numbers must be finite');
@@ -24,7 +39,9 @@ function copy(value: unknown, ancestors: Set<object>): unknown {
     if (Number.isFinite(value.getTime())) return new Date(value.getTime());
     throw new Error('Isolated value contains an invalid Date');
   }
-  if (value instanceof Uint8Array) return new Uint8Array(value);
+  // They travel as base64.
+  if (value instanceof Uint8Array)
+    return new Uint8Array(taking((value.length * 4) / 3, room, value));
 
   if (ancestors.has(value)) throw new Error('Isolated value must not contain cycles');
   if (ancestors.size === MAX_ISOLATED_DEPTH) {
@@ -32,14 +49,22 @@ function copy(value: unknown, ancestors: Set<object>): unknown {
   }
   ancestors.add(value);
   const container = Array.isArray(value)
-    ? Array.from(value, (member) => copy(member, ancestors))
-    : copyRecord(value, ancestors);
+    ? Array.from(value, (member) => copy(member, ancestors, room))
+    : copyRecord(value, ancestors, room);
   ancestors.delete(value);
   return container;
 }
 
-function copyRecord(record: object, ancestors: Set<object>): object {
+function copyRecord(record: object, ancestors: Set<object>, room: IsolatedRoom): object {
   if (!isPlainObject(record)) throw new Error('Isolated value contains an unsupported object');
   // `fromEntries` defines each member, so "__proto__" stays an ordinary key.
-  return Object.fromEntries(Object.keys(record).map((key) => [key, copy(record[key], ancestors)]));
+  return Object.fromEntries(
+    Object.keys(record).map((key) => [key, copy(record[key], ancestors, room)]),
+  );
+}
+
+function taking<Value>(chars: number, room: IsolatedRoom, value: Value): Value {
+  room.chars -= chars;
+  if (room.chars >= 0) return value;
+  throw new Error(`Isolated value has more than ${MAX_ISOLATED_CHARS} characters`);
 }

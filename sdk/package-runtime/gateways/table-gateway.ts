@@ -7,7 +7,7 @@ import { deepEqual } from '../../util/deep-equal';
 import { KeyedQueue } from '../../util/keyed-queue';
 import { isPlainObject } from '../../util/plain-object';
 import { isObject } from '../../util/serial-json';
-import { copyIsolatedValue } from './copy-isolated-value';
+import { copyIsolatedValue, IsolatedRoom } from './copy-isolated-value';
 import {
   declarationToMetaData,
   type PackageTableMetaData,
@@ -154,20 +154,32 @@ function assertIsRecord(record: unknown): asserts record is Row {
 }
 
 /**
- * A copy with the row's own fields. What no package could have saved, such as an endless number from
- * another member's program, counts as missing: one such row must not keep all others from being read.
+ * A copy with the row's own fields. What no package could have saved, such as an endless number from another
+ * member's program, counts as missing, and so does what would make the row too long for a message: one such row
+ * must not keep all others from being read.
  */
 function rowForPackage(row: Row, fields: readonly Field[]): Row {
   try {
     return copyIsolatedValue({ ...row });
   } catch {
-    const members = fields.map((field) => [field.name, copyOrDefault(row[field.name], field)]);
+    const readable = readableValues(row, fields);
+    const members = fields.map((field) => [
+      field.name,
+      readable.has(field) ? readable.get(field) : inPlaceOfUnreadable(field),
+    ]);
     return Object.fromEntries(members.filter(([, value]) => value !== undefined));
   }
 }
 
-function copyOrDefault(value: unknown, field: Field): unknown {
-  return isReadable(value) ? copyIsolatedValue(value) : inPlaceOfUnreadable(field);
+function readableValues(row: Row, fields: readonly Field[]): Map<Field, unknown> {
+  const room = new IsolatedRoom();
+  const values = new Map<Field, unknown>();
+  for (const field of fields) {
+    try {
+      values.set(field, copyIsolatedValue(row[field.name], room));
+    } catch {} // the package goes on without it
+  }
+  return values;
 }
 
 /** The record, with what the package could not read of that row and so gives back as missing. */
@@ -182,17 +194,9 @@ async function withUnreadableValues(
   if (missing.length === 0 || !record[primaryKeyName]) return record;
   const stored: unknown = await Reflect.apply(kept.get, kept, [record[primaryKeyName]]);
   if (!isObject(stored)) return record;
-  const unreadable = missing.filter(({ name }) => !isReadable(stored[name]));
+  const readable = readableValues(stored, fields);
+  const unreadable = missing.filter((field) => !readable.has(field));
   return { ...record, ...Object.fromEntries(unreadable.map(({ name }) => [name, stored[name]])) };
-}
-
-function isReadable(value: unknown): boolean {
-  try {
-    copyIsolatedValue(value);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 function inPlaceOfUnreadable(field: Field): unknown {
