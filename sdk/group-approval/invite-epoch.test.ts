@@ -12,7 +12,7 @@ test('an epoch that cannot be read is neither taken for the first nor reported a
   const name = INVITE_EPOCH_VAR_NAME;
   await table.save({ persistentVarId: '', name, scope: 'user', value: { value: 5 } });
   t.mock.method(console, 'error', () => {});
-  const read = t.mock.method(table, 'findOne', () => Promise.reject(new Error('busy')));
+  const read = t.mock.method(table, 'list', () => Promise.reject(new Error('busy')));
   await assert.rejects(currentInviteEpoch(userContext), /busy/);
   await assert.rejects(bumpInviteEpoch(userContext), /busy/);
   read.mock.restore();
