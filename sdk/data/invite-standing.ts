@@ -69,6 +69,10 @@ function describeGroupRow(row: Invite, name: string): InviteTexts {
       ? { title: `${name} invited you to ${group}`, detail: role && `You would join as ${role}.` }
       : { title: `Invited ${name} to ${group}`, detail: 'Waiting for them to accept.' };
   }
+  if (direction === 'in' && mode === 'open' && row.status === 'pending') {
+    const detail = 'Waiting for another of your devices, which may have revoked the link.';
+    return { title: `${name} is joining ${group}`, detail };
+  }
   if (direction === 'in' || row.counterpart) {
     const detail = role ? `Requested as ${role}. Approve or deny.` : 'Approve or deny.';
     return { title: `${name} wants to join ${group}`, detail };
