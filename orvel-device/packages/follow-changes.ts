@@ -71,8 +71,11 @@ export function followPackageChanges(
     inPackageTurn(dataContext, packageId, async () => {
       waitingKeys.delete(key);
       await approveRenamedPackage(dataContext, packageId);
-      if (await heard.has([dataContextId])) await restoreSelectedRelease(dataContext, packageId);
-      else unsettled.set(key, { dataContextId, packageId });
+      unsettled.set(key, { dataContextId, packageId }); // first, or the news could slip by
+      if (await heard.has([dataContextId])) {
+        unsettled.delete(key);
+        await restoreSelectedRelease(dataContext, packageId);
+      }
       await moveToRelease(dataContext, packageId);
       await rejoinGroup(dataContext, packageId);
       await runSelectedVersion(dataContext, packageId);
