@@ -93,8 +93,9 @@ export class HostChunkStorage implements ChunkStore {
       has: async (hash) => (await owners.isOwner(storeId, hash)) && this.has(hash),
       get: async (hash) => ((await owners.isOwner(storeId, hash)) ? this.get(hash) : undefined),
       put: async (hash, bytes) => {
-        await this.put(hash, bytes);
+        // First, or after a kill between the two the chunk would be here for nobody.
         await owners.claim(storeId, [hash]);
+        await this.put(hash, bytes);
       },
       claim: (hashes, copiedFromStoreId) => owners.claim(storeId, hashes, copiedFromStoreId),
     };
@@ -162,7 +163,9 @@ export class HostChunkStorage implements ChunkStore {
   async salvageTo(dbPath: string): Promise<number> {
     const copy = new HostChunkStorage({ ...this.#options, dbPath });
     try {
-      const end = await copy.salvage(this.#options.dbPath);
+      const firstEnd = await copy.salvage(this.#options.dbPath);
+      // That takes minutes. Of what was stored meanwhile, a kill after the exchange must cost nothing.
+      const end = await copy.salvage(this.#options.dbPath, firstEnd);
       await copy.database.takeInLog();
       return end;
     } finally {
