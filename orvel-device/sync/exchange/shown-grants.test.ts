@@ -34,10 +34,11 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   await converge(a, before, w);
   const b = await openGroupStore(ben, groupId); // as after a restart
 
-  await joinGroup(group, cat, Writer); // and Ann's only device is lost
+  // Nobody hears of the new Admin who lets Cat in. Then both Admins' devices are lost.
+  const fays = await joinGroup(group, await openPerson('Fay'), Admin);
+  await joinGroup(fays, cat, Writer);
   const c = await openGroupStore(cat, groupId);
-  await c.sync.fetchEndOfOwnRole(b.asPeerOf(c));
-  assert.equal(await b.sync.mayRead(c), false);
+  await assert.rejects(c.sync.fetchEndOfOwnRole(b.asPeerOf(c)), /not shared with you/);
   await b.pullFrom(w);
   await c.sync.fetchEndOfOwnRole(b.asPeerOf(c));
   assert.equal(await GroupMembers(b.dataContext).roleOf(cat.userId), Writer);
