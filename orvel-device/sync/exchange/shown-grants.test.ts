@@ -46,10 +46,16 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
 
   const eve = newIdentity('Eve');
   const showAsEve = (signer: Identity) => {
-    const grant = signedMembership(groupId, signer, eve, Writer);
-    const record = { tableName: groupMembersTableName, recordId: grant.groupMemberId };
-    const change = forgeChange({ ...record, value: grant, createdAt: grant.signedAt });
-    const request = { ...record, store: groupId, grants: changesToBytes([change]) };
+    const rows = [
+      signedMembership(groupId, signer, eve, Writer),
+      signedMembership(groupId, signer, wim, None),
+    ];
+    const tableName = groupMembersTableName;
+    const changes = rows.map((value) =>
+      forgeChange({ tableName, recordId: value.groupMemberId, value, createdAt: value.signedAt }),
+    );
+    const { recordId } = changes[0]!;
+    const request = { tableName, recordId, store: groupId, grants: changesToBytes(changes) };
     const { publicKey } = eve.keys;
     return b.sync.answer(
       { ...c.asPeerOf(b), userId: eve.userId, publicKey },
@@ -64,6 +70,7 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
     assert.equal(b.changes('held').length, 0);
   }
   await showAsEve(ann);
+  assert.equal(await GroupMembers(b.dataContext).roleOf(wim.userId), Writer);
   await GroupMembers(b.dataContext).delete(
     (await GroupMembers(b.dataContext).findOne({ userId: eve.userId }))!,
   );

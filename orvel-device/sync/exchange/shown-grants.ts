@@ -8,7 +8,11 @@ import { valueToText } from '../../../sdk/orm/sql/values';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { type Change, makeChange } from '../../store/change';
 import { MEMBERS_TABLE, USERS_TABLE } from '../../store/table-kinds';
-import { MembershipVersions, signedVersionsIn } from '../apply/membership-versions';
+import {
+  MembershipVersions,
+  type SignedVersion,
+  signedVersionsIn,
+} from '../apply/membership-versions';
 import type { SyncContext } from '../context';
 import { takeGrants } from '../repair/lost-grants';
 import { MAX_PAGE_SIZE, requestSchemas } from './protocol';
@@ -61,14 +65,17 @@ export async function judgeShownGrants(
   if (shown.length === 0 || shown.length > MAX_SHOWN || !dataContext.groupId) return undefined;
   const { userId, publicKey } = remote.peer;
   const { byUserId, userIdsByKey } = await MembershipVersions.of(store);
-  // What we know of them may have ended since.
-  if (byUserId.get(userId)?.length) return undefined;
+  // What we know of somebody may have ended since, and nobody may lower or remove a member in this way.
+  const isUnknown = ({ userId: id }: SignedVersion) => !byUserId.get(id)?.length;
   const offered = remote.parse(shown).filter(({ valueBytes }) => !valueBytes);
-  const grants = await remote.complete(offered, { isSigned: true });
-  const own = signedVersionsIn(grants, dataContext.groupId).find(
-    (grant) => grant.userId === userId && grant.grantedKey === publicKey,
-  );
+  const changes = await remote.complete(offered, { isSigned: true });
+  const newcomers = signedVersionsIn(changes, dataContext.groupId).filter(isUnknown);
+  const own = newcomers.find((grant) => grant.userId === userId && grant.grantedKey === publicKey);
   if (!own) return undefined;
+  const newIds = new Set(newcomers.map(({ changeId }) => changeId));
+  const grants = changes.filter(
+    ({ changeId, tableName }) => tableName === USERS_TABLE || newIds.has(changeId),
+  );
   if (mayLetIn) await takeGrants(context, grants);
   if ((await authorityOf(dataContext)).roles.has(userId)) return undefined;
   const granterIds = userIdsByKey.get(own.signingKey);
