@@ -42,6 +42,26 @@ function haltAt(runtime: ScriptedRuntime, haltingStep: string) {
   return { reached: arrival.opened, resume: halt.open };
 }
 
+test('of two packages that offer one contract, the first goes on until it is disabled', async (t) => {
+  const contract = providedContract('Lists');
+  const [lower, higher] = [newid(), newid()].sort();
+  const { store, loader, person } = await openLoadingPerson(t);
+  const first = await storePackage(store, { packageId: higher, ...providing(contract) });
+  await loader.loadAllPackages();
+  const second = await storePackage(store, { packageId: lower, ...providing(contract) });
+  await loader.loadPackage(second.row);
+  await person.close();
+
+  const again = await openLoadingPerson(t, {}, person);
+  const provider = () =>
+    again.loader.getActiveContractProviderPackageId(contract.contractId, contract.version);
+  await again.loader.loadPackage(second.row); // the other one starts first this time
+  await again.loader.loadAllPackages();
+  assert.equal(provider(), first.packageId);
+  await again.loader.unloadPackage(first.packageId);
+  assert.equal(provider(), second.packageId);
+});
+
 test('a full load tries every package, and each state says what came of it', async (t) => {
   const { store, loader, runtime, stateOf, logged } = await openLoadingPerson(t);
   runtime().supportedExecutionModes = ['sandbox'];

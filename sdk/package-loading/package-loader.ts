@@ -32,6 +32,7 @@ import {
 import { orvelSystemPackageId } from '../system/ids';
 import { errorMessage } from '../util/errors';
 import { nextTurn } from '../util/timers';
+import { settleProviders } from './chosen-providers';
 import { guardedEndpoint } from './guarded-endpoint';
 import { LoadTurns, WorkInFlight } from './load-turns';
 import { createOnDemandLoader } from './on-demand-loads';
@@ -284,7 +285,11 @@ export class PackageLoader implements IPackageLoader {
     const loaded = this.#running.get(row.packageId);
     if (loaded && !options.force) return loaded;
     const services = { dataContext: this.#dataContext, running: this.#running, board: this.#board };
-    return new PackageLoad(services, row, options, this.#turns.guardLoad(row.packageId)).run();
+    const guard = this.#turns.guardLoad(row.packageId);
+    const instance = await new PackageLoad(services, row, options, guard).run();
+    const { provides = [] } = this.#board.get(row.packageId)?.running ?? {};
+    if (instance) await settleProviders(this.#dataContext, this.contractRegistry, provides);
+    return instance;
   }
 
   async #restartEarlyStarters(): Promise<void> {
