@@ -8,6 +8,7 @@ import type {
 import { deferred } from '../sdk/util/deferred';
 import type { WireValue } from '../worker/codec/format';
 import { Deliveries } from './outbound/deliveries';
+import { EarlyChanges } from './outbound/early-changes';
 import { answerHostCall } from './outbound/host-calls';
 import { type InvokeOptions, WorkerProcess } from './process/worker-process';
 import type { PackageSlot, RuntimeServices } from './services';
@@ -21,6 +22,7 @@ export class PackageBuild {
   readonly supervisor: Supervisor;
   /** What the worker last published, of the observables that no variable holds. */
   readonly publishedValues = new WeakMap<IsolatedObservableDeclaration, unknown>();
+  earlyChanges?: EarlyChanges;
   readonly #loadSource: () => Promise<string> | string;
   readonly #activation = deferred();
   #source?: string;
@@ -49,6 +51,21 @@ export class PackageBuild {
     this.#activation.resolve();
   }
 
+  /** Starts the worker when its turn comes, unless a call needs it before. */
+  startLater(): void {
+    const { options, startQueue } = this.services;
+    const { packageId, tables = [] } = this.manifest;
+    if (options.tableGateway && tables.length > 0) {
+      const tableNames = tables.map(({ name }) => name);
+      this.earlyChanges = new EarlyChanges(options.tableGateway, packageId, tableNames);
+    }
+    startQueue.add(() => {
+      const forget = () => this.earlyChanges?.dispose();
+      this.supervisor.whenRunning().then(forget, forget);
+      return this.supervisor.whenEvaluated();
+    });
+  }
+
   implementationOf(requested: ContractVersion): IsolatedProvidedContract | undefined {
     return findImplementation(this.manifest.provides, requested);
   }
@@ -63,6 +80,7 @@ export class PackageBuild {
   /** Deliveries end at once, or both this build and the next would act on each of them. */
   retire(): Promise<void> {
     this.#deliveries?.dispose();
+    this.earlyChanges?.dispose();
     return this.supervisor.retire();
   }
 

@@ -4,6 +4,7 @@ import '../sdk';
 import { isRetirementOf } from '../sdk/contracts/provider/retired-endpoint-error';
 import { TableDefinitions } from '../sdk/data/table-definitions';
 import { DEFERRED_PROVIDER_SOURCE, getPackageNetworkPolicy } from '../sdk/package-runtime';
+import { createIsolatedPackageTableGateway } from '../sdk/package-runtime/gateways';
 import { newid } from '../sdk/util/ids';
 import { fieldOf } from '../test/support/contracts';
 import { eventually } from '../test/support/eventually';
@@ -216,6 +217,32 @@ test('deferred packages start a few at a time, and one that is called does not w
     assert.ok(packages.every((each) => isolate.healthOf(each).status === 'running')),
   );
   assert.deepEqual(asked, [0, 1, 3, 2]);
+});
+
+test('a start hook that watches a table hears what changed there since the host began', async (t) => {
+  const isolate = await open(t);
+  const watching = guestPackage({
+    tools: { heard: () => (globalThis as Untyped).heard },
+    main: (guest: Untyped) => {
+      guest.heard = [];
+      guest.onWorkerStart((ctx: Untyped) =>
+        ctx.watchOwnedTable('notes', ({ dataObject }: Untyped) => guest.heard.push(dataObject.id)),
+      );
+    },
+    manifest: { tables: [notesTable] },
+  });
+  const { packageId } = watching;
+  const { opened, open: letItStart } = gate();
+  const caller = await isolate.load(...deferredLoad(watching, () => opened));
+  const others = createIsolatedPackageTableGateway(dataContext);
+  const table = { ...notesTable, packageId, tableName: notesTable.name };
+  await others.register(table);
+  const ids = [newid(), newid(), newid()];
+  for (const id of ids.slice(0, 2)) await others.save(table, { id });
+  letItStart();
+  await eventually(async () => assert.deepEqual(await caller.run('heard'), ids.slice(0, 2)));
+  await others.save(table, { id: ids[2] });
+  await eventually(async () => assert.deepEqual(await caller.run('heard'), ids));
 });
 
 test('a bundle that cannot be read fails the calls, until it arrives', async (t) => {

@@ -145,7 +145,7 @@ export class IsolatedRuntime implements IsolatedPackageRuntime {
       throw error;
     }
     build.activate();
-    if (start === 'later') this.#services.startQueue.add(() => build.supervisor.whenEvaluated());
+    if (start === 'later') build.startLater();
     return describeInstall(build);
   }
 

@@ -97,7 +97,8 @@ function accessTable(call: z.infer<typeof tableCall>, { build, deliveries }: Hos
   return deliveries.beginInOrder(handlerName, {
     idOf: (row) => recordIdOf(row, declared.primaryKeyName),
     read: (recordId) => gateway.get(table, recordId),
-    begin: (note) => gateway.subscribe(table, 'dataChanged', note),
+    begin: (note) =>
+      build.earlyChanges?.take(tableName, note) ?? gateway.subscribe(table, 'dataChanged', note),
   });
 }
 
