@@ -1,5 +1,5 @@
 // A feed is a static folder: for each tag a pointer "latest-<tag>.json", beside the tarball it names.
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { hashBytes } from '../../../sdk/crypto/hashes';
 import {
@@ -87,7 +87,9 @@ export async function writeFeedFiles(folder: string, { tarball, pointer }: Publi
   const pointerPath = join(folder, pointerFileName(pointer.versionTag));
   await mkdir(folder, { recursive: true });
   await writeFile(tarballPath, tarball);
-  await writeFile(pointerPath, JSON.stringify(pointer, null, 2));
+  // By a rename: a follower who asks meanwhile, or after a crash, must not get half of it.
+  await writeFile(`${pointerPath}.new`, JSON.stringify(pointer, null, 2));
+  await rename(`${pointerPath}.new`, pointerPath);
   return { tarballPath, pointerPath };
 }
 
