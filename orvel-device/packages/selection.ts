@@ -15,6 +15,7 @@ import { ASKED } from '../../sdk/orm/unasked';
 import { readManifest } from '../../sdk/package-loading/bundles';
 import { assertFitsStoredTables } from '../../sdk/package-runtime/gateways/stored-tables';
 import type { BuildOptions } from '../../sdk/package-runtime/gateways/types';
+import { errorMessage } from '../../sdk/util/errors';
 import { onceLoaded } from './once-loaded';
 
 /** Answers a warning when that leaves the group pinned. */
@@ -96,7 +97,12 @@ export async function assertFitsTables(
   options?: BuildOptions,
 ): Promise<void> {
   const manifest = await readManifest({ dataContext, row, version });
-  if (manifest) await assertFitsStoredTables(dataContext, manifest, options);
+  if (!manifest) return;
+  await assertFitsStoredTables(dataContext, manifest, options).catch((error) => {
+    if (options?.isDraft) throw error;
+    const hint = 'To go back, release the earlier code with a higher table version.';
+    throw new Error(`${errorMessage(error)}. ${hint}`, { cause: error });
+  });
 }
 
 /** The release that would replace this version the moment it is selected, unless it is pinned. */

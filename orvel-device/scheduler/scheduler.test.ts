@@ -6,23 +6,29 @@ import {
   SCHEDULER_MAX_DELAY_MS,
   type SchedulerContract,
 } from '../../sdk/contracts/system/scheduler';
+import { setChunkStore } from '../../sdk/data/files/chunk-registry';
+import { MemoryChunkStore } from '../../sdk/data/files/memory-chunk-store';
 import { Packages } from '../../sdk/data/packages/packages';
+import { createIsolatedPackageTableGateway } from '../../sdk/package-runtime/gateways/stored-tables';
+import { tableDeclarationsOf } from '../../sdk/package-runtime/gateways/table-declaration';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { nextTurn } from '../../sdk/util/timers';
 import { captureConsole } from '../../test/support/console';
-import { definitionOf, toolOf } from '../../test/support/contracts';
+import { definitionOf, fieldOf, toolOf } from '../../test/support/contracts';
 import { eventually } from '../../test/support/eventually';
 import { gate } from '../../test/support/gate';
 import { packageRow } from '../../test/support/package-rows';
 import { foundGroup, joinGroup, newIdentity, openPerson } from '../../test/support/people';
 import { loaderOf, publishPackage } from '../../test/support/providers';
+import { storePackage } from '../../test/support/stored-packages';
 import { toolsIn } from '../../test/support/system-tools';
 import { provideScheduler } from '../contracts/scheduler';
 import { disposeScheduler, startScheduler } from './scheduler';
 import { Schedules } from './schedules';
 
 provideScheduler();
+setChunkStore(new MemoryChunkStore());
 
 const DAY_MS = 86_400_000;
 const definition = definitionOf({ tools: [toolOf('ring')] });
@@ -175,6 +181,43 @@ test('a schedule waits for a provider that is missing', async (t) => {
   const payloads = await install(personal);
   await untilNoneLeft(personal);
   assert.deepEqual(payloads, ['kept']);
+});
+
+test("a reminder outlives its package's releases, also one that is just taking over", async (t) => {
+  captureConsole(t);
+  const { userContext, personal } = await openDevice(t);
+  const loader = loaderOf(personal);
+  const table = {
+    name: 'Bells',
+    versionNumber: 1,
+    primaryKeyName: 'id',
+    fields: [fieldOf('id', { type: 'id' })],
+  };
+  const manifestOf = (versionNumber: number) => ({
+    packageId,
+    provides: [],
+    tables: [{ ...table, versionNumber }],
+  });
+  let running = manifestOf(1);
+  Object.assign(loader, {
+    isolatedRuntime: { isInstalled: () => false, getManifest: () => running, dispose() {} },
+  });
+  const next = manifestOf(2);
+  await storePackage(personal, next);
+  await createIsolatedPackageTableGateway(personal).registerBatch(tableDeclarationsOf(next));
+  const payloads = await install(personal, () => {
+    if (running !== next) throw new Error('The table has moved on');
+  });
+  await schedulerIn(personal).schedule({ ...ring, at: Date.now(), payload: 'pill' });
+  await startScheduler(userContext);
+  await eventually(async () => assert.equal((await Schedules(personal).list())[0]?.misses, 1));
+
+  running = next;
+  loader.contractRegistry.unregister(packageId);
+  const second = { ...definition, version: 2 };
+  await publishPackage(personal, { definition: second }, (it) => payloads.push(it), packageId);
+  await untilNoneLeft(personal);
+  assert.deepEqual(payloads, ['pill', 'pill']);
 });
 
 test('a schedule waits in silence for its package, and is forgotten a week after the first miss', async (t) => {

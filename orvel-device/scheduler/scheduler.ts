@@ -7,7 +7,6 @@ import {
   type ScheduleRequest,
 } from '../../sdk/contracts/system/scheduler';
 import { Packages } from '../../sdk/data/packages/packages';
-import { findImplementation } from '../../sdk/package-runtime/artifact/lookups';
 import { coalesce } from '../../sdk/util/coalesce';
 import { errorMessage } from '../../sdk/util/errors';
 import { MIN_ID, newid } from '../../sdk/util/ids';
@@ -15,7 +14,7 @@ import { toJSONString } from '../../sdk/util/serial-json';
 import { nextTurn, unrefTimer } from '../../sdk/util/timers';
 import type { HeardStores } from '../mesh/heard-stores';
 import { type Schedule, Schedules } from './schedules';
-import { wakeTool } from './wake-tool';
+import { hasTool, wakeTool } from './wake-tool';
 
 /** A package has its own schedules in each store that it runs in. */
 export type ScheduleOwner = Pick<Schedule, 'packageId' | 'dataContextId'>;
@@ -157,11 +156,7 @@ class Scheduler {
         `Permission denied: package ${packageId} does not provide ${contractId} v${version}`,
       );
     }
-    // A contract's definition leaves out the private tools, and reminders are mostly private.
-    const { provides = [] } = loader.isolatedRuntime?.getManifest?.(packageId) ?? {};
-    const isPublic = provided.tools.some(({ name }) => name === toolName);
-    const served = findImplementation(provides, { contractId, version });
-    if (!isPublic && !served?.tools.some(({ name }) => name === toolName)) {
+    if (!hasTool(loader, packageId, { contractId, version, toolName })) {
       throw new Error(`Contract ${contractId} does not provide tool '${toolName}'`);
     }
   }

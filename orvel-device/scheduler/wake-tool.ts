@@ -1,7 +1,12 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import type { IPackageLoader } from '../../sdk/context/types';
 import type { UserContext } from '../../sdk/context/user-context';
+import { packageLoaderOf } from '../../sdk/contracts/catalog/describe';
 import { isRetirementOf } from '../../sdk/contracts/provider/retired-endpoint-error';
 import { chooseDataContext, resolveEndpointIn } from '../../sdk/contracts/router/data-context';
 import type { ContractProviderEndpoint } from '../../sdk/contracts/types';
+import { findImplementation } from '../../sdk/package-runtime/artifact/lookups';
+import { isBehindStoredTables } from '../../sdk/package-runtime/gateways/stored-tables';
 import { fromJSONString } from '../../sdk/util/serial-json';
 import { nextTurn } from '../../sdk/util/timers';
 import type { Schedule } from './schedules';
@@ -14,15 +19,15 @@ export type WakeOutcome =
 
 /** Runs a scheduled tool as the user of this device, on the package that scheduled it. */
 export async function wakeTool(userContext: UserContext, schedule: Schedule): Promise<WakeOutcome> {
-  const { contractId, version, dataContextId, packageId, toolName, payload } = schedule;
-  const address = { contractId, version, dataContextId, providerPackageId: packageId };
+  const { contractId, dataContextId, packageId, toolName, payload } = schedule;
   const { userId } = userContext;
   let endpoint: ContractProviderEndpoint | undefined;
   try {
     const dataContext = chooseDataContext(userContext, dataContextId);
+    const version = await findVersion(packageLoaderOf(dataContext), schedule);
+    const address = { contractId, version, dataContextId, providerPackageId: packageId };
     const caller = { callerUserId: userId, localUserId: userId, callerPackageId: packageId };
     const context = { ...caller, dataContext };
-    // This waits until the store's packages have loaded.
     endpoint = await resolveEndpointIn(dataContext, {
       ...address,
       context,
@@ -34,17 +39,58 @@ export async function wakeTool(userContext: UserContext, schedule: Schedule): Pr
     return { kind: 'answered' };
   } catch (error) {
     const isMissed =
-      !endpoint || isRetirementOf(endpoint, error) || (await hasLostWorker(userContext, schedule));
+      !endpoint ||
+      isRetirementOf(endpoint, error) ||
+      (await hasLostWorker(userContext, schedule)) ||
+      (await waitsForRelease(userContext, schedule));
     return { kind: isMissed ? 'missed' : 'failed', error };
   } finally {
     endpoint?.dispose();
   }
 }
 
+type ToolName = Pick<Schedule, 'contractId' | 'version' | 'toolName'>;
+
+/** Whether the package has the tool. A contract's definition leaves out the private ones, as reminders mostly are. */
+export function hasTool(
+  { contractRegistry, isolatedRuntime }: IPackageLoader,
+  packageId: string,
+  { contractId, version, toolName }: ToolName,
+): boolean {
+  const provided = contractRegistry.getProviderDefinition(contractId, version, packageId);
+  const { provides = [] } = isolatedRuntime?.getManifest?.(packageId) ?? {};
+  const served = findImplementation(provides, { contractId, version });
+  return [provided, served].some((each) => each?.tools.some(({ name }) => name === toolName));
+}
+
+/** A release may have replaced the contract's version since. Then the next one that has the tool serves. */
+async function findVersion(
+  loader: IPackageLoader,
+  { packageId, contractId, version, toolName }: Schedule,
+): Promise<number> {
+  await loader.catalogReady; // so the store's packages have loaded
+  const later = loader.contractRegistry
+    .getProvidedVersions(contractId, packageId)
+    .filter((each) => each >= version);
+  const found = later.find((each) =>
+    hasTool(loader, packageId, { contractId, version: each, toolName }),
+  );
+  return found ?? version;
+}
+
 async function hasLostWorker(userContext: UserContext, schedule: Schedule): Promise<boolean> {
-  const { dataContextId, packageId } = schedule;
   await nextTurn(); // a worker's open calls fail before its health tells of its end
-  const store = userContext.groupDataContexts.get(dataContextId) ?? userContext.userDataContext;
-  const status = store.packageLoader?.isolatedRuntime?.getPackageHealth?.(packageId)?.status;
+  const runtime = storeOf(userContext, schedule).packageLoader?.isolatedRuntime;
+  const status = runtime?.getPackageHealth?.(schedule.packageId)?.status;
   return status === 'down' || status === 'starting';
+}
+
+async function waitsForRelease(userContext: UserContext, schedule: Schedule): Promise<boolean> {
+  const store = storeOf(userContext, schedule);
+  const manifest = store.packageLoader?.isolatedRuntime?.getManifest?.(schedule.packageId);
+  return manifest !== undefined && isBehindStoredTables(store, manifest);
+}
+
+function storeOf(userContext: UserContext, { dataContextId }: Schedule): DataContext {
+  return userContext.groupDataContexts.get(dataContextId) ?? userContext.userDataContext;
 }

@@ -114,6 +114,17 @@ export async function readManifest(
   }
 }
 
+/** The same, without asking other devices for the bundle. */
+export async function readManifestHere(
+  selected: SelectedVersion,
+): Promise<IsolatedPackageManifest | undefined> {
+  const { dataContext, version } = selected;
+  const isHere =
+    (await readStoredManifest(selected)) ??
+    (await Files(dataContext).isHere(version.packageBundleFileId));
+  return isHere ? readManifest(selected) : undefined;
+}
+
 export function hasProviderCode({ providerSource }: IsolatedPackageArtifact): boolean {
   return /\S/.test(providerSource);
 }

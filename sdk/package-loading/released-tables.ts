@@ -4,7 +4,7 @@ import { byNewestFirst, isNewerVersion } from '../data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../data/packages/versions';
 import type { ITableMetaData } from '../orm/types';
 import { BoundedMap } from '../util/bounded-map';
-import { readManifest, type SelectedVersion } from './bundles';
+import { readManifestHere, type SelectedVersion } from './bundles';
 
 type VersionsByTableName = ReadonlyMap<string, number>;
 
@@ -14,10 +14,14 @@ const releasedTables = new BoundedMap<string, VersionsByTableName>(200);
 /**
  * Whether a release has taken a package's table beyond this version of it. The newest one that has the
  * table decides. In a group, only an Admin can store a release.
+ *
+ * One whose files are still on their way has raised nothing here yet: an earlier build goes on like that of a
+ * device that has not heard of the release. `countsAbsent` is for what such a device could not undo.
  */
 export async function isRaisedByRelease(
   dataContext: DataContext,
   { packageId = '', name, versionNumber = 1 }: ITableMetaData,
+  countsAbsent: boolean,
 ): Promise<boolean> {
   const row = await Packages(dataContext).get(packageId);
   if (!row) return false;
@@ -28,8 +32,8 @@ export async function isRaisedByRelease(
     // Of two Admins' releases under one number, the group may run the one that has not raised it.
     if (raisedBy && isNewerVersion(version.version, raisedBy.version)) return true;
     const tables = await readTables({ dataContext, row, version });
-    if (!tables) return true; // it may have, and its files are still on their way
-    const released = tables.get(name);
+    if (!tables && countsAbsent) return true; // it may have
+    const released = tables?.get(name);
     if (released === undefined) continue;
     if (released <= versionNumber) return false;
     raisedBy = version;
@@ -41,7 +45,7 @@ async function readTables(selected: SelectedVersion): Promise<VersionsByTableNam
   const { packageBundleFileHash: hash } = selected.version;
   const known = releasedTables.get(hash);
   if (known) return known;
-  const manifest = await readManifest(selected);
+  const manifest = await readManifestHere(selected);
   if (!manifest) return undefined;
   const tables = new Map(manifest.tables?.map((table) => [table.name, table.versionNumber ?? 1]));
   if (hash) releasedTables.set(hash, tables);

@@ -5,6 +5,7 @@ import { packageRow } from '../../test/support/package-rows';
 import { foundGroup, joinGroup, openPerson } from '../../test/support/people';
 import { storePackage, storeVersion } from '../../test/support/stored-packages';
 import type { DataContext } from '../context/data-context';
+import { getChunkStore } from '../data/files/chunk-registry';
 import { Files } from '../data/files/files-table';
 import { copyPackageToAnotherDataContext } from '../data/packages/copy';
 import { type Package, Packages } from '../data/packages/packages';
@@ -157,6 +158,29 @@ test('while the selected version is still on its way, an older one stands in and
   assert.equal(founders.stateOf(row), 'running 1.0.0');
   assert.equal((await Packages(founders.store).get(packageId))?.activePackageVersionId, arriving);
   assert.deepEqual(await readPackagePrefs(packageId, founders.store), {});
+});
+
+test("until a selected release's files have come, the newest earlier one that is here runs", async (t) => {
+  const { store, loader, stateOf } = (await openGroup(t)).founders;
+  const { row, packageId } = await storePackage(store, { version: '1.0.0' });
+  for (const version of ['1.1.0', '1.2.0 beta']) {
+    const [number, versionTag] = version.split(' ');
+    await storeVersion(store, packageId, { version: number, versionTag });
+  }
+  const selected = await storeVersion(store, packageId, { version: '2.0.0' });
+  const { packageVersionId: activePackageVersionId, packageBundleFileId } = selected;
+  await Packages(store).signAndSave({ ...row, activePackageVersionId });
+  const { chunkHashes = [] } = (await Files(store).get(packageBundleFileId))!;
+  const chunks = await getChunkStore();
+  const contents = await chunks.get(chunkHashes[0]!);
+  await chunks.delete(chunkHashes, Number.POSITIVE_INFINITY);
+
+  await loader.loadAllPackages();
+  assert.match(stateOf(row), /^unavailable 1\.1\.0: The selected version's bundle file is not on/);
+  await chunks.put(chunkHashes[0]!, contents!);
+  await loader.loadAllPackages({ force: true });
+  assert.equal(stateOf(row), 'running 2.0.0');
+  assert.deepEqual(await readPackagePrefs(packageId, store), {});
 });
 
 test("in a group, code runs only by an Admin's choice or by the device's own", async (t) => {

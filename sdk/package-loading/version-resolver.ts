@@ -1,6 +1,7 @@
 import type { DataContext } from '../context/data-context';
 import type { IPackageLoader } from '../context/types';
 import { getUserRole } from '../data/authority/authority';
+import { Files } from '../data/files/files-table';
 import { type Package, Packages } from '../data/packages/packages';
 import {
   type EffectivePackagePrefs,
@@ -105,7 +106,9 @@ class Resolution {
       (isPinned || isDev ? undefined : await this.#upgrade(active));
     if (newer) return { loaded: true, pv: newer, upgraded: true };
     if (!active) return { loaded: false, upgraded: false };
-    const running = (await this.#load(active)) ? active : await this.#fallBackFrom(active);
+    const force = (await this.#standInFor(active)) || this.#options.force;
+    const isLoaded = await this.#load(active, { force });
+    const running = isLoaded ? active : await this.#fallBackFrom(active);
     return { loaded: running !== undefined, pv: running ?? active, upgraded: false };
   }
 
@@ -160,6 +163,27 @@ class Resolution {
       isAheadOfGroup: (followsGroup && !isGroupsSelection) || undefined,
     });
     return best;
+  }
+
+  /**
+   * At a start before the selected version's files have come, maybe because its author has closed the lid: the
+   * newest earlier release whose files are here runs until they do.
+   */
+  async #standInFor({ packageId, version, ...active }: PackageVersion): Promise<boolean> {
+    const files = Files(this.#dataContext);
+    const isRunning = this.#loader.getPackageRuntimeState(packageId)?.running;
+    if (isRunning || (await files.isHere(active.packageBundleFileId))) return false;
+    const versions = await PackageVersions(this.#dataContext).list({ packageId });
+    const earlier = versions.filter(
+      (each) =>
+        isNewerVersion(each.version, version) &&
+        ['stable', active.versionTag].includes(each.versionTag || 'stable'),
+    );
+    for (const candidate of earlier.sort(byNewestFirst)) {
+      if (!(await files.isHere(candidate.packageBundleFileId))) continue;
+      return this.#load(candidate).catch(() => false); // the state says why
+    }
+    return false;
   }
 
   /** An Admin's device that follows the group's policy moves the whole group along with it. */

@@ -63,7 +63,7 @@ test('a consumer gets its preferred provider, and the default only when it asks'
 });
 
 test('an invalid batch is refused for its first fault and changes nothing', () => {
-  const frozen = `Stable contract Notes v1 is frozen and cannot be modified (tool find was removed). Declare a new version instead.`;
+  const frozen = `Stable contract Notes v1 is frozen and cannot be modified (tool find was removed)`;
   const emptied = { ...v1, tools: [] };
   const claims = (entry: object, definition = v3) => [
     { definition, alsoImplements: [{ contractId: id, version: 1, ...entry }] },

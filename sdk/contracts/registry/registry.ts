@@ -226,6 +226,14 @@ export class ContractRegistry {
       .sort((first, second) => second - first)[0];
   }
 
+  /** From the lowest on. */
+  getProvidedVersions(contractId: string, providerPackageId: string): number[] {
+    return this.#contractsOf(providerPackageId)
+      .filter(({ definition }) => definition.contractId === contractId)
+      .map(({ definition }) => definition.version)
+      .sort((first, second) => first - second);
+  }
+
   getRegisteredProviderIds(contractId: string, version: number): string[] {
     return [...(this.#known(contractId, version)?.entriesByPackageId.keys() ?? [])];
   }

@@ -50,7 +50,7 @@ export function validateImmutability(
   const changes = contractShapeChanges(existing, incoming);
   if (changes.length === 0) return validationResult([]);
   return refusal(
-    `Stable contract ${label} is frozen and cannot be modified (${changes.join('; ')}). Declare a new version instead.`,
+    `Stable contract ${label} is frozen and cannot be modified (${changes.join('; ')})`,
   );
 }
 

@@ -4,7 +4,7 @@ import type { SaveOptions } from '../../orm/types';
 import { ASKED, UNASKED } from '../../orm/unasked';
 import { defineSystemTable } from '../system-table';
 import { registerTableWriteCheck } from '../write-check';
-import { claimChunks } from './chunk-registry';
+import { claimChunks, getChunkStore } from './chunk-registry';
 import { type ChunkReader, fetchChunk, userChunkReader } from './file-chunks';
 import { cutIntoChunks, type FileData, fileDataToBytes } from './file-hash';
 import { type FileRow, fileSchema, filesTableName, isRuntimeBundleFile } from './file-row';
@@ -67,6 +67,16 @@ export class FilesTable extends Table<FileRow> {
   ): Promise<Uint8Array | undefined> {
     const stream = await this.openReadStream(fileId, FILE_FETCH_WINDOW, skipVerification);
     return stream?.readAll();
+  }
+
+  /** Whether all of the file is on this device. No other one is asked. */
+  async isHere(fileId: string): Promise<boolean> {
+    const file = await this.get(fileId);
+    if (!file) return false;
+    const { chunkHashes = [], fileSize } = file;
+    const store = await getChunkStore();
+    for (const hash of chunkHashes) if (!(await store.has(hash))) return false;
+    return chunkHashes.length > 0 || fileSize === 0;
   }
 
   /** Brings as much of the file onto this device as can be had. True when that is all of it. */

@@ -5,7 +5,7 @@ import { captureConsole } from '../../../test/support/console';
 import { foundGroup, openPerson, withSecretsOf } from '../../../test/support/people';
 import { buildWithTable, storePackage, storeVersion } from '../../../test/support/stored-packages';
 import { signedByKey } from '../../crypto/signatures';
-import { setChunkStore } from '../../data/files/chunk-registry';
+import { getChunkStore, setChunkStore } from '../../data/files/chunk-registry';
 import { Files } from '../../data/files/files-table';
 import { MemoryChunkStore } from '../../data/files/memory-chunk-store';
 import { PersistentVars } from '../../data/settings/persistent-vars-table';
@@ -14,11 +14,13 @@ import { getTableWriteCheck } from '../../data/write-check';
 import { packageScopedTableId, withSignedTableFields } from '../../orm/schema/definition-rules';
 import { zodPeerId } from '../../orm/schema/id-schema';
 import type { Field, ITableMetaData } from '../../orm/types';
+import { errorMessage } from '../../util/errors';
 import { newid } from '../../util/ids';
+import type { IsolatedPackageManifest } from '../artifact/types';
 import { irFields } from '../builder/fields';
 import { copyIsolatedValue } from './copy-isolated-value';
 import { createMemoryIsolatedPackageTableGateway } from './memory-tables';
-import { createIsolatedPackageTableGateway } from './stored-tables';
+import { assertFitsStoredTables, createIsolatedPackageTableGateway } from './stored-tables';
 import type { IsolatedTableDeclaration } from './types';
 import {
   createIsolatedPackagePersistentVarGateway,
@@ -449,6 +451,41 @@ test('of two releases under one number, no table of the one stops the other', as
     await gateway.registerBatch([table], undefined, { isDraft: false });
     const { id } = await gateway.save(table, { title: 'a', owner: ann.userId });
     assert.equal((await gateway.get(table, String(id)))?.title, 'a');
+  }
+});
+
+test('while the files of a release are on their way, the build before it goes on', async (t) => {
+  captureConsole(t);
+  const chunks = await getChunkStore();
+  for (const store of [group, ann.personal]) {
+    for (const table of [newTable(), newTable(signed)]) {
+      const { packageId } = await storePackage(store, buildWithTable(table));
+      const gateway = createIsolatedPackageTableGateway(store);
+      await gateway.register(table);
+      const row = await gateway.save(table, { title: 'a', owner: ann.userId });
+      const due: Field = { name: 'due', type: 'Date', optional: true };
+      const raised = { ...table, versionNumber: 2, fields: [...table.fields, due] };
+      const next = await storeVersion(store, packageId, buildWithTable(raised));
+      const { chunkHashes = [] } = (await Files(store).get(next.packageBundleFileId))!;
+      const contents = await chunks.get(chunkHashes[0]!);
+      const author = createIsolatedPackageTableGateway(store);
+      await author.register(raised);
+      await chunks.delete(chunkHashes, Number.POSITIVE_INFINITY);
+
+      const restarted = createIsolatedPackageTableGateway(store);
+      await restarted.register(table);
+      for (const build of [gateway, restarted]) {
+        assert.equal((await build.get(table, String(row.id)))?.id, row.id);
+        const saved = build.save(table, { ...row, title: 'b' }).then(() => 'saved', errorMessage);
+        assert.match(await saved, table.signedBy ? /downgrade/ : /saved/);
+      }
+      const manifest = { packageId, ...buildWithTable(table) } as IsolatedPackageManifest;
+      await assert.rejects(assertFitsStoredTables(store, manifest), /downgrade/);
+
+      await chunks.put(chunkHashes[0]!, contents!);
+      await assert.rejects(gateway.get(table, String(row.id)), /downgrade from version 2 to 1/);
+      assert.equal(await author.call(raised, 'count', []), 1);
+    }
   }
 });
 

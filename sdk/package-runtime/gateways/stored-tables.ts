@@ -19,7 +19,7 @@ import {
   tableDeclarationsOf,
   whyRowsAreLost,
 } from './table-declaration';
-import { TableGateway, type TableKeeper } from './table-gateway';
+import { type OpenOptions, TableGateway, type TableKeeper } from './table-gateway';
 import type { BuildOptions, IsolatedPackageTableGateway } from './types';
 
 export function createIsolatedPackageTableGateway(
@@ -38,8 +38,26 @@ export async function assertFitsStoredTables(
   { isDraft }: BuildOptions = { isDraft: false },
 ): Promise<void> {
   const tables = tableDeclarationsOf(manifest).map(declarationToMetaData);
-  const batch = await new StoredTables(dataContext).reconcile(tables, isDraft);
+  const batch = await new StoredTables(dataContext).reconcile(tables, { isDraft, use: 'choose' });
   if (isDraft) for (const table of batch) assertRowsCarryOver(table, table.shared);
+}
+
+/** Whether a later release has changed the tables, so that this build's calls fail until that one runs. */
+export async function isBehindStoredTables(
+  dataContext: DataContext,
+  manifest: IsolatedPackageManifest,
+): Promise<boolean> {
+  const tables = tableDeclarationsOf(manifest).map(declarationToMetaData);
+  const fitting = new StoredTables(dataContext).reconcile(tables, { isDraft: false, use: 'write' });
+  return fitting.then(
+    () => false,
+    () => true,
+  );
+}
+
+interface ReconcileOptions extends BuildOptions {
+  /** "choose": to run the build, maybe on all devices. */
+  use?: 'read' | 'write' | 'choose';
 }
 
 /** A declared table, held against the definition that the store has of it. */
@@ -67,7 +85,7 @@ class StoredTables implements TableKeeper {
     onStaged?: () => unknown,
     { isDraft }: BuildOptions = { isDraft: false },
   ): Promise<void> {
-    const batch = await this.reconcile(tables, isDraft);
+    const batch = await this.reconcile(tables, { isDraft });
     const { tableDefinitions } = this.#dataContext.tableContainer;
     for (const table of isDraft ? batch : []) {
       const running = tableDefinitions.get(getFullTableName(table.effective))?.metaData;
@@ -85,23 +103,27 @@ class StoredTables implements TableKeeper {
   }
 
   /** Fails where a table is behind the store's, or at odds with it. */
-  async reconcile(tables: readonly PackageTableMetaData[], isDraft = false): Promise<Reconciled[]> {
+  async reconcile(
+    tables: readonly PackageTableMetaData[],
+    options: ReconcileOptions,
+  ): Promise<Reconciled[]> {
     const tableId = { $in: tables.map((table) => table.tableId) };
     const storedRows = tables.length > 0 ? await this.#definitions.list({ tableId }) : [];
     const rowsById = new Map(storedRows.map((row) => [row.tableId, row]));
     return Promise.all(
-      tables.map((table) => this.#reconcileWithRow(table, rowsById.get(table.tableId), isDraft)),
+      tables.map((table) => this.#reconcileWithRow(table, rowsById.get(table.tableId), options)),
     );
   }
 
   /** Reads the definition each time: another device may have moved the table to a later version. */
   async open(
     declared: PackageTableMetaData,
-    { isDraft }: BuildOptions = { isDraft: false },
+    { isDraft, isWrite }: OpenOptions = { isDraft: false },
   ): Promise<Table> {
     const storedRow = await this.#definitions.get(declared.tableId);
     if (!storedRow || !deepEqual(storedRow, this.#checkedRows.get(declared))) {
-      const table = await this.#reconcileWithRow(declared, storedRow, isDraft);
+      const use = isWrite ? 'write' : 'read';
+      const table = await this.#reconcileWithRow(declared, storedRow, { isDraft, use });
       if (table.needsSave) await this.#save(table);
       this.#putInEffect([table]);
       // No row tells of the release that may yet raise a table whose row has a planted version.
@@ -119,7 +141,7 @@ class StoredTables implements TableKeeper {
   async #reconcileWithRow(
     declared: PackageTableMetaData,
     storedRow: TableDefinitionRecord | undefined,
-    isDraft: boolean,
+    { isDraft, use }: ReconcileOptions,
   ): Promise<Reconciled> {
     if (!storedRow) return { effective: declared, shared: declared, needsSave: true };
     // To store ours instead would go on for ever between two devices that each hold to their own.
@@ -135,9 +157,8 @@ class StoredTables implements TableKeeper {
       if (isDraft) throw error;
       return besideIt;
     }
-    if (known.versionNumber > declared.versionNumber && !(await this.#isRaised(declared))) {
-      return besideIt;
-    }
+    const isBehind = known.versionNumber > declared.versionNumber;
+    if (isBehind && !(await this.#isRaised(declared, use))) return besideIt;
     const effective = reconcileDefinitions(known, declared);
     // Raised by a draft, a version would stop the released package on everybody's devices.
     const shared = isDraft ? known : effective;
@@ -146,8 +167,11 @@ class StoredTables implements TableKeeper {
   }
 
   /** In a group, the row does not prove it: any Writer can store the highest version there is. */
-  async #isRaised(declared: PackageTableMetaData): Promise<boolean> {
-    return !this.#dataContext.groupId || isRaisedByRelease(this.#dataContext, declared);
+  async #isRaised(declared: PackageTableMetaData, use: ReconcileOptions['use']): Promise<boolean> {
+    // A signed row is replaced whole, so a write would take from it what a later build has added.
+    const countsAbsent = use === 'choose' || (use === 'write' && declared.signedBy !== undefined);
+    if (countsAbsent && !this.#dataContext.groupId) return true;
+    return isRaisedByRelease(this.#dataContext, declared, countsAbsent);
   }
 
   async #saveUnlessRefused(tables: readonly Reconciled[], onStaged?: () => unknown): Promise<void> {

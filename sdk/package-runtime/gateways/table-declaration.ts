@@ -66,7 +66,7 @@ export function reconcileDefinitions(
   assertSameOrigin(known, incoming);
   if (incoming.versionNumber < known.versionNumber) {
     throw new Error(
-      `Refusing isolated table schema downgrade from version ${known.versionNumber} to ${incoming.versionNumber}. A newer release has changed the table. If that is just arriving, try again in a moment. To go back, release the earlier code with a higher table version.`,
+      `Refusing isolated table schema downgrade from version ${known.versionNumber} to ${incoming.versionNumber}`,
     );
   }
   return incoming.versionNumber > known.versionNumber ? incoming : known;

@@ -23,6 +23,11 @@ import {
   isIsolatedTableOperation,
 } from './types';
 
+export interface OpenOptions extends BuildOptions {
+  /** A row is about to be saved. */
+  isWrite?: boolean;
+}
+
 /** Where the tables behind a gateway are kept: in a store, or in memory. */
 export interface TableKeeper {
   /** All or nothing; a failure of `onStaged` undoes it too. */
@@ -31,7 +36,7 @@ export interface TableKeeper {
     onStaged?: () => unknown,
     options?: BuildOptions,
   ): Promise<void>;
-  open(table: PackageTableMetaData, options?: BuildOptions): Promise<KeptTable>;
+  open(table: PackageTableMetaData, options?: OpenOptions): Promise<KeptTable>;
 }
 
 export type KeptTable = Record<IsolatedTableOperation, (...args: never[]) => unknown> & {
@@ -86,9 +91,10 @@ export class TableGateway implements IsolatedPackageTableGateway {
     if (operation === 'list' || operation === 'count' || operation === 'findOne') {
       copies[0] = replaceOperands(copies[0], asText);
     }
-    const { kept, declared } = await this.#reach(table);
+    const isWrite = operation === 'save' || operation === 'insert' || operation === 'update';
+    const { kept, declared } = await this.#reach(table, isWrite);
     const { fields } = declared;
-    if (operation === 'save' || operation === 'insert' || operation === 'update') {
+    if (isWrite) {
       assertIsRecord(copies[0]);
       copies[0] = await withUnreadableValues(copies[0], kept, declared);
     }
@@ -114,11 +120,15 @@ export class TableGateway implements IsolatedPackageTableGateway {
 
   async #reach(
     table: IsolatedTableRef,
+    isWrite = false,
   ): Promise<{ kept: KeptTable; declared: PackageTableMetaData }> {
     await this.#registrations.idle();
     const declared = this.#declaredByKey.get(tableKey(table));
     if (!declared) throw new Error(`Undeclared isolated table ${table.tableName}`);
-    const kept = await this.#keeper.open(declared, { isDraft: this.#drafts.has(declared) });
+    const kept = await this.#keeper.open(declared, {
+      isDraft: this.#drafts.has(declared),
+      isWrite,
+    });
     return { kept, declared };
   }
 }
