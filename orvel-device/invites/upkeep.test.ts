@@ -126,6 +126,7 @@ test('what an invite does by itself undoes no decision about the person that has
   for (const [event, roleMeanwhile, decidedRole] of [
     ['renewed', Reader, Admin],
     ['renewed', Reader, None],
+    ['lowered and renewed', Reader, None],
     ['declined', None, Writer],
     ['asked by an open link', Reader, None],
   ] as const) {
@@ -139,13 +140,19 @@ test('what an invite does by itself undoes no decision about the person that has
 
     const about = { groupId: group.dataContextId, role: Reader };
     const { token } = await issueGroupLink(context, { ...about, mode: 'open', uses: 'unlimited' });
-    const invite = await inviteDirectly(context, { ...about, userId: bob.userId });
+    const isLowered = event === 'lowered and renewed';
+    const offer = { ...about, userId: bob.userId, ...(isLowered && { role: Writer }) };
+    const invite = await inviteDirectly(context, offer);
+    const groupMemberId = deterministicGroupMemberId(about.groupId, bob.userId);
+    const lowered = { ...about, groupMemberId, userId: bob.userId, publicKey };
+    if (isLowered) await GroupMembers(group).signAndSave(lowered, ASKED);
     await rows.change(invite, { payload: box }, ASKED);
     const signedAt = Date.now() + 10;
     await delay(20);
     const take = (message: InviteMessage) => applyMessage(context, { message, sender, box });
     await {
       renewed: () => renewInvites(context),
+      'lowered and renewed': () => renewInvites(context),
       declined: () => take({ kind: 'invite-decline', inviteNonce: invite.nonce!, by: sender }),
       'asked by an open link': () =>
         take({ kind: 'group-join-request', token, requester: sender, requesterDeviceId: newid() }),

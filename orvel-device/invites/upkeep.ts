@@ -131,10 +131,12 @@ async function renew(context: InviteContext, inviteId: string): Promise<void> {
   const { userContext, rows } = context;
   const row = await rows.get(inviteId);
   if (row?.status !== 'pending' || !row.groupId || row.role === undefined) return;
-  const { groupId, role } = row;
+  const { groupId, role: offeredRole } = row;
   const { counterpart: joiner, nonce: inviteNonce } = partiesOf(row);
-  const isStillInvited = await roleOf(userContext, groupId, joiner);
-  if (!isStillInvited) return;
+  const heldRole = await roleOf(userContext, groupId, joiner);
+  if (!heldRole) return;
+  const isLowered = heldRole < offeredRole;
+  const role = isLowered ? heldRole : offeredRole;
   // It may have been answered on another device, and the person's role been changed or taken away since.
   const renewed = await admit(context, { groupId, role, joiner, inviteNonce, ...UNASKED });
   await rows.change(row, renewed, UNASKED);
