@@ -36,3 +36,16 @@ export function seededRandom(seed: number): SeededRandom {
   };
   return { below, pick: (items) => items[below(items.length)]! };
 }
+
+/** Of `seededRandom`, the draws at an even distance resemble each other. Here none has to do with any other. */
+export function scatteredRandom(seed: number): SeededRandom {
+  let count = 0;
+  const below = (limit: number) => {
+    let bits = Math.imul(seed, 0x9e3779b1) + Math.imul(++count, 0x85ebca6b);
+    for (const factor of [0x7feb352d, 0x846ca68b]) {
+      bits = Math.imul(bits ^ (bits >>> 16), factor);
+    }
+    return Math.floor((((bits ^ (bits >>> 15)) >>> 0) / 2 ** 32) * limit);
+  };
+  return { below, pick: (items) => items[below(items.length)]! };
+}

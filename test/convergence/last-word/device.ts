@@ -4,6 +4,7 @@ import {
   inheritFromRetiredKeys,
   leaveRetiredKey,
 } from '../../../orvel-device/identity/retired-key';
+import type { Rotation } from '../../../orvel-device/identity/rewrap';
 import type { InviteContext } from '../../../orvel-device/invites/invite-context';
 import { InviteRows } from '../../../orvel-device/invites/invite-rows';
 import { renewInvites, tidyInvites } from '../../../orvel-device/invites/upkeep';
@@ -25,7 +26,7 @@ import { notesMetaData } from '../../support/notes-table';
 import { type Identity, type Person, withSecretsOf } from '../../support/people';
 import { votesDefinition } from '../../support/signed-table';
 import { type Interceptor, SyncedStore } from '../../support/synced-stores';
-import { FaultyDisk, returnDisk, takeDisk } from '../disk';
+import { FaultyDisk, readImage, returnDisk, takeDisk, writeImage } from '../disk';
 import { withClock } from './clocks';
 import type { Act, Thing } from './ledger';
 
@@ -52,9 +53,14 @@ export class Device {
   group: SyncedStore | undefined;
   skewMs = 0;
   readonly #world: { time: number };
-  readonly #known = { personal: new Set<Act>(), group: new Set<Act>() };
+  #known = { personal: new Set<Act>(), group: new Set<Act>() };
   #disks: { personal: DBServer; group: DBServer } | undefined;
   #groupId: string | undefined;
+  /** The stores that have been read from another device since the start. */
+  readonly #heardIds = new Set<string>();
+  /** One that was broken off. */
+  #rotation: Rotation | undefined;
+  #commitsBeforeKill = Number.POSITIVE_INFINITY;
 
   constructor(world: { time: number }, human: Human, name: string) {
     this.#world = world;
@@ -75,8 +81,13 @@ export class Device {
     const { userId, keys, user } = this.identity;
     const localDevice = new LocalDevice(userId, this.deviceId, keys, { userName: user.name });
     const rows = new InviteRows(userContext);
-    const heard = { has: async () => false }; // as at a start, before any other device is reached
-    return { userContext, localDevice, rows, heard } as unknown as InviteContext;
+    const heard = {
+      has: async (ids: readonly string[]) => ids.every((id) => this.#heardIds.has(id)),
+    };
+    const connectionManager = { getLinks: () => [] };
+    const networkManager = { connectToDevice: async () => undefined };
+    const network = { connectionManager, networkManager };
+    return { userContext, localDevice, rows, heard, network } as unknown as InviteContext;
   }
 
   /** Does something as this device: by its clock, and with its user's keys. */
@@ -88,6 +99,7 @@ export class Device {
   async start(): Promise<void> {
     const disks = this.#disks ?? { personal: await takeDisk(), group: await takeDisk() };
     this.#disks = disks;
+    this.#heardIds.clear();
     await this.run(async () => {
       const { userId, keys, user } = this.identity;
       const localUser = localGroupAccess(userId, () => this.person.userContext);
@@ -105,6 +117,8 @@ export class Device {
       const databaseOf = (groupId?: string) => disks[groupId ? 'group' : 'personal'];
       const close = () => userContext.dispose();
       this.person = { ...this.identity, userContext, personal, databaseOf, close };
+      if (this.#rotation) await finishRotation(userContext, this.#rotation);
+      this.#rotation = undefined;
       if (!(await Users(personal).get(userId))) await Users(personal).save({ ...user });
       await userContext.syncUserAndGroupObjects(userId, keys);
       await inheritFromRetiredKeys({ userContext, keys });
@@ -156,6 +170,36 @@ export class Device {
     this.person.close();
   }
 
+  /** Answers how to put the device back to what it is now. */
+  backUp(): () => Promise<boolean> {
+    const { personal, group } = this.#disks!;
+    const images = { personal: readImage(personal), group: readImage(group) };
+    const known = { personal: new Set(this.#known.personal), group: new Set(this.#known.group) };
+    const { identity } = this;
+    return async () => {
+      if (identity !== this.identity) return false;
+      await this.stop();
+      writeImage(personal, images.personal);
+      writeImage(group, images.group);
+      this.#known = { personal: new Set(known.personal), group: new Set(known.group) };
+      await this.start();
+      return true;
+    };
+  }
+
+  /** Only the stores of the groups are left. The user signs in, and another device of theirs is near. */
+  async losePersonalStore(other: Device): Promise<void> {
+    await this.stop();
+    writeImage(this.#disks!.personal, []);
+    this.#known.personal.clear();
+    const groupId = this.#groupId;
+    this.#groupId = undefined;
+    this.group = undefined;
+    await this.start();
+    await this.pullFrom(other);
+    if (groupId) await this.run(() => this.openGroup(groupId));
+  }
+
   /** After it, nothing is left of the device. */
   async scrap(): Promise<void> {
     await this.stop().catch(() => {});
@@ -163,16 +207,34 @@ export class Device {
     this.#disks = undefined;
   }
 
-  async rotate(): Promise<void> {
+  /** With a number, the program is killed after so many commits, and the next start goes on with it. */
+  async rotate(commitsBeforeKill?: number): Promise<void> {
     const { userId, keys, user } = this.identity;
     const next = { userId, keys: newKeys(), user };
     const issuedAt = new Date(this.now()).toISOString();
     const rotation = { oldSecretKey: keys.secretKey, newSecretKey: next.keys.secretKey, issuedAt };
-    this.identity = next;
-    await this.run(() => finishRotation(this.person.userContext, rotation));
+    this.identity = next; // from here on the keychain has the new key
+    const finish = () => this.run(() => finishRotation(this.person.userContext, rotation));
+    const isFinished = await this.survives(finish, commitsBeforeKill);
+    if (!isFinished) this.#rotation = rotation;
+    await this.restart();
     this.identity = { ...next, user: (await Users(this.person.personal).get(userId))! };
     this.human.identity = this.identity;
-    await this.restart();
+  }
+
+  /** Kills the program after so many commits, if the work takes as many. Start it again if this is false. */
+  async survives(
+    work: () => Promise<unknown>,
+    commits = Number.POSITIVE_INFINITY,
+  ): Promise<boolean> {
+    this.#commitsBeforeKill = commits;
+    const isKilled = () => this.#commitsBeforeKill < 0;
+    await work().catch((error) => {
+      if (!isKilled()) throw error;
+    });
+    const hasSurvived = !isKilled();
+    this.#commitsBeforeKill = Number.POSITIVE_INFINITY;
+    return hasSurvived;
   }
 
   /** The anchors tell it of a newer key, and its user signs in with that. */
@@ -197,23 +259,33 @@ export class Device {
   }
 
   /** Reads every store that both have. False if some of that has to wait. */
-  async pullFrom(other: Device): Promise<boolean> {
+  async pullFrom(other: Device, { isChecked = false } = {}): Promise<boolean> {
     let isAll = true;
     const line: Interceptor = (_name, request, pass) => other.run(() => pass(request));
     const pull = async (name: 'personal' | 'group') => {
       const [store, source] = [this[name], other[name]];
       if (!store || !source) return;
-      if (await this.run(() => store.pullFrom(source, line))) {
+      const isRead = await this.run(() => store.pullFrom(source, line));
+      if (isChecked) await this.run(() => store.sync.repairGap(source.asPeerOf(store, line)));
+      if (isRead) {
+        this.#heardIds.add(store.dataContext.dataContextId);
         for (const act of other.#known[name]) this.#known[name].add(act);
       } else isAll = false;
     };
-    if (this.human === other.human) await pull('personal');
+    if (this.human === other.human) {
+      await pull('personal');
+      const { userContext } = this.person;
+      await this.run(() => inheritFromRetiredKeys({ userContext, keys: this.identity.keys }));
+    }
     await pull('group');
     return isAll;
   }
 
   #running(disk: DBServer): FaultyDisk {
-    return new FaultyDisk(disk, () => undefined);
+    return new FaultyDisk(disk, (isCommit) => {
+      if (isCommit && this.#commitsBeforeKill >= 0) this.#commitsBeforeKill--;
+      return this.#commitsBeforeKill < 0 ? 'die' : undefined;
+    });
   }
 
   #stores(): SyncedStore[] {

@@ -1,21 +1,39 @@
 import { GroupMemberRole } from '../../../sdk/system/levels';
-import { seededRandom } from '../../support/seeded-random';
-import { role, setRole } from './deeds/roles';
-import { list, note, page, setting, startLists } from './deeds/texts';
-import { clock, restart, rotate } from './deeds/troubles';
+import { scatteredRandom } from '../../support/seeded-random';
+import type { Deed } from './deeds/deed';
+import {
+  brokenOff,
+  guest,
+  letLettersArrive,
+  link,
+  role,
+  setRole,
+  settle,
+} from './deeds/memberships';
+import { describe, release, startReleases } from './deeds/releases';
+import { list, note, page, secret, setting, startLists } from './deeds/texts';
+import { backup, clock, loss, restart, rotate } from './deeds/troubles';
 import { Team } from './team';
 
-/** What people decide about. A new deed belongs here, or below, and nowhere else. */
-const DECISIONS = { note, page, setting, list, role };
+/** What people decide about, and the deeds by which they do. A new deed belongs here, or below. */
+const TOPICS = {
+  note: { note },
+  page: { page },
+  setting: { setting },
+  list: { list },
+  secret: { secret },
+  releases: { release, describe },
+  role: { role },
+  members: { role, brokenOff, link, settle, guest },
+};
 /** What happens to them meanwhile. */
-const TROUBLES = { restart, rotate, clock };
-const DEEDS = { ...DECISIONS, ...TROUBLES };
-
-type DeedName = keyof typeof DEEDS;
+const TROUBLES = { restart, rotate, clock, backup, loss };
+const DEEDS = Object.assign({}, TROUBLES, ...Object.values(TOPICS)) as Record<string, Deed>;
 
 /** Names no outcome of an earlier one, so a history can be played again without some of them. */
 export interface Step {
-  readonly what: DeedName | 'meet';
+  /** The name of a deed, or 'meet'. */
+  readonly what: string;
   readonly afterMs: number;
   readonly by: number;
   /** Whom they meet. */
@@ -32,20 +50,45 @@ export interface Outcome {
 
 const [MINUTE_MS, HOUR_MS, DAY_MS] = [60_000, 3_600_000, 86_400_000];
 
+/** TOPICS=members,list tries only these. */
+const topicNames = process.env.TOPICS?.split(',') ?? Object.keys(TOPICS);
+const troubleNames = process.env.TROUBLES?.split(',') ?? Object.keys(TROUBLES);
+
 /** A history has few topics and troubles, so that they meet often. */
 export function stepsOf(seed: number): Step[] {
-  const { below, pick } = seededRandom(Math.imul(seed, 0x9e3779b1)); // neighbours would begin alike
-  const namesOf = <Deeds extends object>(deeds: Deeds) => Object.keys(deeds) as (keyof Deeds)[];
-  const topics = [pick(namesOf(DECISIONS)), pick(namesOf(DECISIONS))];
-  const troubles = namesOf(TROUBLES).filter(() => below(2) > 0);
-  const trouble = () => pick<DeedName>(troubles.length > 0 ? troubles : topics);
-  return Array.from({ length: 20 + below(30) }, () => ({
-    what: pick([...topics, ...topics, trouble(), 'meet', 'meet', 'meet'] as const),
-    afterMs: pick([MINUTE_MS, HOUR_MS, DAY_MS, 20 * DAY_MS]) * (1 + below(3)),
-    by: pick([0, 0, 1, 1, 2, 3, 4, 5]),
-    other: pick([0, 0, 1, 1, 2, 3, 4, 5]),
-    choice: below(1000),
-  }));
+  const { below, pick } = scatteredRandom(seed);
+  const topics = [pick(topicNames), pick(topicNames)].map((name) =>
+    Object.keys(TOPICS[name as keyof typeof TOPICS]),
+  );
+  const troubles = troubleNames.filter(() => below(2) > 0);
+  return Array.from({ length: 20 + below(30) }, () => {
+    const decision = pick(pick(topics));
+    const trouble = troubles.length > 0 ? pick(troubles) : decision;
+    return {
+      what: pick([decision, decision, decision, decision, trouble, 'meet', 'meet', 'meet']),
+      afterMs: pick([MINUTE_MS, HOUR_MS, DAY_MS, 20 * DAY_MS]) * (1 + below(3)),
+      by: pick([0, 0, 1, 1, 2, 3, 4, 5]),
+      other: pick([0, 0, 1, 1, 2, 3, 4, 5]),
+      choice: below(1000),
+    };
+  });
+}
+
+/** Such as "note 60 0 1 653": by whom, with whom and with which choice, after so many minutes. */
+export function stepsToText(steps: readonly Step[]): string {
+  return steps
+    .map(({ what, afterMs, by, other, choice }) =>
+      [what, afterMs / MINUTE_MS, by, other, choice].join(' '),
+    )
+    .join(', ');
+}
+
+export function textToSteps(text: string): Step[] {
+  return text.split(', ').map((step) => {
+    const [what = '', ...numbers] = step.split(' ');
+    const [minutes = 0, by = 0, other = 0, choice = 0] = numbers.map(Number);
+    return { what, afterMs: minutes * MINUTE_MS, by, other, choice };
+  });
 }
 
 export async function play(steps: readonly Step[]): Promise<Outcome> {
@@ -54,25 +97,35 @@ export async function play(steps: readonly Step[]): Promise<Outcome> {
   try {
     await team.found();
     await setRole(team, team.devices[0]!, team.guests[0]!, GroupMemberRole.Reader);
-    await team.letHappen();
+    await letLettersArrive(team, 2);
     await startLists(team);
+    await startReleases(team);
     await team.begin();
+    // Everybody has the role for all that they do here.
+    const attempt = (deed: Promise<void>) =>
+      deed.catch((error) => {
+        refusals.push(`somebody is refused: ${error.message}, after ${team.lines.at(-1)}`);
+      });
     for (const { what, afterMs, by, other, choice } of steps) {
-      if (afterMs >= 10 * DAY_MS || choice % 3 === 0) await team.letHappen();
+      const isTimeForLetters = afterMs >= 10 * DAY_MS || choice % 3 === 0;
+      if (isTimeForLetters) await attempt(letLettersArrive(team, choice));
       team.time += afterMs;
       const device = team.devices[by]!;
       if (choice % 2 > 0) await device.run(() => device.keepUp());
-      const deed =
-        what === 'meet'
-          ? team.meet(device, team.devices[other]!)
-          : DEEDS[what](team, device, choice);
-      // Everybody has the role for all that they do here.
-      await deed.catch((error) => {
-        refusals.push(`${team.tell(device, 'is refused')}: ${error.message}`);
-      });
+      const isMeeting = what === 'meet';
+      await attempt(
+        isMeeting ? team.meet(device, team.devices[other]!) : DEEDS[what]!(team, device, choice),
+      );
     }
-    await team.letHappen();
-    return { steps, faults: [...refusals, ...(await team.end())], lines: team.lines };
+    await attempt(letLettersArrive(team, 2));
+    await team.comeToRest();
+    // Some letters had come to a device that had not heard yet of what they answer.
+    if (!team.post.isEmpty) {
+      await attempt(letLettersArrive(team, 2));
+      await team.comeToRest();
+    }
+    const faults = [...refusals, ...(await team.ledger.faults(team.devices))];
+    return { steps, faults, lines: team.lines };
   } finally {
     await team.scrap();
   }

@@ -8,7 +8,7 @@ export interface Thing {
   readonly personalTo?: Human;
   read(device: Device): Promise<string | undefined>;
   /** Of the acts that nobody has acted upon, those that may stand. Without it, any of them may. */
-  mayStand?(last: readonly Act[], acts: readonly Act[]): readonly Act[];
+  mayStand?(last: readonly Act[], acts: readonly Act[], all: readonly Act[]): readonly Act[];
 }
 
 /** What somebody did, and all that their device had by then. */
@@ -24,7 +24,7 @@ export interface Act {
   readonly line: string;
 }
 
-export type ActKind = 'change' | 'invite' | 'removal';
+export type ActKind = 'change' | 'invite' | 'removal' | 'leaving';
 
 const DAY_MS = 86_400_000;
 
@@ -33,18 +33,30 @@ const LATER_COUNTS = !!process.env.LATER_COUNTS;
 
 /** Knows all that was done, and who knew of it: the last act whose author knew the one before must stand. */
 export class Ledger {
-  readonly #acts: Act[] = [];
+  #acts: Act[] = [];
+  #count = 0;
 
+  /** How many acts there have been. */
   get size(): number {
-    return this.#acts.length;
+    return this.#count;
   }
 
-  enter(device: Device, act: Omit<Act, 'knew' | 'skewMs'>): void {
+  /** `knew` is for what was decided earlier, and comes to pass by itself. */
+  enter(device: Device, act: Omit<Act, 'knew' | 'skewMs'>, knew?: ReadonlySet<Act>): Act {
     const known = device.knownOf(act.thing);
     const { skewMs } = device;
-    const entered: Act = { ...act, skewMs, knew: new Set(known) };
+    const entered: Act = { ...act, skewMs, knew: new Set(knew ?? known) };
     this.#acts.push(entered);
+    this.#count++;
     known.add(entered);
+    return entered;
+  }
+
+  /** After the loss of a disk: what no other device has heard of is undone. */
+  forgetLost(devices: readonly Device[]): void {
+    this.#acts = this.#acts.filter((act) =>
+      devices.some((device) => device.knownOf(act.thing).has(act)),
+    );
   }
 
   /** What differs between the devices, or stands against somebody's will. */
@@ -69,7 +81,7 @@ export class Ledger {
     if (new Set(values).size > 1) return `differs: ${values.join(', ')}`;
     const acts = this.#acts.filter((act) => act.thing.name === thing.name);
     const last = acts.filter((act) => !acts.some(({ knew }) => knew.has(act)));
-    const standing = thing.mayStand?.(last, acts) ?? last;
+    const standing = thing.mayStand?.(last, acts, this.#acts) ?? last;
     if (!standing.some((act) => act.value === value)) {
       const meant = standing.map(({ line }) => line).join(' or ');
       return `is "${value}" on all devices, and not as meant: ${meant}`;

@@ -1,21 +1,25 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { seedsToRun } from '../../support/seeded-random';
-import { play, shortened, stepsOf } from './history';
+import { play, shortened, stepsOf, stepsToText, textToSteps } from './history';
 
 const FILE_COUNT = 4;
+const { SEED, STEPS } = process.env;
 
-/** The files run side by side, each with its share of the seeds. */
+/** The files run side by side, each with its share of the histories. STEPS names the steps of a single one. */
 export function playShare(fileNumber: number): void {
-  const seeds = seedsToRun(16).filter((_, index) => index % FILE_COUNT === fileNumber - 1);
-  for (const seed of seeds) {
-    test(`what the people of history ${seed} meant stands`, async (t) => {
+  const histories = STEPS
+    ? [{ name: 'of these steps', steps: textToSteps(STEPS) }]
+    : seedsToRun(16).map((seed) => ({ name: `${seed}`, steps: stepsOf(seed) }));
+  for (const { name, steps } of histories.filter((_, at) => at % FILE_COUNT === fileNumber - 1)) {
+    test(`what the people of history ${name} meant stands`, async (t) => {
       for (const level of ['log', 'warn', 'error'] as const)
         t.mock.method(console, level, () => {});
-      const outcome = await play(stepsOf(seed));
+      const outcome = await play(steps);
       if (outcome.faults.length === 0) return;
-      const { faults, lines } = process.env.SEED ? await shortened(outcome) : outcome;
-      const hint = `A shorter history: SEED=${seed} npm test -- last-word`;
+      const { faults, lines, steps: left } = SEED ? await shortened(outcome) : outcome;
+      const again = SEED ? `STEPS='${stepsToText(left)}'` : `SEED=${name}`;
+      const hint = `${SEED ? 'Again' : 'A shorter history'}: ${again} npm test -- last-word`;
       assert.fail([...faults, ...lines, hint].join('\n'));
     });
   }

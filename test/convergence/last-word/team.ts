@@ -5,9 +5,10 @@ import { importGroupApproval } from '../../../sdk/group-approval/import-approval
 import { setAnchorFetcher } from '../../../sdk/key-resolution/anchor-hooks';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { anchorAt, anchored, listing } from '../../support/anchors';
-import { foundGroup, type Identity, newIdentity } from '../../support/people';
+import { foundGroup, newIdentity } from '../../support/people';
 import { Device, type Human, signAsActing } from './device';
 import { type Act, Ledger } from './ledger';
+import { Post } from './post';
 
 const [MINUTE_MS, HOUR_MS, DAY_MS] = [60_000, 3_600_000, 86_400_000];
 
@@ -17,26 +18,23 @@ export class Team {
   time = Date.now();
   /** Tells the history so far. */
   readonly lines: string[] = [];
-  readonly humans = ['Ann', 'Bob', 'Cat'].map((name) => {
-    const identity = anchored(newIdentity(name), anchorAt(name));
-    const human: Human = { name, identity, devices: [] };
-    for (const kind of ['desk', 'laptop'])
-      human.devices.push(new Device(this, human, `${name}'s ${kind}`));
-    return human;
-  });
+  readonly humans = ['Ann', 'Bob', 'Cat'].map((name) => this.#human(name, ['desk', 'laptop']));
   readonly devices = this.humans.flatMap(({ devices }) => devices);
-  readonly guests = ['Dan', 'Eve'].map((name) => newIdentity(name));
+  readonly guests = ['Dan', 'Eve'].map((name) => this.#human(name, ['phone']));
+  readonly post = new Post();
   readonly ledger = new Ledger();
   groupId = '';
+  /** Whoever has read a store that went back needs the daily check. */
+  hasStoreGoneBack = false;
   #startedAt = this.time;
-  readonly #expected = new Map<string, () => Promise<void>>();
 
   async found(): Promise<void> {
+    const people = [...this.humans, ...this.guests];
     setAnchorFetcher(async (_anchor, userId) =>
-      listing(this.humans.find(({ identity }) => identity.userId === userId)!.identity, 0),
+      listing(people.find(({ identity }) => identity.userId === userId)!.identity, 0),
     );
     signAsActing();
-    for (const device of this.devices) await device.start();
+    for (const { devices } of people) for (const device of devices) await device.start();
     const [founder] = this.devices as [Device];
     await founder.run(async () => {
       this.groupId = (await foundGroup(founder.person)).dataContextId;
@@ -61,32 +59,21 @@ export class Team {
     this.lines.length = 0;
   }
 
-  /** What others do about it, which takes hours at least. The next under this key comes in its place. */
-  soon(key: string, happen: () => Promise<void>): void {
-    this.#expected.set(key, happen);
-  }
-
-  async letHappen(): Promise<void> {
-    const expected = [...this.#expected.values()];
-    this.#expected.clear();
-    for (const happen of expected) await happen();
-  }
-
   /** Enters what somebody has just done. */
-  note(device: Device, act: Pick<Act, 'thing' | 'value' | 'kind'>): void {
+  note(device: Device, act: Pick<Act, 'thing' | 'value' | 'kind'>, knew?: ReadonlySet<Act>): Act {
     const line = this.tell(device, `${act.kind}: ${act.thing.name} is "${act.value}"`);
-    this.ledger.enter(device, { ...act, at: this.time, line });
+    return this.ledger.enter(device, { ...act, at: this.time, line }, knew);
   }
 
   tell({ name }: Device, what: string): string {
     return this.#tell(`${name}, ${what}`);
   }
 
-  async roleOf(device: Device, { userId }: Identity): Promise<GroupMemberRole> {
+  async roleOf(device: Device, { identity }: Human): Promise<GroupMemberRole> {
     const { roles } = await device.run(() =>
       getGroupAuthority(device.person.userContext, this.groupId),
     );
-    return roles.get(userId) ?? GroupMemberRole.None;
+    return roles.get(identity.userId) ?? GroupMemberRole.None;
   }
 
   /** Each reads all that the other has. Two clocks that differ too much keep them apart. */
@@ -98,16 +85,21 @@ export class Team {
       return;
     }
     this.tell(one, `meets ${other.name}`);
+    const isChecked = this.hasStoreGoneBack;
     for (const [reader, source] of [
       [one, other],
       [other, one],
     ] as const) {
-      if (!(await reader.pullFrom(source))) this.tell(reader, 'has to wait for some of that');
+      const isAll = await reader.pullFrom(source, { isChecked }).catch((error) => {
+        if (!/not shared/.test(error.message)) throw error;
+        return false;
+      });
+      if (!isAll) this.tell(reader, 'has to wait for some of that');
     }
   }
 
-  /** Sets all clocks right, lets everybody meet until nothing is new, and answers what is not as meant. */
-  async end(): Promise<string[]> {
+  /** Sets all clocks right, and lets everybody meet until nothing is new. */
+  async comeToRest(): Promise<void> {
     for (const device of this.devices) {
       await device.setClock(0);
       await device.run(() => device.keepUp());
@@ -120,11 +112,19 @@ export class Team {
       before = progress();
       await this.#meetAll();
     }
-    return this.ledger.faults(this.devices);
   }
 
   async scrap(): Promise<void> {
-    for (const device of this.devices) await device.scrap();
+    for (const { devices } of [...this.humans, ...this.guests])
+      for (const device of devices) await device.scrap();
+  }
+
+  #human(name: string, machines: readonly string[]): Human {
+    const identity = anchored(newIdentity(name), anchorAt(name));
+    const human: Human = { name, identity, devices: [] };
+    for (const machine of machines)
+      human.devices.push(new Device(this, human, `${name}'s ${machine}`));
+    return human;
   }
 
   async #admit(founder: Device, joiner: Device, role: GroupMemberRole): Promise<void> {
@@ -152,6 +152,9 @@ export class Team {
     const links = [
       ...this.humans.map(({ devices }) => devices as [Device, Device]),
       ...others.map((desk) => [first!, desk] as const),
+      ...this.guests.flatMap(({ devices: [phone] }) =>
+        phone?.group ? [[phone, first!] as const] : [],
+      ),
     ];
     for (const [one, other] of [...links, ...links.reverse()]) await this.meet(one, other);
     this.lines.length = count;

@@ -1,3 +1,4 @@
+import { decryptData } from '../../../../sdk/crypto/boxes';
 import { PersistentVars } from '../../../../sdk/data/settings/persistent-vars-table';
 import { idFromKey, newid } from '../../../../sdk/util/ids';
 import { notesMetaData } from '../../../support/notes-table';
@@ -44,7 +45,7 @@ export const setting = writing(() => ({
   },
 }));
 
-const LIST = 'list';
+const [LIST, SECRET] = ['list', 'secret'];
 
 /** A setting of one's own, whose id is of an earlier generation until a newer program reads it. */
 export const list = writing((human) => ({
@@ -56,6 +57,24 @@ export const list = writing((human) => ({
     const variables = PersistentVars(person.personal);
     const row = (await variables.findOne({ name: LIST }))!;
     await variables.save({ ...row, value: { value } });
+  },
+}));
+
+/** A secret of one's own, which each device must be able to open with the key that it has. */
+export const secret = writing((human) => ({
+  name: `the secret of ${human.name}`,
+  personalTo: human,
+  async read({ person, identity }) {
+    const row = await PersistentVars(person.personal).findOne({ name: SECRET });
+    try {
+      return decryptData<string>(String(row?.value.value), identity.keys.secretKey);
+    } catch {
+      return 'unreadable';
+    }
+  },
+  write: ({ person }, value) => {
+    const form = { persistentVarId: '', name: SECRET, scope: 'user', isSecret: true } as const;
+    return PersistentVars(person.personal).save({ ...form, value: { value } });
   },
 }));
 

@@ -1,3 +1,5 @@
+import type { Device } from '../device';
+import type { Team } from '../team';
 import type { Deed } from './deed';
 
 const HOUR_MS = 3_600_000;
@@ -7,10 +9,13 @@ export const restart: Deed = async (team, device) => {
   await device.restart();
 };
 
-export const rotate: Deed = async (team, device) => {
+export const rotate: Deed = async (team, device, choice) => {
   await device.pairAgain();
-  team.tell(device, 'replaces the key');
-  await device.rotate();
+  const commitsBeforeKill = choice % 3 === 0 ? choice % 20 : undefined;
+  const end =
+    commitsBeforeKill === undefined ? '' : `, and is killed after ${commitsBeforeKill} commits`;
+  team.tell(device, `replaces the key${end}`);
+  await device.rotate(commitsBeforeKill);
 };
 
 /** One clock goes wrong, or both of a user, as after a power cut. If any is, all get the right time again. */
@@ -26,4 +31,30 @@ export const clock: Deed = async (team, device, choice) => {
     await one.setClock(hours * HOUR_MS);
     team.tell(one, `has a clock ${hours} hours ahead`);
   }
+};
+
+const backups = new WeakMap<Team, { device: Device; putBack: () => Promise<boolean> }>();
+
+/** A device is backed up, and the next time put back to that. */
+export const backup: Deed = async (team, device) => {
+  const made = backups.get(team);
+  if (!made) {
+    backups.set(team, { device, putBack: device.backUp() });
+    team.tell(device, 'is backed up');
+    return;
+  }
+  backups.delete(team);
+  if (!(await made.putBack())) return;
+  team.tell(made.device, 'is put back from the backup');
+  team.hasStoreGoneBack = true;
+  team.ledger.forgetLost(team.devices);
+};
+
+export const loss: Deed = async (team, device) => {
+  const other = device.human.devices.find((one) => one !== device)!;
+  if (other.identity !== device.identity || other.skewMs !== device.skewMs) return;
+  team.tell(device, 'loses its personal store');
+  await device.losePersonalStore(other);
+  team.hasStoreGoneBack = true;
+  team.ledger.forgetLost(team.devices);
 };

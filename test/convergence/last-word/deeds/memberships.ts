@@ -1,0 +1,313 @@
+// Every road into the group and out of it. Letters and answers may come late.
+import {
+  acceptLink,
+  acceptRow,
+  approveRequest,
+  declineRow,
+  denyRequest,
+} from '../../../../orvel-device/invites/answering';
+import { inviteDirectly, issueGroupLink, revoke } from '../../../../orvel-device/invites/issuing';
+import { GroupMembers, membershipFilter } from '../../../../sdk/data/groups/members';
+import { setUserTrustLevel } from '../../../../sdk/data/users/trust-levels';
+import { Users } from '../../../../sdk/data/users/users';
+import type { OrvelInvite } from '../../../../sdk/invites/shapes';
+import { encodeInviteToken } from '../../../../sdk/invites/tokens';
+import { GroupMemberRole, TrustLevel } from '../../../../sdk/system/levels';
+import { deterministicGroupMemberId } from '../../../../sdk/util/ids';
+import type { Device, Human } from '../device';
+import type { Act, ActKind, Thing } from '../ledger';
+import type { Team } from '../team';
+import { type Deed, hasOpenFaults } from './deed';
+
+const { None, Reader, Writer, Admin } = GroupMemberRole;
+const DAY_MS = 86_400_000;
+
+/** What the guests have in their hands, and what they made of it. */
+class Guestbook {
+  /** With what their makers knew when they decided to let people in by them. */
+  readonly links: { readonly token: OrvelInvite; readonly knew: ReadonlySet<Act> }[] = [];
+  /** By the invite's nonce and the guest's name. */
+  readonly invites = new Map<string, Act>();
+  readonly accepted = new Set<Act>();
+  readonly declined = new Set<Act>();
+}
+
+const guestbooks = new WeakMap<Team, Guestbook>();
+
+/** Invites a guest, or changes or ends their role. */
+export const role: Deed = async (team, device, choice) => {
+  const wanted = [None, None, Reader, Writer, Admin][choice % 5]!;
+  await setRole(team, device, guestOf(team, choice), wanted);
+  // An invite is on both devices of whoever made it before it is answered.
+  if (choice % 2 > 0) for (const own of device.human.devices) await team.meet(device, own);
+};
+
+/** The program is killed while it does so, and its user tries again. */
+export const brokenOff: Deed = async (team, device, choice) => {
+  const member = guestOf(team, choice);
+  const wanted = [None, Reader, Writer, Admin][choice % 4]!;
+  const held = await team.roleOf(device, member);
+  // A former member whose new invite is broken off cannot be invited again.
+  const profile = await Users(device.group!.dataContext).get(member.identity.userId);
+  const isBarred = held === None && profile?.signature && !hasOpenFaults;
+  if (held === wanted || isBarred) return;
+  const commits = (choice >> 2) % 6;
+  const hasSurvived = await device.survives(() => setRole(team, device, member, wanted), commits);
+  if (hasSurvived) return;
+  team.tell(device, `is killed after ${commits} commits, and does it again`);
+  await device.restart();
+  await setRole(team, device, member, wanted, held);
+};
+
+/** Hands out a link, for one or for many, by which guests come at once or have to ask. */
+export const link: Deed = async (team, device, choice) => {
+  const terms = {
+    groupId: team.groupId,
+    role: [Reader, Writer][choice % 2]!,
+    mode: (['open', 'approve'] as const)[(choice >> 1) % 2]!,
+    uses: ([1, 'unlimited'] as const)[(choice >> 2) % 2]!,
+    expiresInMs: 30 * DAY_MS,
+  };
+  const { token } = await device.run(() => issueGroupLink(device.inviteContext, terms));
+  guestbookOf(team).links.push({ token, knew: new Set(device.knownOf({})) });
+  team.tell(device, `hands out a link: ${terms.mode}, uses: ${terms.uses}, role ${terms.role}`);
+  if (choice % 3 > 0) for (const own of device.human.devices) await team.meet(device, own);
+};
+
+/** Approves or denies what a guest asks for, or takes back an invite or a link. */
+export const settle: Deed = async (team, device, choice) => {
+  const { rows } = device.inviteContext;
+  const isOurs = { groupId: team.groupId, status: 'pending' } as const;
+  const pending = await device.run(() => rows.table.list(isOurs, { sortBy: ['inviteId'] }));
+  const row = pending[choice % pending.length];
+  if (!row) return;
+  const isRequest = row.parentInviteId !== undefined;
+  const isApproved = isRequest && choice % 3 > 0;
+  const step = isApproved ? approveRequest : isRequest ? denyRequest : revoke;
+  const what = isApproved ? 'approves a request' : isRequest ? 'denies a request' : 'revokes';
+  await followingRoles(team, device, isApproved ? 'invite' : 'removal', async () => {
+    const current = await device.run(() => rows.get(row.inviteId));
+    await device.run(() => step(device.inviteContext, current!));
+    team.tell(device, `${what}${row.counterpart ? ` of ${row.counterpart.displayName}` : ''}`);
+    return { isAccepted: isRequest, nonce: row.nonce };
+  });
+};
+
+/** A guest uses a link, or leaves. A Reader or a Writer cannot leave for all: they only put the group away. */
+export const guest: Deed = async (team, device, choice) => {
+  const one = guestOf(team, choice);
+  const phone = one.devices[0]!;
+  const mayLeave = phone.group !== undefined && (await team.roleOf(phone, one)) >= Admin;
+  if (mayLeave && choice % 2 > 0) {
+    await setRole(team, phone, one, None);
+    await team.meet(phone, device);
+  } else {
+    const { links } = guestbookOf(team);
+    const used = links[choice % links.length];
+    if (!used || Date.parse(used.token.expiresAt) <= team.time) return;
+    team.tell(phone, 'uses a link');
+    // It may have been used up or taken back, which its maker has told them.
+    const text = encodeInviteToken(used.token);
+    await phone.run(() => acceptLink(phone.inviteContext, text).catch(() => {}));
+  }
+};
+
+/** Letters arrive, and the guests answer what they have been offered. */
+export async function letLettersArrive(team: Team, choice: number): Promise<void> {
+  await bringLetters(team, choice);
+  for (const one of team.guests) await answerOffers(team, one, choice);
+  await bringLetters(team, choice);
+}
+
+export async function setRole(
+  team: Team,
+  device: Device,
+  member: Human,
+  wanted: GroupMemberRole,
+  held?: GroupMemberRole,
+): Promise<void> {
+  held ??= await team.roleOf(device, member);
+  if (wanted === held) return;
+  const { userId, keys } = member.identity;
+  const { groupId } = team;
+  const nonce = await device.run(async () => {
+    if (held === None) return invite(team, device, member, wanted);
+    const members = GroupMembers(device.group!.dataContext);
+    const groupMemberId = deterministicGroupMemberId(groupId, userId);
+    const grant = { groupMemberId, groupId, userId, publicKey: keys.publicKey };
+    if (wanted === None) await members.delete(groupMemberId);
+    else await members.signAndSave({ ...grant, role: wanted });
+    return undefined;
+  });
+  const ending = device.human === member ? 'leaving' : 'removal';
+  const kind = wanted === None ? ending : held === None ? 'invite' : 'change';
+  const act = team.note(device, { thing: roleThing(team, member), value: `${wanted}`, kind });
+  if (nonce) guestbookOf(team).invites.set(nonce + member.name, act);
+}
+
+async function invite(
+  team: Team,
+  { person: { personal }, inviteContext }: Device,
+  { identity }: Human,
+  wanted: GroupMemberRole,
+): Promise<string | undefined> {
+  const { userId, user } = identity;
+  if (!(await Users(personal).get(userId))) await Users(personal).save({ ...user });
+  await setUserTrustLevel(userId, TrustLevel.Known, personal);
+  const about = { groupId: team.groupId, userId, role: wanted };
+  return (await inviteDirectly(inviteContext, about)).nonce;
+}
+
+async function bringLetters(team: Team, choice: number): Promise<void> {
+  const people = [...team.humans, ...team.guests];
+  for (const { devices } of people) for (const device of devices) await team.post.collect(device);
+  const recipientOf = (userId: string) => {
+    const { devices } = people.find(({ identity }) => identity.userId === userId)!;
+    return devices[choice % devices.length]!;
+  };
+  await team.post.bring(recipientOf, async (device, open) => {
+    await followingRoles(team, device, 'invite', async () => {
+      const message = (await open())?.message;
+      if (!message) return {};
+      team.tell(device, `gets a letter: ${message.kind}`);
+      if (message.kind === 'group-approval') learnOfInvite(team, device, message.inviteNonce);
+      if (message.kind !== 'group-join-request') return {};
+      const { nonce } = message.token;
+      const { knew } = guestbookOf(team).links.find(({ token }) => token.nonce === nonce)!;
+      return { isAccepted: true, knew, nonce };
+    });
+  });
+}
+
+function learnOfInvite(team: Team, phone: Device, nonce = ''): void {
+  const act = guestbookOf(team).invites.get(nonce + phone.human.name);
+  if (act) for (const known of [act, ...act.knew]) phone.knownOf(act.thing).add(known);
+}
+
+async function answerOffers(team: Team, one: Human, choice: number): Promise<void> {
+  const phone = one.devices[0]!;
+  const context = phone.inviteContext;
+  const filter = { direction: 'in', mode: 'direct', status: 'pending' } as const;
+  const { accepted, declined, invites } = guestbookOf(team);
+  // Whoever has not heard that they were removed would accept a new invite by declining it.
+  const mayDecline = hasOpenFaults || !phone.group || (await team.roleOf(phone, one)) === None;
+  for (const { inviteId, expiresAt } of await phone.run(() => context.rows.table.list(filter))) {
+    const isIgnored = choice % 5 === 0 || +expiresAt < team.time + DAY_MS;
+    if (isIgnored) continue;
+    const row = (await phone.run(() => context.rows.get(inviteId)))!;
+    const act = invites.get(row.nonce + one.name);
+    const isAccepted = choice % 7 > 0 || !mayDecline;
+    const answer = phone.run(() => (isAccepted ? acceptRow : declineRow)(context, row));
+    // While the inviter has yet to hear of the founder's latest key, the invite cannot be accepted.
+    const isBarred = await answer.then(
+      () => false,
+      (error) => {
+        if (hasOpenFaults || !/founder has another key/.test(error.message)) throw error;
+        return true;
+      },
+    );
+    if (isBarred) continue;
+    team.tell(phone, isAccepted ? 'accepts' : 'declines');
+    if (act) (isAccepted ? accepted : declined).add(act);
+  }
+  await comeIfAdmitted(team, phone);
+}
+
+/** Whoever was let in reads the group from somebody in it. */
+async function comeIfAdmitted(team: Team, phone: Device): Promise<void> {
+  const isAdmitted = phone.person.userContext.groupIds().includes(team.groupId);
+  if (!isAdmitted || phone.group) return;
+  await phone.run(async () => {
+    await phone.person.userContext.syncMyUserToAllGroups();
+    await phone.openGroup(team.groupId);
+  });
+}
+
+/** Enters whatever `work` grants to the guests or takes from them, as a decision of the device's user. */
+async function followingRoles(
+  team: Team,
+  device: Device,
+  kind: ActKind,
+  work: () => Promise<{ isAccepted?: boolean; knew?: ReadonlySet<Act>; nonce?: string }>,
+): Promise<void> {
+  const followed = team.guests.includes(device.human) ? [] : team.guests;
+  const readGrants = () =>
+    Promise.all(
+      followed.map(async (one) => {
+        const { groupId } = team;
+        const grant = { groupId, userId: one.identity.userId };
+        const members = GroupMembers(device.group!.dataContext);
+        const row = await device.run(() => members.findOne(membershipFilter(grant)));
+        return { role: await team.roleOf(device, one), signedAt: row?.signedAt };
+      }),
+    );
+  const before = await readGrants();
+  const { isAccepted, knew, nonce } = await work();
+  for (const [index, { role: after, signedAt }] of (await readGrants()).entries()) {
+    const one = followed[index]!;
+    // The program takes back by itself what nobody wants.
+    if (signedAt === before[index]?.signedAt || (after === None && kind === 'invite')) continue;
+    const act = team.note(device, { thing: roleThing(team, one), value: `${after}`, kind }, knew);
+    if (nonce) guestbookOf(team).invites.set(nonce + one.name, act);
+    if (isAccepted) guestbookOf(team).accepted.add(act);
+  }
+}
+
+function roleThing(team: Team, member: Human): Thing {
+  return {
+    name: `the role of ${member.name}`,
+    read: async (device) => `${await team.roleOf(device, member)}`,
+    mayStand: (last, acts) => rolesThatMayStand(guestbookOf(team), last, acts),
+  };
+}
+
+function rolesThatMayStand(
+  { accepted, declined }: Guestbook,
+  last: readonly Act[],
+  acts: readonly Act[],
+): readonly Act[] {
+  const standing = withoutChangesOfTheRemoved(last, acts);
+  const isWanted = (act: Act) => invitesBehind(act).some((one) => accepted.has(one));
+  // Whoever has said yes to one invite is in. Which role they have is not theirs to decline.
+  if (standing.some(isWanted)) return standing;
+  // Nobody has to stay in a group that they never said yes to.
+  const unwanted = standing
+    .filter((act) => !isEnding(act))
+    .map((act) => ({ ...act, value: `${None}`, line: `${act.line}, which nobody accepted` }));
+  return [...standing.filter((act) => !declined.has(act)), ...unwanted];
+}
+
+/** Those on which a role rests: what came before the latest removal doesn't count. */
+function invitesBehind(act: Act): Act[] {
+  const known = [act, ...act.knew].filter(({ thing }) => thing.name === act.thing.name);
+  const removals = known.filter(isEnding);
+  return known.filter(
+    (one) => one.kind === 'invite' && !removals.some(({ knew }) => knew.has(one)),
+  );
+}
+
+/** To leave takes the rank of an Admin, which somebody may have lost without knowing it: then they stay. */
+function isEnding({ kind }: Act): boolean {
+  return kind === 'removal' || kind === 'leaving';
+}
+
+/** Whoever was invited again since has the role by that invite. */
+function withoutChangesOfTheRemoved(last: readonly Act[], acts: readonly Act[]): readonly Act[] {
+  const removals = last.filter(({ kind }) => kind === 'removal');
+  const isOver = ({ kind, knew }: Act) =>
+    kind === 'change' &&
+    removals.some((removal) =>
+      acts.every((act) => act.kind !== 'invite' || !knew.has(act) || removal.knew.has(act)),
+    );
+  return last.filter((act) => !isOver(act));
+}
+
+function guestOf({ guests }: Team, choice: number): Human {
+  return guests[choice % 3 > 0 ? 0 : 1]!;
+}
+
+function guestbookOf(team: Team): Guestbook {
+  const guestbook = guestbooks.get(team) ?? new Guestbook();
+  guestbooks.set(team, guestbook);
+  return guestbook;
+}
