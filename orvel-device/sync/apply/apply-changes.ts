@@ -3,6 +3,7 @@ import { nextTurn, pausingEvery } from '../../../sdk/util/timers';
 import type { Change } from '../../store/change';
 import type { Commit } from '../../store/commit';
 import { DEFINITIONS_TABLE, DEVICES_TABLE, USERS_TABLE } from '../../store/table-kinds';
+import type { TrackedRows } from '../../store/tracked-rows';
 import { openIfBuildable, type TrackedTable, unsyncedTableNames } from '../../store/tracked-tables';
 import { type SyncContext, writeCheckOf } from '../context';
 import { dropExcessDevices, fitsTable, isEarly, selfVouching } from './admission';
@@ -184,9 +185,7 @@ async function writeRecords(
 ): Promise<boolean> {
   const { store } = context;
   const check = writeCheckOf(context, rows);
-  // No other device would take it from a Reader. That of a Writer keeps the row for all.
-  const keepsEdits = keepsLaterEdits(rows) && (await store.mayWrite());
-  await store.db.whenWritable?.(); // a vacuum may have begun meanwhile
+  const keepsEdits = await mayKeepEdits(context, rows, records);
   let recordIds = [...records.keys()];
   let hasDropped = false;
   for (let round = 1; ; round++) {
@@ -227,6 +226,24 @@ async function writeRecords(
     if (round === MAX_CHECK_ROUNDS) throw new Error(`Records of ${rows.tableName} keep changing`);
   }
   return hasDropped;
+}
+
+/** No other device would take a kept row from a Reader. That of a Writer keeps it for all. */
+async function mayKeepEdits(
+  { dataContext, store }: SyncContext,
+  rows: TrackedRows,
+  records: ChangesByRecordId,
+): Promise<boolean> {
+  const hasDelete = [...records.values()].some((changes) =>
+    changes.some(({ op }) => op === 'delete'),
+  );
+  if (!hasDelete || !keepsLaterEdits(rows)) return false;
+  const { groupId } = store;
+  // To ask for one's role in a group that has just been removed would put it back on the list.
+  if (groupId && !dataContext.userContext.groupDataContexts.has(groupId)) return false;
+  const mayWrite = await store.mayWrite();
+  await store.db.whenWritable?.(); // a vacuum may have begun meanwhile
+  return mayWrite;
 }
 
 /** Answers those whose rows broke a unique index. */
