@@ -147,11 +147,16 @@ export function recordWholeRow(
   ]);
 }
 
-/** Above every change of the record, or a write could vanish under one from a clock ahead of ours. */
-export function nextWriteTime(record: RecordState, wanted: number): number {
+/**
+ * Above every change that could overrule it, or a write would vanish under one from a clock ahead of ours.
+ * For a field these are the whole rows and the field's own: what was written to others says nothing of it.
+ */
+export function nextWriteTime(record: RecordState, wanted: number, path = WHOLE_ROW_PATH): number {
   let time = wanted;
-  for (const { createdAt } of [...record.active, ...record.held]) {
-    if (createdAt >= time) time = isWeakTime(createdAt) ? justAbove(createdAt) : createdAt + 1;
+  for (const { createdAt, path: other } of [...record.active, ...record.held]) {
+    const isRival = path === WHOLE_ROW_PATH || other === WHOLE_ROW_PATH || other === path;
+    if (isRival && createdAt >= time)
+      time = isWeakTime(createdAt) ? justAbove(createdAt) : createdAt + 1;
   }
   return time;
 }
@@ -244,7 +249,7 @@ function fieldChange(
     const change = localChange(commit, record, { ...content, createdAt: observedAt });
     if (!isDominated(change, record.active)) return change;
   }
-  const createdAt = nextWriteTime(record, writtenAt ?? commit.writeTime);
+  const createdAt = nextWriteTime(record, writtenAt ?? commit.writeTime, content.path);
   return localChange(commit, record, { ...content, createdAt });
 }
 

@@ -8,7 +8,7 @@ import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { TableDefinitions } from '../../sdk/data/table-definitions';
 import { rpcServerCalls } from '../../sdk/events/rpc';
-import { AS_FIRST_NOTE } from '../../sdk/orm/unasked';
+import { AS_FIRST_NOTE, UNASKED } from '../../sdk/orm/unasked';
 import { TrustLevel } from '../../sdk/system/levels';
 import { deterministicPvarId, idFromKey, newid } from '../../sdk/util/ids';
 import { sleep } from '../../sdk/util/timers';
@@ -79,6 +79,21 @@ test('two who save different fields at the same moment keep both, and what both 
   await theirs.save();
   await mine.save();
   assert.deepEqual([mine.stars, theirs.stars], [undefined, undefined]);
+});
+
+test('what the program writes to a field yields to a person, whatever was written to others since', async () => {
+  const [away, desk] = [await openNotes(), await openNotes()];
+  await away.notes.save({ noteId, title: 'new', stars: 1 });
+  await converge(away.store, desk.store);
+  await desk.notes.save({ noteId, title: 'accepted', stars: 1 });
+  await sleep(5);
+  await away.notes.save({ noteId, title: 'new', stars: 2 });
+  await away.notes.save({ noteId, title: 'expired', stars: 2 }, UNASKED);
+  await converge(away.store, desk.store);
+  for (const { notes } of [away, desk]) {
+    const [{ title, stars } = {} as Note] = await notes.list();
+    assert.deepEqual([title, stars], ['accepted', 2]);
+  }
 });
 
 test('two people who edit one variable apart keep both edits', async () => {
