@@ -60,7 +60,7 @@ export function saveRecord(
   const written = commit.writeRow(record, isDevice ? retainDeviceReachability(stored, row) : row);
   const asStored = storedFormOf(record, written);
   if (!stored || !isRecordedByField(record, options)) {
-    const weakInsert = options.weakInsert && !isDecision(record);
+    const weakInsert = options.weakInsert && !isDecision(record, options);
     recordWholeRow(commit, record, asStored, dictated, { ...options, weakInsert });
     return written;
   }
@@ -183,8 +183,9 @@ function justAbove(weakTime: number): number {
  * The first value of a setting is somebody's choice like any later one. Only a device that has not
  * read from another yet may just lack the value that was chosen before.
  */
-function isDecision({ rows, tableName }: RecordState): boolean {
-  return tableName === VARIABLES_TABLE && !rows.store.checkpoints.isEmpty();
+function isDecision({ rows, tableName }: RecordState, { writtenAt }: SaveOptions): boolean {
+  const isAsked = writtenAt === undefined;
+  return isAsked && tableName === VARIABLES_TABLE && !rows.store.checkpoints.isEmpty();
 }
 
 function isRecordedByField(record: RecordState, { saveAsSnapshot }: SaveOptions): boolean {

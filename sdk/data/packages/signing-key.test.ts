@@ -6,9 +6,11 @@ import { openPerson, withSecretsOf } from '../../../test/support/people';
 import { converge, SyncedStore } from '../../../test/support/synced-stores';
 import { newKeys } from '../../crypto/keys';
 import { orvelCorePackageId } from '../../system/ids';
+import { TrustLevel } from '../../system/levels';
 import { newid } from '../../util/ids';
 import { sleep } from '../../util/timers';
 import { getPersistentVar, PersistentVars } from '../settings/persistent-vars-table';
+import { setUserTrustLevel } from '../users/trust-levels';
 import { verifyPackageAuthorSignature } from './author';
 import { trySignPackageAuthorVersion } from './author-signing';
 import { repinOrvelCoreIfRevoked } from './core-repin';
@@ -64,8 +66,11 @@ test("a package's key is made once, stored encrypted, and never replaced", async
 
 test('of two keys that were made for one package on devices apart the older stands, also once the newer is encrypted anew', async () => {
   const packageId = newid();
-  const makeKey = async () => {
-    const store = await SyncedStore.open({ userId: author.userId, groupId: null });
+  const open = () => SyncedStore.open({ userId: author.userId, groupId: null });
+  const [first, second] = [await open(), await open()];
+  await setUserTrustLevel(author.userId, TrustLevel.Trusted, first.dataContext);
+  await converge(first, second); // so neither is a new device
+  const makeKey = async (store: SyncedStore) => {
     const personalContext = store.dataContext;
     const publicKey = await withSecretsOf(author, () =>
       ensurePackageSigningKey({ personalContext, packageId, packageName: 'List' }),
@@ -73,7 +78,7 @@ test('of two keys that were made for one package on devices apart the older stan
     await sleep(2);
     return { store, publicKey };
   };
-  const [older, newer] = [await makeKey(), await makeKey()];
+  const [older, newer] = [await makeKey(first), await makeKey(second)];
   const keyIn = async ({ dataContext }: SyncedStore) =>
     (await getPersistentVar(`packageSigningKey_${packageId}`, dataContext))!;
   for (const stored of ['anew', 'once more']) {

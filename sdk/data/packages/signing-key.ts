@@ -2,7 +2,7 @@ import { getUserContext } from '../../context/current';
 import type { DataContext } from '../../context/data-context';
 import { decryptData } from '../../crypto/boxes';
 import { derivePublicBoxKey, hydrateKeys, newKeys } from '../../crypto/keys';
-import { ASKED, SAME_VERSION } from '../../orm/unasked';
+import { AS_FIRST_NOTE, ASKED, SAME_VERSION } from '../../orm/unasked';
 import { deterministicPvarId } from '../../util/ids';
 import { isFilledText } from '../../util/text';
 import {
@@ -74,8 +74,7 @@ export async function ensurePackageSigningKey(options: PackageSigningKeyOptions)
     value: { value: secretKey },
     description: withKeyLine(`Signing key for package "${packageName}"`, packageId, publicKey),
   } as const;
-  const asFirstKey = { writtenAt: 1 / Date.now() };
-  await PersistentVars(personalContext).save(row, isNewPackage ? ASKED : asFirstKey);
+  await PersistentVars(personalContext).save(row, isNewPackage ? ASKED : AS_FIRST_NOTE);
   return publicKey;
 }
 
