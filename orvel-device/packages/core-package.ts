@@ -4,6 +4,7 @@ import { copyPackageToAnotherDataContext } from '../../sdk/data/packages/copy';
 import { repinInstalledOrvelCoreIfRevoked } from '../../sdk/data/packages/core-repin';
 import { Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { orvelCorePackageRepoUrl, orvelCorePublishPublicKey } from '../../sdk/system/core-package';
 import { orvelCorePackageId as packageId } from '../../sdk/system/ids';
 import { inPackageTurn } from './contexts';
@@ -70,7 +71,7 @@ export async function ensureOrvelCore(
 async function copyCore(source: DataContext, target: DataContext): Promise<boolean> {
   if (!(await Packages(source).get(packageId))?.activePackageVersionId) return false;
   await inPackageTurn(target, packageId, async () => {
-    await copyPackageToAnotherDataContext(packageId, source, target);
+    await copyPackageToAnotherDataContext(packageId, source, target, UNASKED);
     await runSelectedVersion(target, packageId);
   });
   return true;

@@ -317,7 +317,7 @@ export class PackageManager {
     const { activePackageVersionId } = await requirePackage(source, packageId);
     const version = await readPackageVersion(source, activePackageVersionId);
     if (version && !(await isApprovedVersion(version, source))) throw new Error(UNAPPROVED_COPY);
-    return copyPackageToAnotherDataContext(packageId, source, this.#dataContext);
+    return copyPackageToAnotherDataContext(packageId, source, this.#dataContext, ASKED);
   }
 
   async #findSource(packageId: string, dataContextId?: string): Promise<DataContext> {

@@ -11,7 +11,7 @@ import {
 import type { PackageVersion } from '../../../sdk/data/packages/versions';
 import { updateVariable } from '../../../sdk/data/settings/update-variable';
 import type { Unsigned } from '../../../sdk/data/signing/signed-save';
-import { UNASKED } from '../../../sdk/orm/unasked';
+import { ASKED, UNASKED } from '../../../sdk/orm/unasked';
 import { orvelRootUserId } from '../../../sdk/system/ids';
 import { environmentSetting } from '../../../sdk/util/environment';
 import { hasIdForm, newid } from '../../../sdk/util/ids';
@@ -165,8 +165,8 @@ async function register(
       // The row may just not have come to this device yet, with the release that the others run.
       const isMissing = !existing && !isNew && !dataContext.groupId;
       await Packages(dataContext).signAndSave(row, {
+        ...(isMissing ? UNASKED : ASKED),
         restoreIfDeleted: true,
-        ...(isMissing && UNASKED),
       });
     }
     await updateVariable(packageLocalPathVar(packageId, dataContext), () => localPath);

@@ -1,4 +1,5 @@
 import type { DataContext } from '../../context/data-context';
+import type { SaveOptions } from '../../orm/types';
 import { ASKED } from '../../orm/unasked';
 import { Files } from '../files/files-table';
 import { type Package, Packages } from './packages';
@@ -9,6 +10,7 @@ export async function copyPackageToAnotherDataContext(
   packageId: string,
   from: DataContext,
   to: DataContext,
+  decision: SaveOptions = ASKED,
 ): Promise<Package> {
   const row = await Packages(from).get(packageId);
   if (!row) throw new Error(`Package ${packageId} not found in fromDataContext`);
@@ -17,9 +19,9 @@ export async function copyPackageToAnotherDataContext(
     activePackageVersionId && (await PackageVersions(from).get(activePackageVersionId));
   if (version) {
     await copyBundleRecords(version, from, to);
-    await PackageVersions(to).signAndSave(version, { ...ASKED, restoreIfDeleted: true });
+    await PackageVersions(to).signAndSave(version, { ...decision, restoreIfDeleted: true });
   }
-  return Packages(to).signAndSave(row, { ...ASKED, restoreIfDeleted: true });
+  return Packages(to).signAndSave(row, { ...decision, restoreIfDeleted: true });
 }
 
 async function copyBundleRecords(
