@@ -3,6 +3,8 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { getUserRole } from '../../sdk/data/authority/authority';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
+import type { SaveOptions } from '../../sdk/orm/types';
+import { ASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { isAdminSigned, isPackageRowAdminSigned } from '../../sdk/write-checks/packages';
@@ -44,13 +46,20 @@ export async function isApprovedVersion(
   return needsNone || isAdminSigned(version, dataContext);
 }
 
-/** Whether somebody has deleted the version from this store after `decidedAt`, when its author released it. */
-export async function isDeletedSince(
+/**
+ * How to save a release that its author has decided on at `releasedAt`: dated like that decision, so that whoever
+ * has deleted it since is right. Nothing for one that was deleted already, which only a new promotion brings back.
+ */
+export async function releaseSaveOptions(
   dataContext: DataContext,
-  { packageVersionId }: Pick<PackageVersion, 'packageVersionId'>,
-  decidedAt = 0,
-): Promise<boolean> {
-  return ((await deletedAt(PackageVersions(dataContext), packageVersionId)) ?? 0) > decidedAt;
+  { signedAt = 0 }: Pick<Package, 'signedAt'>,
+  packageVersionId: string,
+  releasedAt = 0,
+): Promise<SaveOptions | undefined> {
+  const goneAt = await deletedAt(PackageVersions(dataContext), packageVersionId);
+  if (goneAt === undefined || goneAt < releasedAt) return { writtenAt: releasedAt };
+  // Any Writer can send a delete, and must not keep an update away. An Admin's word has moved the group on before.
+  return dataContext.groupId && signedAt < releasedAt ? ASKED : undefined;
 }
 
 export async function requirePackage(

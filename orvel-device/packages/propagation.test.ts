@@ -125,6 +125,12 @@ test('a release that was deleted from a group stays so until its author promotes
 
   await saveSigned(store, { ...beta, versionTag: 'stable' });
   assert.equal(await selectedAfterStart(), beta.packageVersionId);
+
+  // Any Writer can send the delete of a release that the group has yet to get.
+  const next = await release(store, packageId, '3.0.0');
+  await PackageVersions(group).signAndSave(next);
+  await PackageVersions(group).delete(next.packageVersionId);
+  assert.equal(await selectedAfterStart(), next.packageVersionId);
 });
 
 test('a release replaces the older dev build that a group has of it, whoever has forged it first', async (t) => {

@@ -16,7 +16,7 @@ import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/ve
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { joinNames } from '../../sdk/util/text';
 import { BUNDLE_KINDS, hasSameBundles, versionHashOf } from './bundle-files';
-import { hasRole, inPackageTurn, isDeletedSince } from './contexts';
+import { hasRole, inPackageTurn, releaseSaveOptions } from './contexts';
 import { activateBestEligibleVersion, readApprovedPackage } from './follow-rules';
 
 export interface PropagationResult {
@@ -180,9 +180,9 @@ function copyVersion(
     // No release has the id of a dev version, so only somebody in its way has stored one there.
     const present = stored?.versionTag === 'dev' ? undefined : stored;
     if (present && !isPromotionOf(present, version)) return 'present';
-    // Dated like the author's decision: a release that was deleted here since comes back only if promoted again.
-    const writtenAt = version.signedAt;
-    if (!stored && (await isDeletedSince(target, version, writtenAt))) return 'refused';
+    const { packageVersionId, signedAt } = version;
+    const options = await releaseSaveOptions(target, approved, packageVersionId, signedAt);
+    if (!options) return 'refused';
     const { publishPublicKey } = await repinOrvelCoreIfRevoked(target, approved);
     if (!verifyPackageAuthorSignature(version, publishPublicKey).valid) return 'refused';
 
@@ -190,7 +190,7 @@ function copyVersion(
       // All that the signature covers, or it would not hold for the target's row.
       const { versionTag, packageAuthorSignature, appNavs, createdBy, createdAt } = version;
       const signed = { versionTag, packageAuthorSignature, appNavs, createdBy, createdAt };
-      await PackageVersions(target).signAndSave({ ...present, ...signed }, { writtenAt });
+      await PackageVersions(target).signAndSave({ ...present, ...signed }, options);
       return 'copied';
     }
     const files = await findBundleFiles(version, source);
@@ -200,7 +200,7 @@ function copyVersion(
     const packageVersionHash = versionHashOf(version.version, version);
     await PackageVersions(target).signAndSave(
       { ...copy, packageVersionHash },
-      { writtenAt, restoreIfDeleted: true },
+      { ...options, restoreIfDeleted: true },
     );
     return 'copied';
   });

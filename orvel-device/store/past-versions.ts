@@ -31,14 +31,15 @@ export async function pastVersionsOf<T extends Row>(
   return (changes ?? []).map(({ value }) => textToValue(value) as T);
 }
 
-/** When the record was last deleted, as far as its log still tells. */
+/** When the record was deleted, if that stands. */
 export async function deletedAt<T extends Row>(
   { dataSource }: Table<T>,
   recordId: string,
 ): Promise<number | undefined> {
   const tracked = dataSourceChain(dataSource).find((layer) => layer instanceof TrackedDataSource);
   await tracked?.rows.initTable();
-  return tracked?.rows.readRecord(recordId).active.find(({ op }) => op === 'delete')?.createdAt;
+  const { stored, active = [] } = tracked?.rows.readRecord(recordId) ?? {};
+  return stored ? undefined : active.find(({ op }) => op === 'delete')?.createdAt;
 }
 
 /** Whether this store was already kept here when the record was last written. */

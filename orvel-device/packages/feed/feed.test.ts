@@ -26,10 +26,16 @@ import { type OrvelTarball, packOrvelTarball, unpackOrvelTarball } from './tarba
 const feed = await startFeed();
 after(feed.close);
 
-async function publish(packageId: string, version: string, { secretKey, publicKey }: KeySet) {
+async function publish(
+  packageId: string,
+  version: string,
+  { secretKey, publicKey }: KeySet,
+  packageVersionId?: string,
+) {
   const artifacts = await buildPublishArtifacts({
     packageId,
     version,
+    packageVersionId,
     bundles: {
       packageBundle: artifactText({ packageId, version }),
       uiBundle: 'Grüße();',
@@ -111,6 +117,20 @@ test("the first release pins its publisher's key, and no other key or package is
   await publish(packageId, '3.0.0', newKeys());
   await assert.rejects(install(), /Package publisher key mismatch/);
   assert.equal(await PackageVersions(store).count({ packageId }), 2);
+});
+
+test('a release that was deleted stays so until its author publishes it again', async (t) => {
+  const { store } = await openLoadingPerson(t);
+  const { packageId, row } = await storePackage(store, {}, { updateUrl: feed.url });
+  const install = () => checkAndInstallPackageRemoteVersion(store, row, 'stable', http);
+  const keys = newKeys();
+  const { pointer } = await publish(packageId, '2.0.0', keys);
+  await install();
+  await PackageVersions(store).delete(pointer.packageVersionId);
+  clearRemoteCheckCache();
+  assert.equal(await install(), undefined);
+  await publish(packageId, '2.0.0', keys, pointer.packageVersionId);
+  assert.equal((await install())?.packageVersion.packageVersionId, pointer.packageVersionId);
 });
 
 test("a dev version that a Writer stores under a release's id does not keep the release away", async (t) => {

@@ -7,7 +7,7 @@ import { UNASKED } from '../../../sdk/orm/unasked';
 import { resolveDevicePackageVersion } from '../../../sdk/package-loading/version-resolver';
 import { isPackageRowAdminSigned } from '../../../sdk/write-checks/packages';
 import { hasSameBundles, saveBundles } from '../bundle-files';
-import { inPackageTurn, isDeletedSince, requirePackage } from '../contexts';
+import { inPackageTurn, releaseSaveOptions, requirePackage } from '../contexts';
 import { activateBestEligibleVersion, readApprovedPackage } from '../follow-rules';
 import {
   checkPackageRemoteForNewVersion,
@@ -37,7 +37,9 @@ export async function checkAndInstallPackageRemoteVersion(
   const stored = (packageVersionId: string) => PackageVersions(dataContext).get(packageVersionId);
   const isSettled = async ({ packageVersionId = '', publishedAt }: Pointer) => {
     const version = await stored(packageVersionId);
-    if (!version) return isDeletedSince(dataContext, { packageVersionId }, timeOf(publishedAt));
+    const releasedAt = timeOf(publishedAt);
+    if (!version)
+      return !(await releaseSaveOptions(dataContext, approved, packageVersionId, releasedAt));
     return verifyPackageAuthorSignature(version, publishPublicKey ?? '').valid;
   };
   const release = await checkPackageRemoteForNewVersion(packageId, updateUrl, tag, http, isSettled);
@@ -61,6 +63,9 @@ export function installRemotePackageVersion(
     unpacked.payload;
   return inPackageTurn(dataContext, packageId, async () => {
     const row = await readRowTrusting(dataContext, packageId, publicKey);
+    const releasedAt = timeOf(payload.createdAt);
+    const options = await releaseSaveOptions(dataContext, row, packageVersionId, releasedAt);
+    if (!options) throw new Error(`v${version} was deleted here after its release`);
     const packageVersion = await PackageVersions(dataContext).signAndSave(
       {
         ...(await saveBundles(dataContext, { packageId, version }, unpacked)),
@@ -71,8 +76,7 @@ export function installRemotePackageVersion(
         createdBy: payload.createdBy || packageId,
         createdAt: payload.createdAt || new Date().toISOString(),
       },
-      // The author's decision: whoever has deleted the release since has decided later.
-      { writtenAt: timeOf(payload.createdAt), restoreIfDeleted: true },
+      { ...options, restoreIfDeleted: true },
     );
     // Trust on first use: from now on, only this key's releases are taken.
     if (!row.publishPublicKey) {
