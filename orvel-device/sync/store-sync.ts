@@ -228,8 +228,7 @@ export class StoreSync {
    */
   async correctClock(): Promise<void> {
     if (!this.store.noticeSetBack()) return;
-    const { sharedUpTo } = this.store;
-    await this.#run('write', () => rewriteFarChanges(this.#context, sharedUpTo));
+    await this.#run('write', () => rewriteFarChanges(this.#context, () => this.store.sharedUpTo));
   }
 
   /** Once a day. Without it, the history would outgrow the rows many times over. */

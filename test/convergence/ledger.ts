@@ -33,11 +33,20 @@ export class Ledger {
     }
   }
 
+  /** A restored backup may hold what was written again since, and so was forgotten. */
+  takeBack(disk: DBServer): void {
+    const sql = 'SELECT * FROM ChangeTrackingV2 WHERE supersededAt IS NULL';
+    for (const change of disk.allSync<Change>(sql)) this.#changesById.set(change.changeId, change);
+  }
+
   /** Forgets what no disk has any more: it went with a restored backup, or was written again. */
   keepOnly(disks: readonly DBServer[], mayBeGone: (change: Change) => boolean): void {
     const sql = 'SELECT 1 FROM ChangeTrackingV2 WHERE changeId = ?';
+    const begun = disks.filter((disk) =>
+      disk.getSync("SELECT 1 FROM sqlite_master WHERE name = 'ChangeTrackingV2'"),
+    );
     for (const [changeId, change] of this.#changesById) {
-      if (mayBeGone(change) && !disks.some((disk) => disk.getSync(sql, [changeId]))) {
+      if (mayBeGone(change) && !begun.some((disk) => disk.getSync(sql, [changeId]))) {
         this.#changesById.delete(changeId);
       }
     }

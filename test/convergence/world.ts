@@ -205,6 +205,7 @@ export class World {
     await backup.device.stop();
     writeImage(backup.device.disk, backup.image);
     this.#wasRestored = true;
+    this.#ledger.takeBack(backup.device.disk);
     this.#ledger.keepOnly(
       this.#devices.map(({ disk }) => disk),
       () => true,

@@ -39,15 +39,16 @@ export async function hasAnyOf(remote: RemoteStore, far: readonly FarChange[]): 
  * Writes them again in the same order, with new ids and stamps: all, or those after a place in the log. Rows
  * change only in their signature.
  */
-export async function rewriteFarChanges(context: SyncContext, after = 0): Promise<void> {
+export async function rewriteFarChanges(context: SyncContext, place = () => 0): Promise<void> {
   const { store } = context;
-  const allFar = findFarChanges(store).filter(({ appliedAt }) => appliedAt > after);
+  const allFar = findFarChanges(store).filter(({ appliedAt }) => appliedAt > place());
   const timeOf = writingTimes(store, allFar);
   for (const [tableName, far] of groupBy(allFar, (change) => change.tableName)) {
     const tracked = await openForSync(context, tableName);
     const rows = typeof tracked === 'string' ? undefined : tracked.source.rows;
     const recordIds = [...new Set(far.map(({ recordId }) => recordId))];
     while (recordIds.length > 0) {
+      const after = place(); // others may have read on meanwhile
       store.commit((commit) => {
         for (const recordId of recordIds.splice(0, RECORDS_AT_ONCE)) {
           rewriteRecord(context, commit, { tableName, recordId }, rows, { after, timeOf });
