@@ -56,8 +56,8 @@ export class Device {
   #known = { personal: new Set<Act>(), group: new Set<Act>() };
   #disks: { personal: DBServer; group: DBServer } | undefined;
   #groupId: string | undefined;
-  /** The stores that have been read from another device since the start. */
-  readonly #heardIds = new Set<string>();
+  /** When each store was last read from another device since the start, by the true time. */
+  readonly #readAt = new Map<string, number>();
   /** One that was broken off. */
   #rotation: Rotation | undefined;
   #commitsBeforeKill = Number.POSITIVE_INFINITY;
@@ -82,7 +82,11 @@ export class Device {
     const localDevice = new LocalDevice(userId, this.deviceId, keys, { userName: user.name });
     const rows = new InviteRows(userContext);
     const heard = {
-      has: async (ids: readonly string[]) => ids.every((id) => this.#heardIds.has(id)),
+      has: async (storeIds: readonly string[], withinMs = Number.POSITIVE_INFINITY) =>
+        storeIds.every((id) => {
+          const readAt = this.#readAt.get(id);
+          return readAt !== undefined && this.#world.time - readAt <= withinMs;
+        }),
     };
     const connectionManager = { getLinks: () => [] };
     const networkManager = { connectToDevice: async () => undefined };
@@ -99,7 +103,7 @@ export class Device {
   async start(): Promise<void> {
     const disks = this.#disks ?? { personal: await takeDisk(), group: await takeDisk() };
     this.#disks = disks;
-    this.#heardIds.clear();
+    this.#readAt.clear();
     await this.run(async () => {
       const { userId, keys, user } = this.identity;
       const localUser = localGroupAccess(userId, () => this.person.userContext);
@@ -268,7 +272,7 @@ export class Device {
       const isRead = await this.run(() => store.pullFrom(source, line));
       if (isChecked) await this.run(() => store.sync.repairGap(source.asPeerOf(store, line)));
       if (isRead) {
-        this.#heardIds.add(store.dataContext.dataContextId);
+        this.#readAt.set(store.dataContext.dataContextId, this.#world.time);
         for (const act of other.#known[name]) this.#known[name].add(act);
       } else isAll = false;
     };

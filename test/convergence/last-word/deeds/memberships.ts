@@ -7,6 +7,7 @@ import {
   denyRequest,
 } from '../../../../orvel-device/invites/answering';
 import { inviteDirectly, issueGroupLink, revoke } from '../../../../orvel-device/invites/issuing';
+import { decideOpenRequests } from '../../../../orvel-device/invites/upkeep';
 import { GroupMembers, membershipFilter } from '../../../../sdk/data/groups/members';
 import { setUserTrustLevel } from '../../../../sdk/data/users/trust-levels';
 import { Users } from '../../../../sdk/data/users/users';
@@ -160,6 +161,7 @@ async function invite(
 
 async function bringLetters(team: Team, choice: number): Promise<void> {
   const people = [...team.humans, ...team.guests];
+  for (const device of team.devices) await letInByOpenLinks(team, device);
   for (const { devices } of people) for (const device of devices) await team.post.collect(device);
   const recipientOf = (userId: string) => {
     const { devices } = people.find(({ identity }) => identity.userId === userId)!;
@@ -172,11 +174,27 @@ async function bringLetters(team: Team, choice: number): Promise<void> {
       team.tell(device, `gets a letter: ${message.kind}`);
       if (message.kind === 'group-approval') learnOfInvite(team, device, message.inviteNonce);
       if (message.kind !== 'group-join-request') return {};
-      const { nonce } = message.token;
-      const { knew } = guestbookOf(team).links.find(({ token }) => token.nonce === nonce)!;
-      return { isAccepted: true, knew, nonce };
+      return decisionOfLink(team, message.token.nonce);
     });
   });
+}
+
+/** A device that has only just heard from others decides what came before that. */
+async function letInByOpenLinks(team: Team, device: Device): Promise<void> {
+  const context = device.inviteContext;
+  const waiting = { direction: 'in', mode: 'open', status: 'pending' } as const;
+  const [request] = await device.run(() => context.rows.table.list(waiting));
+  if (!request?.nonce) return;
+  await followingRoles(team, device, 'invite', async () => {
+    await device.run(() => decideOpenRequests(context));
+    return decisionOfLink(team, request.nonce!);
+  });
+}
+
+/** Whoever hands out an open link decides then, with what they know, that its users may come. */
+function decisionOfLink(team: Team, nonce: string) {
+  const { knew } = guestbookOf(team).links.find(({ token }) => token.nonce === nonce)!;
+  return { isAccepted: true, knew, nonce };
 }
 
 function learnOfInvite(team: Team, phone: Device, nonce = ''): void {
