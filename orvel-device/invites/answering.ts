@@ -15,6 +15,7 @@ import { ASKED } from '../../sdk/orm/unasked';
 import type { TrustLevel } from '../../sdk/system/levels';
 import { withoutDirectionMarks } from '../../sdk/util/text';
 import { addContact, presentIdentityOf } from './contacts';
+import { membershipOf } from './ended-grant';
 import {
   acceptanceOf,
   declineOf,
@@ -105,7 +106,8 @@ export async function declineRow(context: InviteContext, row: Invite): Promise<I
     type === 'group' &&
     groupId &&
     counterpart &&
-    (await isStillMember(context, groupId, counterpart));
+    (await isStillMember(context, groupId, counterpart)) &&
+    !(await followsUnheardRemoval(context, row));
   const answer = await (hasJoined ? acceptanceOf : declineOf)(context, row);
   return context.rows.resolve(row, 'declined', answer, ASKED);
 }
@@ -183,15 +185,28 @@ async function acceptAgain(
   );
 }
 
+/** Whether the inviter knows that the user was removed before, and this device does not. */
+async function followsUnheardRemoval(context: InviteContext, row: Invite): Promise<boolean> {
+  const approval = await readHeldApproval(context, row).catch(() => undefined);
+  if (!approval) return false; // nobody could accept it
+  const { groupId, userId, deleted } = approval.membership;
+  const own = await membershipOf(context.userContext.getDataContext(groupId), userId);
+  return deleted === false && own?.deleted === undefined;
+}
+
+async function joinByHeldApproval(context: InviteContext, row: Invite): Promise<void> {
+  await join(context, await readHeldApproval(context, row));
+}
+
 /** The row holds the box as it came, so the group's secret key is stored only sealed. */
-async function joinByHeldApproval(context: InviteContext, { payload }: Invite): Promise<void> {
+async function readHeldApproval(context: InviteContext, { payload }: Invite) {
   if (!payload) throw new Error('Invite holds no group approval');
   const { userId } = context.localDevice;
   const envelope = { v: ORVEL_INVITE_VERSION, to: userId, box: payload };
   const secretKey = await ownKeyFor(context, payload);
   const { message } = openInviteEnvelope(envelope, { userId, secretKey });
   if (message.kind !== 'group-approval') throw new Error('Invite holds no group approval');
-  await join(context, message);
+  return message;
 }
 
 /** Another of the user's devices may have revoked the link without knowing of this request. */

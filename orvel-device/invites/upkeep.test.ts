@@ -6,6 +6,7 @@ import { isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
+import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { encodeInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
 import { KeyResolutions } from '../../sdk/key-resolution/resolutions';
@@ -15,13 +16,14 @@ import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import {
   addMember,
   foundGroup,
+  joinGroup,
   newIdentity,
   openPerson,
   rotated,
   signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
-import { acceptLink, denyRequest } from './answering';
+import { acceptLink, declineRow, denyRequest } from './answering';
 import type { InviteContext } from './invite-context';
 import { InviteRows, inviteIdOf } from './invite-rows';
 import { inviteDirectly, issueGroupLink, revoke } from './issuing';
@@ -333,4 +335,47 @@ test('an approval finds a request of which only another device knew, and goes ag
   );
   await addMember(group, bob, GroupMemberRole.Reader); // with his profile
   assert.equal(await stateAfter(63), undefined);
+});
+
+test('whoever declines a new invite before they have heard of their removal does not join by that', async () => {
+  const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+  const [anns, bobs] = [ann, bob].map(({ userContext, userId, keys }) => ({
+    userContext,
+    localDevice: { ...keys, userId, deviceId: newid(), keys },
+    rows: new InviteRows(userContext),
+    network: { connectionManager: { getLinks: () => [] } },
+  })) as unknown as [InviteContext, InviteContext];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const { userId } = bob;
+  await joinGroup(group, bob, GroupMemberRole.Writer);
+  await Users(ann.personal).save({ ...bob.user });
+  await setUserTrustLevel(userId, TrustLevel.Known, ann.personal);
+  for (const [isRemoved, answer] of [
+    [false, 'invite-accepted'], // he is in by another invite, and stays
+    [true, 'invite-decline'],
+  ] as const) {
+    if (isRemoved) await GroupMembers(group).delete(deterministicGroupMemberId(groupId, userId));
+    const joiner = { userId, publicKey: bob.keys.publicKey, publicBoxKey: bob.keys.publicBoxKey };
+    const inviteNonce = newInviteNonce();
+    const about = { groupId, role: GroupMemberRole.Reader };
+    const { payload } = await admit(anns, { ...about, joiner, inviteNonce });
+    const terms = { direction: 'in', type: 'group', mode: 'direct', epoch: 0 } as const;
+    const row = await bobs.rows.add({
+      ...{ ...about, ...terms, payload, nonce: inviteNonce, inviteId: newid() },
+      counterpart: {
+        userId: ann.userId,
+        publicKey: ann.keys.publicKey,
+        publicBoxKey: ann.keys.publicBoxKey,
+      },
+      expiresAt: new Date(Date.now() + 60_000),
+    });
+    const declined = await declineRow(bobs, row);
+    const envelope = { v: 1, to: ann.userId, box: declined.payload! } as const;
+    const { message } = openInviteEnvelope(envelope, {
+      userId: ann.userId,
+      secretKey: ann.keys.secretKey,
+    });
+    assert.equal(message.kind, answer);
+  }
 });
