@@ -752,11 +752,13 @@ test('a revoked link lets nobody in through a device that was away when it was r
   await converged([ann, laptop], 3, groupId);
   await laptop.program.stop();
   await invitesOn(ann).revokeInvite({ inviteId });
+  await ann.program.stop(); // or the two would find each other first
 
   const back = await startPeer(t, laptop);
   await bob.call('connect', back.address);
   await invitesOn(bob).acceptInvite({ token: invite.url });
   await rowOn(back, { name: 'Bob', mode: 'open', status: 'pending' });
+  await startPeer(t, ann);
   await back.call('connect', ann.address);
   await rowOn(bob, { groupId, status: 'declined' });
   assert.equal(await back.call('roleOf', groupId, bob.userId), undefined);
