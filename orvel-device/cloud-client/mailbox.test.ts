@@ -21,7 +21,8 @@ import { eventually } from '../../test/support/eventually';
 import { LetterForOtherDevice, Mailbox } from './mailbox';
 import { registerOrAuthenticate } from './registration';
 
-const DAY_MS = 86_400_000;
+const HOUR_MS = 3_600_000;
+const DAY_MS = 24 * HOUR_MS;
 
 /** The service never opens a box, so its contents can be the letter's text. */
 function envelopeFor(to: Device, contents: string, kind: MailKind = 'invite'): MailEnvelope {
@@ -134,7 +135,11 @@ test('a mailbox is bounded in letters, bytes and age, and each sender in their s
   await service.dispose();
   const later = Date.now() + 30 * DAY_MS + 1;
   t.mock.method(Date, 'now', () => later);
-  assert.equal(countLetters(await startTestService(t, service.environment)), 0);
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const restarted = await startTestService(t, service.environment);
+  assert.equal(countLetters(restarted), 16, 'its clock may yet be set right');
+  t.mock.timers.tick(HOUR_MS);
+  assert.equal(countLetters(restarted), 0);
 });
 
 test('a service with no end of letters is read no further than a mailbox holds', async (t) => {

@@ -303,6 +303,8 @@ test('a tool of another person may answer with a long table, and takes none that
 
 test('held calls wait for their handler, but only sealed ones', async (t) => {
   captureConsole(t);
+  const running = setInterval(() => {}, 1000); // a queue's rest keeps no process alive
+  t.after(() => clearInterval(running));
   const { left, right } = socketPair('ws');
   const release = right.holdUnknownCalls();
   await assert.rejects(call(left, 'late'), /No handler registered/);
