@@ -201,7 +201,9 @@ export class Device {
     this.group = undefined;
     await this.start();
     await this.pullFrom(other);
-    if (groupId) await this.run(() => this.openGroup(groupId));
+    if (!groupId) return;
+    await this.run(() => this.openGroup(groupId));
+    await this.pullFrom(other);
   }
 
   /** After it, nothing is left of the device. */

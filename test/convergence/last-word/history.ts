@@ -11,7 +11,7 @@ import {
   settle,
 } from './deeds/memberships';
 import { describe, release, startReleases } from './deeds/releases';
-import { list, note, page, secret, setting, startLists } from './deeds/texts';
+import { list, note, page, secret, setting, shade, startLists } from './deeds/texts';
 import { backup, clock, loss, restart, rotate } from './deeds/troubles';
 import { Team } from './team';
 
@@ -22,6 +22,7 @@ const TOPICS = {
   setting: { setting },
   list: { list },
   secret: { secret },
+  shade: { shade },
   releases: { release, describe },
   role: { role },
   members: { role, brokenOff, link, settle, guest },

@@ -86,7 +86,7 @@ export class Ledger {
       const meant = standing.map(({ line }) => line).join(' or ');
       return `is "${value}" on all devices, and not as meant: ${meant}`;
     }
-    const later = overruled(standing, value);
+    const later = thing.mayStand ? undefined : overruled(standing, value);
     return later && `is "${value}" on all devices, over the later: ${later.line}`;
   }
 }

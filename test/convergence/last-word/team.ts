@@ -24,8 +24,7 @@ export class Team {
   readonly post = new Post();
   readonly ledger = new Ledger();
   groupId = '';
-  /** Whoever has read a store that went back needs the daily check. */
-  hasStoreGoneBack = false;
+  #hasStoreGoneBack = false;
   #startedAt = this.time;
 
   async found(): Promise<void> {
@@ -85,7 +84,7 @@ export class Team {
       return;
     }
     this.tell(one, `meets ${other.name}`);
-    const isChecked = this.hasStoreGoneBack;
+    const isChecked = this.#hasStoreGoneBack;
     for (const [reader, source] of [
       [one, other],
       [other, one],
@@ -112,6 +111,12 @@ export class Team {
       before = progress();
       await this.#meetAll();
     }
+  }
+
+  /** A store went back, and with it whatever nobody else has heard of. All who have read it need the daily check. */
+  forgetLost(): void {
+    this.#hasStoreGoneBack = true;
+    this.ledger.forgetLost([...this.devices, ...this.guests.flatMap(({ devices }) => devices)]);
   }
 
   async scrap(): Promise<void> {

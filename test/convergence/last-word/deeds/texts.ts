@@ -1,5 +1,7 @@
 import { decryptData } from '../../../../sdk/crypto/boxes';
+import { persistentVar } from '../../../../sdk/data/settings/persistent-var';
 import { PersistentVars } from '../../../../sdk/data/settings/persistent-vars-table';
+import { updateVariable } from '../../../../sdk/data/settings/update-variable';
 import { idFromKey, newid } from '../../../../sdk/util/ids';
 import { notesMetaData } from '../../../support/notes-table';
 import { votesDefinition } from '../../../support/signed-table';
@@ -77,6 +79,30 @@ export const secret = writing((human) => ({
     return PersistentVars(person.personal).save({ ...form, value: { value } });
   },
 }));
+
+/** An app's variables of one name. One that stays on its device must not touch those that the others share. */
+export const shade: Deed = async (team, device, choice) => {
+  const scope = (['user', 'groupUser', 'device'] as const)[choice % 3]!;
+  const value = `text ${team.ledger.size}`;
+  const human = device.human;
+  await device.run(() => updateVariable(shadeOn(device, scope), () => value));
+  if (scope === 'device') return void team.tell(device, 'sets a shade for this device');
+  const thing: Thing = {
+    name: `the ${scope} shade of ${human.name}`,
+    personalTo: human,
+    async read(reader) {
+      const variable = shadeOn(reader, scope);
+      await variable.ensureLoaded();
+      return variable();
+    },
+  };
+  team.note(device, { thing, value, kind: 'change' });
+};
+
+function shadeOn({ person, group }: Device, scope: 'user' | 'groupUser' | 'device') {
+  const dataContext = scope === 'groupUser' ? group!.dataContext : person.personal;
+  return persistentVar<string>('shade', scope, { dataContext });
+}
 
 export async function startLists({ humans }: Team): Promise<void> {
   for (const { devices } of humans) {
