@@ -30,31 +30,43 @@ export class Post {
     await device.run(() => outbox.sendAll({ mayScan: false }));
   }
 
-  /** Brings each letter to the device that `recipientOf` names, and keeps what that cannot judge yet. */
+  /** Offers each letter to one of the user's devices after the other, and keeps what none can judge yet. */
   async bring(
-    recipientOf: (userId: string) => Device,
+    recipientsOf: (userId: string) => readonly Device[],
     hand: (device: Device, open: () => Promise<ReceivedMessage | undefined>) => Promise<void>,
   ): Promise<void> {
     for (const letter of this.#letters.splice(0)) {
-      const device = recipientOf(letter.to);
-      await hand(device, () => device.run(() => this.#deliver(letter, device)));
+      let isTaken = false;
+      for (const device of recipientsOf(letter.to)) {
+        if (isTaken) break;
+        await hand(device, async () => {
+          const { isDeferred, received } = await device.run(() => this.#deliver(letter, device));
+          isTaken = !isDeferred;
+          return received;
+        });
+      }
+      if (!isTaken) this.#letters.push(letter);
     }
   }
 
   /** As a host does with what it receives. Answers the message, if it was one for this device. */
-  async #deliver(letter: InviteEnvelope, device: Device): Promise<ReceivedMessage | undefined> {
+  async #deliver(
+    letter: InviteEnvelope,
+    device: Device,
+  ): Promise<{ isDeferred?: boolean; received?: ReceivedMessage }> {
     const context = device.inviteContext;
     const received = await openMessage(context, letter).catch(() => undefined);
-    if (!received) return undefined;
+    if (!received) return {};
     const { sender } = received;
     const isKnown = await assertKeyOnRecord(context.userContext.userDataContext, sender).then(
       () => true,
       () => false,
     );
-    const outcome = isKnown ? await applyMessage(context, received) : { isDeferred: true };
-    if (outcome.isDeferred) this.#letters.push(letter);
-    else if (outcome.reply) this.#add(outcome.reply, sender);
-    return outcome.isDeferred ? undefined : received;
+    if (!isKnown) return { isDeferred: true };
+    const { isDeferred, reply } = await applyMessage(context, received);
+    if (isDeferred) return { isDeferred };
+    if (reply) this.#add(reply, sender);
+    return { received };
   }
 
   #add(box: DataBox, { userId }: { userId: string }): void {

@@ -163,11 +163,11 @@ async function bringLetters(team: Team, choice: number): Promise<void> {
   const people = [...team.humans, ...team.guests];
   for (const device of team.devices) await letInByOpenLinks(team, device);
   for (const { devices } of people) for (const device of devices) await team.post.collect(device);
-  const recipientOf = (userId: string) => {
+  const recipientsOf = (userId: string) => {
     const { devices } = people.find(({ identity }) => identity.userId === userId)!;
-    return devices[choice % devices.length]!;
+    return choice % 2 > 0 ? devices.toReversed() : devices;
   };
-  await team.post.bring(recipientOf, async (device, open) => {
+  await team.post.bring(recipientsOf, async (device, open) => {
     await followingRoles(team, device, 'invite', async () => {
       const message = (await open())?.message;
       if (!message) return {};
