@@ -56,7 +56,8 @@ export class Post {
   ): Promise<{ isDeferred?: boolean; received?: ReceivedMessage }> {
     const context = device.inviteContext;
     const received = await openMessage(context, letter).catch(() => undefined);
-    if (!received) return {};
+    // It may be sealed for a key of which this device has yet to hear.
+    if (!received) return { isDeferred: !(await context.heard.has([device.identity.userId])) };
     const { sender } = received;
     const isKnown = await assertKeyOnRecord(context.userContext.userDataContext, sender).then(
       () => true,

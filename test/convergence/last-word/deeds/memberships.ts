@@ -164,8 +164,10 @@ async function bringLetters(team: Team, choice: number): Promise<void> {
   for (const device of team.devices) await letInByOpenLinks(team, device);
   for (const { devices } of people) for (const device of devices) await team.post.collect(device);
   const recipientsOf = (userId: string) => {
-    const { devices } = people.find(({ identity }) => identity.userId === userId)!;
-    return choice % 2 > 0 ? devices.toReversed() : devices;
+    const { devices, identity } = people.find((one) => one.identity.userId === userId)!;
+    // The post goes by the user's latest key, which a device that was left behind does not have.
+    const reached = devices.filter((device) => device.identity.keys === identity.keys);
+    return choice % 2 > 0 ? reached.toReversed() : reached;
   };
   await team.post.bring(recipientsOf, async (device, open) => {
     await followingRoles(team, device, 'invite', async () => {
