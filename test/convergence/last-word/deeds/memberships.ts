@@ -209,14 +209,12 @@ async function answerOffers(team: Team, one: Human, choice: number): Promise<voi
   const context = phone.inviteContext;
   const filter = { direction: 'in', mode: 'direct', status: 'pending' } as const;
   const { accepted, declined, invites } = guestbookOf(team);
-  // Whoever has not heard that they were removed would accept a new invite by declining it.
-  const mayDecline = hasOpenFaults || !phone.group || (await team.roleOf(phone, one)) === None;
   for (const { inviteId, expiresAt } of await phone.run(() => context.rows.table.list(filter))) {
     const isIgnored = choice % 5 === 0 || +expiresAt < team.time + DAY_MS;
     if (isIgnored) continue;
     const row = (await phone.run(() => context.rows.get(inviteId)))!;
     const act = invites.get(row.nonce + one.name);
-    const isAccepted = choice % 7 > 0 || !mayDecline;
+    const isAccepted = choice % 7 > 0;
     const answer = phone.run(() => (isAccepted ? acceptRow : declineRow)(context, row));
     // While the inviter has yet to hear of the founder's latest key, the invite cannot be accepted.
     const isBarred = await answer.then(
