@@ -57,6 +57,27 @@ test('a store is heard once another device has been read, to the end, since the 
   assert.equal(await heard.has([userId]), false);
 });
 
+test('a member whose log never ends keeps nothing waiting for ever', async (t) => {
+  const { userId, read, pull, start, meet } = await openDevice(t);
+  await meet(userId);
+  pull.isSyncing = true;
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const alone = start();
+  assert.equal(await alone.has([userId]), false);
+  t.mock.timers.tick(7 * 86_400_000);
+  t.mock.timers.reset();
+  await alone.dispose();
+  assert.equal(await start().has([userId]), true, 'nobody else has come in a week');
+
+  const heard = start();
+  read.notify(userId);
+  await heard.dispose();
+  assert.equal(await heard.has([userId]), false);
+  const later = performance.now() + 11 * 60_000;
+  t.mock.method(performance, 'now', () => later);
+  assert.equal(await heard.has([userId]), true, 'another was read long ago');
+});
+
 test('a group waits for its members, but not for somebody who was only invited', async (t) => {
   const { person, userId, start, meet } = await openDevice(t);
   const group = await foundGroup(person);

@@ -12,6 +12,8 @@ import type { SyncEngine } from '../sync/sync-engine';
 /** Of running, while something waits. Whoever has not been met in all that time counts as gone. */
 const LONGEST_WAIT_MS = 7 * 86_400_000;
 const COUNTED_EVERY_MS = 10 * 60_000;
+/** How long other devices may go on telling once one has been read. A member can make up a log without an end. */
+const LONGEST_READ_MS = 10 * 60_000;
 
 /** Kept, or a program that is started every day or every minute would begin to wait anew each time. */
 const StoreWaits = defineSystemTable({
@@ -37,7 +39,10 @@ export interface HeardStoresHost {
 export class HeardStores {
   readonly #host: HeardStoresHost;
   /** By the clock that nobody sets. */
-  readonly #readAtByStoreId = new Map<string, number>();
+  readonly #readsByStoreId = new Map<
+    string,
+    { readonly firstAt: number; readonly lastAt: number }
+  >();
   readonly #awaitedIds = new Set<string>();
   readonly #heard = new Listeners<[storeId: string]>('A listener to heard stores failed:');
   readonly #stops: (() => void)[];
@@ -49,7 +54,7 @@ export class HeardStores {
     const count = unrefTimer(setInterval(() => this.#countWaits(), COUNTED_EVERY_MS));
     this.#stops = [
       () => clearInterval(count),
-      connections.onResume(() => this.#readAtByStoreId.clear()),
+      connections.onResume(() => this.#readsByStoreId.clear()),
       syncEngine.onStoreRead((storeId) => this.#noteRead(storeId)),
     ];
   }
@@ -76,18 +81,22 @@ export class HeardStores {
   }
 
   async #hasHeard(storeId: string, withinMs: number): Promise<boolean> {
-    if (this.#isBeingRead(storeId)) return false; // the rest of a long log may tell more
-    const readAt = this.#readAtByStoreId.get(storeId);
-    if (readAt !== undefined && performance.now() - readAt <= withinMs) return true;
+    const isBeingRead = this.#isBeingRead(storeId);
+    const read = this.#readsByStoreId.get(storeId);
+    if (!isBeingRead && read && performance.now() - read.lastAt <= withinMs) return true;
     const { waitedMs = 0 } = (await this.#waits.get(storeId)) ?? {};
-    return waitedMs >= LONGEST_WAIT_MS || !(await this.#hasOtherReaders(storeId));
+    if (waitedMs >= LONGEST_WAIT_MS) return true;
+    return !isBeingRead && !(await this.#hasOtherReaders(storeId));
   }
 
   get #waits() {
     return StoreWaits(this.#host.connections.userContext.userDataContext);
   }
 
+  /** The rest of a long log may tell more. */
   #isBeingRead(storeId: string): boolean {
+    const { firstAt = Number.POSITIVE_INFINITY } = this.#readsByStoreId.get(storeId) ?? {};
+    if (performance.now() - firstAt > LONGEST_READ_MS) return false;
     return this.#host.syncEngine.links.some((link) => link.statusOf(storeId).isSyncing);
   }
 
@@ -112,8 +121,10 @@ export class HeardStores {
   }
 
   #noteRead(storeId: string): void {
-    const mayHaveWaited = !this.#readAtByStoreId.has(storeId) || this.#awaitedIds.has(storeId);
-    this.#readAtByStoreId.set(storeId, performance.now());
+    const before = this.#readsByStoreId.get(storeId);
+    const mayHaveWaited = !before || this.#awaitedIds.has(storeId);
+    const lastAt = performance.now();
+    this.#readsByStoreId.set(storeId, { firstAt: before?.firstAt ?? lastAt, lastAt });
     if (mayHaveWaited) this.#write((waits) => waits.delete(storeId, UNASKED));
     if (this.#isBeingRead(storeId) || !this.#awaitedIds.delete(storeId)) return;
     this.#heard.notify(storeId);
