@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { NotifyInput } from '../../../sdk/contracts/system/notifications-shape';
 import { GroupMembers, groupMembersTableName } from '../../../sdk/data/groups/members';
+import { signUserObject } from '../../../sdk/data/users/signing';
+import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { openGroupStore } from '../../../test/support/group-store';
 import {
@@ -45,6 +47,8 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   assert.equal(await b.sync.mayRead(c), true);
 
   const eve = newIdentity('Eve');
+  const renamed = signUserObject({ ...wim.user, name: 'Wim the Second' }, wim.keys.secretKey);
+  await Users(b.dataContext).save(renamed);
   const showAsEve = (signer: Identity) => {
     const rows = [
       signedMembership(groupId, signer, eve, Writer),
@@ -55,6 +59,7 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
       forgeChange({ tableName, recordId: value.groupMemberId, value, createdAt: value.signedAt }),
     );
     const { recordId } = changes[0]!;
+    changes.push(forgeChange({ tableName: 'Users', recordId: wim.userId, value: { ...wim.user } }));
     const request = { tableName, recordId, store: groupId, grants: changesToBytes(changes) };
     const { publicKey } = eve.keys;
     return b.sync.answer(
@@ -68,6 +73,7 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
     await showAsEve(signer).catch(() => {});
     assert.equal(await GroupMembers(b.dataContext).roleOf(eve.userId), None);
     assert.equal(b.changes('held').length, 0);
+    assert.equal((await Users(b.dataContext).get(wim.userId))?.name, renamed.name);
   }
   await showAsEve(ann);
   assert.equal(await GroupMembers(b.dataContext).roleOf(wim.userId), Writer);

@@ -2,10 +2,12 @@ import { authorityOf } from '../../../sdk/data/authority/authority';
 import { chainOfGrants } from '../../../sdk/data/authority/grant-chain';
 import { WHOLE_ROW_PATH } from '../../../sdk/data/changes/change-record';
 import { GroupMembers } from '../../../sdk/data/groups/members';
-import { Users } from '../../../sdk/data/users/users';
+import { replacesKeyOf } from '../../../sdk/data/users/signing';
+import { type User, Users } from '../../../sdk/data/users/users';
 import { escapeFilterText } from '../../../sdk/orm/query/filter-operands';
 import { valueToText } from '../../../sdk/orm/sql/values';
 import { GroupMemberRole } from '../../../sdk/system/levels';
+import { foldIfPossible } from '../../store/active-set';
 import { type Change, makeChange } from '../../store/change';
 import { MEMBERS_TABLE, USERS_TABLE } from '../../store/table-kinds';
 import {
@@ -72,14 +74,26 @@ export async function judgeShownGrants(
   const newcomers = signedVersionsIn(changes, dataContext.groupId).filter(isUnknown);
   const own = newcomers.find((grant) => grant.userId === userId && grant.grantedKey === publicKey);
   if (!own) return undefined;
-  const newIds = new Set(newcomers.map(({ changeId }) => changeId));
-  const grants = changes.filter(
-    ({ changeId, tableName }) => tableName === USERS_TABLE || newIds.has(changeId),
-  );
-  if (mayLetIn) await takeGrants(context, grants);
+  if (mayLetIn) {
+    const newIds = new Set(newcomers.map(({ changeId }) => changeId));
+    const grants = changes.filter(({ changeId }) => newIds.has(changeId));
+    await takeGrants(context, [...grants, ...(await newProfilesIn(context, changes))]);
+  }
   if ((await authorityOf(dataContext)).roles.has(userId)) return undefined;
   const granterIds = userIdsByKey.get(own.signingKey);
   return granterIds && wordsOn(context, granterIds);
+}
+
+/** Anybody can show an old profile, which must not replace what its user has written since under the same key. */
+async function newProfilesIn({ dataContext }: SyncContext, changes: readonly Change[]) {
+  const profiles: Change[] = [];
+  for (const change of changes) {
+    if (change.tableName !== USERS_TABLE) continue;
+    const shown = foldIfPossible([change]) as User | undefined;
+    const known = await Users(dataContext).get(change.recordId);
+    if (shown && (!known || replacesKeyOf(shown, known))) profiles.push(change);
+  }
+  return profiles;
 }
 
 /** All that was said of these members, of whoever has said it, and so on. */
