@@ -16,7 +16,8 @@ import {
 } from './paths';
 import { probePersonalDb } from './probe';
 import {
-  lacksOnlyPersonalStore,
+  forgetLostStore,
+  hasLostPersonalStore,
   localAccountIds,
   setAsideUserDatabases,
   userDatabaseFiles,
@@ -52,15 +53,18 @@ test('a store that its key opens is searched for damage to its end', async () =>
   assert.equal(await isDatabaseDamaged(path, TEST_DB_SECRET), true);
 });
 
-test('a personal store that is missing or empty beside others has been lost', async () => {
+test('a personal store that is missing or empty beside others has been lost until its user knows', async () => {
   const userId = newid();
-  assert.equal(lacksOnlyPersonalStore(userId), false);
+  assert.equal(hasLostPersonalStore(userId), false);
   await openTestDatabase({ userId, groupId: newid() });
-  assert.equal(lacksOnlyPersonalStore(userId), true);
+  assert.equal(hasLostPersonalStore(userId), true);
+  forgetLostStore(userId);
   writeFileSync(storeFilePath(userId), '');
-  assert.equal(lacksOnlyPersonalStore(userId), true);
+  assert.equal(hasLostPersonalStore(userId), true);
   (await openTestDatabase({ userId })).close();
-  assert.equal(lacksOnlyPersonalStore(userId), false);
+  assert.equal(hasLostPersonalStore(userId), true);
+  forgetLostStore(userId);
+  assert.equal(hasLostPersonalStore(userId), false);
 });
 
 test('a locked store is a failure, not a lost key', () => {

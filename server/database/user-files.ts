@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DatabaseFiles, StoreFile } from '../../orvel-device/runtime/types';
 import { hasIdForm } from '../../sdk/util/ids';
@@ -137,8 +137,23 @@ export function databasePathsOf(userId: string): string[] {
   );
 }
 
-/** Whether the personal store is missing or empty, although the user has had others here. */
-export function lacksOnlyPersonalStore(userId: string): boolean {
+/**
+ * Whether the personal store was found missing or empty, although the user has had others here. An empty
+ * file beside it says so until `forgetLostStore`, since a start may end before it has told the user.
+ */
+export function hasLostPersonalStore(userId: string): boolean {
+  const markPath = lossMarkPath(userId);
+  if (lacksOnlyPersonalStore(userId)) writeFileSync(markPath, '');
+  return existsSync(markPath);
+}
+
+export function forgetLostStore(userId: string): void {
+  rmSync(lossMarkPath(userId), { force: true });
+}
+
+const lossMarkPath = (userId: string) => `${storeFilePath(userId)}.lost`;
+
+function lacksOnlyPersonalStore(userId: string): boolean {
   const path = storeFilePath(userId);
   if (statSync(path, { throwIfNoEntry: false })?.size) return false;
   return filesOfUser(userId).some((file) => file.path !== path && statSync(file.path).size > 0);

@@ -30,7 +30,8 @@ import {
 import { dbsFolder, storeFilePath } from '../database/paths';
 import { probePersonalDb } from '../database/probe';
 import {
-  lacksOnlyPersonalStore,
+  forgetLostStore,
+  hasLostPersonalStore,
   setAsidePersonalStore,
   setAsideUserDatabases,
   userDatabaseFiles,
@@ -165,7 +166,7 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
   }
   const { userId } = record;
   assertWritable(storeFilePath(userId));
-  const isPersonalStoreLost = lacksOnlyPersonalStore(userId);
+  const isPersonalStoreLost = hasLostPersonalStore(userId);
   const { getSecretKey, getDbSecret } = bindRuntimeKeys(record);
   const userContext = await initializePeerDevice(
     userId,
@@ -200,9 +201,12 @@ async function initializeRuntime(inMemoryCredentials?: CredentialRecord): Promis
   });
   if (isPersonalStoreLost) {
     const { notifications } = getDeviceRuntime(userContext);
-    notifications.notify(newsOfLostStore(), { groupId: userId }).catch((error) => {
-      logger.error('Could not tell that the personal store is a new one:', error);
-    });
+    notifications
+      .notify(newsOfLostStore(), { groupId: userId })
+      .then(() => forgetLostStore(userId))
+      .catch((error) => {
+        logger.error('Could not tell that the personal store is a new one:', error);
+      });
   }
   startPackageServices(userContext);
   logger.log('Orvel initialization complete');
