@@ -100,9 +100,11 @@ export function announceMembershipNews(
     if (!own) return;
     const group = await Groups(userDataContext).get(groupId);
     const key = `removal:${groupId}:${own.signedAt}`;
+    const link = `identity/groups/${groupId}`;
+    await retractAll(`reading:${groupId}:`, link);
     await tell(key, `You are no longer a member of ${group?.name}`, {
       body: 'What you have of it stays on your devices, but your changes reach nobody.',
-      link: `identity/groups/${groupId}`,
+      link,
     });
   }
 
