@@ -62,6 +62,7 @@ test('without a service, the cards that need one say so', async () => {
   await bob.button('Copy User ID').click();
   await bob.see('Copied');
   const recovery = card(bob, 'Recovery email');
+  await recovery.see('Orvel Services cannot be asked now, so one may be bound already.');
   await recovery.fill('Email address', 'bob@mail.example');
   await recovery.press('Send bind code');
   await recovery.see('ORVEL_SERVICES_URL');

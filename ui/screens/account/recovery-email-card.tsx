@@ -19,7 +19,7 @@ email, there is no way back into this account.`;
 const FIELD = { className: 'form-control form-control-sm', style: { maxWidth: 320 } };
 
 export function RecoveryEmailCard() {
-  const [boundEmail, setBoundEmail] = useBoundEmail();
+  const { boundEmail, setBoundEmail, isUnknown } = useBoundEmail();
   const [typedEmail, setTypedEmail] = useState('');
   const [typedCode, setTypedCode] = useState('');
   const [manualDocument, setManualDocument] = useState<AnchorDocument>();
@@ -70,6 +70,9 @@ export function RecoveryEmailCard() {
       ) : (
         <>
           <Muted>Optional. Bind one if you want Orvel Services to accept a new signing key.</Muted>
+          {isUnknown && (
+            <Muted>Orvel Services cannot be asked now, so one may be bound already.</Muted>
+          )}
           <input
             {...FIELD}
             type="email"
@@ -144,9 +147,10 @@ export function RecoveryEmailCard() {
 }
 
 /** The service's answer, until this card changes it. A read that fails counts as none bound. */
-function useBoundEmail(): [string, (email: string) => void] {
+function useBoundEmail() {
   const read = () => identityContract.tools.getRecoveryEmail();
-  const { value: fetched } = useLiveQuery({ read, watch: () => [] });
-  const [override, setOverride] = useState<string>();
-  return [override ?? fetched?.email ?? '', setOverride];
+  const { value: fetched, error } = useLiveQuery({ read, watch: () => [] });
+  const [override, setBoundEmail] = useState<string>();
+  const boundEmail = override ?? fetched?.email ?? '';
+  return { boundEmail, setBoundEmail, isUnknown: override === undefined && !!error };
 }
