@@ -5,6 +5,7 @@ import { Files } from '../../sdk/data/files/files-table';
 import { Groups } from '../../sdk/data/groups/groups';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
 import { PackageVersions } from '../../sdk/data/packages/versions';
+import { TableDefinitions } from '../../sdk/data/table-definitions';
 import { schemaToFields, z, zodFileId } from '../../sdk/orm/schema/field-schemas';
 import { type Field, FieldType, type Row } from '../../sdk/orm/types';
 import {
@@ -178,6 +179,15 @@ test('a picture outlives a release that lacks its field, and goes once no row na
   await collectAfter(0);
   await collectAfter(40);
   assert.deepEqual(await holds(sea, town), [false, true]);
+
+  // Another device runs a later release, which has the field again.
+  const definitions = TableDefinitions(personal);
+  const recorded = await definitions.findOne({ name: `Trips_${table.packageId}` });
+  const metaData = { ...recorded!.metaData, fields: [id, photo] as Field[], versionNumber: 3 };
+  await definitions.save({ ...recorded!, metaData, versionNumber: 3 });
+  await collectAfter(0);
+  await collectAfter(40);
+  assert.deepEqual(await holds(town), [true]);
 });
 
 test('a file that is referenced or copied while the collector runs is spared', async (t) => {

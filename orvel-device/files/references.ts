@@ -156,14 +156,18 @@ async function readTable(
   }
 }
 
-/** A release may lack a field that the next one has again. Until then only the changes hold its values. */
+/**
+ * The release that runs here may lack a field that the next one has again, or that another device's has
+ * already. Then only the changes hold its values.
+ */
 async function readHiddenFields(
   db: SqlDatabase,
   tableName: string,
   known: readonly Field[],
   noteUse: NoteUse,
 ): Promise<void> {
-  const shown = new Set(known.map(({ name }) => name));
+  const columns = new Set((await columnsOf(db, tableName)).map(({ name }) => name));
+  const shown = new Set(known.map(({ name }) => name).filter((name) => columns.has(name)));
   const query = {
     select: `changeId, path, iif(instr(value, '${DERIVED_ROW_ID_PREFIX}') > 0, value, NULL) AS value`,
     from: changeTrackingMetaData.name,
