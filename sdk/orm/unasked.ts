@@ -1,20 +1,20 @@
 import type { SaveOptions } from './types';
 
 // Whoever writes a synchronised row in the host says who decided it: one of these goes with every save
-// and every delete.
+// and every delete. Mostly that is `ASKED` or `UNASKED`. The last two are for rare cases of `UNASKED`.
 
-/** For what carries out a decision that somebody has just made: a person, an app or an agent. */
+/** A person, an app or an agent has just decided it. It is dated now, and overrules what was there. */
 export const ASKED: Readonly<SaveOptions> = {};
 
 /**
- * For what the program writes by itself. Dated just after the version that it replaces, it yields to
- * every decision of a person that has not reached this device yet.
+ * The program writes it by itself. Dated just after the version that it replaces, it yields to every
+ * decision of a person that has not reached this device yet.
  */
 export const UNASKED: Readonly<SaveOptions> = { writtenAt: 1 };
 
 /**
- * The same for what this device notes in case nobody knows it. Of two such new rows the older stands; one that is
- * there already is brought up to date.
+ * The program notes something that other devices may have noted before, such as a person whom it meets. A
+ * new row yields to theirs; one that is here already is brought up to date, as by `UNASKED`.
  */
 export const AS_FIRST_NOTE: Readonly<SaveOptions> = {
   ...UNASKED,
@@ -22,5 +22,8 @@ export const AS_FIRST_NOTE: Readonly<SaveOptions> = {
   weakInsert: true,
 };
 
-/** The same for a version that only takes another form. Over a weak row it stays weak. */
+/**
+ * The program stores the same content in another form, such as a secret that is encrypted anew. A row that
+ * yielded to those of other devices still does.
+ */
 export const SAME_VERSION: Readonly<SaveOptions> = { writtenAt: 0 };
