@@ -3,7 +3,7 @@ import { TABLE_NAMES_SQL } from '../../sdk/data/changes/count-changes';
 import type { TransactionalDatabase } from '../../sdk/orm/types';
 import { groupBy } from '../../sdk/util/group-by';
 import type { Change } from './change';
-import { VARIABLES_TABLE } from './table-kinds';
+import { SIGNED_TABLES, VARIABLES_TABLE } from './table-kinds';
 
 /** The `supersededAt` of a change that may not be accepted yet: not served, counted or compacted. */
 export const HELD = Number.MAX_SAFE_INTEGER;
@@ -28,11 +28,13 @@ const LIVE_CHANGES_OF_ALL = liveChangesSql('recordId IN (SELECT value FROM json_
 type LiveChange = Change & { isHeld: number };
 
 /**
- * The change stays for two weeks, since readers may stand at it. Only whole rows that somebody has signed,
- * and former signing keys of packages, are read again: a novel would else be stored anew for each key typed.
+ * The change stays for two weeks, since readers may stand at it. Only whole rows that somebody has signed, and
+ * former signing keys of packages, are read again: a novel would else be stored anew for each key typed, or each
+ * time that a row with it is kept against a delete.
  */
-const SUPERSEDE = `UPDATE ChangeTrackingV2 SET supersededAt = ?, value = iif(
-  path = '/' AND (tableName <> '${VARIABLES_TABLE}' OR instr(value, '"isSecret":true')), value, NULL)
+const SUPERSEDE = `UPDATE ChangeTrackingV2 SET supersededAt = ?, value = iif(path = '/' AND (
+    tableName IN ('${[...SIGNED_TABLES].join("', '")}') OR instr(value, '"signature"')
+    OR tableName = '${VARIABLES_TABLE}' AND instr(value, '"isSecret":true')), value, NULL)
   WHERE changeId = ?`;
 
 const liveSizesSql = (isLive: string) => `

@@ -17,7 +17,11 @@ export const VARIABLES_TABLE = 'PersistentVars';
 /** Their rows decide who may read and write a group. */
 const AUTHORITY_TABLES = [USERS_TABLE, 'Groups', MEMBERS_TABLE];
 
-const SIGNED_TABLES = new Set([...AUTHORITY_TABLES, 'Packages', 'PackageVersions']);
+export const SIGNED_TABLES: ReadonlySet<string> = new Set([
+  ...AUTHORITY_TABLES,
+  'Packages',
+  'PackageVersions',
+]);
 
 /** Several people sign their rows, and only some of them may overrule each other. */
 const RANKED_TABLES = new Set(['Groups', MEMBERS_TABLE, 'Packages', 'PackageVersions']);

@@ -84,6 +84,20 @@ test('what two people write in a row that another has deleted before keeps it fo
   assert.deepEqual(await a.store.digest(), await reader.store.digest());
 });
 
+test('a row that is kept against one delete after another is stored once', async () => {
+  const { store, notes } = await openNotes();
+  const title = 'x'.repeat(10_000);
+  await notes.save({ noteId: one, title });
+  const savedAt = Date.now() + 1;
+  await store.receive([noteChange({ path: '/stars', value: 3 }, savedAt + 1000)]);
+  for (let at = savedAt; at < savedAt + 10; at++) {
+    await store.receive([noteChange({ op: 'delete', value: undefined }, at)]);
+  }
+  assert.deepEqual(await notes.get(one), { noteId: one, title, stars: 3 });
+  const values = (['active', 'superseded'] as const).flatMap((state) => store.changes(state));
+  assert.equal(values.filter(({ value }) => Number(value?.length) > 10_000).length, 1);
+});
+
 test('the request for the next page can leave before this one is written', async () => {
   const [a, b] = [await openNotes(), await openNotes()];
   await a.notes.bulkSave(Array.from({ length: 150 }, () => ({ noteId: newid(), title: 'a' })));
