@@ -66,7 +66,8 @@ export class StoreSync {
   readonly #pullersByDevice = new BoundedMap<string, Puller>(REMEMBERED_DEVICES);
   readonly #peersWithOurFarChanges = new WeakSet<SyncPeer>();
   readonly #unsubscribers: (() => void)[];
-  readonly #openedAt = Date.now();
+  /** By the clock that nobody sets. */
+  readonly #openedAt = performance.now();
   /** Since it was opened. */
   #hasPulled = false;
   #historyCleanedAt = 0;
@@ -104,7 +105,7 @@ export class StoreSync {
     await this.correctClock();
     if (name === 'sync.record' && !this.#isDisposed && !(await this.mayRead(peer))) {
       // Others may have heard that the grants have ended.
-      const mayLetIn = this.#hasPulled || Date.now() - this.#openedAt > PATIENCE_MS;
+      const mayLetIn = this.#hasPulled || performance.now() - this.#openedAt > PATIENCE_MS;
       const end =
         (await endOfOwnRole(this.#context, peer, request)) ??
         (await judgeShownGrants(this.#context, this.#remote(peer), request, { mayLetIn }));
