@@ -102,7 +102,10 @@ function resolve({ table, source }: TrackedTable, collision: Collision, rival: R
   return !failure;
 }
 
-/** The winner gets a change of its own only when it was merged: that would undo no newer edit. */
+/**
+ * The winner gets a change of its own only when it was merged. Nobody has decided any of this, so it is dated
+ * just after all that is known of the two: what somebody has chosen on another device since must stand.
+ */
 function writeResolution(
   commit: Commit,
   { verdict, row }: Collision,
@@ -115,9 +118,12 @@ function writeResolution(
   if (loserId !== lost.recordId || recordIdOf(winner, rows.primaryKeyName) !== kept.recordId) {
     throw new Error(`The rule of ${rows.tableName} names neither of the two records`);
   }
-  deleteRecord(commit, lost);
+  const known = [...record.active, ...verdict.accepted, ...other.active];
+  const writtenAt = Math.max(...known.map(({ createdAt }) => createdAt)) + 1;
+  deleteRecord(commit, lost, { writtenAt });
   const isMerged = rows.differingFields(winner, kept === record ? row : other.stored!).length > 0;
-  if (isMerged) saveRecord(commit, kept, winner, { saveAsSnapshot: true, restoreIfDeleted: true });
+  const options = { writtenAt, saveAsSnapshot: true, restoreIfDeleted: true };
+  if (isMerged) saveRecord(commit, kept, winner, options);
   else if (kept === record) {
     commit.writeFoldedRow(record, row);
     commit.activate(record, verdict.accepted);

@@ -86,7 +86,11 @@ test('what may pass is asked for again after waits that double up to an hour', a
 
 test('two settings of one name end as one on every device, with the newer value', async () => {
   const own = { userId: newid(), groupId: null };
-  const [a, b] = [await SyncedStore.open(own), await SyncedStore.open(own)];
+  const [a, b, c] = [
+    await SyncedStore.open(own),
+    await SyncedStore.open(own),
+    await SyncedStore.open(own),
+  ];
   const persistentVarId = deterministicPvarId('theme');
   const row = (id: string, modifiedAt: number) =>
     ({
@@ -98,12 +102,21 @@ test('two settings of one name end as one on every device, with the newer value'
     }) as const;
   await PersistentVars(a.dataContext).dataSource.save(row(persistentVarId, 1));
   await PersistentVars(b.dataContext).dataSource.save(row(newid(), 2));
+  await c.pullFrom(a);
+  await PersistentVars(c.dataContext).dataSource.save(row(persistentVarId, 3));
   await converge(a, b);
   for (const { dataContext, sync } of [a, b]) {
     const rows = await PersistentVars(dataContext).list({ name: 'theme' });
     assert.deepEqual([rows, await sync.recovery.list()], [[row(persistentVarId, 2)], []]);
   }
   assert.deepEqual(await a.digest(), await b.digest());
+
+  // What the user has chosen on a third device meanwhile came last.
+  await converge(a, b, c);
+  for (const { dataContext, sync } of [a, b, c]) {
+    const rows = await PersistentVars(dataContext).list({ name: 'theme' });
+    assert.deepEqual([rows, await sync.recovery.list()], [[row(persistentVarId, 3)], []]);
+  }
 });
 
 test('rows that swapped their unique values need nobody', async () => {
