@@ -131,15 +131,19 @@ async function remindOfRotation(
   await notifications.notify({ ...news, key: unfinishedKey(next), once: true }, source);
 }
 
-/** A service that has moved is no anchor any more, and its users would find out only when they need it. */
+/**
+ * A service that has moved is no anchor any more, and its users would find out only when they need it. This device
+ * cannot tell whether it has moved, or only this device has been left at its former address.
+ */
 async function remindOfEmail({ userContext }: Account, notifications: Notifier): Promise<void> {
   const { anchors = [] } = await readOwnProfile(userContext);
   const former = anchors.find(isOtherService);
-  if (!former || !serviceAnchor()) return;
+  const current = serviceAnchor();
+  if (!former || !current) return;
   const news = {
     level: 'priority',
-    title: 'Your recovery email no longer recovers this account',
-    body: `It was bound at ${former.url}, and Orvel now uses another cloud service. Bind it again.`,
+    title: 'Your recovery email is bound at another cloud service',
+    body: `It is bound at ${former.url}, and this device uses ${current.url}. If your service has moved there, bind the email again. If not, start Orvel here with ORVEL_SERVICES_URL=${former.url}.`,
     link: 'identity/account',
   } as const;
   const source = { groupId: userContext.userId };
