@@ -136,6 +136,16 @@ test('a row with a legacy id moves to its derived id, with its value', async () 
   assert.deepEqual(await table.list(), [{ ...legacy, persistentVarId: deterministicPvarId('v') }]);
 });
 
+test('a row with a legacy id takes its derived id back from a variable that was renamed', async () => {
+  const { table, options } = await openSettings();
+  const renamed = await table.save(row('renamed'));
+  await table.save({ ...renamed, name: 'w' }, { editedFields: ['name'] });
+  await table.save(row('legacy', { persistentVarId: newid() }));
+  assert.equal((await userVar('v', options).loadingPromise)(), 'legacy');
+  const values = ['v', 'w'].map((name) => table.getPersistentVarValue(name));
+  assert.deepEqual(await Promise.all(values), ['legacy', 'renamed']);
+});
+
 test('when another row has taken the name, its value wins', async (t) => {
   const { table, options } = await openSettings();
   t.mock.method(console, 'warn', () => {});

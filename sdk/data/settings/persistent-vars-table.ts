@@ -74,6 +74,7 @@ export class PersistentVarsTable extends Table<PersistentVarRow> {
   async migrateLegacyId(row: PersistentVarRow): Promise<PersistentVarRow> {
     if (isDeterministicPvarId(row.persistentVarId)) return row;
     const persistentVarId = deterministicPvarId(row.name);
+    await this.#makeRoom(persistentVarId, row.name);
     const existing = await this.get(persistentVarId);
     if (existing) {
       await this.delete(row, UNASKED);
