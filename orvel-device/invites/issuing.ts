@@ -141,7 +141,7 @@ export async function inviteDirectly(
   });
 }
 
-/** Requests that came by a link go with it. */
+/** Requests that came by a link go with it, and before it: whoever is cut short can then revoke it again. */
 export async function revoke(context: InviteContext, row: Invite): Promise<Invite> {
   const { rows } = context;
   if (row.direction !== 'out') throw new Error('Only an invite that you issued can be revoked');
@@ -155,7 +155,6 @@ export async function revoke(context: InviteContext, row: Invite): Promise<Invit
       ASKED,
     );
   }
-  const revoked = await rows.resolve(row, 'revoked', {}, ASKED);
   for (const request of await rows.table.list({
     parentInviteId: row.inviteId,
     status: 'pending',
@@ -163,7 +162,7 @@ export async function revoke(context: InviteContext, row: Invite): Promise<Invit
     await withdrawStrandedGrant(context, request);
     await rows.resolve(request, 'revoked', await declineOf(context, request, REVOKED), ASKED);
   }
-  return revoked;
+  return rows.resolve(row, 'revoked', {}, ASKED);
 }
 
 /** The epoch comes first: it alone voids the links, also those that this device has not heard of. */

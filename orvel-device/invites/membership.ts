@@ -9,7 +9,7 @@ import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
 import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
 import { isOver, removedBefore } from '../../sdk/data/groups/membership';
-import type { Invite } from '../../sdk/data/invites';
+import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import { isDeviceOfKnown } from '../../sdk/data/users/on-record';
 import { keySucceeds } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
@@ -192,14 +192,28 @@ export async function findStrandedGrant(
   if (!(await findOwnGroup(userContext, groupId))) return undefined;
   const group = userContext.getDataContext(groupId);
   const member = await membershipOf(group, userId);
-  if (!member || isOver(member) || (await Users(group).get(userId))?.signature) return undefined;
+  if (!member || isOver(member)) return undefined;
   const authority = await getGroupAuthority(userContext, groupId);
   if (groupSigner(authority, member)?.signer !== userContext.userId) return undefined;
+  const versions = await pastVersionsOf(GroupMembers(group), member.groupMemberId);
+  const removals = versions.filter(({ deleted }) => deleted);
+  const removedAt = removedBefore(member, removals) ?? 0;
+  const isByAnother = (version: GroupMember) =>
+    (version.signedAt ?? 0) > removedAt &&
+    groupSigner(authority, version)?.signer !== userContext.userId;
+  const isRecent = (member.signedAt ?? 0) > Date.now() - INVITE_HISTORY_RETENTION_MS;
+  // What somebody left in the group before they were removed says nothing. The invites since then do.
+  const isJudgedByInvites = removedAt > 0 && isRecent && !versions.some(isByAnother);
+  if (!isJudgedByInvites && (await Users(group).get(userId))?.signature) return undefined;
   const told = await rows.table.list({
     groupId,
     $or: [{ status: 'accepted' }, { status: 'pending', direction: 'out' }],
   });
-  return told.some(({ counterpart }) => counterpart?.userId === userId) ? undefined : member;
+  const isTold = told.some(
+    ({ counterpart, createdAt, resolvedAt = createdAt }) =>
+      counterpart?.userId === userId && +resolvedAt > removedAt,
+  );
+  return isTold ? undefined : member;
 }
 
 /** After an approval that was cut short, whose request the user then declines. */

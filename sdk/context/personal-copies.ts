@@ -1,35 +1,41 @@
 import { getGroupAuthority } from '../data/authority/authority';
-import { Groups } from '../data/groups/groups';
+import { type Group, Groups } from '../data/groups/groups';
 import { personalCopyOfGroupRow } from '../data/groups/lifecycle';
 import { backUpGroupKey, GROUP_SECRET_KEY_PVAR_PREFIX } from '../data/groups/secret-key';
 import type { PersistentVarRow } from '../data/settings/persistent-vars-table';
 import { hasSameKeysAndAnchors, type User, Users } from '../data/users/users';
-import { UNASKED } from '../orm/unasked';
+import { AS_FIRST_NOTE, UNASKED } from '../orm/unasked';
 import { deepEqual } from '../util/deep-equal';
 import { nextTurn } from '../util/timers';
 import type { CrossStoreChange } from './cross-store-changes';
 import type { DataContext } from './data-context';
 
 /** Brings the personal copy of a group's row up to the row that the group's authority accepts. */
-export async function refreshPersonalGroupRow({
-  userContext,
-  groupId,
-}: DataContext): Promise<void> {
+export async function refreshPersonalGroupRow(dataContext: DataContext): Promise<void> {
+  const { userContext, groupId } = dataContext;
   if (!groupId) {
     console.error('Group data context is missing group id. Something went wrong');
     return;
   }
   try {
     const { founderKey, group } = await getGroupAuthority(userContext, groupId);
-    if (!group) return;
     const personalCopies = Groups(userContext.userDataContext);
     const stored = await personalCopies.get(groupId);
+    if (!group) return await finishFounding(dataContext, stored);
     const refreshed = personalCopyOfGroupRow(group, stored, founderKey);
     // Without `restoreIfDeleted`: a group that was deleted meanwhile must stay so.
     if (!deepEqual(refreshed, stored)) await personalCopies.save({ ...refreshed }, UNASKED);
   } catch (error) {
     console.error(`Error refreshing the personal copy of group ${groupId}:`, error);
   }
+}
+
+/** The personal copy comes first, and is all that there is of a group whose founding was cut short. */
+async function finishFounding(group: DataContext, personalCopy: Group | undefined): Promise<void> {
+  const { userId } = group.userContext;
+  if (personalCopy?.founderUserId !== userId) return;
+  const rows = Groups(group);
+  if (!(await rows.get(personalCopy.groupId))) await rows.signAndSave(personalCopy, AS_FIRST_NOTE);
 }
 
 /** Lists show the personal copy, so it follows every change of the group's own row. */

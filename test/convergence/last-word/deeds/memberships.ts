@@ -48,10 +48,7 @@ export const brokenOff: Deed = async (team, device, choice) => {
   const member = guestOf(team, choice);
   const wanted = [None, Reader, Writer, Admin][choice % 4]!;
   const held = await team.roleOf(device, member);
-  // A former member whose new invite is broken off cannot be invited again.
-  const profile = await Users(device.group!.dataContext).get(member.identity.userId);
-  const isBarred = held === None && profile?.signature && !hasOpenFaults;
-  if (held === wanted || isBarred) return;
+  if (held === wanted) return;
   const commits = (choice >> 2) % 6;
   const hasSurvived = await device.survives(() => setRole(team, device, member, wanted), commits);
   if (hasSurvived) return;
