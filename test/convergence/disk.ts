@@ -69,12 +69,13 @@ export class FaultyDisk implements TransactionalDatabase {
 
   get: DBServer['get'] = async (sql, params) => this.#alive().getSync(sql, params);
   all: DBServer['all'] = async (sql, params) => this.#alive().allSync(sql, params);
-  exec: DBServer['exec'] = async (sql, params) => this.#alive().execSync(sql, params);
+  exec: DBServer['exec'] = async (sql, params) => this.execSync(sql, params);
   getSync: DBServer['getSync'] = (sql, params) => this.#alive().getSync(sql, params);
   allSync: DBServer['allSync'] = (sql, params) => this.#alive().allSync(sql, params);
 
   execSync: DBServer['execSync'] = (sql, params) => {
     if (this.#isInTransaction) this.#tempt(false);
+    else if (/^\s*(INSERT|UPDATE|DELETE|REPLACE)/i.test(sql)) this.#tempt(true);
     return this.#alive().execSync(sql, params);
   };
 

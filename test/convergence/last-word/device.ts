@@ -61,6 +61,7 @@ export class Device {
   /** One that was broken off. */
   #rotation: Rotation | undefined;
   #commitsBeforeKill = Number.POSITIVE_INFINITY;
+  #fate: 'die' | 'fail' = 'die';
 
   constructor(world: { time: number }, human: Human, name: string) {
     this.#world = world;
@@ -228,19 +229,44 @@ export class Device {
     this.human.identity = this.identity;
   }
 
+  /** From the cut until `survives` or `cutShort` ends. */
+  get isCut(): boolean {
+    return this.#commitsBeforeKill < 0;
+  }
+
   /** Kills the program after so many commits, if the work takes as many. Start it again if this is false. */
   async survives(
     work: () => Promise<unknown>,
     commits = Number.POSITIVE_INFINITY,
   ): Promise<boolean> {
     this.#commitsBeforeKill = commits;
-    const isKilled = () => this.#commitsBeforeKill < 0;
     await work().catch((error) => {
-      if (!isKilled()) throw error;
+      if (!this.isCut) throw error;
     });
-    const hasSurvived = !isKilled();
+    const hasSurvived = !this.isCut;
     this.#commitsBeforeKill = Number.POSITIVE_INFINITY;
     return hasSurvived;
+  }
+
+  /**
+   * Kills the program before one of its writes, or fills its disk then. Answers whether the user was told that
+   * the work is done. Start it again afterwards.
+   */
+  async cutShort(
+    work: () => Promise<unknown>,
+    writes: number,
+    fate: 'die' | 'fail',
+  ): Promise<boolean> {
+    this.#fate = fate;
+    let isRefused = false;
+    const refusable = () =>
+      work().catch((error) => {
+        isRefused = true;
+        throw error;
+      });
+    const isWhole = await this.survives(refusable, writes);
+    this.#fate = 'die';
+    return fate === 'die' ? isWhole : !isRefused;
   }
 
   /** The anchors tell it of a newer key, and its user signs in with that. */
@@ -290,7 +316,7 @@ export class Device {
   #running(disk: DBServer): FaultyDisk {
     return new FaultyDisk(disk, (isCommit) => {
       if (isCommit && this.#commitsBeforeKill >= 0) this.#commitsBeforeKill--;
-      return this.#commitsBeforeKill < 0 ? 'die' : undefined;
+      return this.isCut ? this.#fate : undefined;
     });
   }
 

@@ -41,7 +41,7 @@ export class Post {
         if (isTaken) break;
         await hand(device, async () => {
           const { isDeferred, received } = await device.run(() => this.#deliver(letter, device));
-          isTaken = !isDeferred;
+          isTaken = !isDeferred && !device.isCut;
           return received;
         });
       }

@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict';
+import { issueGroupLink } from '../../../orvel-device/invites/issuing';
+import { getGroupAuthority } from '../../../sdk/data/authority/authority';
+import { Files } from '../../../sdk/data/files/files-table';
+import { Groups } from '../../../sdk/data/groups/groups';
+import { createGroup, removeGroup, restoreGroup } from '../../../sdk/data/groups/lifecycle';
+import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import type { Device } from '../last-word/device';
+import type { Action } from './action';
+import { desk, phone } from './steps';
+
+export const founding: Action = {
+  by: phone,
+  act: (_team, device) => device.run(() => createGroup(device.person.userContext, { name: 'New' })),
+  isDone: async (_team, device) => (await listed(device)).length > 0,
+  /** Whoever sees it in the list can invite others to it, and there is only one. */
+  prove: async (team) => {
+    const device = phone(team);
+    const [group, ...others] = await listed(device);
+    assert.deepEqual([group?.name, others], ['New', []]);
+    const { groupId } = group!;
+    const { inviteContext: context, person } = device;
+    const terms = { groupId, role: GroupMemberRole.Admin, mode: 'open', uses: 1 } as const;
+    await device.run(() => issueGroupLink(context, terms));
+    const authority = await device.run(() => getGroupAuthority(person.userContext, groupId));
+    assert.equal(authority.roles.get(person.userId), GroupMemberRole.Founder);
+    assert.ok(authority.group, 'the group lacks its own row');
+  },
+};
+
+export const puttingAGroupAway: Action = {
+  by: desk,
+  act: ({ groupId }, device) => device.run(() => removeGroup(device.person.userContext, groupId)),
+  isDone: async (_team, device) => (await listed(device)).length === 0,
+};
+
+export const restoringAGroup: Action = {
+  by: desk,
+  prepare: (team) => puttingAGroupAway.act(team, desk(team)),
+  act: ({ groupId }, device) => device.run(() => restoreGroup(device.person.userContext, groupId)),
+  isDone: async (_team, device) => (await listed(device)).length === 1,
+};
+
+export const savingAFile: Action = {
+  by: desk,
+  act: (_team, device) =>
+    device.run(() => Files(device.person.personal).saveFile({ name: 'thesis' }, 'years of work')),
+  isDone: async (_team, device) => (await filesOn(device)).length > 0,
+  prove: async (team) => {
+    for (const { fileId } of await filesOn(desk(team))) {
+      const contents = await Files(desk(team).person.personal).getFileContents(fileId);
+      assert.equal(Buffer.from(contents ?? []).toString(), 'years of work');
+    }
+  },
+};
+
+export const settingAVariable: Action = {
+  by: desk,
+  act: (_team, device) => {
+    const form = { persistentVarId: '', name: 'token', scope: 'user', isSecret: true } as const;
+    const variables = PersistentVars(device.person.personal);
+    return device.run(() => variables.save({ ...form, value: { value: 'secret' } }));
+  },
+  isDone: async (_team, device) =>
+    !!(await PersistentVars(device.person.personal).findOne({ name: 'token' })),
+};
+
+function listed({ person: { personal } }: Device) {
+  return Groups(personal).list({ disabled: { $ne: true } });
+}
+
+function filesOn({ person: { personal } }: Device) {
+  return Files(personal).list({ name: 'thesis' });
+}

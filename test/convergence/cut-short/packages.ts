@@ -1,0 +1,146 @@
+import assert from 'node:assert/strict';
+import { configurePackagesHost, type PackagesHost } from '../../../orvel-device/packages/host';
+import { buildPackageInstallerDeps } from '../../../orvel-device/packages/installer-deps';
+import { PackageManager } from '../../../orvel-device/packages/package-manager';
+import { Packages } from '../../../sdk/data/packages/packages';
+import { PackageVersions } from '../../../sdk/data/packages/versions';
+import { setIsolatedPackageRuntimeFactory } from '../../../sdk/package-runtime/runtime';
+import { idFromKey } from '../../../sdk/util/ids';
+import { loadingIn } from '../../support/loading';
+import { writeFiles } from '../../support/package-folder';
+import { enterScratchHome } from '../../support/scratch';
+import { ScriptedRuntime } from '../../support/scripted-runtime';
+import { artifactText, storePackage, storeVersion } from '../../support/stored-packages';
+import type { Device } from '../last-word/device';
+import type { Team } from '../last-word/team';
+import type { Action } from './action';
+import { desk } from './steps';
+
+const home = enterScratchHome();
+const packageId = idFromKey('app that is released');
+
+setIsolatedPackageRuntimeFactory((given) => new ScriptedRuntime(given));
+
+export const promoting: Action = {
+  by: desk,
+  prepare: (team) => store(team, '1.1.0', 'dev'),
+  act: (_team, device) =>
+    manage(device, async (manager) => {
+      const { packageVersionId } = await findVersion(device, '1.1.0');
+      const request = { packageVersionId, versionTag: 'stable', activateForGroup: true } as const;
+      const { activated, activationNote } = await manager.promote(request);
+      assert.ok(activated, activationNote);
+    }),
+  isDone: async (_team, device) => (await selectedOn(device)) === '1.1.0',
+  prove: (team) => assertRunning(team, 'running 1.1.0'),
+};
+
+export const rollingBack: Action = {
+  by: desk,
+  prepare: (team) => store(team, '0.9.0', 'stable'),
+  act: (_team, device) =>
+    manage(device, async (manager) => {
+      const { packageVersionId } = await findVersion(device, '0.9.0');
+      await manager.activate({ packageId, packageVersionId, scope: 'group' });
+    }),
+  isDone: async (_team, device) => (await selectedOn(device)) === '0.9.0',
+  prove: (team) => assertRunning(team, 'running 0.9.0'),
+};
+
+export const uninstalling: Action = {
+  by: desk,
+  prepare: (team) => store(team, '0.9.0', 'stable'),
+  act: (_team, device) => manage(device, (manager) => manager.uninstall(packageId)),
+  isDone: async (_team, device) => (await selectedOn(device)) === undefined,
+  prove: (team) => assertRunning(team, ''),
+};
+
+export const installingAgain: Action = {
+  by: desk,
+  prepare: async (team) => {
+    await store(team, '0.9.0', 'stable');
+    await uninstalling.act(team, desk(team));
+  },
+  act: (_team, device) => manage(device, (manager) => manager.install({ packageId })),
+  isDone: async (_team, device) => (await selectedOn(device)) === '1.0.0',
+  prove: (team) => assertRunning(team, 'running 1.0.0'),
+};
+
+/** One's own app, which the group does not have yet. */
+export const givingAnAppToTheGroup: Action = {
+  ...installingAgain,
+  prepare: async (team) => {
+    const device = desk(team);
+    await device.run(() => storePackage(device.person.personal, { packageId }));
+  },
+  act: (_team, device) =>
+    manage(device, (manager) =>
+      manager.install({ packageId, fromDataContextId: device.identity.userId }),
+    ),
+};
+
+/** Its build runs only on this device until it is promoted. */
+export const importing: Action = {
+  by: desk,
+  isLocal: true,
+  prepare: async () =>
+    writeFiles(`${home}/app`, {
+      'package.json': JSON.stringify({ name: 'app', version: '1.0.0', orvel: { packageId } }),
+      'dist/package.bundle.js': artifactText({ packageId }),
+    }),
+  act: (_team, device) => manage(device, (manager) => manager.import({ path: `${home}/app` })),
+  isDone: async (_team, device) => (await stateOn(device)) === 'running 1.0.0',
+  prove: async (team) => {
+    const device = desk(team);
+    const { packageVersionId } = await findVersion(device, '1.0.0');
+    const request = { packageVersionId, versionTag: 'stable', activateForGroup: true } as const;
+    await manage(device, (manager) => manager.promote(request));
+    await assertRunning(team, 'running 1.0.0');
+  },
+};
+
+async function store(team: Team, version: string, versionTag: string): Promise<void> {
+  const device = desk(team);
+  await device.run(async () => {
+    const group = device.group!.dataContext;
+    await storePackage(group, { packageId }, { versionFollowRange: 'latest' });
+    await storeVersion(group, packageId, { version, versionTag });
+  });
+}
+
+function manage<Result>(
+  device: Device,
+  work: (manager: PackageManager) => Promise<Result>,
+): Promise<Result> {
+  const installerDeps = buildPackageInstallerDeps({
+    shellPath: async () => '',
+    resolvePath: (given) => given,
+    defaultTemplateRepo: 'none',
+  });
+  const getSecretKey = async () => device.identity.keys.secretKey;
+  configurePackagesHost({ installerDeps, getSecretKey } as Partial<PackagesHost> as PackagesHost);
+  return device.run(() => work(new PackageManager(device.group!.dataContext)));
+}
+
+async function findVersion({ group }: Device, version: string) {
+  const found = await PackageVersions(group!.dataContext).findOne({ packageId, version });
+  return found ?? assert.fail(`There is no ${version}`);
+}
+
+async function selectedOn({ group }: Device): Promise<string | undefined> {
+  const row = await Packages(group!.dataContext).get(packageId);
+  const id = row?.activePackageVersionId ?? '';
+  return (await PackageVersions(group!.dataContext).get(id))?.version;
+}
+
+async function stateOn(device: Device): Promise<string> {
+  const { loader, stateOf } = loadingIn(device.group!.dataContext);
+  await device.run(() => loader.loadAllPackages());
+  return stateOf({ packageId });
+}
+
+/** On the devices of all members. */
+async function assertRunning(team: Team, expected: string): Promise<void> {
+  await team.comeToRest();
+  for (const device of team.devices) assert.equal(await stateOn(device), expected, device.name);
+}
