@@ -53,7 +53,8 @@ const MAX_ADMITTED_A_DAY = 200;
 const DAY_MS = 86_400_000;
 /** How long a request by an open link waits for the user's other devices. */
 const PATIENCE_MS = 10 * 60_000;
-const MAYBE_REVOKED = 'Another of your devices, which is off, may have revoked this link.';
+const MAYBE_REVOKED =
+  'Another of your devices was off when they asked, and may have revoked this link.';
 const NOTE_MAX_LENGTH = 500;
 
 /** Fails for an envelope that is malformed, not ours, or forged. */
