@@ -20,7 +20,7 @@ import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { findResolution } from '../key-resolution/resolutions';
-import { ASKED } from '../orm/unasked';
+import { ASKED, UNASKED } from '../orm/unasked';
 import type { GroupApproval } from './approval-message';
 import { introduceUser } from './approval-seed';
 
@@ -64,7 +64,7 @@ export async function importGroupApproval(
   await assertFounderKey(userDataContext, approval, personalCopy);
 
   // First: in a group without its key an Admin could let nobody in, though all else works.
-  await saveGroupSecretKey(userDataContext, groupId, groupSecretKey, group);
+  await saveGroupSecretKey(userDataContext, groupId, groupSecretKey, group, UNASKED);
   // Whoever has removed the group begins anew, or a false key of its founder would stay for good.
   if (!personalCopy || personalCopy.disabled) {
     const { disabled: _approversChoice, ...row } = group;

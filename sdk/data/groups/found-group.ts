@@ -30,7 +30,7 @@ export async function foundGroup(
   if (await Groups(groupContext).get(groupId)) throw new Error(`Group ${groupId} already exists`);
 
   const { secretKey, ...publicKeys } = newKeys();
-  await saveGroupSecretKey(personalContext, groupId, secretKey, publicKeys);
+  await saveGroupSecretKey(personalContext, groupId, secretKey, publicKeys, ASKED);
   await Users(groupContext).save({ ...founder }, ASKED);
   await setUserTrustLevel(founder.userId, TrustLevel.Trusted, groupContext);
 

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { foundGroup, openPerson, withSecretsOf } from '../../../test/support/people';
 import { testUserContext } from '../../../test/support/user-context';
 import { newKeys } from '../../crypto/keys';
+import { ASKED } from '../../orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../system/levels';
 import { deterministicGroupMemberId, deterministicPvarId, newid } from '../../util/ids';
 import { getGroupAuthority, groupSigner } from '../authority/authority';
@@ -79,7 +80,7 @@ test("only the group's own key is saved, in the place of a legacy row", async ()
   const [groupId, keys] = [newid(), newKeys()];
   const name = groupSecretKeyPvarName(groupId);
   const save = (secretKey: string) =>
-    withSecretsOf(ann, () => saveGroupSecretKey(ann.personal, groupId, secretKey, keys));
+    withSecretsOf(ann, () => saveGroupSecretKey(ann.personal, groupId, secretKey, keys, ASKED));
   const read = () => readGroupSecretKey(ann.userContext, groupId, ann.keys.secretKey);
   for (const wrong of [newKeys().secretKey, 'no key']) {
     await assert.rejects(save(wrong), /Group secret key does not match the group's public keys/);

@@ -4,7 +4,7 @@ import type { UserContext } from '../../context/user-context';
 import { decryptData } from '../../crypto/boxes';
 import { hydrateKeys, type KeySet, type PublicKeys } from '../../crypto/keys';
 import { zodPeerId } from '../../orm/schema/field-schemas';
-import { UNASKED } from '../../orm/unasked';
+import type { SaveOptions } from '../../orm/types';
 import { deepEqual } from '../../util/deep-equal';
 import { deterministicPvarId } from '../../util/ids';
 import { type PersistentVarRow, PersistentVars } from '../settings/persistent-vars-table';
@@ -39,6 +39,7 @@ export async function saveGroupSecretKey(
   groupId: string,
   groupSecretKey: string,
   groupKeys: PublicKeys,
+  decision: SaveOptions,
 ): Promise<PersistentVarRow> {
   validateGroupSecretKey(groupSecretKey, groupKeys);
   const variables = PersistentVars(personalContext);
@@ -49,7 +50,7 @@ export async function saveGroupSecretKey(
   }
   const value = { value: groupSecretKey };
   const row = { persistentVarId, name, scope: 'groupUser', isSecret: true, value } as const;
-  const saved = await variables.save(row, UNASKED);
+  const saved = await variables.save(row, decision);
   await backUpGroupKey(personalContext.userContext.getDataContext(groupId));
   return saved;
 }

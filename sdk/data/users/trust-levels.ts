@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { DataContext } from '../../context/data-context';
 import { zodPeerId } from '../../orm/schema/field-schemas';
-import { AS_FIRST_NOTE, ASKED } from '../../orm/unasked';
+import { ASKED } from '../../orm/unasked';
 import { TrustLevel } from '../../system/levels';
 import { defineSystemTable } from '../system-table';
 
@@ -61,7 +61,8 @@ export async function noteUserTrustLevel(
 ): Promise<void> {
   await UserTrustLevels(dataContext).save(
     { userId, trustLevel, assignedAt: new Date() },
-    AS_FIRST_NOTE,
+    // As `AS_FIRST_NOTE`, but the window calls this too, and gives no dates.
+    { ...ASKED, restoreIfDeleted: true, weakInsert: true },
   );
 }
 
