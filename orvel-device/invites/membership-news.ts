@@ -136,6 +136,16 @@ export function announceMembershipNews(
     }
   }
 
+  /** An approval brings the membership along, and writes it without an event. */
+  async function retractLossesIfBack({ groupId = '' }: Invite): Promise<void> {
+    if (!userContext.groupIds().includes(groupId)) return;
+    const store = userContext.getDataContext(groupId);
+    const authority = await authorityOf(store);
+    if (!authority.roles.get(userId) || (await isLeftToLostKey(authority))) return;
+    const own = await membershipOf(store, userId);
+    if (own) await retractLosses(own);
+  }
+
   async function retractAll(keyPrefix: string, link: string): Promise<void> {
     const open = await Notifications(userDataContext).list({ handledAt: { $exists: false }, link });
     for (const { key } of open) {
@@ -224,6 +234,7 @@ export function announceMembershipNews(
   const subscriptions = [
     Invites(userDataContext).dataChanged.subscribe(({ op, source: origin, dataObject: invite }) => {
       if (op === 'delete' || invite.direction === 'out') return;
+      if (invite.status === 'accepted') inTurn(() => retractLossesIfBack(invite));
       // The device that wrote the row tells all of them.
       if (origin !== 'remote') inTurn(() => followInvite(invite));
       else if (invite.groupId && invite.status === 'accepted') {

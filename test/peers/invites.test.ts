@@ -342,6 +342,7 @@ test('a removed member asks again by the same link, under any name, and a person
   await anns.approveJoinRequest(request);
   await rowOn(bob, { groupId, status: 'accepted' });
   await eventually(async () => assert.equal(await isMember(), true));
+  await eventually(async () => assert.deepEqual(await announced(bob), []));
 });
 
 test('whoever goes along with a leaving Admin is told, and writes no more of what nobody gets', async (t) => {
