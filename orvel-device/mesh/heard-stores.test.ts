@@ -12,7 +12,7 @@ async function openDevice(t: TestContext) {
   const person = await openPerson('Ann');
   const { userContext, userId, personal } = person;
   const localDevice = { deviceId: newid() };
-  const [read, resumed] = [new Listeners<[string]>('Failed:'), new Listeners('Failed:')];
+  const [read, resumed] = [new Listeners<[string, string]>('Failed:'), new Listeners('Failed:')];
   const pull = { isSyncing: false };
   const links = [{ statusOf: () => pull } as Partial<SyncLink> as SyncLink];
   const start = () => {
@@ -46,10 +46,10 @@ test('a store is heard once another device has been read, to the end, since the 
   assert.equal(await heard.has([userId]), false);
 
   pull.isSyncing = true;
-  read.notify(userId); // from one device, while the log of another is still being read
+  read.notify(userId, userId); // from one device, while the log of another is still being read
   assert.deepEqual([await heard.has([userId]), told], [false, []]);
   pull.isSyncing = false;
-  read.notify(userId);
+  read.notify(userId, userId);
   assert.deepEqual([await heard.has([userId]), told], [true, [userId]]);
   assert.equal(await heard.has([userId], -1), false, 'not so recently');
 
@@ -70,7 +70,7 @@ test('a member whose log never ends keeps nothing waiting for ever', async (t) =
   assert.equal(await start().has([userId]), true, 'nobody else has come in a week');
 
   const heard = start();
-  read.notify(userId);
+  read.notify(userId, userId);
   await heard.dispose();
   assert.equal(await heard.has([userId]), false);
   const later = performance.now() + 11 * 60_000;
@@ -107,7 +107,31 @@ test('a device that is never seen again is waited for a week of running, over al
   assert.equal(await runFor(1), true);
 
   const heard = start();
-  read.notify(userId);
+  read.notify(userId, userId);
   await heard.dispose();
   assert.equal(await runFor(1), false, 'it has been seen again');
+});
+
+test('only the device of an Admin tells who is in a group, and none for a week of running is enough too', async (t) => {
+  const { person, read, start } = await openDevice(t);
+  const group = await foundGroup(person);
+  const groupId = group.dataContextId;
+  const [ben, wim] = [newIdentity('Ben'), newIdentity('Wim')];
+  await addMember(group, ben, GroupMemberRole.Admin);
+  await addMember(group, wim, GroupMemberRole.Writer);
+  async function runFor(minutes: number, source = wim) {
+    t.mock.timers.enable({ apis: ['setInterval'] });
+    const heard = start();
+    read.notify(groupId, source.userId);
+    const hasHeard = await heard.hasFromAdmin(groupId);
+    t.mock.timers.tick(minutes * 60_000);
+    t.mock.timers.reset();
+    await heard.dispose();
+    return hasHeard;
+  }
+  assert.equal(await runFor(6 * 24 * 60), false);
+  assert.equal(await runFor(1, ben), true);
+  assert.equal(await runFor(6 * 24 * 60), false);
+  assert.equal(await runFor(24 * 60), false, 'an Admin has been met since the first six days');
+  assert.equal(await runFor(1), true);
 });

@@ -1,9 +1,12 @@
 import { z } from 'zod';
+import { getUserRole } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { defineSystemTable } from '../../sdk/data/system-table';
 import { Users } from '../../sdk/data/users/users';
 import { zodPeerId } from '../../sdk/orm/schema/field-schemas';
 import { UNASKED } from '../../sdk/orm/unasked';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { idFromKey } from '../../sdk/util/ids';
 import { Listeners } from '../../sdk/util/listeners';
 import { unrefTimer } from '../../sdk/util/timers';
 import type { ConnectionManager } from '../net/connection-manager';
@@ -31,6 +34,13 @@ export interface HeardStoresHost {
   readonly syncEngine: Pick<SyncEngine, 'links' | 'onStoreRead'>;
 }
 
+interface Reads {
+  readonly firstAt: number;
+  readonly lastAt: number;
+  /** The users whose devices it was read from. */
+  readonly userIds: ReadonlySet<string>;
+}
+
 /**
  * What no date can undo waits for this: an answer to somebody else, a deletion of contents, letting somebody in.
  * The device may have been off for a month, and others know what has been decided since. A store is heard once
@@ -39,10 +49,7 @@ export interface HeardStoresHost {
 export class HeardStores {
   readonly #host: HeardStoresHost;
   /** By the clock that nobody sets. */
-  readonly #readsByStoreId = new Map<
-    string,
-    { readonly firstAt: number; readonly lastAt: number }
-  >();
+  readonly #readsByStoreId = new Map<string, Reads>();
   readonly #awaitedIds = new Set<string>();
   readonly #heard = new Listeners<[storeId: string]>('A listener to heard stores failed:');
   readonly #stops: (() => void)[];
@@ -55,7 +62,7 @@ export class HeardStores {
     this.#stops = [
       () => clearInterval(count),
       connections.onResume(() => this.#readsByStoreId.clear()),
-      syncEngine.onStoreRead((storeId) => this.#noteRead(storeId)),
+      syncEngine.onStoreRead((storeId, userId) => this.#noteRead(storeId, userId)),
     ];
   }
 
@@ -67,6 +74,17 @@ export class HeardStores {
       return false;
     }
     return true;
+  }
+
+  /** The same for who is in a group, on which only an Admin's device has the latest word. */
+  async hasFromAdmin(groupId: string): Promise<boolean> {
+    for (const userId of this.#readsByStoreId.get(groupId)?.userIds ?? []) {
+      if (await this.#isAdmin(groupId, userId)) return true;
+    }
+    const waitId = waitForAdminsOf(groupId);
+    if (((await this.#waits.get(waitId))?.waitedMs ?? 0) >= LONGEST_WAIT_MS) return true;
+    this.#awaitedIds.add(waitId);
+    return false;
   }
 
   /** Called once a store is heard that somebody has asked for in vain. */
@@ -120,14 +138,30 @@ export class HeardStores {
     return false;
   }
 
-  #noteRead(storeId: string): void {
+  async #isAdmin(groupId: string, userId: string): Promise<boolean> {
+    const { userContext } = this.#host.connections;
+    return (await getUserRole(groupId, userId, userContext)) >= GroupMemberRole.Admin;
+  }
+
+  #noteRead(storeId: string, userId: string): void {
     const before = this.#readsByStoreId.get(storeId);
     const mayHaveWaited = !before || this.#awaitedIds.has(storeId);
     const lastAt = performance.now();
-    this.#readsByStoreId.set(storeId, { firstAt: before?.firstAt ?? lastAt, lastAt });
+    const userIds = new Set(before?.userIds).add(userId);
+    this.#readsByStoreId.set(storeId, { firstAt: before?.firstAt ?? lastAt, lastAt, userIds });
+    if (!before?.userIds.has(userId)) this.#endWaitForAdmins(storeId, userId);
     if (mayHaveWaited) this.#write((waits) => waits.delete(storeId, UNASKED));
     if (this.#isBeingRead(storeId) || !this.#awaitedIds.delete(storeId)) return;
     this.#heard.notify(storeId);
+  }
+
+  #endWaitForAdmins(groupId: string, userId: string): void {
+    const waitId = waitForAdminsOf(groupId);
+    this.#write(async (waits) => {
+      if (!(await this.#isAdmin(groupId, userId))) return;
+      this.#awaitedIds.delete(waitId);
+      await waits.delete(waitId, UNASKED);
+    });
   }
 
   #countWaits(): void {
@@ -146,4 +180,9 @@ export class HeardStores {
       .then(() => work(this.#waits))
       .catch((error) => console.error('Could not note how long a store was waited for:', error));
   }
+}
+
+/** It is counted apart: a Writer's device may come every day. */
+function waitForAdminsOf(groupId: string): string {
+  return idFromKey(`wait for the Admins of ${groupId}`);
 }

@@ -36,6 +36,7 @@ export class Mesh {
     });
     const syncEngine = new SyncEngine(userContext, {
       ...rules,
+      hasHeardAdmins: (groupId) => this.heard.hasFromAdmin(groupId),
       isPartner: (storeId, deviceId) => elections.isPartner(storeId, deviceId),
     });
     this.elections = elections;

@@ -50,8 +50,6 @@ import type { PeerIdentity, SyncCall, SyncPeer, SyncRules } from './types';
 const REMEMBERED_DEVICES = 200;
 const LISTED_MISSING_CHANGES = 100;
 const HISTORY_INTERVAL_MS = 24 * 3_600_000;
-/** How long somebody who shows a grant of which we have not heard waits for others who may have. */
-const PATIENCE_MS = 10 * 60_000;
 
 /** Everything about the synchronisation of one store but when it happens: that is the engine's. */
 export class StoreSync {
@@ -66,10 +64,6 @@ export class StoreSync {
   readonly #pullersByDevice = new BoundedMap<string, Puller>(REMEMBERED_DEVICES);
   readonly #peersWithOurFarChanges = new WeakSet<SyncPeer>();
   readonly #unsubscribers: (() => void)[];
-  /** By the clock that nobody sets. */
-  readonly #openedAt = performance.now();
-  /** Since it was opened. */
-  #hasPulled = false;
   #historyCleanedAt = 0;
   #pullCount = 0;
   #isBeingEmptied = false;
@@ -104,11 +98,9 @@ export class StoreSync {
   async answer(peer: SyncPeer, name: SyncCall, request: unknown): Promise<unknown> {
     await this.correctClock();
     if (name === 'sync.record' && !this.#isDisposed && !(await this.mayRead(peer))) {
-      // Others may have heard that the grants have ended.
-      const mayLetIn = this.#hasPulled || performance.now() - this.#openedAt > PATIENCE_MS;
       const end =
         (await endOfOwnRole(this.#context, peer, request)) ??
-        (await judgeShownGrants(this.#context, this.#remote(peer), request, { mayLetIn }));
+        (await judgeShownGrants(this.#context, this.#remote(peer), request));
       if (end) return end;
     }
     await this.#assertMayRead(peer);
@@ -140,9 +132,7 @@ export class StoreSync {
         if (this.store.checkpoints.isEmpty()) {
           await pullStartTables(this.#context, remote).catch(() => {}); // the log has them too
         }
-        const isUpToDate = await puller.pull(remote, options);
-        this.#hasPulled ||= isUpToDate;
-        return isUpToDate;
+        return puller.pull(remote, options);
       });
     } finally {
       this.#pullCount--;

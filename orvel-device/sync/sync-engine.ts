@@ -44,7 +44,9 @@ export class SyncEngine {
   readonly #links = new Set<PeerLink>();
   readonly #storesById = new Map<string, OpenStore>();
   readonly #statusListeners = new Set<() => void>();
-  readonly #storeRead = new Listeners<[storeId: string]>('A listener to finished pulls failed:');
+  readonly #storeRead = new Listeners<[storeId: string, userId: string]>(
+    'A listener to finished pulls failed:',
+  );
   readonly #resharing = new Throttle(() => this.#reshareSoon(), NOTIFY_CHANGE_DELAY);
   readonly #groupsSubscription: ObservableSubscription;
   readonly #pollTimer: NodeJS.Timeout;
@@ -81,7 +83,7 @@ export class SyncEngine {
       storeIds: () => this.storeIds(),
       store: (storeId) => this.store(storeId),
       onStatusChanged: () => this.#reportStatus(),
-      onRead: (storeId) => this.#storeRead.notify(storeId),
+      onRead: (storeId) => this.#storeRead.notify(storeId, peer.userId),
       onDisposed: (closed) => {
         this.#links.delete(closed);
         this.#reportStatus();
@@ -136,8 +138,8 @@ export class SyncEngine {
     return () => void this.#statusListeners.delete(listener);
   }
 
-  /** Called whenever a store has been read from a device to its end. */
-  onStoreRead(listener: (storeId: string) => void): () => void {
+  /** Called whenever a store has been read from a device of that user to its end. */
+  onStoreRead(listener: (storeId: string, userId: string) => void): () => void {
     return this.#storeRead.add(listener);
   }
 

@@ -1,4 +1,5 @@
 import { groupAccessRules } from '../../orvel-device/sync/group-access';
+import type { SyncRules } from '../../orvel-device/sync/types';
 import { newid } from '../../sdk/util/ids';
 import type { Person } from './people';
 import { SyncedStore } from './synced-stores';
@@ -8,7 +9,8 @@ export function openGroupStore(
   user: Person,
   groupId: string,
   deviceId = newid(),
+  given: Partial<SyncRules> = {},
 ): Promise<SyncedStore> {
-  const rules = groupAccessRules(() => user.keys);
+  const rules = { ...groupAccessRules(() => user.keys), ...given };
   return SyncedStore.open({ user, deviceId, groupId, publicKey: user.keys.publicKey, rules });
 }

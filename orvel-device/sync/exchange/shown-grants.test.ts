@@ -5,6 +5,7 @@ import { GroupMembers, groupMembersTableName } from '../../../sdk/data/groups/me
 import { signUserObject } from '../../../sdk/data/users/signing';
 import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
+import { Listeners } from '../../../sdk/util/listeners';
 import { openGroupStore } from '../../../test/support/group-store';
 import {
   foundGroup,
@@ -16,11 +17,12 @@ import {
 } from '../../../test/support/people';
 import { converge, forgeChange } from '../../../test/support/synced-stores';
 import { announceMembershipNews } from '../../invites/membership-news';
+import { HeardStores } from '../../mesh/heard-stores';
 import { changesToBytes } from './protocol';
 
 const { None, Writer, Admin } = GroupMemberRole;
 
-test('whoever was let in by an Admin who is gone since shows the grant to others, once they may have heard of its end', async () => {
+test('whoever was let in by an Admin who is gone since shows the grant to others, once an Admin has told them of no removal', async (t) => {
   const [ann, ben, cat] = [
     await openPerson('Ann'),
     await openPerson('Ben'),
@@ -34,14 +36,25 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   await joinGroup(group, wim, Writer);
   const [before, w] = [await openGroupStore(ben, groupId), await openGroupStore(wim, groupId)];
   await converge(a, before, w);
-  const b = await openGroupStore(ben, groupId); // as after a restart
+  const read = new Listeners<[string, string]>('Failed:');
+  const heard = new HeardStores({
+    connections: { ...ben, localDevice: before, onResume: () => () => {} },
+    syncEngine: { links: [], onStoreRead: read.add.bind(read) },
+  });
+  t.after(() => heard.dispose());
+  const hasHeardAdmins = (storeId: string) => heard.hasFromAdmin(storeId);
+  const b = await openGroupStore(ben, groupId, undefined, { hasHeardAdmins }); // as after a restart
 
-  // Nobody hears of the new Admin who lets Cat in. Then both Admins' devices are lost.
+  // Nobody hears of the new Admin who lets Cat in. Then that Admin's device is lost.
   const fays = await joinGroup(group, await openPerson('Fay'), Admin);
   await joinGroup(fays, cat, Writer);
   const c = await openGroupStore(cat, groupId);
   await assert.rejects(c.sync.fetchEndOfOwnRole(b.asPeerOf(c)), /not shared with you/);
   await b.pullFrom(w);
+  read.notify(groupId, wim.userId);
+  await assert.rejects(c.sync.fetchEndOfOwnRole(b.asPeerOf(c)), /not shared with you/);
+  await b.pullFrom(a);
+  read.notify(groupId, ann.userId);
   await c.sync.fetchEndOfOwnRole(b.asPeerOf(c));
   assert.equal(await GroupMembers(b.dataContext).roleOf(cat.userId), Writer);
   assert.equal(await b.sync.mayRead(c), true);

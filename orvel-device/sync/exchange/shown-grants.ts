@@ -52,7 +52,8 @@ export async function grantsToShow({ dataContext, store }: SyncContext): Promise
 }
 
 /**
- * Lets somebody in of whom this group has never heard, if what they show still counts. If it does not, answers what
+ * Lets somebody in of whom this group has never heard, if what they show still counts. An Admin may have removed
+ * them since, and whoever was away as well may not know of that: so we hear an Admin's device first. If it does not, answers what
  * ended it: whoever let them in may have lost the right to, and they would go on writing what nobody gets. We ask no
  * stranger for grants: whoever has only seen a group's id, in a link, say, would learn from that who is in it.
  */
@@ -60,9 +61,8 @@ export async function judgeShownGrants(
   context: SyncContext,
   remote: RemoteStore,
   request: unknown,
-  { mayLetIn = true } = {},
 ) {
-  const { dataContext, store } = context;
+  const { dataContext, store, rules } = context;
   const shown = requestSchemas.shownGrants.safeParse(request).data?.grants ?? [];
   if (shown.length === 0 || shown.length > MAX_SHOWN || !dataContext.groupId) return undefined;
   const { userId, publicKey } = remote.peer;
@@ -74,7 +74,7 @@ export async function judgeShownGrants(
   const newcomers = signedVersionsIn(changes, dataContext.groupId).filter(isUnknown);
   const own = newcomers.find((grant) => grant.userId === userId && grant.grantedKey === publicKey);
   if (!own) return undefined;
-  if (mayLetIn) {
+  if (await rules.hasHeardAdmins?.(dataContext.groupId)) {
     const newIds = new Set(newcomers.map(({ changeId }) => changeId));
     const grants = changes.filter(({ changeId }) => newIds.has(changeId));
     await takeGrants(context, [...grants, ...(await newProfilesIn(context, changes))]);
