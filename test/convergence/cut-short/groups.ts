@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { issueGroupLink } from '../../../orvel-device/invites/issuing';
+import { decryptData } from '../../../sdk/crypto/boxes';
 import { getGroupAuthority } from '../../../sdk/data/authority/authority';
 import { Files } from '../../../sdk/data/files/files-table';
 import { Groups } from '../../../sdk/data/groups/groups';
@@ -51,6 +52,27 @@ export const savingAFile: Action = {
     for (const { fileId } of await filesOn(desk(team))) {
       const contents = await Files(desk(team).person.personal).getFileContents(fileId);
       assert.equal(Buffer.from(contents ?? []).toString(), 'years of work');
+    }
+  },
+};
+
+/** The keychain has the new one already. Whatever the old one had sealed opens with it in the end. */
+export const replacingTheKey: Action = {
+  by: desk,
+  isLocal: true,
+  prepare: (team) => settingAVariable.act(team, desk(team)),
+  act: (_team, device) => device.rotate(),
+  isDone: async (_team, { human, identity }) => identity === human.identity,
+  prove: async (team) => {
+    await team.comeToRest();
+    for (const device of team.humans[0]!.devices) {
+      const row = await PersistentVars(device.person.personal).findOne({ name: 'token' });
+      const sealed = String(row?.value.value);
+      assert.equal(decryptData(sealed, device.identity.keys.secretKey), 'secret', device.name);
+    }
+    for (const device of team.devices) {
+      const role = await team.roleOf(device, team.humans[0]!);
+      assert.equal(role, GroupMemberRole.Founder, device.name);
     }
   },
 };

@@ -1,10 +1,15 @@
+import assert from 'node:assert/strict';
 import {
+  acceptLink,
   acceptRow,
   approveRequest,
   declineRow,
   denyRequest,
 } from '../../../orvel-device/invites/answering';
-import { revoke, revokeAllLinks } from '../../../orvel-device/invites/issuing';
+import { issueContactLink, revoke, revokeAllLinks } from '../../../orvel-device/invites/issuing';
+import { GroupMembers } from '../../../sdk/data/groups/members';
+import { isContact } from '../../../sdk/data/users/contacts';
+import { ASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import type { Action } from './action';
 import {
@@ -12,6 +17,7 @@ import {
   answerRequest,
   assertRole,
   befriend,
+  bringLetters,
   desk,
   endRole,
   findInvite,
@@ -25,7 +31,7 @@ import {
   request,
 } from './steps';
 
-const { None, Admin } = GroupMemberRole;
+const { None, Reader, Admin } = GroupMemberRole;
 const DAY_MS = 86_400_000;
 
 export const inviting: Action = {
@@ -58,6 +64,17 @@ export const removing: Action = {
   act: endRole,
   isDone: async (team, device) => (await team.roleOf(device, team.guests[0]!)) === None,
   prove: (team) => assertRole(team, None),
+};
+
+export const loweringARole: Action = {
+  ...removing,
+  act: async (team, device) => {
+    const members = GroupMembers(device.group!.dataContext);
+    const member = await members.findOne({ userId: team.guests[0]!.identity.userId });
+    await device.run(() => members.signAndSave({ ...member!, role: Reader }, ASKED));
+  },
+  isDone: async (team, device) => (await team.roleOf(device, team.guests[0]!)) === Reader,
+  prove: (team) => assertRole(team, Reader),
 };
 
 export const leaving: Action = {
@@ -125,6 +142,29 @@ export const joiningByAnApproval: Action = {
   act: handleLetters,
   isDone: async ({ post }) => post.isEmpty,
   prove: (team) => assertRole(team, Admin),
+};
+
+/** By a link for one. Each has the other among their contacts in the end. */
+export const meetingAContact: Action = {
+  by: desk,
+  prepare: async (team) => {
+    const device = desk(team);
+    const { encoded } = await device.run(() => issueContactLink(device.inviteContext));
+    await phone(team).run(() => acceptLink(phone(team).inviteContext, encoded));
+  },
+  act: handleLetters,
+  isDone: async ({ post }) => post.isEmpty,
+  prove: async (team) => {
+    await bringLetters(team);
+    for (const [one, other] of [
+      [desk(team), phone(team)],
+      [phone(team), desk(team)],
+    ] as const) {
+      assert.ok(await isContact(one.person.personal, other.identity.user), one.name);
+      const row = await findInvite(one, { status: 'accepted' });
+      assert.equal(row?.counterpart?.userId, other.identity.userId);
+    }
+  },
 };
 
 export const approving: Action = {

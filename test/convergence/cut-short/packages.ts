@@ -26,7 +26,7 @@ export const promoting: Action = {
   prepare: (team) => store(team, '1.1.0', 'dev'),
   act: (_team, device) =>
     manage(device, async (manager) => {
-      const { packageVersionId } = await findVersion(device, '1.1.0');
+      const { packageVersionId } = await findVersion(device, '1.1.0', 'dev');
       const request = { packageVersionId, versionTag: 'stable', activateForGroup: true } as const;
       const { activated, activationNote } = await manager.promote(request);
       assert.ok(activated, activationNote);
@@ -40,7 +40,7 @@ export const rollingBack: Action = {
   prepare: (team) => store(team, '0.9.0', 'stable'),
   act: (_team, device) =>
     manage(device, async (manager) => {
-      const { packageVersionId } = await findVersion(device, '0.9.0');
+      const { packageVersionId } = await findVersion(device, '0.9.0', 'stable');
       await manager.activate({ packageId, packageVersionId, scope: 'group' });
     }),
   isDone: async (_team, device) => (await selectedOn(device)) === '0.9.0',
@@ -92,7 +92,7 @@ export const importing: Action = {
   isDone: async (_team, device) => (await stateOn(device)) === 'running 1.0.0',
   prove: async (team) => {
     const device = desk(team);
-    const { packageVersionId } = await findVersion(device, '1.0.0');
+    const { packageVersionId } = await findVersion(device, '1.0.0', 'dev');
     const request = { packageVersionId, versionTag: 'stable', activateForGroup: true } as const;
     await manage(device, (manager) => manager.promote(request));
     await assertRunning(team, 'running 1.0.0');
@@ -122,8 +122,9 @@ function manage<Result>(
   return device.run(() => work(new PackageManager(device.group!.dataContext)));
 }
 
-async function findVersion({ group }: Device, version: string) {
-  const found = await PackageVersions(group!.dataContext).findOne({ packageId, version });
+async function findVersion({ group }: Device, version: string, versionTag: string) {
+  const filter = { packageId, version, versionTag };
+  const found = await PackageVersions(group!.dataContext).findOne(filter);
   return found ?? assert.fail(`There is no ${version}`);
 }
 

@@ -215,7 +215,7 @@ export class Device {
   }
 
   /** With a number, the program is killed after so many commits, and the next start goes on with it. */
-  async rotate(commitsBeforeKill?: number): Promise<void> {
+  async rotate(commitsBeforeKill = this.#commitsBeforeKill): Promise<void> {
     const { userId, keys, user } = this.identity;
     const next = { userId, keys: newKeys(), user };
     const issuedAt = new Date(this.now()).toISOString();
