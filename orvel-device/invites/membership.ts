@@ -139,8 +139,8 @@ export async function withdrawGrant(
   // They may have accepted, though the word has not reached this device.
   if (reason === 'expired' && hasCome) return;
   const beside = await givenBeside(context, invite, member);
-  // To somebody who has not come, another Admin may only have given another role than we had offered.
-  const isLetInByOthers = beside.byOthers && (hasCome || reason === 'declined');
+  // Whoever revokes an invite that nobody has answered ends it, also if another Admin has changed its role.
+  const isLetInByOthers = beside.byOthers && (hasCome || reason !== 'revoked');
   if (isLetInByOthers || beside.byUs) return;
   // Others may have let them in since, though this device has yet to hear of it. To revoke is a decision of now.
   await GroupMembers(group).delete(member, reason === 'revoked' ? ASKED : UNASKED);

@@ -10,7 +10,7 @@ import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { encodeInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
 import { KeyResolutions } from '../../sdk/key-resolution/resolutions';
-import { ASKED } from '../../sdk/orm/unasked';
+import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import {
@@ -187,7 +187,7 @@ test('to take back an invite ends only what it gave, and a grant without its inv
     await Users(ann.personal).save({ ...bob.user });
     await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
     if (before) {
-      await Users(group).save({ ...bob.user });
+      if (before !== 'invited by another Admin') await Users(group).save({ ...bob.user });
       const signedAt = Date.now() - 1000;
       await members.save(signedMembership(groupId, ben, bob, Writer, { signedAt }));
     }
@@ -213,6 +213,7 @@ test('to take back an invite ends only what it gave, and a grant without its inv
   for (const [before, event, roleLeft] of [
     ['let in by another Admin', 'revoked', Writer],
     ['let in by another Admin', 'declined', Writer],
+    ['invited by another Admin', 'expired', Writer],
     ['removed', 'revoked', None],
     ['removed', 'declined', None],
   ] as const) {
@@ -220,9 +221,14 @@ test('to take back an invite ends only what it gave, and a grant without its inv
     const { counterpart: sender, nonce: inviteNonce } = invite;
     const row = await rows.add({ ...invite, inviteId: inviteIdOf.issued(inviteNonce) });
     const message = { kind: 'invite-decline', inviteNonce, by: sender } as const;
-    await (event === 'revoked'
-      ? revoke(context, row)
-      : applyMessage(context, { message, sender, box }));
+    await {
+      revoked: () => revoke(context, row),
+      declined: () => applyMessage(context, { message, sender, box }),
+      expired: async () => {
+        await rows.change(row, { expiresAt: new Date(Date.now() - 1) }, UNASKED);
+        await tidyInvites(context);
+      },
+    }[event]();
     assert.equal(await members.roleOf(sender.userId), roleLeft, `${before}, ${event}`);
   }
 
