@@ -399,6 +399,25 @@ test("an approver who has not heard of the founder's new key can still admit", a
   assert.notEqual((await Users(bob.personal).get(ann.userId))?.publicKey, ann.keys.publicKey);
 });
 
+test('an approver may be one key change of the founder behind the anchors, and the joiner two', async (t) => {
+  t.after(() => setAnchorFetcher(undefined));
+  const first = anchored(newIdentity('Ann'), anchorAt('ann'));
+  const ann = await openPerson(rotated(first));
+  const groupId = (await foundGroup(ann)).dataContextId;
+  for (const present of [rotated(first), rotated(ann)]) {
+    const bob = await openPerson('Bob');
+    await Users(bob.personal).save({ ...first.user });
+    await setUserTrustLevel(ann.userId, TrustLevel.Known, bob.personal);
+    setAnchorFetcher(async () => listing(present));
+    const taken = withSecretsOf(ann, () => approve(ann, groupId, bob, Writer)).then((approval) =>
+      take(bob, approval),
+    );
+    // A thief of the first key can hand it over too, but the anchors name no such key.
+    if (present.user.keySuccession?.length === 1) await assert.rejects(taken, /another key/);
+    else await taken;
+  }
+});
+
 test('the invite epoch only grows, and survives a restart', async () => {
   const ann = await openPerson();
   assert.equal(await currentInviteEpoch(ann.userContext), 0);

@@ -18,6 +18,7 @@ import {
 } from '../data/users/on-record';
 import { isSelfSignedUser, keySucceeds } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
+import { learnPresentKey } from '../key-resolution/present-key';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { findResolution } from '../key-resolution/resolutions';
 import { ASKED, UNASKED } from '../orm/unasked';
@@ -123,6 +124,10 @@ async function assertFounderKey(
   };
   const { accepted, state } = await evaluatePresentedKey({ dataContext: personal, ...presented });
   if (accepted) return;
+  // It may lie between the one that we know and the present one, which tells what came before it.
+  await learnPresentKey(personal, userId);
+  const present = await findUserOnRecord(personal, userId);
+  if (present && keySucceeds(present, publicKey)) return;
   if (state === 'recovery-pending') throw new Error(KEY_IS_RECOVERED);
   throw new Error(listed ? keyMismatchText("The group's founder has", listed) : NOT_KEY_OF_REMOVED);
 }
