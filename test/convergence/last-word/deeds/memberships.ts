@@ -11,6 +11,7 @@ import { decideOpenRequests } from '../../../../orvel-device/invites/upkeep';
 import { GroupMembers, membershipFilter } from '../../../../sdk/data/groups/members';
 import { setUserTrustLevel } from '../../../../sdk/data/users/trust-levels';
 import { Users } from '../../../../sdk/data/users/users';
+import type { InviteAccepted } from '../../../../sdk/invites/replies';
 import type { OrvelInvite } from '../../../../sdk/invites/shapes';
 import { encodeInviteToken } from '../../../../sdk/invites/tokens';
 import { GroupMemberRole, TrustLevel } from '../../../../sdk/system/levels';
@@ -18,7 +19,7 @@ import { deterministicGroupMemberId } from '../../../../sdk/util/ids';
 import type { Device, Human } from '../device';
 import type { Act, ActKind, Thing } from '../ledger';
 import type { Team } from '../team';
-import { type Deed, hasOpenFaults } from './deed';
+import type { Deed } from './deed';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 const DAY_MS = 86_400_000;
@@ -31,6 +32,8 @@ class Guestbook {
   readonly invites = new Map<string, Act>();
   readonly accepted = new Set<Act>();
   readonly declined = new Set<Act>();
+  /** Those of `accepted` of which an inviter's device has heard. It keeps that in the personal store. */
+  readonly heard = new Set<Act>();
 }
 
 const guestbooks = new WeakMap<Team, Guestbook>();
@@ -172,6 +175,7 @@ async function bringLetters(team: Team, choice: number): Promise<void> {
       if (!message) return {};
       team.tell(device, `gets a letter: ${message.kind}`);
       if (message.kind === 'group-approval') learnOfInvite(team, device, message.inviteNonce);
+      if (message.kind === 'invite-accepted') hearAcceptance(team, device, message);
       if (message.kind !== 'group-join-request') return {};
       return decisionOfLink(team, message.token.nonce);
     });
@@ -201,6 +205,22 @@ function learnOfInvite(team: Team, phone: Device, nonce = ''): void {
   if (act) for (const known of [act, ...act.knew]) phone.knownOf(act.thing).add(known);
 }
 
+function hearAcceptance(team: Team, device: Device, { by, inviteNonce }: InviteAccepted): void {
+  const { heard, invites } = guestbookOf(team);
+  const one = team.guests.find(({ identity }) => identity.userId === by.userId);
+  const act = invites.get(inviteNonce + one?.name);
+  if (!act) return;
+  heard.add(act);
+  device.knownOf({ personalTo: device.human }).add(act);
+}
+
+/** Unless only a disk that was lost since had heard of it. */
+function isAcceptanceKnown({ devices }: Team, { accepted, heard }: Guestbook, act: Act): boolean {
+  const isHeld = () =>
+    devices.some((device) => device.knownOf({ personalTo: device.human }).has(act));
+  return accepted.has(act) && (!heard.has(act) || isHeld());
+}
+
 async function answerOffers(team: Team, one: Human, choice: number): Promise<void> {
   const phone = one.devices[0]!;
   const context = phone.inviteContext;
@@ -212,16 +232,7 @@ async function answerOffers(team: Team, one: Human, choice: number): Promise<voi
     const row = (await phone.run(() => context.rows.get(inviteId)))!;
     const act = invites.get(row.nonce + one.name);
     const isAccepted = choice % 7 > 0;
-    const answer = phone.run(() => (isAccepted ? acceptRow : declineRow)(context, row));
-    // While the inviter has yet to hear of the founder's latest key, the invite cannot be accepted.
-    const isBarred = await answer.then(
-      () => false,
-      (error) => {
-        if (hasOpenFaults || !/founder has another key/.test(error.message)) throw error;
-        return true;
-      },
-    );
-    if (isBarred) continue;
+    await phone.run(() => (isAccepted ? acceptRow : declineRow)(context, row));
     team.tell(phone, isAccepted ? 'accepts' : 'declines');
     if (act) (isAccepted ? accepted : declined).add(act);
   }
@@ -272,24 +283,22 @@ function roleThing(team: Team, member: Human): Thing {
   return {
     name: `the role of ${member.name}`,
     read: async (device) => `${await team.roleOf(device, member)}`,
-    mayStand: (last, acts) => rolesThatMayStand(guestbookOf(team), last, acts),
+    mayStand: (last, acts) => rolesThatMayStand(team, last, acts),
   };
 }
 
-function rolesThatMayStand(
-  { accepted, declined }: Guestbook,
-  last: readonly Act[],
-  acts: readonly Act[],
-): readonly Act[] {
+function rolesThatMayStand(team: Team, last: readonly Act[], acts: readonly Act[]): readonly Act[] {
   const standing = withoutChangesOfTheRemoved(last, acts);
-  const isWanted = (act: Act) => invitesBehind(act).some((one) => accepted.has(one));
+  const guestbook = guestbookOf(team);
+  const isWanted = (act: Act) =>
+    invitesBehind(act).some((one) => isAcceptanceKnown(team, guestbook, one));
   // Whoever has said yes to one invite is in. Which role they have is not theirs to decline.
   if (standing.some(isWanted)) return standing;
   // Nobody has to stay in a group that they never said yes to.
   const unwanted = standing
     .filter((act) => !isEnding(act))
     .map((act) => ({ ...act, value: `${None}`, line: `${act.line}, which nobody accepted` }));
-  return [...standing.filter((act) => !declined.has(act)), ...unwanted];
+  return [...standing.filter((act) => !guestbook.declined.has(act)), ...unwanted];
 }
 
 /** Those on which a role rests: what came before the latest removal doesn't count. */
