@@ -456,6 +456,25 @@ test('edits under a wrong clock, and those after it was set right, count from wh
   assert.deepEqual(await restarted.digest(), await b.store.digest());
 });
 
+test('what the program writes under a wrong clock overrules nobody once that is set right', async () => {
+  const hour = 60 * MINUTE_MS;
+  let [passedMs, aheadMs] = [0, 0];
+  const a = await openNotes({ storeOptions: { now: () => Date.now() + passedMs + aheadMs } });
+  const b = await openNotes({ storeOptions: { now: () => Date.now() + passedMs } });
+  await a.notes.save({ noteId: one, title: 'old' });
+  await converge(a.store, b.store);
+  aheadMs = 365 * 24 * hour;
+  await a.notes.save({ noteId: one, title: 'ahead' });
+  passedMs += hour;
+  await b.notes.save({ noteId: one, title: 'decided since' });
+  passedMs += hour;
+  await a.notes.save({ noteId: one, title: 'by the program' }, UNASKED);
+  aheadMs = 0;
+  await converge(a.store, b.store);
+  assert.equal((await a.notes.get(one))?.title, 'decided since');
+  assert.deepEqual(await a.store.digest(), await b.store.digest());
+});
+
 test('an edit under a wrong clock counts over the one before, whose history went under that clock', async () => {
   const day = 24 * 60 * MINUTE_MS;
   let offsetMs = 0;

@@ -59,11 +59,16 @@ export async function rewriteFarChanges(context: SyncContext, place = () => 0): 
   }
 }
 
-/** When each of them was really written. Its id has the system time of that moment. */
+type TimedChange = Pick<Change, 'changeId' | 'createdAt'>;
+
+/**
+ * The right date of each of them: when it was really written, of which its id has the system time. One that was
+ * dated earlier than that, so that it yields to others, still does.
+ */
 function writingTimes(
   { checkpoints, db, now, setBackMs }: TrackedStore,
   far: readonly FarChange[],
-): (changeId: string) => number {
+): (change: TimedChange) => number {
   const present = now();
   const firstApplied = far.reduce((first, { appliedAt }) => Math.min(first, appliedAt), Infinity);
   const before = db.getSync<{ changeId: string | null }>(
@@ -73,8 +78,8 @@ function writingTimes(
   // Old history may be gone, and with it what this device wrote last under the right time.
   const lastRightTime =
     Math.max(idTime(before?.changeId ?? MIN_ID), checkpoints.latestBefore(present)) || present;
-  return (changeId) => {
-    const time = idTime(changeId);
+  return ({ changeId, createdAt }) => {
+    const time = Math.min(idTime(changeId), createdAt);
     // One from after the correction is dated far ahead only because the version that it replaced was.
     const written = time > present + FAR_MS ? time - setBackMs : time;
     // Where nobody can tell any more, it must overrule nothing that others have written since.
@@ -88,7 +93,7 @@ function rewriteRecord(
   commit: Commit,
   { tableName, recordId }: Pick<Change, 'tableName' | 'recordId'>,
   rows: TrackedRows | undefined,
-  { after, timeOf }: { after: number; timeOf(changeId: string): number },
+  { after, timeOf }: { after: number; timeOf(change: TimedChange): number },
 ): void {
   const { db, log, now } = context.store;
   const bound = now() + FAR_MS;
@@ -112,7 +117,7 @@ function rewriteRecord(
   for (const change of wrong.sort(compareChanges)) {
     let content = change;
     if (isDatedFar(change)) {
-      time = Math.ceil(Math.max(time, timeOf(change.changeId)));
+      time = Math.ceil(Math.max(time, timeOf(change)));
       const value = signAgain(context, commit, rows, change, time);
       content = { ...change, createdAt: time++, value: value ?? change.value };
     }
