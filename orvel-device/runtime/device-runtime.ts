@@ -179,20 +179,44 @@ export class DeviceRuntime {
       .store(groupId)
       .then((store) => store.readGrants())
       .catch(() => []);
-    databaseFiles.setAside({ groupId });
-    const activeId = userContext.defaultDataContext().dataContextId;
-    // All that knows the old file's tables goes with it.
-    userContext.removeGroupDataContext(groupId);
-    this.#databases.close(groupId);
-    const dataContext = userContext.getDataContext(groupId);
-    userContext.getDataContext(activeId).setAsDefault();
+    const stalePath = databaseFiles.setAside({ groupId });
+    this.#reopenGroup(groupId);
     await (await syncEngine.store(groupId)).takeGrants(grants);
-    await userContext.syncMyUserToGroup(dataContext);
+    if (!(await this.#isAnyWriter(groupId, offering))) {
+      databaseFiles.putBack({ groupId }, stalePath);
+      this.#reopenGroup(groupId);
+      return false;
+    }
+    await userContext.syncMyUserToGroup(userContext.getDataContext(groupId));
     await syncEngine.syncNow(groupId);
     return true;
   }
 
-  /** Where the damaged store does not tell any more, their offer is enough. */
+  /** All that knows the tables of the group's former file goes with it. */
+  #reopenGroup(groupId: string): void {
+    const { userContext } = this;
+    const activeId = userContext.defaultDataContext().dataContextId;
+    userContext.removeGroupDataContext(groupId);
+    this.#databases.close(groupId);
+    userContext.getDataContext(groupId);
+    userContext.getDataContext(activeId).setAsDefault();
+  }
+
+  /** Where the damaged store told nothing any more, only the grants that they have show who was removed. */
+  async #isAnyWriter(groupId: string, offering: readonly DeviceLink[]): Promise<boolean> {
+    const store = await this.syncEngine.store(groupId);
+    const deviceIds = new Set(offering.map(({ deviceId }) => deviceId));
+    const peers = this.syncEngine.links.map(({ peer }) => peer);
+    await Promise.allSettled(
+      peers
+        .filter(({ deviceId }) => deviceIds.has(deviceId))
+        .map((peer) => store.fetchLostGrants(peer)),
+    );
+    const areWriters = await Promise.all(offering.map((link) => this.#mayFill(groupId, link)));
+    return areWriters.includes(true);
+  }
+
+  /** Where the damaged store does not tell any more, their offer is enough to try. */
   async #mayFill(groupId: string, { device, isOwn }: DeviceLink): Promise<boolean> {
     if (isOwn) return true;
     const dataContext = this.userContext.getDataContext(groupId);

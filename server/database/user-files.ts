@@ -42,6 +42,15 @@ export function userDatabaseFiles(userId: string, getDbSecret: DbSecretProvider)
       if (file === 'chunks') forgetMigration(userId);
       return setAsideFile(pathOf(userId, file)).at(-1)!;
     },
+    putBack(file, stalePath) {
+      const path = pathOf(userId, file);
+      removeDatabaseFile(path);
+      const staleSuffix = stalePath.slice(path.length);
+      for (const suffix of ['-wal', '-shm', '']) {
+        const stale = path + suffix + staleSuffix;
+        if (existsSync(stale)) renameSync(stale, path + suffix);
+      }
+    },
     clearNewChunks() {
       removeDatabaseFile(newChunksPath(userId));
       return newChunksPath(userId);

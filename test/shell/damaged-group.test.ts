@@ -27,7 +27,7 @@ test('a group whose database is damaged leaves the way to all else open, and ope
   await app.button('Current group: Personal').click();
   await app.button('Engine Room').click();
   await app.see('This group does not open');
-  await app.see(/The database of the group \w+ is damaged/);
+  await app.see(/The database of the group "Engine Room" is damaged/);
   await app.reloadBy(() => app.button('Open Personal').click());
   await app.button('Current group: Personal').click();
   await app.button('Engine Room').click();

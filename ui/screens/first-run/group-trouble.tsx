@@ -3,6 +3,7 @@ import { useAction } from '../../base/hooks/use-action';
 import { ask } from '../../base/message-boxes';
 import { ActionButton } from '../../components/action-button';
 import { activeStoreId, switchGroup } from '../../navigation/switch-group';
+import { useGroupNames } from '../notifications/source-names';
 import { DELETE_DATABASE_QUESTION, deleteLocalDatabase } from '../settings/maintenance';
 import { StartTrouble } from './start-trouble';
 
@@ -15,12 +16,16 @@ export function isGroupActive(): boolean {
 /** In place of a group that does not open: it must not shut its user out of everything else. */
 export function GroupTrouble({ text }: { text: string }) {
   const deletion = useAction();
+  const [[groupId, name] = []] = [...useGroupNames()].filter(([id]) => text.includes(id));
   const openPersonal = () => {
     const userContext = peekUserContext();
     if (userContext) switchGroup(userContext, userContext.userId);
   };
   return (
-    <StartTrouble text={text} heading="This group does not open">
+    <StartTrouble
+      text={groupId ? text.replace(groupId, () => `"${name}"`) : text}
+      heading="This group does not open"
+    >
       <ActionButton label="Open Personal" look="btn-outline-secondary" onClick={openPersonal} />
       <ActionButton
         label="Delete Local Database"
