@@ -1,6 +1,9 @@
+import type { UserContext } from '../../sdk/context/user-context';
+import { userVar } from '../../sdk/data/settings/persistent-var';
+import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { signUserObject, withoutAnchors } from '../../sdk/data/users/signing';
 import { type User, Users } from '../../sdk/data/users/users';
-import { signAnchorChange } from '../../sdk/identity/account-statements';
+import { signAnchorChange, verifyAnchorChange } from '../../sdk/identity/account-statements';
 import { type AnchorDocument, buildAnchorDocument } from '../../sdk/identity/anchor-document';
 import {
   type AnchorRef,
@@ -11,7 +14,7 @@ import {
 import { handOversOf } from '../../sdk/key-resolution/succession';
 import { parseInput } from '../../sdk/orm/schema/parse-input';
 import { ASKED } from '../../sdk/orm/unasked';
-import { PUBLISH_ANCHORS_CALL } from '../../sdk/services/registry';
+import { PUBLISH_ANCHORS_CALL, type RegistryView } from '../../sdk/services/registry';
 import { type Account, readOwnProfile, readProfileOfKey, signedRequest } from './account';
 import { readRegistry } from './anchor-fetcher';
 import { type AnchorView, describeViews, viewAnchors } from './anchor-views';
@@ -74,7 +77,9 @@ export async function isServiceOnRecord({ userContext }: Account): Promise<boole
 export async function addServiceAnchor(account: Account, token?: string): Promise<void> {
   if (await isServiceOnRecord(account)) return;
   const { anchors: onRecord = [] } = await readProfileOfKey(account);
-  const known = [...onRecord, ...(await addedElsewhere(account, onRecord))];
+  // Without any, the user has just shown the mailbox, and may have lost them: see `restoreLostAnchors`.
+  const isSigned = onRecord.length > 0;
+  const known = [...onRecord, ...(await addedElsewhere(account, onRecord, { isSigned }))];
   const sites = known.filter(({ type }) => type !== 'orvel-services');
   const anchors = normalizeAnchorList([...sites, requireServiceAnchor()]);
   // Before the sites show it, so that no second session is needed once they do.
@@ -84,22 +89,45 @@ export async function addServiceAnchor(account: Account, token?: string): Promis
 
 /**
  * What another of the user's devices has added, and this one has yet to hear of, as far as the service
- * knows. A site that is silent is left out: it would bar every recovery, and nobody could remove it here.
+ * knows. It has to show the user's signature, or it could make itself an anchor. A site that is silent is
+ * left out: it would bar every recovery, and nobody could remove it here.
  */
-async function addedElsewhere(account: Account, onRecord: AnchorRef[]): Promise<AnchorRef[]> {
-  const listed = await listedAtService(account).catch(() => []);
+async function addedElsewhere(
+  account: Account,
+  onRecord: AnchorRef[],
+  { isSigned = true } = {},
+): Promise<AnchorRef[]> {
+  const listed = await listedAtService(account, { isSigned }).catch(() => []);
   const added = listed.filter(({ url }) => !onRecord.some((anchor) => anchor.url === url));
   const views = await viewAnchors(added, account.userContext.userId);
   return views.flatMap(({ type, url, document }) => (document ? { type, url } : []));
 }
 
 /** Nothing unless the service has this key, and counts itself among its anchors. */
-async function listedAtService({ userContext, keys }: Account): Promise<AnchorRef[]> {
+async function listedAtService(account: Account, { isSigned = false } = {}): Promise<AnchorRef[]> {
+  const { userContext, keys } = account;
   const service = serviceAnchor();
   const view = service && (await readRegistry(service.url, userContext.userId));
   if (!view?.document.keys.some(({ publicKey }) => publicKey === keys.publicKey)) return [];
+  if (isSigned && !(await isNewWordOfUser(account, view))) return [];
   const { anchors } = view.document;
   return anchors.some(isServiceAnchor) ? normalizeAnchorList(anchors) : [];
+}
+
+/** An older one than the list that this device knows could bring back a service that the user has left. */
+async function isNewWordOfUser(
+  { userContext, keys }: Account,
+  { document: { anchors }, signedAnchors: signed }: RegistryView,
+): Promise<boolean> {
+  const check = { userId: userContext.userId, recordPublicKey: keys.publicKey };
+  if (!signed || !verifyAnchorChange({ ...check, signed }, anchors)) return false;
+  const anchorsSetAt = anchorsSetAtOf(userContext);
+  await anchorsSetAt.ensureLoaded();
+  return Date.parse(Object(signed.contents).issuedAt) > anchorsSetAt();
+}
+
+function anchorsSetAtOf(userContext: UserContext) {
+  return userVar('anchorsSetAt', { defaultValue: 0, userContext });
 }
 
 /**
@@ -120,6 +148,7 @@ export async function storeAnchors(account: Account, anchors: AnchorRef[]): Prom
   const changed = anchors.length > 0 ? { ...profile, anchors } : profile;
   const users = Users(account.userContext.userDataContext);
   await users.save(signUserObject(changed, account.keys.secretKey), ASKED);
+  await updateVariable(anchorsSetAtOf(account.userContext), () => Date.now());
 }
 
 async function publishAtService(account: Account, anchors: AnchorRef[], token?: string) {

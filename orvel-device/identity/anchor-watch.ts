@@ -1,5 +1,7 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { derivePublicBoxKey, hydrateKeys } from '../../sdk/crypto/keys';
+import { Users } from '../../sdk/data/users/users';
+import type { AnchorRef } from '../../sdk/identity/anchors';
 import type { StagedKey } from '../../sdk/identity/staged-key';
 import { anchorsToAsk } from '../../sdk/key-resolution/anchor-hooks';
 import {
@@ -20,7 +22,7 @@ import { leaveRetiredKey } from './retired-key';
 import { isOtherService, isServiceAnchor, serviceAnchor } from './service-anchor';
 
 type StagedKeySource = () => Promise<StagedKey | undefined>;
-type Notifier = Pick<NotificationsService, 'notify' | 'retract'>;
+type Notifier = Pick<NotificationsService, 'notify' | 'retract' | 'unhandled'>;
 
 const HOUR_MS = 60 * 60_000;
 /** Each costs a round of the anchors and a stored row, and a document could list hundreds. */
@@ -48,11 +50,19 @@ export function watchOwnAnchors(
   const subscription = identityRotatedAwayEvent.event.subscribe((notice) =>
     leaveRetiredKey(account, notice).catch(report),
   );
+  // The email may be bound again on any of the user's devices.
+  const profiles = Users(account.userContext.userDataContext).dataChanged.subscribe(
+    ({ dataObject: { userId } }) => {
+      if (userId === account.userContext.userId)
+        remindOfEmail(account, notifications).catch(report);
+    },
+  );
   const timer = setInterval(() => check().catch(report), HOUR_MS).unref();
   check().catch(report);
   return () => {
     clearInterval(timer);
     subscription.unsubscribe();
+    profiles.unsubscribe();
   };
 }
 
@@ -137,6 +147,12 @@ async function remindOfRotation(
  */
 async function remindOfEmail({ userContext }: Account, notifications: Notifier): Promise<void> {
   const { anchors = [] } = await readOwnProfile(userContext);
+  const source = { groupId: userContext.userId };
+  const keysOnRecord = anchors.map(boundAtKey);
+  for (const { key = '' } of await notifications.unhandled()) {
+    const isOver = key.startsWith(BOUND_AT) && !keysOnRecord.includes(key);
+    if (isOver) await notifications.retract({ key }, source);
+  }
   const former = anchors.find(isOtherService);
   const current = serviceAnchor();
   if (!former || !current) return;
@@ -146,9 +162,11 @@ async function remindOfEmail({ userContext }: Account, notifications: Notifier):
     body: `It is bound at ${former.url}, and this device uses ${current.url}. If your service has moved there, bind the email again. If not, start Orvel here with ORVEL_SERVICES_URL=${former.url}.`,
     link: 'identity/account',
   } as const;
-  const source = { groupId: userContext.userId };
-  await notifications.notify({ ...news, key: `bound-at:${former.url}`, once: true }, source);
+  await notifications.notify({ ...news, key: boundAtKey(former), once: true }, source);
 }
+
+const BOUND_AT = 'bound-at:';
+const boundAtKey = ({ url }: AnchorRef) => BOUND_AT + url;
 
 function unfinishedKey(newPublicKey: string): string {
   return `unfinished-rotation:${newPublicKey}`;

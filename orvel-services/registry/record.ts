@@ -3,6 +3,7 @@
 // until the waiting time has passed uncontested. So a thief who reads the mailbox cannot lock the
 // owner out, and the owner takes the account back by rotating.
 import { derivePublicBoxKey } from '../../sdk/crypto/keys';
+import type { SignedObject } from '../../sdk/crypto/signatures';
 import type { AnchorKeyEntry } from '../../sdk/identity/anchor-document';
 import type { AnchorRef } from '../../sdk/identity/anchors';
 import { type SignedKeyContest, verifyKeyContest } from '../../sdk/identity/key-contest';
@@ -19,6 +20,8 @@ export interface RegistryRecord {
   /** Those that led to the current key and to the key on record. Earlier versions kept none. */
   readonly handOvers?: readonly AnchorKeyEntry[];
   readonly anchors: AnchorRef[];
+  /** The request that set them. Earlier versions kept none. */
+  readonly signedAnchors?: SignedObject;
   readonly updatedAt: string;
   /** Present while the current key stands without a hand-over from the key on record. */
   readonly recovery?: { replacedKey: string; at: number; isContested: boolean };
@@ -114,6 +117,15 @@ export function withKey(record: RegistryRecord, entry: AnchorKeyEntry): Registry
   };
 }
 
+export function withAnchors(
+  record: RegistryRecord,
+  anchors: AnchorRef[],
+  signed: SignedObject,
+): RegistryRecord {
+  const signedAnchors = isTooLong(signed) ? undefined : signed;
+  return { ...record, anchors, signedAnchors, updatedAt: new Date().toISOString() };
+}
+
 export function withContest(record: RegistryRecord, signed: SignedKeyContest): RegistryRecord {
   const { userId, currentKey, formerKeys, recovery, contests } = record;
   const { publicKey: signer } = signed;
@@ -146,7 +158,7 @@ export function withContest(record: RegistryRecord, signed: SignedKeyContest): R
 
 /** The document lists the current key alone: readers count every listed key as confirmed. */
 export function recordToView(record: RegistryRecord): RegistryView {
-  const { userId, currentKey, formerKeys, anchors, updatedAt, contests } = record;
+  const { userId, currentKey, formerKeys, anchors, signedAnchors, updatedAt, contests } = record;
   const handOvers = lineageOf(currentKey, record.handOvers ?? []).slice(0, -1);
   const shown = handOvers.length > 0 && { handOvers };
   return {
@@ -156,6 +168,7 @@ export function recordToView(record: RegistryRecord): RegistryView {
       { publicKey: currentKey.publicKey, status: 'active' },
     ],
     contests,
+    ...(signedAnchors && { signedAnchors }),
   };
 }
 

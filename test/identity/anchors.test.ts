@@ -27,17 +27,19 @@ for (const [change, newSettings] of [
 
     assert.deepEqual(await device.identity.getRecoveryEmail(), {});
     const fresh = await Host.start(t, { ...world.env, ORVEL_SERVICES_URL });
+    const hasNotice = async () => {
+      const { notifications } = await device.notifications.listNotifications({ activeOnly: true });
+      return notifications.some(({ title }) => title.startsWith('Your recovery email'));
+    };
     const before = world.service.url;
     if (before !== ORVEL_SERVICES_URL) {
       await assert.rejects(fresh.identity.recoverKey({ userId }), RegExp(`On record: ${before}`));
       await assert.rejects(device.identity.rotateKey(), RegExp(`on record .* ${before}`));
-      await eventually(async () => {
-        const { notifications } = await device.notifications.listNotifications({});
-        assert.ok(notifications.some(({ title }) => title.startsWith('Your recovery email')));
-      });
+      await eventually(async () => assert.ok(await hasNotice()));
     }
     await world.bindEmail(device.identity, userId);
     assert.deepEqual(await device.identity.getRecoveryEmail(), { email: world.emailOf(userId) });
+    await eventually(async () => assert.equal(await hasNotice(), false));
     await device.program.stop('SIGKILL');
     await world.openSession(fresh.identity, userId);
     assert.equal((await fresh.identity.recoverKey({ userId })).committed, true);
