@@ -79,7 +79,7 @@ export class Assembly {
         await file.close();
       }
     };
-    await inFolder(this.#grant.absolutePath, PARTIAL_NAMES, assemble, {
+    await inFolder(this.#grant, PARTIAL_NAMES, assemble, {
       create: true,
       exact: true,
     });
@@ -167,7 +167,7 @@ export class Assembly {
   }
 
   async #putInPlace(file: FileHandle, partial: Place): Promise<void> {
-    const { grantId, absolutePath: root } = this.#grant;
+    const grant = this.#grant;
     const { relPath, blocks, mtimeMs, mode } = this.#request;
     await file.truncate(this.#size);
     // The system cuts a time to whole microseconds; half of one keeps it from falling short.
@@ -180,14 +180,14 @@ export class Assembly {
       const replaced = await folder.stat(name);
       const newMode = mode ?? (replaced?.isFile() ? Number(replaced.mode) : undefined);
       if (newMode !== undefined) await file.chmod(newMode & PERMISSION_BITS);
-      await moveInto(root, partial, folder, name);
+      await moveInto(grant, partial, folder, name);
       await folder.sync();
       const placed = await folder.describe(name);
-      if (placed) await this.#services.index.record(grantId, [{ ...placed, blocks }]);
+      if (placed) await this.#services.index.record(grant.grantId, [{ ...placed, blocks }]);
     };
-    await this.#services.inTurn(this.#grant, () => {
+    await this.#services.inTurn(grant, () => {
       this.#job.signal.throwIfAborted();
-      return inFolder(root, parentNames, place, { create: true });
+      return inFolder(grant, parentNames, place, { create: true });
     });
   }
 }

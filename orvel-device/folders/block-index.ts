@@ -147,8 +147,8 @@ export class BlockIndex {
       ),
     );
     for (const { grantId, relPath, offset, length } of places) {
-      const { absolutePath } = grants.find((grant) => grant.grantId === grantId)!;
-      const bytes = await readFileRange(absolutePath, relPath, offset, length).catch(() => {});
+      const grant = grants.find((one) => one.grantId === grantId)!;
+      const bytes = await readFileRange(grant, relPath, offset, length).catch(() => {});
       if (bytes && blockHashOf(bytes) === hash) return bytes;
     }
     return undefined;

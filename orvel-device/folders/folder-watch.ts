@@ -53,14 +53,17 @@ export class FolderWatch {
       this.#watchesByGrantId.delete(grantId);
       watch.stop();
     }
-    for (const grant of wanted.filter(({ grantId }) => !this.#watchesByGrantId.has(grantId))) {
-      this.#watchesByGrantId.set(grant.grantId, this.#watch(grant));
+    for (const grant of wanted) {
+      const watch = this.#watchesByGrantId.get(grant.grantId);
+      if (watch) watch.root = grant;
+      else this.#watchesByGrantId.set(grant.grantId, this.#watch(grant));
     }
   }
 
-  #watch({ grantId, absolutePath }: LocalFolderGrant): TreeWatch {
+  #watch(grant: LocalFolderGrant): TreeWatch {
+    const { grantId } = grant;
     let hasWarned = false; // when the system is out of watches, every further folder fails alike
-    const watch = new TreeWatch(absolutePath, {
+    const watch = new TreeWatch(grant, {
       onChanges: (changes) => this.#listeners.notify({ grantId, changes }),
       onError: (error) => {
         if (hasWarned) return;

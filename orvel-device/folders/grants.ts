@@ -4,6 +4,8 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { FolderGrantRequest } from '../../sdk/contracts/system/local-folders-shape';
 import { type LocalFolderGrant, LocalFolderGrants } from '../../sdk/data/packages/local-folders';
 import { newid } from '../../sdk/util/ids';
+import { KeyedQueue } from '../../sdk/util/keyed-queue';
+import { inFolder } from './open-folder';
 import { failureAt } from './relative-path';
 
 /** Who is calling: a package, or without one the operator. */
@@ -24,12 +26,16 @@ export async function mayUseGrant(caller: FolderCaller, grant: LocalFolderGrant)
 /** The folders that the operator has granted on this device. */
 export class FolderGrants {
   readonly #personal: DataContext;
+  readonly #changes = new KeyedQueue();
 
   constructor(personal: DataContext) {
     this.#personal = personal;
   }
 
-  /** Keeps the folder's real path. To grant the same again answers the grant that stands. */
+  /**
+   * Keeps the folder's real path. To grant the same again answers the grant that stands, and takes
+   * the folder as it now is.
+   */
   async add(
     { groupId, mode, packageId }: FolderGrantRequest,
     path: string,
@@ -41,8 +47,10 @@ export class FolderGrants {
         grant.mode === mode &&
         grant.packageId === packageId,
     );
-    const grant = { grantId: newid(), ...terms, ...(packageId && { packageId }) };
-    return standing ?? LocalFolderGrants(this.#personal).save({ ...grant, createdAt: Date.now() });
+    const isMountPoint = await isMountPointAt(terms.absolutePath);
+    if (standing) return this.#change(standing, { isMountPoint });
+    const grant = { grantId: newid(), ...terms, isMountPoint, ...(packageId && { packageId }) };
+    return LocalFolderGrants(this.#personal).save({ ...grant, createdAt: Date.now() });
   }
 
   async active(): Promise<LocalFolderGrant[]> {
@@ -65,7 +73,10 @@ export class FolderGrants {
     grantId: string,
     need: 'read' | 'write',
   ): Promise<LocalFolderGrant> {
-    const grant = await this.find(caller, grantId);
+    let grant = await this.find(caller, grantId);
+    if (grant && grant.isMountPoint === undefined && grant.revokedAt === undefined) {
+      grant = await this.#lookAtPlace(grant);
+    }
     if (!grant || grant.revokedAt !== undefined) throw noSuchGrant(grantId);
     if (need === 'write' && grant.mode !== 'readwrite') {
       throw new Error(`Permission denied: folder grant ${grantId} is read-only`);
@@ -77,12 +88,35 @@ export class FolderGrants {
     const grant = await this.find(caller, grantId);
     if (!grant) throw noSuchGrant(grantId);
     if (grant.revokedAt !== undefined) return;
-    await LocalFolderGrants(this.#personal).save({ ...grant, revokedAt: Date.now() });
+    await this.#change(grant, { revokedAt: Date.now() });
+  }
+
+  /** For grants from before this was noted. A folder that is missing is looked at another time. */
+  async #lookAtPlace(grant: LocalFolderGrant): Promise<LocalFolderGrant> {
+    const isMountPoint = await isMountPointAt(grant.absolutePath).catch(() => undefined);
+    return isMountPoint === undefined ? grant : this.#change(grant, { isMountPoint });
+  }
+
+  /** In turn, so that no other change of the grant undoes a revocation. */
+  #change(
+    { grantId }: LocalFolderGrant,
+    change: Pick<LocalFolderGrant, 'isMountPoint' | 'revokedAt'>,
+  ): Promise<LocalFolderGrant> {
+    return this.#changes.run(grantId, async () => {
+      const table = LocalFolderGrants(this.#personal);
+      const grant = await table.get(grantId);
+      if (!grant) throw noSuchGrant(grantId);
+      return table.save({ ...grant, ...change });
+    });
   }
 }
 
 function noSuchGrant(grantId: string): Error {
   return new Error(`Permission denied: there is no active folder grant ${grantId}`);
+}
+
+function isMountPointAt(absolutePath: string): Promise<boolean> {
+  return inFolder({ absolutePath }, [], (folder) => folder.isMountPoint());
 }
 
 async function realFolder(path: string): Promise<string> {

@@ -58,15 +58,15 @@ export class Indexing {
   }
 
   async #indexPath(names: string[]): Promise<void> {
-    const { grantId, absolutePath } = this.#grant;
+    const { grantId } = this.#grant;
     const name = names.at(-1);
     // A root that is missing is a disk that was taken out, and says nothing of its files.
-    await inFolder(absolutePath, [], async (root) => {
+    await inFolder(this.#grant, [], async (root) => {
       if (name === undefined) await this.#indexFolder(root);
     });
     if (name === undefined) return;
     try {
-      await inFolder(absolutePath, names.slice(0, -1), (parent) => this.#indexEntry(parent, name));
+      await inFolder(this.#grant, names.slice(0, -1), (parent) => this.#indexEntry(parent, name));
     } catch (error) {
       if (!isMissing(error)) throw error;
       this.#unseenByPath = await this.#index.stampsUnder(grantId, names.join('/'));

@@ -24,7 +24,7 @@ import type {
   LocalFoldersContract,
   LocalFoldersEvents,
 } from '../../sdk/contracts/system/local-folders-shape';
-import { LocalFolderBlocks } from '../../sdk/data/packages/local-folders';
+import { LocalFolderBlocks, LocalFolderGrants } from '../../sdk/data/packages/local-folders';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
@@ -219,6 +219,47 @@ test('no path leaves the grant or enters its reserved folder', async () => {
     [filesUnder(outside), readFileSync(join(outside, 'secret'), 'utf8')],
     [['secret', 'trash/2001-01-01/old/x'], 'secret'],
   );
+});
+
+test('where a disk was mounted, a folder without one is missing until it is granted again', async () => {
+  const { root, grantId } = await grant({ file: 'text' });
+  const grants = LocalFolderGrants(device.personal);
+  const row = (await grants.get(grantId))!;
+  await grants.save({ ...row, isMountPoint: true });
+  const blocks = [blockOf('more')];
+  for (const call of [
+    () => folders.list({ grantId }),
+    () => folders.trash({ grantId, relPath: 'file' }),
+    () => jobEnd(folders, folders.index({ grantId })),
+    () => jobEnd(folders, folders.assemble({ grantId, relPath: 'new', blocks })),
+  ]) {
+    const failure = await call().then((end) => (end as { error?: string })?.error, String);
+    assert.match(
+      `${failure}`,
+      /disk of the granted folder is not there.* grant it again/,
+      `${call}`,
+    );
+  }
+  assert.deepEqual(filesUnder(root), ['file']);
+  const again = await folders.requestGrant({ groupId, mode: 'readwrite', absolutePath: root });
+  assert.equal(again.grantId, grantId);
+  assert.equal((await folders.list({ grantId })).entries.length, 1);
+});
+
+test('a grant from before this was noted takes up whether a disk is mounted there', {
+  skip: process.platform !== 'linux',
+}, async () => {
+  const grants = LocalFolderGrants(device.personal);
+  for (const [absolutePath, isMountPoint] of [
+    ['/proc', true],
+    [folderWith(), false],
+  ] as const) {
+    const grantId = newid();
+    await grants.save({ grantId, groupId, absolutePath, mode: 'read', createdAt: 1 });
+    for (let time = 0; time < 2; time++) await folders.stat({ grantId, relPath: '' });
+    assert.equal((await grants.get(grantId))?.isMountPoint, isMountPoint);
+    await folders.revokeGrant({ grantId });
+  }
 });
 
 /** Runs `intrude` just before the file system call of that number, counted from now. */

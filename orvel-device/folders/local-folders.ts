@@ -92,13 +92,13 @@ export class LocalFolders {
     if (path === undefined) throw new Error('The choice of a folder was cancelled');
     const grant = await this.grants.add(request, path);
     await this.watch.followGrants();
-    return grant;
+    return asTold(grant);
   }
 
   async listGrants(caller: FolderCaller): Output<'listGrants'> {
     const grants: LocalFolderGrant[] = [];
     for (const grant of await this.grants.active()) {
-      if (await mayUseGrant(caller, grant)) grants.push(grant);
+      if (await mayUseGrant(caller, grant)) grants.push(asTold(grant));
     }
     return { grants };
   }
@@ -117,24 +117,24 @@ export class LocalFolders {
     { grantId, relPath = '', recursive = false }: Input<'list'>,
     caller: FolderCaller,
   ): Output<'list'> {
-    const { absolutePath } = await this.grants.require(caller, grantId, 'read');
-    return { entries: await at(relPath, listEntries(absolutePath, relPath, recursive)) };
+    const grant = await this.grants.require(caller, grantId, 'read');
+    return { entries: await at(relPath, listEntries(grant, relPath, recursive)) };
   }
 
   async stat({ grantId, relPath }: Input<'stat'>, caller: FolderCaller): Output<'stat'> {
-    const { absolutePath } = await this.grants.require(caller, grantId, 'read');
-    return at(relPath, statEntry(absolutePath, relPath));
+    const grant = await this.grants.require(caller, grantId, 'read');
+    return at(relPath, statEntry(grant, relPath));
   }
 
   async readRange(
     { grantId, relPath, offset, length }: Input<'readRange'>,
     caller: FolderCaller,
   ): Output<'readRange'> {
-    const { absolutePath } = await this.grants.require(caller, grantId, 'read');
+    const grant = await this.grants.require(caller, grantId, 'read');
     assertByteCount('offset', offset);
     assertByteCount('length', length);
     const capped = Math.min(length, LOCAL_FOLDERS_READ_RANGE_MAX);
-    const bytes = await at(relPath, readFileRange(absolutePath, relPath, offset, capped));
+    const bytes = await at(relPath, readFileRange(grant, relPath, offset, capped));
     return { dataBase64: bytes.toString('base64'), bytesRead: bytes.length };
   }
 
@@ -155,9 +155,9 @@ export class LocalFolders {
     { grantId, relPath }: Input<'getFileBlocks'>,
     caller: FolderCaller,
   ): Output<'getFileBlocks'> {
-    const { absolutePath } = await this.grants.require(caller, grantId, 'read');
+    const grant = await this.grants.require(caller, grantId, 'read');
     const file = await this.#index.fileAt(grantId, pathToNames(relPath).join('/'));
-    const entry = file && (await statEntry(absolutePath, relPath).catch(() => undefined));
+    const entry = file && (await statEntry(grant, relPath).catch(() => undefined));
     // The file has changed since, or the row is of another whose name is composed differently.
     if (!file || !entry || !isSameStamp(file, entry)) return { indexed: false, blocks: [] };
     return { indexed: true, size: file.size, mtimeMs: file.mtimeMs, blocks: file.blocks };
@@ -215,7 +215,7 @@ export class LocalFolders {
   ): Output<'purgeTrash'> {
     const grant = await this.grants.require(caller, grantId, 'write');
     if (!(olderThanDays >= 0)) throw new Error('olderThanDays must not be negative');
-    const purging = this.#inTurn(grant, () => purgeTrash(grant.absolutePath, olderThanDays));
+    const purging = this.#inTurn(grant, () => purgeTrash(grant, olderThanDays));
     return { removed: await at('trash', purging) };
   }
 
@@ -236,13 +236,11 @@ export class LocalFolders {
 
   /** Answers what stands at the path. Fails the call, not a job that has fetched a whole file. */
   async #assertWritable({ grantId, relPath }: GrantedPath, caller: FolderCaller) {
-    const { absolutePath } = await this.grants.require(caller, grantId, 'write');
+    const grant = await this.grants.require(caller, grantId, 'write');
     const names = pathToNames(relPath);
     const name = names.pop() ?? '.';
     try {
-      return await inFolder(absolutePath, names, async (folder) =>
-        folder.stat(await folder.spell(name)),
-      );
+      return await inFolder(grant, names, async (folder) => folder.stat(await folder.spell(name)));
     } catch (error) {
       if (!isMissing(error)) throw failureAt(relPath, error);
       return undefined;
@@ -263,6 +261,11 @@ export class LocalFolders {
       return change();
     });
   }
+}
+
+/** Where a folder lies on the disks is for the host alone. */
+function asTold({ isMountPoint, ...grant }: LocalFolderGrant): LocalFolderGrant {
+  return grant;
 }
 
 type Queue = <Result>(task: () => Promise<Result>) => Promise<Result>;

@@ -1,19 +1,19 @@
 import type { LocalFolderGrant } from '../../sdk/data/packages/local-folders';
 import type { BlockIndex } from './block-index';
-import { inFolder, type OpenFolder } from './open-folder';
+import { type GrantedRoot, inFolder, type OpenFolder } from './open-folder';
 import { isAtOrUnder, splitPath } from './relative-path';
 import { type Place, relocate } from './relocation';
 import { moveInto, moveToTrash } from './trash';
 
 /** Makes the folders that the new path lacks. A link is moved itself, not what it leads to. */
 export function moveEntry(
-  { grantId, absolutePath: root }: LocalFolderGrant,
+  grant: LocalFolderGrant,
   index: BlockIndex,
   from: string,
   to: string,
 ): Promise<void> {
   const target = splitPath(to);
-  return atEntry(root, from, async (folder, name) => {
+  return atEntry(grant, from, async (folder, name) => {
     const oldPath = folder.relPathOf(name);
     if (isAtOrUnder(target.parentNames.join('/'), oldPath)) {
       throw new Error(`"${from}" cannot be moved into itself`);
@@ -23,28 +23,28 @@ export function moveEntry(
       const isRespelling = await isSameEntry([folder, name], [newFolder, standingName]);
       const newName = isRespelling ? target.name : standingName;
       if (isRespelling) await relocate([folder, name], [newFolder, newName]);
-      else await moveInto(root, [folder, name], newFolder, newName);
-      await index.move(grantId, oldPath, newFolder.relPathOf(newName));
+      else await moveInto(grant, [folder, name], newFolder, newName);
+      await index.move(grant.grantId, oldPath, newFolder.relPathOf(newName));
     };
-    await inFolder(root, target.parentNames, move, { create: true });
+    await inFolder(grant, target.parentNames, move, { create: true });
   });
 }
 
 /** Answers its path in the trash. */
 export function trashEntry(
-  { grantId, absolutePath: root }: LocalFolderGrant,
+  grant: LocalFolderGrant,
   index: BlockIndex,
   relPath: string,
 ): Promise<string> {
-  return atEntry(root, relPath, async (folder, name) => {
-    const trashPath = await moveToTrash(root, folder, name);
-    await index.forgetUnder(grantId, folder.relPathOf(name));
+  return atEntry(grant, relPath, async (folder, name) => {
+    const trashPath = await moveToTrash(grant, folder, name);
+    await index.forgetUnder(grant.grantId, folder.relPathOf(name));
     return trashPath;
   });
 }
 
 function atEntry<Result>(
-  root: string,
+  root: GrantedRoot,
   relPath: string,
   use: (folder: OpenFolder, name: string) => Promise<Result>,
 ): Promise<Result> {

@@ -7,7 +7,11 @@ import { type BigIntStats, constants, existsSync } from 'node:fs';
 import { type FileHandle, lstat, mkdir, open, readdir, readlink, realpath } from 'node:fs/promises';
 import { isAbsolute, join, relative, sep } from 'node:path';
 import type { FolderEntry } from '../../sdk/contracts/system/local-folders-shape';
-import { isMissing, isReservedName, PathRefusal } from './relative-path';
+import type { LocalFolderGrant } from '../../sdk/data/packages/local-folders';
+import { isMissing, isReservedName, MissingDisk, PathRefusal } from './relative-path';
+
+/** Where a grant leads. */
+export type GrantedRoot = Pick<LocalFolderGrant, 'absolutePath' | 'isMountPoint'>;
 
 export interface Descent {
   /** Missing folders are made. */
@@ -23,7 +27,7 @@ const READ_FLAGS = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBL
 
 /** Runs `use` on the folder that these names lead to from the root. */
 export async function inFolder<Result>(
-  root: string,
+  root: GrantedRoot,
   names: readonly string[],
   use: (folder: OpenFolder) => Promise<Result>,
   descent: Descent = {},
@@ -55,12 +59,21 @@ export class OpenFolder {
     this.relPath = relative(root, realPath).split(sep).join('/');
   }
 
-  /** `root` was a real path when it was granted, and must still be one. */
-  static openRoot(root: string): Promise<OpenFolder> {
-    return OpenFolder.#open(root, root, (realPath) => {
-      if (realPath === root) return;
+  /** It was a real path when it was granted, and must still be one, with a disk if it had one. */
+  static async openRoot({ absolutePath, isMountPoint }: GrantedRoot): Promise<OpenFolder> {
+    const root = await OpenFolder.#open(absolutePath, absolutePath, (realPath) => {
+      if (realPath === absolutePath) return;
       throw new PathRefusal('Permission denied: the granted folder has been replaced by a link');
     });
+    try {
+      if (!isMountPoint || (await root.isMountPoint())) return root;
+      throw new MissingDisk(
+        'The disk of the granted folder is not there. If the folder needs none now, grant it again',
+      );
+    } catch (error) {
+      await root.close();
+      throw error;
+    }
   }
 
   static async #open(root: string, path: string, check: PlaceCheck): Promise<OpenFolder> {
@@ -104,6 +117,12 @@ export class OpenFolder {
       if (isMissing(error)) return undefined;
       throw error;
     }
+  }
+
+  /** The number of a disk may change each time it is mounted, but is never that of the folder above. */
+  async isMountPoint(): Promise<boolean> {
+    const [own, above] = [await this.stat('.'), await this.stat('..')];
+    return own?.dev !== above?.dev;
   }
 
   /** Nothing for what is missing, and for pipes, sockets and devices. */

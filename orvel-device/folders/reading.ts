@@ -2,7 +2,7 @@ import type { FileHandle } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { FolderEntry } from '../../sdk/contracts/system/local-folders-shape';
 import { batchesOf } from '../../sdk/util/batches';
-import { inFolder, type OpenFolder } from './open-folder';
+import { type GrantedRoot, inFolder, type OpenFolder } from './open-folder';
 import { failureAt, isMissing, pathToNames, splitPath } from './relative-path';
 
 export interface WalkOptions {
@@ -20,7 +20,7 @@ export interface WalkStep {
 /** Enough to keep the disk busy; a large folder would otherwise queue ahead of all other reads. */
 const STATS_AT_ONCE = 64;
 
-export function listEntries(root: string, relPath: string, isRecursive: boolean) {
+export function listEntries(root: GrantedRoot, relPath: string, isRecursive: boolean) {
   return inFolder(root, pathToNames(relPath), async (folder) => {
     const listed: FolderEntry[][] = [];
     for await (const { entries } of walk(folder, { isRecursive })) listed.push(entries);
@@ -53,19 +53,21 @@ export async function* walk(folder: OpenFolder, options: WalkOptions): AsyncGene
   }
 }
 
-export function statEntry(root: string, relPath: string): Promise<FolderEntry> {
+export function statEntry(root: GrantedRoot, relPath: string): Promise<FolderEntry> {
   const names = pathToNames(relPath);
   const name = names.pop();
   return inFolder(root, names, async (folder) => {
     const entry = await folder.describe(name === undefined ? '.' : await folder.spell(name));
     if (!entry) throw new Error(`"${relPath}": no such file or folder`);
-    return name === undefined ? { ...entry, relPath: '', name: basename(root) } : entry;
+    return name === undefined
+      ? { ...entry, relPath: '', name: basename(root.absolutePath) }
+      : entry;
   });
 }
 
 /** Fewer bytes where the file ends earlier. */
 export async function readFileRange(
-  root: string,
+  root: GrantedRoot,
   relPath: string,
   offset: number,
   length: number,

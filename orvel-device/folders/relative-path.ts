@@ -34,7 +34,11 @@ export function isAtOrUnder(relPath: string, folderPath: string): boolean {
 
 export class PathRefusal extends Error {}
 
+/** When a disk is taken out, its place may stay, empty or with files that were never granted. */
+export class MissingDisk extends Error {}
+
 export function isMissing(error: unknown): boolean {
+  if (error instanceof MissingDisk) return true;
   return ['ENOENT', 'ENOTDIR'].includes(systemCodeOf(error) ?? '');
 }
 

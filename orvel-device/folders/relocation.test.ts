@@ -29,7 +29,7 @@ const hasOtherDisk = existsSync(OTHER_DISK) && statSync(OTHER_DISK).dev !== stat
 
 async function openOn(t: TestContext, disk: string) {
   const path = realpathSync(scratchFolder(disk));
-  const folder = await OpenFolder.openRoot(path);
+  const folder = await OpenFolder.openRoot({ absolutePath: path });
   t.after(() => folder.close());
   return { folder, at: (relPath: string) => join(path, relPath) };
 }
@@ -76,7 +76,7 @@ test('a file that another one replaces is never missing, and is kept in the tras
     return rename(from, to);
   });
   syncBuiltinESMExports();
-  await moveInto(at(''), [folder, 'part'], folder, 'thesis');
+  await moveInto({ absolutePath: at('') }, [folder, 'part'], folder, 'thesis');
   t.mock.restoreAll();
   syncBuiltinESMExports();
   assert.deepEqual([...new Set(wasThere)], [true]);

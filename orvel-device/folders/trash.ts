@@ -3,7 +3,7 @@
 import { link, unlink } from 'node:fs/promises';
 import { LOCAL_FOLDERS_RESERVED_DIR } from '../../sdk/contracts/system/local-folders';
 import { newid } from '../../sdk/util/ids';
-import { inFolder, type OpenFolder } from './open-folder';
+import { type GrantedRoot, inFolder, type OpenFolder } from './open-folder';
 import { isMissing } from './relative-path';
 import { type Place, relocate, removeEntry } from './relocation';
 
@@ -12,7 +12,7 @@ const DAY_MS = 86_400_000;
 const DAY_NAME = /^\d{4}-\d{2}-\d{2}$/;
 
 /** Answers its path in the trash. */
-export function moveToTrash(root: string, folder: OpenFolder, name: string): Promise<string> {
+export function moveToTrash(root: GrantedRoot, folder: OpenFolder, name: string): Promise<string> {
   return inTrashPlace(root, folder, async (place) => {
     await relocate([folder, name], [place, name]);
     return place.relPathOf(name);
@@ -21,7 +21,7 @@ export function moveToTrash(root: string, folder: OpenFolder, name: string): Pro
 
 /** Moves the entry into a folder. A file that stands there goes to the trash. */
 export async function moveInto(
-  root: string,
+  root: GrantedRoot,
   source: Place,
   folder: OpenFolder,
   name: string,
@@ -49,7 +49,7 @@ export async function moveInto(
 }
 
 /** Deletes what was trashed strictly before that day (in UTC), and answers how many entries. */
-export async function purgeTrash(root: string, olderThanDays: number): Promise<number> {
+export async function purgeTrash(root: GrantedRoot, olderThanDays: number): Promise<number> {
   const firstKeptDay = dayOf(Math.max(0, Date.now() - olderThanDays * DAY_MS));
   let removed = 0;
   const failures: unknown[] = [];
@@ -73,7 +73,7 @@ export async function purgeTrash(root: string, olderThanDays: number): Promise<n
 }
 
 function inTrashPlace<Result>(
-  root: string,
+  root: GrantedRoot,
   origin: OpenFolder,
   use: (place: OpenFolder) => Promise<Result>,
 ): Promise<Result> {

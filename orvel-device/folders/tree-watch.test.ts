@@ -5,14 +5,19 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { eventually } from '../../test/support/eventually';
 import { folderWith } from '../../test/support/folders';
+import { OpenFolder } from './open-folder';
 import { TreeWatch } from './tree-watch';
 
-async function watchTree(t: TestContext, root: string) {
+async function watchTree(t: TestContext, root: string, isMountPoint = false) {
   const heard: string[] = [];
-  const watch = new TreeWatch(root, {
-    onChanges: (changes) => heard.push(...changes.map(({ kind, relPath }) => `${kind} ${relPath}`)),
-    onError: (error) => assert.fail(String(error)),
-  });
+  const watch = new TreeWatch(
+    { absolutePath: root, isMountPoint },
+    {
+      onChanges: (changes) =>
+        heard.push(...changes.map(({ kind, relPath }) => `${kind} ${relPath}`)),
+      onError: (error) => assert.fail(String(error)),
+    },
+  );
   t.after(() => watch.stop());
   await watch.start();
   return heard;
@@ -110,4 +115,27 @@ test('a granted folder is watched again once it is back', async (t) => {
   await eventually(() => assert.deepEqual(heard, ['deleted old']));
   writeFileSync(join(root, 'new'), '');
   await eventually(() => assert.deepEqual(heard, ['deleted old', 'created new']));
+});
+
+test('the empty place of a disk that was taken out says nothing of its files', async (t) => {
+  const disk = folderWith({ kept: '', old: '' });
+  const place = `${disk}-place`;
+  renameSync(disk, place);
+  let isOut = false;
+  let looksAtEmptyPlace = 0;
+  t.mock.method(OpenFolder.prototype, 'isMountPoint', async () => {
+    if (isOut) looksAtEmptyPlace++;
+    return !isOut;
+  });
+  const heard = await watchTree(t, place, true);
+
+  isOut = true;
+  renameSync(place, disk);
+  mkdirSync(place);
+  await eventually(() => assert.ok(looksAtEmptyPlace > 1));
+  rmSync(place, { recursive: true });
+  rmSync(join(disk, 'old'));
+  renameSync(disk, place);
+  isOut = false;
+  await eventually(() => assert.deepEqual(heard, ['deleted old']));
 });

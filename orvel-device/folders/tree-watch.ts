@@ -3,7 +3,7 @@ import type { FolderChange, FolderEntry } from '../../sdk/contracts/system/local
 import { batchesOf } from '../../sdk/util/batches';
 import { coalesce } from '../../sdk/util/coalesce';
 import { nextTurn } from '../../sdk/util/timers';
-import { inFolder, type OpenFolder } from './open-folder';
+import { type GrantedRoot, inFolder, type OpenFolder } from './open-folder';
 import { describeAll } from './reading';
 import { isMissing, isReservedName, PathRefusal } from './relative-path';
 
@@ -46,7 +46,8 @@ export class TreeWatch {
   static readonly #running = new Set<TreeWatch>();
   static #eventsInTurn = 0;
 
-  readonly #root: string;
+  /** May be replaced when its folder is granted again. */
+  root: GrantedRoot;
   readonly #options: TreeWatchOptions;
   readonly #foldersByPath = new Map<string, WatchedFolder>();
   /** The names to look at by folder; nothing for all that a folder holds. */
@@ -58,8 +59,8 @@ export class TreeWatch {
   #isStopped = false;
   readonly #look = coalesce(() => this.#lookAtUnseen());
 
-  constructor(root: string, options: TreeWatchOptions) {
-    this.#root = root;
+  constructor(root: GrantedRoot, options: TreeWatchOptions) {
+    this.root = root;
     this.#options = options;
   }
 
@@ -106,7 +107,7 @@ export class TreeWatch {
       if (this.#isStopped) return;
       const look = (folder: OpenFolder) => this.#lookAt(folder, names && [...names]);
       try {
-        await inFolder(this.#root, path ? path.split('/') : [], look, { exact: true });
+        await inFolder(this.root, path ? path.split('/') : [], look, { exact: true });
       } catch (error) {
         this.#fail(error);
         if (path === '') this.#retryRoot();

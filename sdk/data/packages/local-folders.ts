@@ -12,6 +12,10 @@ export const localFolderGrantSchema = z.object({
     .describe("The package that may use it; absent for the operator's"),
   groupId: zodPeerId.describe('The group the folder is associated with'),
   absolutePath: z.string().describe('The granted root'),
+  isMountPoint: z
+    .boolean()
+    .optional()
+    .describe('A disk is mounted there; without it, the folder counts as missing'),
   mode: localFolderGrantModeSchema,
   createdAt: z.number(),
   revokedAt: z.number().optional().describe('Absent while the grant is active'),
