@@ -160,16 +160,9 @@ async function givenBeside(
   const authority = await getGroupAuthority(userContext, groupId);
   const versions = await pastVersionsOf(members, member.groupMemberId);
   const removedAt = removedBefore(member, versions) ?? createdAt.getTime();
-  const profile = { userId, publicKey: '', ...authority.users.get(userId) };
-  const isOfAnother = (version: GroupMember) => {
-    const { signer, signerRole = 0 } = groupSigner(authority, version) ?? {};
-    const { publicKey = '', role, signedAt = 0 } = version;
-    const isForPresentKey = publicKey === member.publicKey || keySucceeds(profile, publicKey);
-    const isInForce = signedAt > removedAt && !isOver(version) && mayGrant(signerRole, role);
-    return isInForce && isForPresentKey && signer !== userContext.userId;
-  };
   // This device may have yet to hear of the Admin who has signed what stands.
   const isOurs = groupSigner(authority, member)?.signer === userContext.userId;
+  const isOfAnother = isGrantOfAnother(authority, member, userContext.userId, removedAt);
   const byOthers = !isOurs || versions.some(isOfAnother);
   const accepted = await rows.table.list({ groupId, status: 'accepted' });
   const byUs = accepted.some(({ counterpart: other, resolvedAt = 0 }) => {
@@ -178,6 +171,54 @@ async function givenBeside(
     return other?.userId === userId && +resolvedAt > since;
   });
   return { byOthers, byUs };
+}
+
+/** Whether a version of the membership is another Admin's grant that has been in force since `removedAt`. */
+function isGrantOfAnother(
+  authority: GroupAuthority,
+  { userId, publicKey: presentKey }: GroupMember,
+  ownUserId: string,
+  removedAt: number,
+) {
+  const profile = { userId, publicKey: '', ...authority.users.get(userId) };
+  return (version: GroupMember): boolean => {
+    const { signer, signerRole = 0 } = groupSigner(authority, version) ?? {};
+    const { publicKey = '', role, signedAt = 0 } = version;
+    const isForPresentKey = publicKey === presentKey || keySucceeds(profile, publicKey);
+    const isInForce = signedAt > removedAt && !isOver(version) && mayGrant(signerRole, role);
+    return isInForce && isForPresentKey && signer !== ownUserId;
+  };
+}
+
+/**
+ * Gives back what another Admin had given before an invite of ours, if we hear of that only after ours was declined
+ * or ran out: the end of ours is the later word, and has ended theirs too.
+ */
+export async function giveBackOthersGrant(
+  { userContext }: InviteContext,
+  { groupId, counterpart }: Invite,
+): Promise<void> {
+  if (!groupId || !counterpart || !(await findOwnGroup(userContext, groupId))) return;
+  const group = userContext.getDataContext(groupId);
+  const end = await membershipOf(group, counterpart.userId);
+  if (!end || !isOver(end)) return;
+  const { userId } = userContext;
+  const authority = await getGroupAuthority(userContext, groupId);
+  const isOurs = (version: GroupMember) => groupSigner(authority, version)?.signer === userId;
+  if (!isOurs(end)) return;
+  const versions = await pastVersionsOf(GroupMembers(group), end.groupMemberId);
+  // What the program ends by itself is dated just after it. A person's removal is not, and stands.
+  const isEnded = (version: GroupMember) =>
+    isOurs(version) && !isOver(version) && version.signedAt === (end.signedAt ?? 0) - 1;
+  const ended = versions.find(isEnded);
+  if (!ended) return;
+  const earlier = versions.filter(({ signedAt = 0 }) => signedAt < (ended.signedAt ?? 0));
+  const removedAt = removedBefore(ended, earlier);
+  if (removedAt === undefined) return;
+  const given = earlier.find(isGrantOfAnother(authority, end, userId, removedAt));
+  if (!given || !mayGrant(authority.roles.get(userId) ?? GroupMemberRole.None, given.role)) return;
+  const { deleted: _isOver, ...member } = end;
+  await GroupMembers(group).signAndSave({ ...member, role: given.role }, UNASKED);
 }
 
 /**

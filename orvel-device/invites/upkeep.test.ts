@@ -13,6 +13,7 @@ import { KeyResolutions } from '../../sdk/key-resolution/resolutions';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
+import { openGroupStore } from '../../test/support/group-store';
 import {
   addMember,
   foundGroup,
@@ -23,6 +24,7 @@ import {
   signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
+import { converge } from '../../test/support/synced-stores';
 import { acceptLink, declineRow, denyRequest } from './answering';
 import type { InviteContext } from './invite-context';
 import { InviteRows, inviteIdOf } from './invite-rows';
@@ -239,6 +241,44 @@ test('to take back an invite ends only what it gave, and a grant without its inv
   const request = await rows.add(await admitted(form));
   await denyRequest(context, request);
   assert.equal(await members.roleOf(request.counterpart!.userId), None);
+});
+
+test('a declined invite takes no role from whom another Admin had let in, of which we hear later', async () => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const { userContext, userId, keys } = ann;
+  const localDevice = { ...keys, userId, deviceId: newid(), keys };
+  const rows = new InviteRows(userContext);
+  const context = { userContext, localDevice, rows, heard } as unknown as InviteContext;
+  const { None, Reader, Writer, Admin } = GroupMemberRole;
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const a = await openGroupStore(ann, groupId);
+  await joinGroup(group, ben, Admin);
+  const b = await openGroupStore(ben, groupId);
+  await converge(a, b);
+  const members = GroupMembers(group);
+  for (const [isRemoved, roleLeft] of [
+    [false, Writer],
+    [true, None],
+  ] as const) {
+    const bob = newIdentity('Bob');
+    await GroupMembers(b.dataContext).save(signedMembership(groupId, ben, bob, Writer));
+    await delay(5);
+    await Users(ann.personal).save({ ...bob.user });
+    await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
+    const invite = await inviteDirectly(context, { groupId, userId: bob.userId, role: Reader });
+    await delay(5);
+    if (isRemoved) await members.delete(deterministicGroupMemberId(groupId, bob.userId), ASKED);
+    const { publicKey, publicBoxKey } = bob.keys;
+    const sender = { userId: bob.userId, publicKey, publicBoxKey };
+    const message = { kind: 'invite-decline', inviteNonce: invite.nonce!, by: sender } as const;
+    const box = { contents: 'a', nonce: 'a', fromPublicKey: '' };
+    await applyMessage(context, { message, sender, box });
+    await converge(a, b);
+    assert.equal(await members.roleOf(bob.userId), None);
+    await tidyInvites(context);
+    assert.equal(await members.roleOf(bob.userId), roleLeft, `removed by hand: ${isRemoved}`);
+  }
 });
 
 test('a request by an open link waits for whoever may know that the link was revoked', async (t) => {

@@ -6,7 +6,7 @@ import { UNASKED } from '../../sdk/orm/unasked';
 import { hasLostKey } from './contacts';
 import { type InviteContext, partiesOf } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
-import { admit, roleOf, withdrawGrant } from './membership';
+import { admit, giveBackOthersGrant, roleOf, withdrawGrant } from './membership';
 import { applyMessage, approveIfOpen, isUnanswered, openMessage } from './receiving';
 
 const KEY_IS_LOST =
@@ -25,6 +25,16 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
     const isForLostKey =
       counterpart && (await hasLostKey(userContext.userDataContext, counterpart));
     if (isForLostKey) await end(inviteId, KEY_IS_LOST);
+  }
+  const isTakenBack = {
+    direction: 'out',
+    mode: 'direct',
+    status: { $in: ['declined', 'expired'] },
+  };
+  for (const row of await rows.table.list(isTakenBack)) {
+    await giveBackOthersGrant(context, row).catch((error) =>
+      console.error(`[invites] could not give back a role beside invite ${row.inviteId}`, error),
+    );
   }
   const cutOff = new Date(Date.now() - INVITE_HISTORY_RETENTION_MS);
   for (const row of await rows.table.list({ resolvedAt: { $lt: cutOff } })) {

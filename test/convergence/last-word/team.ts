@@ -99,16 +99,14 @@ export class Team {
 
   /** Sets all clocks right, and lets everybody meet until nothing is new. */
   async comeToRest(): Promise<void> {
-    for (const device of this.devices) {
-      await device.setClock(0);
-      await device.run(() => device.keepUp());
-    }
+    for (const device of this.devices) await device.setClock(0);
     this.#tell('all meet');
     const progress = () =>
       this.devices.map(({ group }) => group!.sync.store.log.latestAppliedAt()).join();
     for (let before = '', round = 0; before !== progress(); round++) {
       assert.ok(round < 10, 'the devices never come to rest');
       before = progress();
+      for (const device of this.devices) await device.run(() => device.keepUp());
       await this.#meetAll();
     }
   }
