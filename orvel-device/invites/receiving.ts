@@ -1,6 +1,9 @@
 // Handles the messages of other people. Each may come twice, and to two of the user's devices.
 
 import type { DataBox } from '../../sdk/crypto/boxes';
+import { getGroupAuthority } from '../../sdk/data/authority/authority';
+import { Devices } from '../../sdk/data/devices/devices';
+import { GroupMembers } from '../../sdk/data/groups/members';
 import { lastRemovalAt } from '../../sdk/data/groups/removals';
 import type { Invite } from '../../sdk/data/invites';
 import { isWelcome } from '../../sdk/data/users/contacts';
@@ -21,8 +24,10 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
+import { pastVersionsOf } from '../store/past-versions';
 import { approveRequest, isRevoked } from './answering';
 import { addContact, isSamePerson } from './contacts';
+import { membershipOf } from './ended-grant';
 import { acceptanceOf, declineOf, type InviteContext, ownKeyFor } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from './issuing';
@@ -55,6 +60,8 @@ const DAY_MS = 86_400_000;
 const PATIENCE_MS = 10 * 60_000;
 const MAYBE_REVOKED =
   'Another of your devices was off when they asked, and may have revoked this link.';
+const MAYBE_REMOVED =
+  'No other Admin was online when they asked, and one may have removed them before, under another name.';
 const NOTE_MAX_LENGTH = 500;
 
 /** Fails for an envelope that is malformed, not ours, or forged. */
@@ -191,13 +198,16 @@ export async function approveIfOpen(
     await rows.resolve(request, 'declined', refusal, UNASKED);
     return HANDLED;
   }
-  const isHeard = await heard.has([userContext.userId]);
+  const isHeard =
+    (await heard.has([userContext.userId])) && (await hasHeardOfRemovals(context, link));
   // A clock that is set back must not keep it waiting.
   const waitedMs = Math.abs(Date.now() - request.createdAt.getTime());
   if (!isHeard && waitedMs < PATIENCE_MS) return HANDLED;
   try {
-    if (!isHeard) throw new Error(MAYBE_REVOKED);
+    if (!(await heard.has([userContext.userId]))) throw new Error(MAYBE_REVOKED);
+    if (!isHeard) throw new Error(MAYBE_REMOVED);
     await assertNobodyWasRemovedSince(context, link);
+    await assertSenderWasNotLowered(context, request);
     await assertLinkIsNotFlooded(context, request);
     // The user decided when they made the link. A removal since then may not have reached this device.
     const writtenAt = Math.min(link.createdAt.getTime(), Date.now());
@@ -209,6 +219,25 @@ export async function approveIfOpen(
   return HANDLED;
 }
 
+/**
+ * Whether this device knows who was removed since the link was made. It has missed nothing if it has run ever since,
+ * or if nobody else can remove anybody.
+ */
+async function hasHeardOfRemovals(
+  { heard, userContext }: InviteContext,
+  { groupId, createdAt }: Invite,
+): Promise<boolean> {
+  const { userId, userDataContext } = userContext;
+  const hasRunSince = Math.abs(Date.now() - createdAt.getTime()) < performance.now();
+  if (hasRunSince || !groupId || !userContext.groupIds().includes(groupId)) return true;
+  const { roles } = await getGroupAuthority(userContext, groupId);
+  const isAdmin = ([id, role]: [string, GroupMemberRole]) =>
+    id !== userId && role >= GroupMemberRole.Admin;
+  const hasOthers =
+    [...roles].some(isAdmin) || (await Devices(userDataContext).count({ userId })) > 1;
+  return !hasOthers || ((await heard.has([groupId])) && (await heard.hasFromAdmin(groupId)));
+}
+
 /** Whoever was removed still has the link, and can ask under another name. */
 async function assertNobodyWasRemovedSince(
   { userContext }: InviteContext,
@@ -218,6 +247,20 @@ async function assertNobodyWasRemovedSince(
   const removedAt = await lastRemovalAt(userContext.getDataContext(groupId));
   if (removedAt < createdAt.getTime()) return;
   throw new Error('A member was removed after this link was made, and may be asking again.');
+}
+
+/** The link would give back to them what an Admin has taken away, perhaps since it was made. */
+async function assertSenderWasNotLowered(
+  { userContext }: InviteContext,
+  { groupId, counterpart, role = GroupMemberRole.None }: Invite,
+): Promise<void> {
+  const held = groupId && counterpart && (await roleOf(userContext, groupId, counterpart));
+  if (!held || held >= role) return;
+  const group = userContext.getDataContext(groupId);
+  const member = await membershipOf(group, counterpart.userId);
+  const versions = member && (await pastVersionsOf(GroupMembers(group), member.groupMemberId));
+  if (!versions?.some((version) => version.role >= role)) return;
+  throw new Error('This member has had such a role before, and was given a lower one.');
 }
 
 async function assertLinkIsNotFlooded({ rows }: InviteContext, request: Invite): Promise<void> {

@@ -327,6 +327,39 @@ test('a request by an open link waits for whoever may know that the link was rev
   }
 });
 
+test('an open link from before the start lets nobody in until an Admin has told who was removed since', async () => {
+  const ann = await openPerson('Ann');
+  const { userContext, userId, keys } = ann;
+  const localDevice = { ...keys, userId, deviceId: newid(), keys };
+  const rows = new InviteRows(userContext);
+  let isHeard = false;
+  const context = {
+    ...{ userContext, localDevice, rows },
+    heard: { has: async () => true, hasFromAdmin: async () => isHeard },
+  } as unknown as InviteContext;
+  const group = await foundGroup(ann);
+  const about = { groupId: group.dataContextId, role: GroupMemberRole.Reader } as const;
+  const { token } = await issueGroupLink(context, { ...about, mode: 'open', uses: 'unlimited' });
+  const link = (await rows.get(inviteIdOf.issued(token.nonce)))!;
+  await rows.change(link, { createdAt: new Date(Date.now() - 3_600_000) }, ASKED);
+  async function ask() {
+    const { userId: guestId, keys: guestKeys } = newIdentity('Guest');
+    const { publicKey, publicBoxKey } = guestKeys;
+    const sender = { userId: guestId, publicKey, publicBoxKey };
+    const request = { token, requester: sender, requesterDeviceId: newid() };
+    const message = { kind: 'group-join-request', ...request } as const;
+    await applyMessage(context, { message, sender, box: {} as never });
+    return async () => (await rows.get(inviteIdOf.request(token.nonce, sender)))?.status;
+  }
+  assert.equal(await (await ask())(), 'accepted', 'nobody else can have removed anybody');
+  await addMember(group, newIdentity('Ben'), GroupMemberRole.Admin);
+  const statusOf = await ask();
+  assert.equal(await statusOf(), 'pending');
+  isHeard = true;
+  await decideOpenRequests(context);
+  assert.equal(await statusOf(), 'accepted');
+});
+
 test('an approval finds a request of which only another device knew, and goes again while its reader is away', async (t) => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
   const contextOf = ({ userContext, userId, keys }: typeof ann) =>

@@ -88,6 +88,7 @@ export class Device {
           const readAt = this.#readAt.get(id);
           return readAt !== undefined && this.#world.time - readAt <= withinMs;
         }),
+      hasFromAdmin: async (groupId: string) => this.#readAt.has(groupId),
     };
     const connectionManager = { getLinks: () => [] };
     const networkManager = { connectToDevice: async () => undefined };
