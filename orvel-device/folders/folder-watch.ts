@@ -69,7 +69,7 @@ export class FolderWatch {
         if (hasWarned) return;
         hasWarned = true;
         console.warn(
-          `Changes in the folder of grant ${grantId} may be missed:`,
+          `Changes in the folder of grant ${grantId} may be noticed late or not at all:`,
           errorMessage(error),
         );
       },

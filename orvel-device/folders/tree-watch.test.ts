@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { linkSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import fs, { linkSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { eventually } from '../../test/support/eventually';
@@ -8,14 +9,18 @@ import { folderWith } from '../../test/support/folders';
 import { OpenFolder } from './open-folder';
 import { TreeWatch } from './tree-watch';
 
-async function watchTree(t: TestContext, root: string, isMountPoint = false) {
+async function watchTree(
+  t: TestContext,
+  root: string,
+  { isMountPoint = false, onError = (error: unknown): void => assert.fail(String(error)) } = {},
+) {
   const heard: string[] = [];
   const watch = new TreeWatch(
     { absolutePath: root, isMountPoint },
     {
       onChanges: (changes) =>
         heard.push(...changes.map(({ kind, relPath }) => `${kind} ${relPath}`)),
-      onError: (error) => assert.fail(String(error)),
+      onError,
     },
   );
   t.after(() => watch.stop());
@@ -127,7 +132,7 @@ test('the empty place of a disk that was taken out says nothing of its files', a
     if (isOut) looksAtEmptyPlace++;
     return !isOut;
   });
-  const heard = await watchTree(t, place, true);
+  const heard = await watchTree(t, place, { isMountPoint: true });
 
   isOut = true;
   renameSync(place, disk);
@@ -138,4 +143,28 @@ test('the empty place of a disk that was taken out says nothing of its files', a
   renameSync(disk, place);
   isOut = false;
   await eventually(() => assert.deepEqual(heard, ['deleted old']));
+});
+
+test('folders that the system has no watch left for are looked at now and then', async (t) => {
+  const root = folderWith({ 'a/in/old': '', 'b/old': '' });
+  const { setTimeout: wait } = globalThis;
+  t.mock.method(globalThis, 'setTimeout', (then: () => void, ms: number) =>
+    wait(then, ms > 60_000 ? 10 : ms),
+  );
+  const { watch } = fs;
+  let watchesLeft = 1;
+  t.mock.method(fs, 'watch', (...args: Parameters<typeof watch>) => {
+    if (watchesLeft-- <= 0) throw Object.assign(new Error('no watch left'), { code: 'ENOSPC' });
+    return watch(...args);
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  const heard = await watchTree(t, root, { onError: () => {} });
+  for (const path of ['a/in/new', 'b/new']) writeFileSync(join(root, path), '');
+  await eventually(() =>
+    assert.deepEqual([...heard].sort(), ['created a/in/new', 'created b/new']),
+  );
 });

@@ -16,6 +16,9 @@ const ENTRIES_AT_ONCE = 1000;
 /** A disk that was taken out may come back, and so may a folder that is being made anew. */
 const ROOT_RETRY_MS = 2000;
 
+/** Folders that the system has no watch left for: there may be many, and each is read whole. */
+const UNWATCHED_RETRY_MS = 5 * 60_000;
+
 /**
  * The system keeps 16,384 events for a process that is busy and drops the others, of which Node says
  * nothing. Half as many in one turn tell that some may be missing.
@@ -56,6 +59,8 @@ export class TreeWatch {
   #hasSeenAll = false;
   #timer: NodeJS.Timeout | undefined;
   #rootTimer: NodeJS.Timeout | undefined;
+  readonly #unwatchedPaths = new Set<string>();
+  #unwatchedTimer: NodeJS.Timeout | undefined;
   #isStopped = false;
   readonly #look = coalesce(() => this.#lookAtUnseen());
 
@@ -75,6 +80,7 @@ export class TreeWatch {
     TreeWatch.#running.delete(this);
     clearTimeout(this.#timer);
     clearTimeout(this.#rootTimer);
+    clearTimeout(this.#unwatchedTimer);
     this.#forgetFolder('');
   }
 
@@ -113,6 +119,7 @@ export class TreeWatch {
         if (path === '') this.#retryRoot();
       }
     }
+    this.#retryUnwatched();
     const changes = this.#hasSeenAll ? this.#changes : []; // what was there before is no change
     this.#hasSeenAll = true;
     this.#changes = [];
@@ -127,6 +134,17 @@ export class TreeWatch {
     clearTimeout(this.#rootTimer);
     if (this.#isStopped) return;
     this.#rootTimer = setTimeout(() => this.#note('', null), ROOT_RETRY_MS).unref();
+  }
+
+  /** Whoever looks at a folder without a watch also looks at those below it. */
+  #retryUnwatched(): void {
+    if (this.#unwatchedPaths.size === 0 || this.#isStopped) return;
+    this.#unwatchedTimer ??= setTimeout(() => {
+      this.#unwatchedTimer = undefined;
+      const paths = new Set(this.#unwatchedPaths);
+      this.#unwatchedPaths.clear();
+      for (const path of paths) if (!path || !paths.has(parentOf(path))) this.#note(path, null);
+    }, UNWATCHED_RETRY_MS).unref();
   }
 
   async #lookAt(folder: OpenFolder, givenNames?: readonly string[]): Promise<void> {
@@ -189,10 +207,10 @@ export class TreeWatch {
         // Deleted or moved. Another may already stand in its place.
         watcher.close();
         known.watcher = undefined;
-        const end = path.lastIndexOf('/');
-        this.#note(path.slice(0, Math.max(end, 0)), path ? path.slice(end + 1) : null);
+        this.#note(parentOf(path), path.slice(path.lastIndexOf('/') + 1) || null);
       });
     } catch (error) {
+      this.#unwatchedPaths.add(path);
       this.#fail(error);
     }
     return known;
@@ -216,4 +234,8 @@ export class TreeWatch {
     if (isMissing(error) || error instanceof PathRefusal || this.#isStopped) return;
     this.#options.onError(error);
   }
+}
+
+function parentOf(path: string): string {
+  return path.slice(0, Math.max(path.lastIndexOf('/'), 0));
 }
