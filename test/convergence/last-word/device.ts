@@ -42,7 +42,7 @@ const acting = new AsyncLocalStorage<Device>();
 
 /** A machine with its disks and its clock, and what a host does on it by itself. */
 export class Device {
-  readonly deviceId = newid();
+  deviceId = newid();
   readonly name: string;
   readonly human: Human;
   /** Its own idea of the user's key, which may be an earlier one. */
@@ -206,6 +206,18 @@ export class Device {
     if (!groupId) return;
     await this.run(() => this.openGroup(groupId));
     await this.pullFrom(other);
+  }
+
+  /** Another machine in its place, on which nothing is left, nor of the key. */
+  async replace(): Promise<void> {
+    await this.stop();
+    for (const disk of Object.values(this.#disks!)) writeImage(disk, []);
+    this.#known = { personal: new Set(), group: new Set() };
+    this.#groupId = undefined;
+    this.group = undefined;
+    this.deviceId = newid();
+    this.identity = this.human.identity;
+    await this.start();
   }
 
   /** After it, nothing is left of the device. */

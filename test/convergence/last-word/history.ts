@@ -10,9 +10,9 @@ import {
   setRole,
   settle,
 } from './deeds/memberships';
-import { describe, release, startReleases } from './deeds/releases';
-import { list, note, page, secret, setting, shade, startLists } from './deeds/texts';
-import { backup, clock, loss, restart, rotate } from './deeds/troubles';
+import { describe, release, startReleases, withdraw } from './deeds/releases';
+import { list, note, page, secret, setting, shade, startList } from './deeds/texts';
+import { backup, clock, loss, recovery, restart, rotate } from './deeds/troubles';
 import { Team } from './team';
 
 /** What people decide about, and the deeds by which they do. A new deed belongs here, or below. */
@@ -23,12 +23,12 @@ const TOPICS = {
   list: { list },
   secret: { secret },
   shade: { shade },
-  releases: { release, describe },
+  releases: { release, describe, withdraw },
   role: { role },
   members: { role, brokenOff, link, settle, guest },
 };
 /** What happens to them meanwhile. */
-const TROUBLES = { restart, rotate, clock, backup, loss };
+const TROUBLES = { restart, rotate, clock, backup, loss, recovery };
 const DEEDS = Object.assign({}, TROUBLES, ...Object.values(TOPICS)) as Record<string, Deed>;
 
 /** Names no outcome of an earlier one, so a history can be played again without some of them. */
@@ -99,7 +99,7 @@ export async function play(steps: readonly Step[]): Promise<Outcome> {
     await team.found();
     await setRole(team, team.devices[0]!, team.guests[0]!, GroupMemberRole.Reader);
     await letLettersArrive(team, 2);
-    await startLists(team);
+    for (const human of team.humans) await startList(human);
     await startReleases(team);
     await team.begin();
     // Everybody has the role for all that they do here.

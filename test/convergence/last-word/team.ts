@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { getGroupAuthority } from '../../../sdk/data/authority/authority';
+import { GroupMembers } from '../../../sdk/data/groups/members';
 import { buildGroupApproval } from '../../../sdk/group-approval/build-approval';
 import { importGroupApproval } from '../../../sdk/group-approval/import-approval';
 import { setAnchorFetcher } from '../../../sdk/key-resolution/anchor-hooks';
 import { GroupMemberRole } from '../../../sdk/system/levels';
+import { deterministicGroupMemberId } from '../../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../support/anchors';
 import { foundGroup, newIdentity } from '../../support/people';
 import { Device, type Human, signAsActing } from './device';
@@ -11,6 +13,7 @@ import { type Act, Ledger } from './ledger';
 import { Post } from './post';
 
 const [MINUTE_MS, HOUR_MS, DAY_MS] = [60_000, 3_600_000, 86_400_000];
+process.env.ORVEL_RECOVERY_DELAY_MS = '0'; // nobody contests them
 
 /** Ann, Bob and Cat, who lead a group together and have a desk and a laptop each. Dan and Eve may be let in. */
 export class Team {
@@ -47,11 +50,7 @@ export class Team {
 
   /** Whoever has a group on the desk gets it on the laptop, and then the history begins. */
   async begin(): Promise<void> {
-    for (const { devices } of this.humans) {
-      const [desk, laptop] = devices as [Device, Device];
-      await this.meet(desk, laptop);
-      await laptop.run(() => laptop.openGroup(this.groupId));
-    }
+    for (const human of this.humans) await this.#openOnLaptop(human);
     await this.#meetAll();
     this.time += 400 * DAY_MS; // so that no clock is ever behind the accounts
     this.#startedAt = this.time;
@@ -111,6 +110,24 @@ export class Team {
     }
   }
 
+  /**
+   * Somebody has lost all devices, and with them the key. The anchors list a new one, and another leader lets them in
+   * again under that. The others hear of it when they meet.
+   */
+  async recover(human: Human, by: Device): Promise<void> {
+    const role = await this.roleOf(by, human);
+    const { userId, user } = human.identity;
+    human.identity = anchored(newIdentity(user.name, userId), ...(user.anchors ?? []));
+    for (const device of human.devices) await device.replace();
+    this.forgetLost();
+    const members = GroupMembers(by.group!.dataContext);
+    await by.run(() => members.delete(deterministicGroupMemberId(this.groupId, userId)));
+    const [desk] = human.devices as [Device];
+    await this.#admit(by, desk, role);
+    await this.meet(desk, by);
+    await this.#openOnLaptop(human);
+  }
+
   /** A store went back, and with it whatever nobody else has heard of. All who have read it need the daily check. */
   forgetLost(): void {
     this.#hasStoreGoneBack = true;
@@ -128,6 +145,13 @@ export class Team {
     for (const machine of machines)
       human.devices.push(new Device(this, human, `${name}'s ${machine}`));
     return human;
+  }
+
+  async #openOnLaptop({ devices }: Human): Promise<void> {
+    const [desk, laptop] = devices as [Device, Device];
+    await this.meet(desk, laptop);
+    await laptop.run(() => laptop.openGroup(this.groupId));
+    await this.meet(desk, laptop);
   }
 
   async #admit(founder: Device, joiner: Device, role: GroupMemberRole): Promise<void> {

@@ -8,6 +8,8 @@ import type { Team } from '../team';
 import type { Deed } from './deed';
 
 const packageId = idFromKey('app of the group');
+/** By their ids, also of those that were withdrawn. */
+const numbers = new Map<string, string>();
 
 /** What every member's device runs: one decision, also where two people decide different parts of it. */
 const choice: Thing = {
@@ -15,8 +17,7 @@ const choice: Thing = {
   async read(device) {
     const row = await Packages(device.group!.dataContext).get(packageId);
     const { activePackageVersionId: id = '', versionFollowRange, disabled = false } = row ?? {};
-    const version = await PackageVersions(device.group!.dataContext).get(id);
-    return [version?.version, versionFollowRange, disabled ? 'removed' : 'in use'].join(', ');
+    return [numbers.get(id), versionFollowRange, disabled ? 'removed' : 'in use'].join(', ');
   },
 };
 
@@ -53,6 +54,27 @@ export const release: Deed = async (team, device, seed) => {
   team.note(device, { thing: choice, value, kind: 'change' });
 };
 
+/** Deletes a release that its device does not run. It stays gone, whoever still has it or signs it anew. */
+export const withdraw: Deed = async (team, device, seed) => {
+  const version = await device.run(async () => {
+    const { versions, row } = await appOn(device);
+    const known = await versions.list({ packageId }, { sortBy: ['packageVersionId'] });
+    const unused = known.filter((one) => one.packageVersionId !== row.activePackageVersionId);
+    const withdrawn = unused[seed % unused.length];
+    if (withdrawn) await versions.delete(withdrawn);
+    return withdrawn;
+  });
+  if (!version) return;
+  const thing: Thing = {
+    name: `release ${version.version}`,
+    async read({ group }) {
+      const row = await PackageVersions(group!.dataContext).get(version.packageVersionId);
+      return row ? 'there' : 'withdrawn';
+    },
+  };
+  team.note(device, { thing, value: 'withdrawn', kind: 'change' });
+};
+
 export const describe: Deed = async (team, device) => {
   const value = `text ${team.ledger.size}`;
   await device.run(async () => {
@@ -79,6 +101,7 @@ export async function startReleases(team: Team): Promise<void> {
 function versionRow({ identity }: Device, version: string) {
   const createdBy = identity.userId;
   const packageVersionId = newid();
+  numbers.set(packageVersionId, version);
   return packageVersionRow({
     packageVersionId,
     packageId,

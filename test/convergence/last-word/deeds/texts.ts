@@ -7,7 +7,6 @@ import { notesMetaData } from '../../../support/notes-table';
 import { votesDefinition } from '../../../support/signed-table';
 import type { Device, Human } from '../device';
 import type { Thing } from '../ledger';
-import type { Team } from '../team';
 import type { Deed } from './deed';
 
 interface TextThing extends Thing {
@@ -104,13 +103,11 @@ function shadeOn({ person, group }: Device, scope: 'user' | 'groupUser' | 'devic
   return persistentVar<string>('shade', scope, { dataContext });
 }
 
-export async function startLists({ humans }: Team): Promise<void> {
-  for (const { devices } of humans) {
-    const desk = devices[0]!;
-    const row = { persistentVarId: newid(), name: LIST, scope: 'user' } as const;
-    const variables = PersistentVars(desk.person.personal);
-    await desk.run(() => variables.save({ ...row, value: { value: 'empty' } }));
-  }
+export async function startList({ devices }: Human): Promise<void> {
+  const desk = devices[0]!;
+  const row = { persistentVarId: newid(), name: LIST, scope: 'user' } as const;
+  const variables = PersistentVars(desk.person.personal);
+  await desk.run(() => variables.save({ ...row, value: { value: 'empty' } }));
 }
 
 function writing(thingOf: (human: Human) => TextThing): Deed {

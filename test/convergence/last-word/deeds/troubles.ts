@@ -1,6 +1,7 @@
 import type { Device } from '../device';
 import type { Team } from '../team';
-import type { Deed } from './deed';
+import { type Deed, hasOpenFaults } from './deed';
+import { page, startList } from './texts';
 
 const HOUR_MS = 3_600_000;
 
@@ -55,4 +56,24 @@ export const loss: Deed = async (team, device) => {
   team.tell(device, 'loses its personal store');
   await device.losePersonalStore(other);
   team.forgetLost();
+};
+
+/**
+ * Of all that somebody has, and with it the key. Another leader lets them in again under a new one, of which the
+ * others hear when they meet. What the person had decided stands.
+ */
+export const recovery: Deed = async (team, device, choice) => {
+  const { human } = device;
+  const rank = team.humans.indexOf(human);
+  const by = team.devices[choice % (2 * rank)]; // of somebody who may grant the role
+  if (!by || team.devices.some(({ skewMs }) => skewMs !== 0)) return;
+  // What the lost key has signed goes if whoever removes it has yet to hear of that.
+  if (!hasOpenFaults) for (const other of team.devices) await team.meet(by, other);
+  team.tell(by, `lets ${human.name} in again, who has lost all devices`);
+  await team.recover(human, by);
+  const [desk, laptop] = human.devices as [Device, Device];
+  await startList(human);
+  // Nothing proves to newcomers that a page under the lost key was theirs.
+  await page(team, desk, choice);
+  await team.meet(desk, laptop);
 };
