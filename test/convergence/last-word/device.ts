@@ -1,4 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import type { FileService } from '../../../orvel-device/files/file-service';
+import type { HostChunkStorage } from '../../../orvel-device/files/host-chunk-storage';
+import { DisuseLog } from '../../../orvel-device/files/unused-files';
 import { finishRotation } from '../../../orvel-device/identity/finish-rotation';
 import {
   inheritFromRetiredKeys,
@@ -13,6 +16,8 @@ import { createDataSourceFactory } from '../../../orvel-device/store/data-source
 import { groupAccessRules, localGroupAccess } from '../../../orvel-device/sync/group-access';
 import { UserContext } from '../../../sdk/context/user-context';
 import { newKeys } from '../../../sdk/crypto/keys';
+import { setChunkStore } from '../../../sdk/data/files/chunk-registry';
+import type { ChunkStore } from '../../../sdk/data/files/chunk-store';
 import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
 import { Users } from '../../../sdk/data/users/users';
 import { Device as LocalDevice } from '../../../sdk/device-links/device';
@@ -22,6 +27,7 @@ import type { ITableMetaData } from '../../../sdk/orm/types';
 import { TrustLevel } from '../../../sdk/system/levels';
 import { isDeterministicPvarId, newid } from '../../../sdk/util/ids';
 import type { DBServer } from '../../../server/database/db-server';
+import { testChunkStorage, testFileService } from '../../support/files';
 import { notesMetaData } from '../../support/notes-table';
 import { type Identity, type Person, withSecretsOf } from '../../support/people';
 import { votesDefinition } from '../../support/signed-table';
@@ -56,6 +62,9 @@ export class Device {
   #known = { personal: new Set<Act>(), group: new Set<Act>() };
   #disks: { personal: DBServer; group: DBServer } | undefined;
   #groupId: string | undefined;
+  /** Only once its user has to do with files. */
+  #chunks: HostChunkStorage | undefined;
+  #files: FileService | undefined;
   /** When each store was last read from another device since the start, by the true time. */
   readonly #readAt = new Map<string, number>();
   /** One that was broken off. */
@@ -130,9 +139,17 @@ export class Device {
       await inheritFromRetiredKeys({ userContext, keys });
       this.personal = await this.#open(null);
       if (this.#groupId) await this.openGroup(this.#groupId);
+      if (this.#chunks) this.#serveFiles();
       await renewInvites(this.inviteContext);
       await this.keepUp();
     });
+  }
+
+  /** The contents of files on this device. */
+  get chunks(): HostChunkStorage {
+    this.#chunks ??= testChunkStorage(this.now);
+    this.#serveFiles();
+    return this.#chunks;
   }
 
   async openGroup(groupId: string): Promise<void> {
@@ -150,6 +167,15 @@ export class Device {
   async keepUp(): Promise<void> {
     await tidyInvites(this.inviteContext);
     for (const { sync } of this.#stores()) await sync.deleteOldHistoryIfDue();
+    await this.collectFiles();
+  }
+
+  /** As once a day. Nobody is waited for, as when the device has run alone for a week. */
+  async collectFiles(): Promise<void> {
+    if (!this.#chunks) return;
+    await new DisuseLog(this.#chunks.database).leaveOutAbsence(this.now());
+    const { state, reason } = await this.#files!.collect();
+    if (state !== 'completed') throw new Error(`files are not collected: ${reason}`);
   }
 
   /** A host that runs looks at its clock each minute, and so just before and after. */
@@ -172,6 +198,8 @@ export class Device {
   }
 
   async stop(): Promise<void> {
+    await this.#files?.dispose();
+    this.#files = undefined;
     for (const { sync } of this.#stores()) await sync.dispose();
     this.person.close();
   }
@@ -208,7 +236,7 @@ export class Device {
     await this.pullFrom(other);
   }
 
-  /** Another machine in its place, on which nothing is left, nor of the key. */
+  /** Another machine in its place, without stores and key. The files stay: often nobody else has them. */
   async replace(): Promise<void> {
     await this.stop();
     for (const disk of Object.values(this.#disks!)) writeImage(disk, []);
@@ -333,6 +361,11 @@ export class Device {
     });
   }
 
+  #serveFiles(): void {
+    const storedGroupIds = () => (this.#groupId ? [this.#groupId] : []);
+    this.#files ??= testFileService(this.person, { storage: this.#chunks, storedGroupIds });
+  }
+
   #stores(): SyncedStore[] {
     return this.group ? [this.personal, this.group] : [this.personal];
   }
@@ -360,4 +393,14 @@ export function signAsActing(): void {
     const { identity } = acting.getStore()!;
     return identity.userId === userId ? identity.keys.secretKey : '';
   });
+}
+
+/** A process has one chunk store: each device finds its own there. */
+export function keepFilesOfActing(): void {
+  const get = (_: unknown, name: keyof ChunkStore) => {
+    const { chunks } = acting.getStore()!;
+    const member: unknown = chunks[name];
+    return typeof member === 'function' ? member.bind(chunks) : member;
+  };
+  setChunkStore(new Proxy({} as ChunkStore, { get } as ProxyHandler<ChunkStore>));
 }

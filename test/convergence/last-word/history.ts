@@ -10,6 +10,7 @@ import {
   setRole,
   settle,
 } from './deeds/memberships';
+import { picture, startPictures, weeks } from './deeds/pictures';
 import { describe, release, startReleases, withdraw } from './deeds/releases';
 import { list, note, page, secret, setting, shade, startList } from './deeds/texts';
 import { backup, clock, loss, recovery, restart, rotate } from './deeds/troubles';
@@ -24,6 +25,7 @@ const TOPICS = {
   secret: { secret },
   shade: { shade },
   releases: { release, describe, withdraw },
+  pictures: { picture, weeks },
   role: { role },
   members: { role, brokenOff, link, settle, guest },
 };
@@ -101,6 +103,7 @@ export async function play(steps: readonly Step[]): Promise<Outcome> {
     await letLettersArrive(team, 2);
     for (const human of team.humans) await startList(human);
     await startReleases(team);
+    startPictures(team);
     await team.begin();
     // Everybody has the role for all that they do here.
     const attempt = (deed: Promise<void>) =>
@@ -134,7 +137,7 @@ export async function play(steps: readonly Step[]): Promise<Outcome> {
 
 /** Leaves out whatever the first fault does not need. */
 export async function shortened(outcome: Outcome): Promise<Outcome> {
-  const outlineOf = (fault = '') => fault.replace(/text \d+/g, 'text').split(':')[0];
+  const outlineOf = (fault = '') => fault.replace(/(text|picture) \d+/g, '$1').split(':')[0];
   const outline = outlineOf(outcome.faults[0]);
   let shortest = outcome;
   for (let size = outcome.steps.length >> 1; size > 0; size >>= 1) {

@@ -9,21 +9,21 @@ import type { Device, Human } from '../device';
 import type { Thing } from '../ledger';
 import type { Deed } from './deed';
 
-interface TextThing extends Thing {
+export interface TextThing extends Thing {
   write(device: Device, text: string): Promise<unknown>;
 }
 
 /** A row that anybody in the group may change. */
-export const note = writing(() => ({
+const noteText = (): TextThing => ({
   name: 'the note',
   read: async (device) =>
     (await (await device.table(notesMetaData())).get(idFromKey('note')))?.title as string,
   write: async (device, title) =>
     (await device.table(notesMetaData())).save({ noteId: idFromKey('note'), title }),
-}));
+});
 
 /** A row that only its owner may change, and signs. */
-export const page = writing(({ name, identity: { userId: voter } }) => ({
+const pageText = ({ name, identity: { userId: voter } }: Human): TextThing => ({
   name: `the page of ${name}`,
   read: async (device) => {
     const pages = await device.table(votesDefinition(['poll']));
@@ -31,10 +31,10 @@ export const page = writing(({ name, identity: { userId: voter } }) => ({
   },
   write: async (device, text) =>
     (await device.table(votesDefinition(['poll']))).save({ voter, poll: 'page', note: text }),
-}));
+});
 
 /** The group's. */
-export const setting = writing(() => ({
+const settingText = (): TextThing => ({
   name: 'the setting',
   read: async ({ group }) =>
     (await PersistentVars(group!.dataContext).findOne({ name: 'colour' }))?.value.value as string,
@@ -44,7 +44,11 @@ export const setting = writing(() => ({
     const row = (await variables.findOne({ name: 'colour' })) ?? form;
     await variables.save({ ...row, value: { value } });
   },
-}));
+});
+
+/** Where everybody in the group can read what a member has written. */
+export const SHARED_TEXTS = [noteText, pageText, settingText];
+export const [note, page, setting] = [writing(noteText), writing(pageText), writing(settingText)];
 
 const [LIST, SECRET] = ['list', 'secret'];
 
