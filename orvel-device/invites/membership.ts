@@ -105,12 +105,13 @@ export async function admit(
   const held = await roleOf(userContext, groupId, joiner);
   if (held === GroupMemberRole.None) throw new Error('This person is blocked in the group');
   const approver = await ownIdentity(context);
+  // Nobody decides now on a role that the joiner has already, and another Admin may have taken it away since.
+  const isKept = held !== undefined && (writtenAt === undefined ? held > role : held >= role);
   const approval = await buildGroupApproval(userContext, {
     groupId,
-    role: held && held > role ? held : role,
+    ...(isKept ? { role: held, ...UNASKED } : { role, writtenAt }),
     joiner,
     inviteNonce,
-    writtenAt,
     approverKeys: localDevice.keys,
     approverDeviceId: localDevice.deviceId,
   });

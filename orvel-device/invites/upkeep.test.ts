@@ -17,6 +17,7 @@ import { openGroupStore } from '../../test/support/group-store';
 import {
   addMember,
   foundGroup,
+  type Identity,
   joinGroup,
   newIdentity,
   openPerson,
@@ -166,6 +167,57 @@ test('what an invite does by itself undoes no decision about the person that has
     await members.save(signedMembership(about.groupId, ann, bob, decidedRole, { signedAt }));
     assert.equal(await members.roleOf(bob.userId), decidedRole, event);
   }
+});
+
+test('a link gives nobody back by itself what an Admin has taken away, here or on another device', async () => {
+  const ann = await openPerson('Ann');
+  const { userContext, userId, keys } = ann;
+  const localDevice = { ...keys, userId, deviceId: newid(), keys };
+  const rows = new InviteRows(userContext);
+  const context = { userContext, localDevice, rows, heard } as unknown as InviteContext;
+  const { None, Reader, Writer, Admin } = GroupMemberRole;
+  const group = await foundGroup(ann);
+  const members = GroupMembers(group);
+  const senderOf = ({ userId, keys: { publicKey, publicBoxKey } }: Identity) => {
+    return { userId, publicKey, publicBoxKey };
+  };
+  const bob = newIdentity('Bob');
+  const grant = await addMember(group, bob, Admin);
+  await delay(20);
+  const joiner = senderOf(bob);
+  const about = { groupId: group.dataContextId, role: Reader, inviteNonce: newInviteNonce() };
+  await admit(context, { ...about, joiner });
+  assert.equal(await members.roleOf(bob.userId), Admin);
+
+  const signedAt = grant.signedAt! + 10;
+  await members.save(signedMembership(about.groupId, ann, bob, Reader, { signedAt }));
+  assert.equal(await members.roleOf(bob.userId), Reader);
+
+  // An open link for Writers raises whoever has been a Reader only, and asks the user about the others.
+  const cat = newIdentity('Cat');
+  await addMember(group, cat, Reader);
+  const dan = newIdentity('Dan');
+  await addMember(group, dan, Writer);
+  await delay(20);
+  const removedAt = Date.now();
+  await delay(20);
+  const terms = { ...about, role: Writer, mode: 'open', uses: 'unlimited' } as const;
+  const { token } = await issueGroupLink(context, terms);
+  for (const [person, role, mode] of [
+    [bob, Reader, 'approve'],
+    [cat, Writer, 'open'],
+    [dan, Writer, 'open'],
+  ] as const) {
+    const sender = senderOf(person);
+    const request = { token, requester: sender, requesterDeviceId: newid() };
+    const message = { kind: 'group-join-request', ...request } as const;
+    await applyMessage(context, { message, sender, box: {} as never });
+    assert.equal(await members.roleOf(person.userId), role);
+    assert.equal((await rows.get(inviteIdOf.request(token.nonce, sender)))?.mode, mode);
+  }
+  // Whoever made the link had yet to hear that another Admin had removed this member.
+  await members.save(signedMembership(about.groupId, ann, dan, None, { signedAt: removedAt }));
+  assert.equal(await members.roleOf(dan.userId), None);
 });
 
 test('to take back an invite ends only what it gave, and a grant without its invite bars no way', async () => {
