@@ -264,11 +264,11 @@ test('what was superseded two weeks ago goes by itself, also without another dev
   await edit('c');
   const { db } = (await a.engine.store(TEST_GROUP_ID)).store;
   const history = () =>
-    db.allSync('SELECT value FROM ChangeTrackingV2 WHERE recordId = ? ORDER BY appliedAt', [
+    db.allSync('SELECT changeId FROM ChangeTrackingV2 WHERE recordId = ? ORDER BY appliedAt', [
       noteId,
     ]);
-  assert.equal(history().length, 3);
+  const [, second, third, ...rest] = history();
+  assert.equal(rest.length, 0);
   t.mock.timers.tick(60_000);
-  await eventually(() => assert.equal(history().length, 2));
-  assert.match(String(history()[0]?.value), /"b"/);
+  await eventually(() => assert.deepEqual(history(), [second, third]));
 });
