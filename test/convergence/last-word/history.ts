@@ -14,6 +14,7 @@ import { picture, startPictures, weeks } from './deeds/pictures';
 import { describe, release, startReleases, withdraw } from './deeds/releases';
 import { list, note, page, secret, setting, shade, startList } from './deeds/texts';
 import { backup, clock, loss, recovery, restart, rotate } from './deeds/troubles';
+import { keepFilesOfActing } from './device';
 import { Team } from './team';
 
 /** What people decide about, and the deeds by which they do. A new deed belongs here, or below. */
@@ -96,6 +97,7 @@ export function textToSteps(text: string): Step[] {
 
 export async function play(steps: readonly Step[]): Promise<Outcome> {
   const team = new Team();
+  keepFilesOfActing();
   const refusals: string[] = [];
   try {
     await team.found();

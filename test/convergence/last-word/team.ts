@@ -8,7 +8,7 @@ import { GroupMemberRole } from '../../../sdk/system/levels';
 import { deterministicGroupMemberId } from '../../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../support/anchors';
 import { foundGroup, newIdentity } from '../../support/people';
-import { Device, type Human, keepFilesOfActing, signAsActing } from './device';
+import { Device, type Human, signAsActing } from './device';
 import { type Act, Ledger } from './ledger';
 import { Post } from './post';
 
@@ -36,7 +36,6 @@ export class Team {
       listing(people.find(({ identity }) => identity.userId === userId)!.identity, 0),
     );
     signAsActing();
-    keepFilesOfActing();
     for (const { devices } of people) for (const device of devices) await device.start();
     const [founder] = this.devices as [Device];
     await founder.run(async () => {
