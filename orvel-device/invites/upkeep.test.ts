@@ -21,6 +21,7 @@ import {
   joinGroup,
   newIdentity,
   openPerson,
+  type Person,
   rotated,
   signedMembership,
   withSecretsOf,
@@ -36,6 +37,23 @@ import { decideOpenRequests, renewInvites, takeEarlyApprovals, tidyInvites } fro
 
 /** There is nobody else to hear from. */
 const heard = { has: async () => true };
+
+/** Nobody is connected, or can be dialled. */
+function contextOf(
+  { userContext, userId, keys }: Person,
+  told: Partial<InviteContext['heard']> = heard,
+): InviteContext {
+  return {
+    userContext,
+    localDevice: { ...keys, userId, deviceId: newid(), keys },
+    rows: new InviteRows(userContext),
+    heard: told,
+    network: {
+      connectionManager: { getLinks: () => [] },
+      networkManager: { connectToDevice: async () => undefined },
+    },
+  } as unknown as InviteContext;
+}
 
 test('an invite for a lost key takes its grant with it, but not that of an Admin for the next key', async () => {
   const ann = await openPerson('Ann');
@@ -123,10 +141,8 @@ test('a revoked invite takes its role back, whichever of our stores has heard of
 test('what an invite does by itself undoes no decision about the person that has yet to arrive', async () => {
   const before = newIdentity('Ann');
   const ann = await openPerson(rotated(before));
-  const { userContext, userId, keys } = ann;
-  const localDevice = { ...keys, userId, deviceId: newid(), keys };
-  const rows = new InviteRows(userContext);
-  const context = { userContext, localDevice, rows, heard } as unknown as InviteContext;
+  const context = contextOf(ann);
+  const { rows } = context;
   const { None, Reader, Writer, Admin } = GroupMemberRole;
   for (const [event, roleMeanwhile, decidedRole] of [
     ['renewed', Reader, Admin],
@@ -171,10 +187,8 @@ test('what an invite does by itself undoes no decision about the person that has
 
 test('a link gives nobody back by itself what an Admin has taken away, here or on another device', async () => {
   const ann = await openPerson('Ann');
-  const { userContext, userId, keys } = ann;
-  const localDevice = { ...keys, userId, deviceId: newid(), keys };
-  const rows = new InviteRows(userContext);
-  const context = { userContext, localDevice, rows, heard } as unknown as InviteContext;
+  const context = contextOf(ann);
+  const { rows } = context;
   const { None, Reader, Writer, Admin } = GroupMemberRole;
   const group = await foundGroup(ann);
   const members = GroupMembers(group);
@@ -222,10 +236,8 @@ test('a link gives nobody back by itself what an Admin has taken away, here or o
 
 test('to take back an invite ends only what it gave, and a grant without its invite bars no way', async () => {
   const ann = await openPerson('Ann');
-  const { userContext, userId, keys } = ann;
-  const localDevice = { ...keys, userId, deviceId: newid(), keys };
-  const rows = new InviteRows(userContext);
-  const context = { userContext, localDevice, rows, heard } as unknown as InviteContext;
+  const context = contextOf(ann);
+  const { rows } = context;
   const { None, Writer, Admin } = GroupMemberRole;
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
@@ -297,10 +309,7 @@ test('to take back an invite ends only what it gave, and a grant without its inv
 
 test('a declined invite takes no role from whom another Admin had let in, of which we hear later', async () => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-  const { userContext, userId, keys } = ann;
-  const localDevice = { ...keys, userId, deviceId: newid(), keys };
-  const rows = new InviteRows(userContext);
-  const context = { userContext, localDevice, rows, heard } as unknown as InviteContext;
+  const context = contextOf(ann);
   const { None, Reader, Writer, Admin } = GroupMemberRole;
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
@@ -335,14 +344,9 @@ test('a declined invite takes no role from whom another Admin had let in, of whi
 
 test('a request by an open link waits for whoever may know that the link was revoked', async (t) => {
   const ann = await openPerson('Ann');
-  const { userContext, userId, keys } = ann;
-  const localDevice = { ...keys, userId, deviceId: newid(), keys };
-  const rows = new InviteRows(userContext);
   let isHeard = false;
-  const context = {
-    ...{ userContext, localDevice, rows },
-    heard: { has: async () => isHeard },
-  } as unknown as InviteContext;
+  const context = contextOf(ann, { has: async () => isHeard });
+  const { rows } = context;
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
   const role = GroupMemberRole.Reader;
@@ -381,14 +385,9 @@ test('a request by an open link waits for whoever may know that the link was rev
 
 test('an open link from before the start lets nobody in until an Admin has told who was removed since', async () => {
   const ann = await openPerson('Ann');
-  const { userContext, userId, keys } = ann;
-  const localDevice = { ...keys, userId, deviceId: newid(), keys };
-  const rows = new InviteRows(userContext);
   let isHeard = false;
-  const context = {
-    ...{ userContext, localDevice, rows },
-    heard: { has: async () => true, hasFromAdmin: async () => isHeard },
-  } as unknown as InviteContext;
+  const context = contextOf(ann, { has: async () => true, hasFromAdmin: async () => isHeard });
+  const { rows } = context;
   const group = await foundGroup(ann);
   const about = { groupId: group.dataContextId, role: GroupMemberRole.Reader } as const;
   const { token } = await issueGroupLink(context, { ...about, mode: 'open', uses: 'unlimited' });
@@ -414,14 +413,6 @@ test('an open link from before the start lets nobody in until an Admin has told 
 
 test('an approval finds a request of which only another device knew, and goes again while its reader is away', async (t) => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
-  const contextOf = ({ userContext, userId, keys }: typeof ann) =>
-    ({
-      userContext,
-      localDevice: { ...keys, userId, deviceId: newid(), keys },
-      network: { networkManager: { connectToDevice: async () => undefined } },
-      rows: new InviteRows(userContext),
-      heard,
-    }) as unknown as InviteContext;
   const [anns, bobs] = [contextOf(ann), contextOf(bob)];
   const group = await foundGroup(ann);
   const terms = { groupId: group.dataContextId, role: GroupMemberRole.Reader } as const;
@@ -470,12 +461,7 @@ test('an approval finds a request of which only another device knew, and goes ag
 
 test('whoever declines a new invite before they have heard of their removal does not join by that', async () => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
-  const [anns, bobs] = [ann, bob].map(({ userContext, userId, keys }) => ({
-    userContext,
-    localDevice: { ...keys, userId, deviceId: newid(), keys },
-    rows: new InviteRows(userContext),
-    network: { connectionManager: { getLinks: () => [] } },
-  })) as unknown as [InviteContext, InviteContext];
+  const [anns, bobs] = [contextOf(ann), contextOf(bob)];
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
   const { userId } = bob;

@@ -6,7 +6,7 @@ import type { ContractDefinition } from '../../sdk/contracts/types';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { isNewerVersion } from '../../sdk/data/packages/version-rules';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
-import { readManifest, type SelectedVersion } from '../../sdk/package-loading/bundles';
+import { readManifest } from '../../sdk/package-loading/bundles';
 import {
   describeMissingContract,
   providedContracts,
@@ -14,23 +14,39 @@ import {
 } from '../../sdk/package-loading/requirements';
 import { isolatedContractToDefinition } from '../../sdk/package-runtime/artifact/definition';
 
+type Manifest = NonNullable<Awaited<ReturnType<typeof readManifest>>>;
+
 /**
  * What the author should know of a release whose contracts differ from the stable release before
  * it. A device that has run that one since its start refuses such a build at the reload, but this one
  * may have run nothing but development builds.
  */
-export async function changedContractsWarning(
+export async function contractWarnings(
   dataContext: DataContext,
   row: Package,
   release: PackageVersion,
-): Promise<string | undefined> {
+): Promise<(string | undefined)[]> {
   const earlier = await findEarlierRelease(dataContext, release);
-  if (!earlier) return undefined;
+  if (!earlier) return [];
   const [before, after] = await Promise.all(
-    [earlier, release].map((version) => readContracts({ dataContext, row, version })),
+    [earlier, release].map((version) => readManifest({ dataContext, row, version })),
   );
-  const afterByKey = new Map(after?.map((contract) => [keyOfContract(contract), contract]));
-  const changed = (before ?? []).flatMap((contract) => {
+  if (!before || !after) return [];
+  return [
+    changedContractsWarning(before, after, earlier.version),
+    await droppedContractsWarning(dataContext, before, after),
+  ];
+}
+
+function changedContractsWarning(
+  before: Manifest,
+  after: Manifest,
+  earlierVersion: string,
+): string | undefined {
+  const afterByKey = new Map(
+    contractsOf(after).map((contract) => [keyOfContract(contract), contract]),
+  );
+  const changed = contractsOf(before).flatMap((contract) => {
     const successor = afterByKey.get(keyOfContract(contract));
     const changes = successor ? contractShapeChanges(contract, successor) : [];
     return changes.length > 0
@@ -38,21 +54,15 @@ export async function changedContractsWarning(
       : [];
   });
   if (changed.length === 0) return undefined;
-  return `This release changes ${changed.join(' and ')}. Apps and agents that were made for v${earlier.version} may fail with it. Next time, declare a new version of the contract instead.`;
+  return `This release changes ${changed.join(' and ')}. Apps and agents that were made for v${earlierVersion} may fail with it. Next time, declare a new version of the contract instead.`;
 }
 
-/** The same of a release that takes a contract away which another package of the store uses. */
-export async function droppedContractsWarning(
+/** For a release that takes a contract away which another package of the store uses. */
+async function droppedContractsWarning(
   dataContext: DataContext,
-  row: Package,
-  release: PackageVersion,
+  before: Manifest,
+  after: Manifest,
 ): Promise<string | undefined> {
-  const earlier = await findEarlierRelease(dataContext, release);
-  if (!earlier) return undefined;
-  const [before, after] = await Promise.all(
-    [earlier, release].map((version) => readManifest({ dataContext, row, version })),
-  );
-  if (!before || !after) return undefined;
   const provided = providedContracts(after.provides);
   const dropped = providedContracts(before.provides).filter(
     ({ contractId, version }) => !providesContract(provided, contractId, version),
@@ -88,7 +98,8 @@ async function findEarlierRelease(
     );
 }
 
-async function readContracts(selected: SelectedVersion): Promise<ContractDefinition[] | undefined> {
-  const { provides, tables } = (await readManifest(selected)) ?? {};
-  return provides?.map((contract) => jsonForm(isolatedContractToDefinition(contract, tables)));
+function contractsOf({ provides, tables }: Manifest): ContractDefinition[] {
+  return (provides ?? []).map((contract) =>
+    jsonForm(isolatedContractToDefinition(contract, tables)),
+  );
 }

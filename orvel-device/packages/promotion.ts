@@ -14,7 +14,7 @@ import { readPackageVersion } from '../../sdk/package-loading/package-load';
 import { errorMessage } from '../../sdk/util/errors';
 import { hasStoredBundles } from './bundle-files';
 import { requirePackage } from './contexts';
-import { changedContractsWarning, droppedContractsWarning } from './contract-changes';
+import { contractWarnings } from './contract-changes';
 import { readRequestedVersion } from './descriptions';
 import { getPackagesHost } from './host';
 import { onceLoaded } from './once-loaded';
@@ -70,9 +70,8 @@ export async function promoteVersion(
     (isDevicesChoice && wouldGroupFollow(row, before, promoted));
   const warnings = [
     promoted.packageAuthorSignature ? undefined : UNSIGNED_WARNING,
-    await changedContractsWarning(dataContext, row, promoted),
+    ...(await contractWarnings(dataContext, row, promoted)),
     await otherKeyWarning(dataContext, promoted).catch(() => undefined), // the release stands
-    await droppedContractsWarning(dataContext, row, promoted),
     await takenNumberWarning(promoted, dataContext),
   ];
   const select = isForGroup ? selectForGroup : isDevicesChoice ? selectForDevice : undefined;
