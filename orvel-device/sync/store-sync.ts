@@ -99,8 +99,8 @@ export class StoreSync {
     await this.correctClock();
     if (name === 'sync.record' && !this.#isDisposed && !(await this.mayRead(peer))) {
       const end =
-        (await endOfOwnRole(this.#context, peer, request)) ??
-        (await judgeShownGrants(this.#context, this.#remote(peer), request));
+        (await judgeShownGrants(this.#context, this.#remote(peer), request)) ??
+        (await endOfOwnRole(this.#context, peer, request));
       if (end) return end;
     }
     await this.#assertMayRead(peer);

@@ -364,7 +364,7 @@ class KeyHistory {
     else await votes.save({ voter: store.userId, poll: 'lunch', weight });
   }
 
-  /** As two devices do that connect: see `SyncPeer`. The line may be lost after so many answers. */
+  /** The line may be lost after so many answers. */
   async #meet(one: Device, other: Device, answers = Infinity): Promise<void> {
     if (one === other || !(await one.lets(other)) || !(await other.lets(one))) return;
     let left = answers;
@@ -377,14 +377,7 @@ class KeyHistory {
       for (const [groupId, ours] of device.stores) {
         const theirs = turns[(turn + 1) % 2]!.stores.get(groupId);
         if (!theirs) continue;
-        const peer = theirs.asPeerOf(ours);
-        const offers = await ours.sync.mayRead(peer);
-        const isOffered = await theirs.sync.mayRead(ours.asPeerOf(theirs));
-        if (offers && isOffered) await ours.pullFrom(theirs, line);
-        else if (isOffered) {
-          await ours.sync.fetchRekeyedProfile(peer);
-          await ours.sync.fetchLostGrants(peer);
-        } else if (offers) await ours.sync.fetchEndOfOwnRole(peer).catch(() => {});
+        await ours.meet(theirs, await theirs.sync.mayRead(ours), line);
       }
     }
   }

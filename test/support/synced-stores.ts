@@ -94,6 +94,21 @@ export class SyncedStore implements PeerIdentity {
     return this.sync.pull(other.asPeerOf(this, intercept));
   }
 
+  /**
+   * As a connected host does: see `PeerLink`. Reads the other copy, or asks for what keeps the two apart. Answers
+   * false if some of it has to wait.
+   */
+  async meet(other: SyncedStore, isOffered: boolean, intercept?: Interceptor): Promise<boolean> {
+    const peer = other.asPeerOf(this, intercept);
+    const offers = await this.sync.mayRead(peer);
+    if (offers && isOffered) return this.sync.pull(peer);
+    if (isOffered) {
+      await this.sync.fetchRekeyedProfile(peer);
+      await this.sync.fetchLostGrants(peer);
+    } else if (offers) await this.sync.fetchEndOfOwnRole(peer).catch(() => {});
+    return false;
+  }
+
   /** Pulls from a device that offers exactly these, well-formed or not. */
   receive(changes: readonly unknown[], sender: Partial<PeerIdentity> = {}): Promise<boolean> {
     const identity = { deviceId: newid(), userId: newid(), publicKey: '', ...sender };

@@ -62,9 +62,9 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   const eve = newIdentity('Eve');
   const renamed = signUserObject({ ...wim.user, name: 'Wim the Second' }, wim.keys.secretKey);
   await Users(b.dataContext).save(renamed);
-  const showAsEve = (signer: Identity) => {
+  const show = (signer: Identity, newcomer = eve) => {
     const rows = [
-      signedMembership(groupId, signer, eve, Writer),
+      signedMembership(groupId, signer, newcomer, Writer),
       signedMembership(groupId, signer, wim, None),
     ];
     const tableName = groupMembersTableName;
@@ -74,27 +74,28 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
     const { recordId } = changes[0]!;
     changes.push(forgeChange({ tableName: 'Users', recordId: wim.userId, value: { ...wim.user } }));
     const request = { tableName, recordId, store: groupId, grants: changesToBytes(changes) };
-    const { publicKey } = eve.keys;
-    return b.sync.answer(
-      { ...c.asPeerOf(b), userId: eve.userId, publicKey },
-      'sync.record',
-      request,
-    );
+    return b.sync.answer({ ...c.asPeerOf(b), ...newcomer.user }, 'sync.record', request);
   };
-  await assert.rejects(showAsEve(eve), /not shared with you/);
+  await assert.rejects(show(eve), /not shared with you/);
   for (const signer of [eve, wim]) {
-    await showAsEve(signer).catch(() => {});
+    await show(signer).catch(() => {});
     assert.equal(await GroupMembers(b.dataContext).roleOf(eve.userId), None);
     assert.equal(b.changes('held').length, 0);
     assert.equal((await Users(b.dataContext).get(wim.userId))?.name, renamed.name);
   }
-  await showAsEve(ann);
+  await show(ann);
   assert.equal(await GroupMembers(b.dataContext).roleOf(wim.userId), Writer);
   await GroupMembers(b.dataContext).delete(
     (await GroupMembers(b.dataContext).findOne({ userId: eve.userId }))!,
   );
-  await showAsEve(ann); // she may read of her removal
+  await show(ann); // she may read of her removal
   assert.equal(await GroupMembers(b.dataContext).roleOf(eve.userId), None);
+
+  const wimAnew = newIdentity('Wim', wim.userId); // he has lost his key, and an Admin has let him in again
+  const isLetIn = () => b.sync.mayRead({ ...c, ...wimAnew.user });
+  assert.equal(await isLetIn(), false);
+  await show(ann, wimAnew);
+  assert.equal(await isLetIn(), true);
 });
 
 test('whoever was let in by an Admin who had been removed by then hears of it from those who never heard of them', async (t) => {

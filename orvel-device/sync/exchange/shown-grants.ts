@@ -52,10 +52,11 @@ export async function grantsToShow({ dataContext, store }: SyncContext): Promise
 }
 
 /**
- * Lets somebody in of whom this group has never heard, if what they show still counts. An Admin may have removed
- * them since, and whoever was away as well may not know of that: so we hear an Admin's device first. If it does not, answers what
- * ended it: whoever let them in may have lost the right to, and they would go on writing what nobody gets. We ask no
- * stranger for grants: whoever has only seen a group's id, in a link, say, would learn from that who is in it.
+ * Lets somebody in of whom this group has never heard, or not under this key, if what they show still counts. An
+ * Admin may have removed them since, and whoever was away as well may not know of that: so we hear an Admin's device
+ * first. If it does not, answers what ended it: whoever let them in may have lost the right to, and they would go on
+ * writing what nobody gets. We ask no stranger for grants: whoever has only seen a group's id, in a link, say, would
+ * learn from that who is in it.
  */
 export async function judgeShownGrants(
   context: SyncContext,
@@ -68,10 +69,15 @@ export async function judgeShownGrants(
   const { userId, publicKey } = remote.peer;
   const { byUserId, userIdsByKey } = await MembershipVersions.of(store);
   // What we know of somebody may have ended since, and nobody may lower or remove a member in this way.
-  const isUnknown = ({ userId: id }: SignedVersion) => !byUserId.get(id)?.length;
+  // But whoever has lost their key is let in again under another.
+  const isNews = ({ userId: id, grantedKey }: SignedVersion) => {
+    const known = byUserId.get(id) ?? [];
+    const isOwn = id === userId && grantedKey === publicKey;
+    return known.length === 0 || (isOwn && known.every((one) => one.grantedKey !== publicKey));
+  };
   const offered = remote.parse(shown).filter(({ valueBytes }) => !valueBytes);
   const changes = await remote.complete(offered, { isSigned: true });
-  const newcomers = signedVersionsIn(changes, dataContext.groupId).filter(isUnknown);
+  const newcomers = signedVersionsIn(changes, dataContext.groupId).filter(isNews);
   const own = newcomers.find((grant) => grant.userId === userId && grant.grantedKey === publicKey);
   if (!own) return undefined;
   if (await rules.hasHeardAdmins?.(dataContext.groupId)) {

@@ -338,7 +338,8 @@ export class Device {
     const pull = async (name: 'personal' | 'group') => {
       const [store, source] = [this[name], other[name]];
       if (!store || !source) return;
-      const isRead = await this.run(() => store.pullFrom(source, line));
+      const isOffered = await other.run(() => source.sync.mayRead(store));
+      const isRead = await this.run(() => store.meet(source, isOffered, line));
       if (isChecked) await this.run(() => store.sync.repairGap(source.asPeerOf(store, line)));
       if (isRead) {
         this.#readAt.set(store.dataContext.dataContextId, this.#world.time);
@@ -374,7 +375,10 @@ export class Device {
     return SyncedStore.open({
       ...{ user: this.person, deviceId: this.deviceId, groupId },
       publicKey: this.identity.keys.publicKey,
-      rules: groupAccessRules(() => this.identity.keys),
+      rules: {
+        ...groupAccessRules(() => this.identity.keys),
+        hasHeardAdmins: this.inviteContext.heard.hasFromAdmin,
+      },
     });
   }
 
