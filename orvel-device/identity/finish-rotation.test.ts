@@ -97,6 +97,21 @@ test('what a founder signed stands, under her new key too, once an Admin who sig
   assert.equal((await authorityOf(a2.dataContext)).group?.name, named.name);
 });
 
+test('a release that its maker deletes before they replace their key goes from devices that hear of both at once', async () => {
+  const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+  const group = await foundGroup(ann);
+  const a = await openGroupStore(ann, group.dataContextId);
+  const b = await openGroupStore(bob, (await joinGroup(group, bob, Admin)).dataContextId);
+  const { packageVersionId } = await PackageVersions(group).signAndSave(packageVersionRow());
+  await converge(a, b);
+  assert.equal(await PackageVersions(b.dataContext).count(), 1);
+  await PackageVersions(group).delete(packageVersionId);
+  const [{ user }, renewed] = await rotate(ann, a);
+  await writeResolvedUserKey(bob.personal, user); // as the anchors confirm it
+  await converge(renewed, b);
+  assert.equal(await PackageVersions(b.dataContext).count(), 0);
+});
+
 test('the copy of its secret key that a removed group keeps opens with the new key, on each device', async () => {
   for (const isLeftBehind of [false, true]) {
     const ann = await openPerson('Ann');

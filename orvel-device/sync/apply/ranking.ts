@@ -10,7 +10,7 @@ import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import type { Row, TableWriteCheck, TableWriteCheckOptions } from '../../../sdk/orm/types';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { checkGroupMember } from '../../../sdk/write-checks/group-members';
-import { fold } from '../../store/active-set';
+import { fold, foldIfPossible } from '../../store/active-set';
 import { type Change, compareChanges } from '../../store/change';
 import { DEFINITIONS_TABLE, dictatedTime } from '../../store/table-kinds';
 import type { RecordState, TrackedRows } from '../../store/tracked-rows';
@@ -46,14 +46,14 @@ export async function rankVersions(
   const waiting = new Set(verdict.waiting);
   const isVouchedFor = (change: Change) => options.isVouchedFor || !arrivals.includes(change);
 
-  async function assertCounts(change: Change, row: Row | undefined): Promise<void> {
+  async function assertCounts(change: Change, row?: Row, before?: Row): Promise<void> {
     // Not by the table's name: the random histories judge that table by rules of their own.
     const isMembership = row && (check as unknown) === checkGroupMember;
     if (row) assertDatedRightly(record, change, row);
     if (isMembership && memberships.counts(change)) return;
     // A delete that was accepted stays, though the check would no longer find what it went by.
     if (waiting.has(change) || (row && !isMembership)) {
-      await check(verdict.checkedRow, row, {
+      await check(before, row, {
         ...options,
         dataContext: context.dataContext,
         recordId: record.recordId,
@@ -68,10 +68,12 @@ export async function rankVersions(
   for (const change of [...record.active, ...waiting].sort(compareChanges)) {
     await pause();
     const row = fold([change]);
-    // Without a row to judge it by, a forged delete could forestall a real one.
-    if (!row && waiting.has(change) && !verdict.checkedRow) continue;
+    // A version that was accepted can be deleted also once its signer's word counts no more. Without any to judge
+    // it by, a forged delete could forestall a real one.
+    const before = verdict.checkedRow ?? (row ? undefined : foldIfPossible(record.active));
+    if (!row && waiting.has(change) && !before) continue;
     try {
-      await assertCounts(change, row);
+      await assertCounts(change, row, before);
       verdict.hasStanding = true;
       verdict.checkedRow = row;
       verdict.refusal = undefined; // nobody need look at what has been replaced since
