@@ -331,6 +331,11 @@ export class Device {
     return this.run(async () => (await rate(remote, true)) >= TrustLevel.Unknown);
   }
 
+  /** As a member of the group, under the key that the other has now. */
+  counts(other: Device): Promise<boolean> {
+    return this.run(() => this.group!.sync.mayRead(other.group!));
+  }
+
   /** Reads every store that both have. False if some of that has to wait. */
   async pullFrom(other: Device, { isChecked = false } = {}): Promise<boolean> {
     let isAll = true;

@@ -6,6 +6,8 @@ export interface Thing {
   readonly name: string;
   /** Only this user's devices have it, in their personal stores. */
   readonly personalTo?: Human;
+  /** Whether it counts by the signature of whoever decided it. */
+  readonly isSigned?: boolean;
   read(device: Device): Promise<string | undefined>;
   /** Of the acts that nobody has acted upon, those that may stand. Without it, any of them may. */
   mayStand?(last: readonly Act[], acts: readonly Act[], all: readonly Act[]): readonly Act[];
@@ -16,6 +18,7 @@ export interface Act {
   readonly thing: Thing;
   readonly value: string;
   readonly kind: ActKind;
+  readonly by: Human;
   /** By the true time. */
   readonly at: number;
   readonly skewMs: number;
@@ -34,6 +37,8 @@ const LATER_COUNTS = !!process.env.LATER_COUNTS;
 /** Knows all that was done, and who knew of it: the last act whose author knew the one before must stand. */
 export class Ledger {
   #acts: Act[] = [];
+  /** These stand only if somebody else has signed over them since. */
+  readonly #withoutWord = new Set<Act>();
   #count = 0;
 
   /** How many acts there have been. */
@@ -42,14 +47,25 @@ export class Ledger {
   }
 
   /** `knew` is for what was decided earlier, and comes to pass by itself. */
-  enter(device: Device, act: Omit<Act, 'knew' | 'skewMs'>, knew?: ReadonlySet<Act>): Act {
+  enter(device: Device, act: Omit<Act, 'by' | 'knew' | 'skewMs'>, knew?: ReadonlySet<Act>): Act {
     const known = device.knownOf(act.thing);
-    const { skewMs } = device;
-    const entered: Act = { ...act, skewMs, knew: new Set(knew ?? known) };
+    const { human: by, skewMs } = device;
+    const entered: Act = { ...act, by, skewMs, knew: new Set(knew ?? known) };
     this.#acts.push(entered);
     this.#count++;
     known.add(entered);
     return entered;
+  }
+
+  /**
+   * Whoever removes a key signs for what it had signed, as far as they have heard. The rest goes, since a thief who
+   * has the key can date what he signs as he likes.
+   */
+  removeKeyOf(human: Human, remover: Device): void {
+    for (const act of this.#acts) {
+      const isUnheard = act.by === human && !remover.knownOf(act.thing).has(act);
+      if (isUnheard && act.thing.isSigned) this.#withoutWord.add(act);
+    }
   }
 
   /** After the loss of a disk: what no other device has heard of is undone. */
@@ -76,12 +92,18 @@ export class Ledger {
     return faults;
   }
 
+  #standingOf(thing: Thing, acts: readonly Act[]): readonly Act[] {
+    const last = acts.filter((act) => !acts.some(({ knew }) => knew.has(act)));
+    return thing.mayStand?.(last, acts, this.#acts) ?? last;
+  }
+
   #faultOf(thing: Thing, values: readonly (string | undefined)[]): string | undefined {
     const [value] = values;
     if (new Set(values).size > 1) return `differs: ${values.join(', ')}`;
     const acts = this.#acts.filter((act) => act.thing.name === thing.name);
-    const last = acts.filter((act) => !acts.some(({ knew }) => knew.has(act)));
-    const standing = thing.mayStand?.(last, acts, this.#acts) ?? last;
+    const certain = acts.filter((act) => !this.#withoutWord.has(act));
+    if (certain.length === 0) return undefined;
+    const standing = [...new Set([acts, certain].flatMap((some) => this.#standingOf(thing, some)))];
     if (!standing.some((act) => act.value === value)) {
       const meant = standing.map(({ line }) => line).join(' or ');
       return `is "${value}" on all devices, and not as meant: ${meant}`;

@@ -83,17 +83,9 @@ export class Team {
       return;
     }
     this.tell(one, `meets ${other.name}`);
-    const isChecked = this.#hasStoreGoneBack;
-    for (const [reader, source] of [
-      [one, other],
-      [other, one],
-    ] as const) {
-      const isAll = await reader.pullFrom(source, { isChecked }).catch((error) => {
-        if (!/not shared/.test(error.message)) throw error;
-        return false;
-      });
-      if (!isAll) this.tell(reader, 'has to wait for some of that');
-    }
+    // Once one has heard why the other was a stranger to them, the two go on at once.
+    const isAll = (await this.#exchange(one, other)) || (await this.#exchange(one, other));
+    if (!isAll) this.tell(one, 'has to wait for some of that');
   }
 
   /** Sets all clocks right, and lets everybody meet until nothing is new. */
@@ -169,6 +161,22 @@ export class Team {
       await userContext.syncMyUserToAllGroups();
       await joiner.openGroup(groupId);
     });
+  }
+
+  async #exchange(one: Device, other: Device): Promise<boolean> {
+    const isChecked = this.#hasStoreGoneBack;
+    let isAll = true;
+    for (const [reader, source] of [
+      [one, other],
+      [other, one],
+    ] as const) {
+      const isRead = await reader.pullFrom(source, { isChecked }).catch((error) => {
+        if (!/not shared/.test(error.message)) throw error;
+        return false;
+      });
+      isAll &&= isRead;
+    }
+    return isAll;
   }
 
   /** Everything reaches the first desk, and from there everybody. */

@@ -6,6 +6,3 @@ import type { Team } from '../team';
  * notes in the team's ledger what must stand of it.
  */
 export type Deed = (team: Team, device: Device, choice: number) => Promise<void>;
-
-/** What leads to a fault that is known and not mended yet happens only with OPEN_FAULTS=1. */
-export const hasOpenFaults = !!process.env.OPEN_FAULTS;

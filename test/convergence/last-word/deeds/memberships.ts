@@ -282,6 +282,7 @@ async function followingRoles(
 function roleThing(team: Team, member: Human): Thing {
   return {
     name: `the role of ${member.name}`,
+    isSigned: true,
     read: async (device) => `${await team.roleOf(device, member)}`,
     mayStand: (last, acts) => rolesThatMayStand(team, last, acts),
   };

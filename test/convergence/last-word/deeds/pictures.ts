@@ -42,8 +42,20 @@ async function showing(team: Team, device: Device, newName: string, choice: numb
   const isNew = choice % 5 < 2 || seen.length === 0;
   const { name, fileId } = isNew
     ? await device.run(() => filesOn(device).saveFile({ name: newName, keep: false }, newName))
-    : seen[choice % seen.length]!;
+    : await opened(team, device, seen[choice % seen.length]!);
   return `![${name}](${fileId})`;
+}
+
+/** Whoever shows a picture again has seen it, and so its contents are on their device too. */
+async function opened({ devices, groupId }: Team, device: Device, picture: FileRow) {
+  const chunks = device.chunks.ofStore(groupId);
+  for (const hash of picture.chunkHashes ?? []) {
+    for (const other of devices) {
+      const bytes = await other.chunks.get(hash);
+      if (bytes) await device.run(() => chunks.put(hash, bytes));
+    }
+  }
+  return picture;
 }
 
 /** Hears from everybody, then runs alone for longer than unused files are kept. */

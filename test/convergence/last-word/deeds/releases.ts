@@ -14,6 +14,7 @@ const numbers = new Map<string, string>();
 /** What every member's device runs: one decision, also where two people decide different parts of it. */
 const choice: Thing = {
   name: 'what the group runs',
+  isSigned: true,
   async read(device) {
     const row = await Packages(device.group!.dataContext).get(packageId);
     const { activePackageVersionId: id = '', versionFollowRange, disabled = false } = row ?? {};
@@ -24,6 +25,7 @@ const choice: Thing = {
 /** It is signed together with the choice, so a choice made apart may take it back. */
 const description: Thing = {
   name: 'the description',
+  isSigned: true,
   read: async ({ group }) => (await Packages(group!.dataContext).get(packageId))?.description,
   mayStand(last, acts, all) {
     const choices = all.filter((act) => act.thing === choice);

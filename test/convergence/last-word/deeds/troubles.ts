@@ -1,6 +1,6 @@
 import type { Device } from '../device';
 import type { Team } from '../team';
-import { type Deed, hasOpenFaults } from './deed';
+import type { Deed } from './deed';
 import { page, startList } from './texts';
 
 const HOUR_MS = 3_600_000;
@@ -67,9 +67,10 @@ export const recovery: Deed = async (team, device, choice) => {
   const rank = team.humans.indexOf(human);
   const by = team.devices[choice % (2 * rank)]; // of somebody who may grant the role
   if (!by || team.devices.some(({ skewMs }) => skewMs !== 0)) return;
-  // What the lost key has signed goes if whoever removes it has yet to hear of that.
-  if (!hasOpenFaults) for (const other of team.devices) await team.meet(by, other);
+  // Whomever the lost key had let in would be out with it, unless whoever removes it has heard of them.
+  for (const other of team.devices) if (!(await by.counts(other))) await team.meet(by, other);
   team.tell(by, `lets ${human.name} in again, who has lost all devices`);
+  team.ledger.removeKeyOf(human, by);
   await team.recover(human, by);
   const [desk, laptop] = human.devices as [Device, Device];
   await startList(human);
