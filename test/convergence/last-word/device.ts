@@ -16,6 +16,7 @@ import { createDataSourceFactory } from '../../../orvel-device/store/data-source
 import { groupAccessRules, localGroupAccess } from '../../../orvel-device/sync/group-access';
 import { UserContext } from '../../../sdk/context/user-context';
 import { newKeys } from '../../../sdk/crypto/keys';
+import { authorityOf, isGroupMember } from '../../../sdk/data/authority/authority';
 import { setChunkStore } from '../../../sdk/data/files/chunk-registry';
 import type { ChunkStore } from '../../../sdk/data/files/chunk-store';
 import { PersistentVars } from '../../../sdk/data/settings/persistent-vars-table';
@@ -332,8 +333,11 @@ export class Device {
   }
 
   /** As a member of the group, under the key that the other has now. */
-  counts(other: Device): Promise<boolean> {
-    return this.run(() => this.group!.sync.mayRead(other.group!));
+  counts({ identity: { userId, keys } }: Device): Promise<boolean> {
+    const { publicKey } = keys;
+    return this.run(async () =>
+      isGroupMember(await authorityOf(this.group!.dataContext), { userId, publicKey }),
+    );
   }
 
   /** Reads every store that both have. False if some of that has to wait. */

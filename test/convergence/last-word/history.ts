@@ -14,7 +14,7 @@ import { picture, startPictures, weeks } from './deeds/pictures';
 import { describe, release, startReleases, withdraw } from './deeds/releases';
 import { list, note, page, secret, setting, shade, startList } from './deeds/texts';
 import { backup, clock, loss, recovery, restart, rotate } from './deeds/troubles';
-import { keepFilesOfActing } from './device';
+import { type Device, keepFilesOfActing } from './device';
 import { Team } from './team';
 
 /** What people decide about, and the deeds by which they do. A new deed belongs here, or below. */
@@ -107,9 +107,11 @@ export async function play(steps: readonly Step[]): Promise<Outcome> {
     await startReleases(team);
     startPictures(team);
     await team.begin();
-    // Everybody has the role for all that they do here.
-    const attempt = (deed: Promise<void>) =>
-      deed.catch((error) => {
+    // Everybody has the role for all that they do here. Only whoever has heard of an Admin's new key, and not yet
+    // of what that has signed anew, is out until then.
+    const attempt = (deed: Promise<void>, by?: Device) =>
+      deed.catch(async (error) => {
+        if (by && !(await by.counts(by))) return void team.tell(by, 'is out for now');
         refusals.push(`somebody is refused: ${error.message}, after ${team.lines.at(-1)}`);
       });
     for (const { what, afterMs, by, other, choice } of steps) {
@@ -121,6 +123,7 @@ export async function play(steps: readonly Step[]): Promise<Outcome> {
       const isMeeting = what === 'meet';
       await attempt(
         isMeeting ? team.meet(device, team.devices[other]!) : DEEDS[what]!(team, device, choice),
+        device,
       );
     }
     await attempt(letLettersArrive(team, 2));
@@ -130,7 +133,11 @@ export async function play(steps: readonly Step[]): Promise<Outcome> {
       await attempt(letLettersArrive(team, 2));
       await team.comeToRest();
     }
-    const faults = [...refusals, ...(await team.ledger.faults(team.devices))];
+    const faults = [
+      ...refusals,
+      ...(await team.strangers()),
+      ...(await team.ledger.faults(team.devices)),
+    ];
     return { steps, faults, lines: team.lines };
   } finally {
     await team.scrap();

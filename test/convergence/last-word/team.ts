@@ -74,6 +74,17 @@ export class Team {
     return roles.get(identity.userId) ?? GroupMemberRole.None;
   }
 
+  /** Who is taken for one, though they have never left. */
+  async strangers(): Promise<string[]> {
+    const faults: string[] = [];
+    for (const one of this.devices) {
+      for (const other of this.devices) {
+        if (!(await one.counts(other))) faults.push(`${other.name} is a stranger to ${one.name}`);
+      }
+    }
+    return faults;
+  }
+
   /** Each reads all that the other has. Two clocks that differ too much keep them apart. */
   async meet(one: Device, other: Device): Promise<void> {
     if (one === other || Math.abs(one.skewMs - other.skewMs) > 5 * MINUTE_MS) return;
