@@ -167,13 +167,16 @@ test('an Admin can give no role above their own, and cannot lower that', async (
   assert.ok(await ownRole.getByRole('option', { name: 'Owner' }).isDisabled());
   const refusal = await dialogOf(bob, () => ownRole.selectOption('Writer'));
   assert.match(refusal, /would end your own/);
+  const question = await dialogOf(bob, () => ownRole.selectOption('None'), 'Cancel');
+  assert.equal(question, 'Leave this group? Only another Admin can let you in again.');
   assert.equal(await ownRole.inputValue(), String(GroupMemberRole.Admin));
 });
 
 test('those whom an Admin has let in can stay when that Admin goes', async () => {
   const [di = ''] = await bob.host.call('addMembers', groupId, ['Di Dean']);
-  await dialogOf(bob, () => memberRow(bob, 'Bob Baker').getByTitle('Remove member').click());
-  assert.match(await answerMessageBox(bob.page, 'Cancel'), /on your word, and go with you/);
+  const ownRow = memberRow(bob, 'Bob Baker');
+  const removal = await dialogOf(bob, () => ownRow.getByTitle('Remove member').click(), 'Cancel');
+  assert.match(removal, /^Leave this group\?.*on your word, and go with you/);
 
   await openGroup(ann, 'Members');
   await memberRow(ann, 'Di Dean').waitFor();

@@ -74,6 +74,7 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   const { groupMemberId, role } = member;
   const members = GroupMembers(store);
   const name = user?.name || member.userId;
+  const isOneself = member.userId === store.userContext.userId;
 
   /** Tells what else the change would end. Answers nothing when the person thinks better of it. */
   async function askAbout(newRole: GroupMemberRole): Promise<MembershipSaveOptions | undefined> {
@@ -82,10 +83,11 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
       await tell(ENDS_OWN_ROLE);
       return undefined;
     }
-    if (!(await members.takesApprovals(change))) return {};
-    if (member.userId === store.userContext.userId) {
-      return (await ask(LEAVING_QUESTION)) ? { endsApprovals: true } : undefined;
+    const endsApprovals = await members.takesApprovals(change);
+    if (isOneself && newRole === GroupMemberRole.None) {
+      return (await ask(leavingQuestion(endsApprovals))) ? { endsApprovals } : undefined;
     }
+    if (!endsApprovals) return {};
     const answer = await choose(vouchQuestion(name), ['Let them go', 'Keep them']);
     return answer && { endsApprovals: answer === 'Let them go' };
   }
@@ -110,7 +112,7 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   }
 
   async function remove(): Promise<void> {
-    if (!(await ask(REMOVAL_QUESTION))) return;
+    if (!isOneself && !(await ask(removalQuestion(name)))) return;
     try {
       const options = await askAbout(GroupMemberRole.None);
       const stored = options && (await members.get(groupMemberId));
@@ -149,10 +151,17 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
   );
 }
 
-const REMOVAL_QUESTION =
-  'Remove this member from the group? Whoever uses an earlier link to join then waits for approval, since it may be them again.';
-const LEAVING_QUESTION =
-  'Some members or apps are in this group on your word, and go with you. To keep them, cancel, and have another Admin remove you. Leave now?';
+function removalQuestion(name: string): string {
+  return `Remove this member from the group? ${name} then needs a new invite to come back. Whoever uses an earlier link to join then waits for approval, since it may be them again.`;
+}
+
+/** Nobody can let themselves in again. */
+function leavingQuestion(endsApprovals: boolean): string {
+  const others = endsApprovals
+    ? ' Some members or apps are in it on your word, and go with you. To keep them, cancel, and have another Admin remove you.'
+    : '';
+  return `Leave this group? Only another Admin can let you in again.${others}`;
+}
 
 function otherKeyQuestion(name: string): string {
   return `${name} has another key now than the one that was let into the group. Somebody may be posing as them. Have they told you that they recovered their account, and should this key get the role?`;
