@@ -12,6 +12,7 @@ import { releaseFreeSpace } from '../store/compaction';
 import type { OpenDatabases } from './open-databases';
 import {
   bringBackOwnProfile,
+  hasOtherKeepers,
   listOrphanGroup,
   type OwnProfile,
   removedByUser,
@@ -59,7 +60,10 @@ export class DatabaseStorage {
     return vacuumed;
   }
 
-  /** Deletes the named stores, or those of all groups that the user has removed. One in use is refused. */
+  /**
+   * Deletes the named stores, or those of all groups that the user has removed. One in use is refused, and so is
+   * the only copy of a group that nobody has named.
+   */
   async purge(groupIds: readonly string[] | undefined, withOrphans: boolean): Promise<PurgeResult> {
     // An orphan may be a group that is about to be listed again. If that fails, nothing is deleted.
     await this.secureGroups();
@@ -77,6 +81,10 @@ export class DatabaseStorage {
         if (!usage) throw new Error('this device has no such database');
         if (usage.kind === 'personal') throw new Error('it is the personal database');
         if (usage.kind === 'group') throw new Error('the group has not been removed');
+        const isUnnamed = !groupIds && usage.kind === 'removed';
+        if (isUnnamed && !(await hasOtherKeepers(this.#userContext, dataContextId))) {
+          throw new Error('nobody else has its data. Name it in groupIds to delete it for good');
+        }
         this.#databases.close(dataContextId);
         this.#files.delete(dataContextId);
         result.deleted.push(usage);
