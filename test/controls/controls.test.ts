@@ -71,6 +71,11 @@ test('inputs write their observables, a tooltip opens, and a trust level is stor
   await expectTold(50);
   await expectTexts(find('button', 'Trusted'), 'Trusted');
   assert.equal(await getUserTrustLevel(userContext.userDataContext, userId), 50);
+  await find('button', 'Trusted').first().click();
+  await find('button', 'Self (full remote contract access)').click();
+  await expectTold(50, 100);
+  await expectEqual(() => dialogs.length, 1);
+  assert.match(dialogs[0]!, /^Give full access, as if it were you\?/);
 });
 
 test('tabs keep their panes, render a lazy one late, and open on the route’s or the last used one', async () => {
@@ -160,6 +165,10 @@ test('a question has the keyboard for itself, and the next one waits for its ans
   await reviewScreen(asking, 'controls-question');
   await keyboard.down('Enter'); // it is still held
   await keyboard.up('Enter');
+  await expectBox('Question', 'One?');
+  await asking.getByRole('button', { name: 'OK' }).hover();
+  await asking.mouse.down({ clickCount: 2 }); // the second click of a double-click that has brought it up
+  await asking.mouse.up({ clickCount: 2 });
   await expectBox('Question', 'One?');
   await keyboard.press('Enter');
   await expectBox('Question', 'Two?');

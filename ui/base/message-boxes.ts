@@ -1,6 +1,8 @@
 // Questions and messages, drawn in the page. The browser's own would stop all of it until they are
 // answered: what it hears from the host, and what agents do in it.
 
+import { isRepeatedClick } from './repeated-click';
+
 let latest: Promise<unknown> = Promise.resolve();
 
 /** Like `window.confirm`: whether the person has chosen OK. */
@@ -62,7 +64,9 @@ function show<Answer extends string>(
       button.autofocus = label === labels.at(-1);
       button.className = button.autofocus ? 'btn btn-primary' : 'btn orvel-apps-ghost';
       button.textContent = label;
-      button.addEventListener('click', () => end(answers.find((answer) => answer === label)));
+      button.addEventListener('click', (event) => {
+        if (!isRepeatedClick(event)) end(answers.find((answer) => answer === label));
+      });
       footer.append(button);
     }
     dialog.addEventListener('close', () => end());

@@ -1,5 +1,6 @@
 import { useId, useRef } from 'react';
 import { useTool } from '../../base/hooks/use-tool';
+import { isRepeatedClick } from '../../base/repeated-click';
 import { ErrorAlert } from '../../components/error-alert';
 import type { AppCatalogEntry } from '../../navigation/apps/app-catalog';
 import { AppIcon } from './app-icon';
@@ -55,7 +56,7 @@ export function RemoveAppDialog(props: RemoveAppDialogProps) {
           type="button"
           className="btn btn-danger"
           disabled={pending}
-          onClick={() => void run()}
+          onClick={(event) => isRepeatedClick(event) || void run()}
         >
           {pending ? 'Removing…' : 'Remove'}
         </button>
