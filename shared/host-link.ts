@@ -26,6 +26,8 @@ export interface HostLinkOptions {
    * default the transport becomes the one over which this process reaches the host's contracts.
    */
   registerTransport?(transport: IContractTransport): () => void;
+  /** Hears what each call had taken to the host, once that has answered it without a failure. */
+  onAnswer?(args: readonly unknown[]): void;
   /** Hears of every attempt that fails, with "unauthorized" for a refused token. */
   onConnectError?(error: Error): void;
 }
@@ -84,7 +86,15 @@ export class HostLink {
     if (this.#presentedToken !== this.#admittedToken) notifyHostRestarted();
     this.#admittedToken = this.#presentedToken;
     const { registerTransport = registerHostContractTransport } = this.#options;
-    this.#unregisterTransport = registerTransport(socketIoContractTransport(this.#socket));
+    const transport = socketIoContractTransport(this.#socket);
+    this.#unregisterTransport = registerTransport({
+      ...transport,
+      emit: async (channel, ...args) => {
+        const answer = await transport.emit(channel, ...args);
+        this.#options.onAnswer?.(args);
+        return answer;
+      },
+    });
     bindCallTable(rpcServerCalls, (name, args) => this.#callHost(name, args));
     this.#connected(true);
     notifyClientConnected();
@@ -115,6 +125,7 @@ export class HostLink {
       throw errorMessage(error);
     }
     if (isErrorAnswer(answer)) throw answer.error;
+    this.#options.onAnswer?.(args);
     return answer;
   }
 }

@@ -4,6 +4,7 @@ import { after, test } from 'node:test';
 import { startApp } from '../support/app';
 import { eventually } from '../support/eventually';
 import { contactInviteFrom } from '../support/invite-tokens';
+import { answerMessageBox } from '../support/message-boxes';
 import { chooseTheme, reviewScreen } from '../support/page-checks';
 
 const app = await startApp();
@@ -238,6 +239,30 @@ test('a person creates a group by keyboard and lands in it', async () => {
     'globals.groups().map(({ name, iconClassName, founderUserId }) => [name, iconClassName, founderUserId])',
     [['Engine Room', 'bi-people-fill', app.user.userId]],
   );
+});
+
+test('a tab or a group is not left with a text that nobody has saved, unless the person agrees', async () => {
+  await app.goTo('settings');
+  await app.field('Display name').fill('Ada King');
+  await press('Control+w');
+  const question = 'What you have typed and not saved will be lost.';
+  assert.equal(
+    await answerMessageBox(app.page, 'Cancel'),
+    `${question} Close the tab all the same?`,
+  );
+  await app.button('Current group: Engine Room').click();
+  await app.button('Personal').click();
+  await reviewScreen(app.page, 'unsaved-text', { widths: [1280] });
+  assert.equal(
+    await answerMessageBox(app.page, 'Cancel'),
+    `${question} Switch the group all the same?`,
+  );
+  assert.equal(await app.field('Display name').inputValue(), 'Ada King');
+
+  await app.button('Save').click();
+  await eventually(async () => assert.ok(await app.button('Save').isDisabled()));
+  await app.button('Close Settings').click();
+  await untilTabs('Apps*');
 });
 
 test("each group's tabs and route, the layout and the console outlive a switch and a restart", async () => {

@@ -1,4 +1,7 @@
-const typedFields = new WeakSet<Element>();
+import { ask } from './message-boxes';
+
+/** Those whose text no call has yet taken to the host. */
+const typedFields = new Set<Element>();
 
 export function listenForTyping(): void {
   const note = () => document.activeElement && typedFields.add(document.activeElement);
@@ -6,13 +9,41 @@ export function listenForTyping(): void {
   for (const type of ['input', 'paste']) window.addEventListener(type, note, true);
 }
 
-/**
- * Whether the page still holds what somebody has typed, be it in a tab that is not on show. It may have
- * been saved: only its screen knows.
- */
-export function isTypedTextLeft(): boolean {
-  const fields = document.querySelectorAll(':read-write:not([type=search])');
-  return [...fields].some(
-    (field) => typedFields.has(field) && ('value' in field ? field.value : field.textContent),
+/** For each call that the host has answered: an app that saves while one types must not lead to a question. */
+export function noteSent(args: readonly unknown[]): void {
+  if (typedFields.size === 0) return;
+  // By words, since editors send their text in a form of its own.
+  const sentWords = new Set(textsIn(args).flatMap(wordsOf));
+  for (const field of typedFields) {
+    const isSent = wordsOf(textOf(field)).every((word) => sentWords.has(word));
+    if (isSent || !field.isConnected) typedFields.delete(field);
+  }
+}
+
+/** Asks before something takes away what somebody has typed there, be it in a tab that is not on show. */
+export async function mayLoseTypedText(doing: string, within: Node = document): Promise<boolean> {
+  const isLeft = [...typedFields].some(
+    (field) =>
+      within.contains(field) &&
+      field.matches(':read-write:not([type=search])') &&
+      textOf(field).trim() !== '',
   );
+  const question = `What you have typed and not saved will be lost. ${doing} all the same?`;
+  return !isLeft || ask(question);
+}
+
+function textOf(field: Element): string {
+  if ('value' in field) return String(field.value);
+  // biome-ignore lint/performance/useDomNodeTextContent: that runs the lines of an editor together
+  return field instanceof HTMLElement ? field.innerText : '';
+}
+
+function wordsOf(text: string): string[] {
+  return text.match(/[\p{L}\p{N}]+/gu) ?? [];
+}
+
+function textsIn(value: unknown): string[] {
+  if (typeof value === 'string') return [value];
+  if (typeof value !== 'object' || value === null || ArrayBuffer.isView(value)) return [];
+  return Object.values(value).flatMap(textsIn);
 }

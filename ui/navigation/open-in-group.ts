@@ -29,11 +29,9 @@ export async function openInGroup(path: string, groupId: string): Promise<boolea
   } else if (activeStoreId(userContext) === groupId) {
     goToTabPath(path);
   } else if (isMember) {
-    window.sessionStorage.setItem(
-      PENDING_NAVIGATION_KEY,
-      JSON.stringify({ userId, groupId, path }),
-    );
-    switchGroup(userContext, groupId);
+    const pending = JSON.stringify({ userId, groupId, path });
+    window.sessionStorage.setItem(PENDING_NAVIGATION_KEY, pending);
+    if (!(await switchGroup(userContext, groupId))) takePendingNavigation();
   } else {
     return false;
   }

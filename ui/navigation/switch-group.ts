@@ -3,14 +3,21 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import { observable } from '../../sdk/events/observable';
 import { rpcServerCalls } from '../../sdk/events/rpc';
+import { mayLoseTypedText } from '../base/typed-text';
 import { dropFragment } from './drop-fragment';
 
 /** True from the change of the active group to the end of the page. */
 export const isSwitchingGroup = observable(false);
 
-/** Makes a group the active one; the empty text and the user's id mean the personal store. */
-export function switchGroup(userContext: UserContext, groupId: string): void {
+/**
+ * Makes a group the active one, unless the person would rather keep what they have typed. The empty text and the
+ * user's id mean the personal store.
+ */
+export async function switchGroup(userContext: UserContext, groupId: string): Promise<boolean> {
+  const isActive = activeStoreId(userContext) === (groupId || userContext.userId);
+  if (!isActive && !(await mayLoseTypedText('Switch the group'))) return false;
   userContext.currentlyActiveGroupId(groupId);
+  return true;
 }
 
 export function activeStoreId({ currentlyActiveGroupId, userId }: UserContext): string {

@@ -1,9 +1,10 @@
 import { goToTabPath } from '../navigation/navigate';
 import {
-  closeCurrentTab,
+  askAndCloseTab,
   switchToNextTab,
   switchToPreviousTab,
 } from '../navigation/tabs/tab-actions';
+import { activeTabId } from '../navigation/tabs/tab-state';
 import { PRIMARY_MODIFIER } from './command-keys';
 import { afterClosingPalette, type PaletteCommand, registerCommand } from './commands';
 
@@ -24,7 +25,7 @@ const COMMANDS: PaletteCommand[] = [
     shortcut: `${PRIMARY_MODIFIER}+W`,
     iconClassName: 'bi-x',
     category: 'Tabs',
-    action: () => setTimeout(closeCurrentTab),
+    action: () => setTimeout(() => void askAndCloseTab(activeTabId())),
   },
   {
     id: 'next-tab',

@@ -1,5 +1,6 @@
 import { newid } from '../../../sdk/util/ids';
 import { cutText } from '../../../sdk/util/text';
+import { mayLoseTypedText } from '../../base/typed-text';
 import { isLauncher, launcherApp, type Tab } from './tab';
 import { activeTabId, activeTabs, currentRoute, getActiveTab, initializedTabs } from './tab-state';
 
@@ -49,6 +50,17 @@ export function closeTab(tabId: string): void {
   initializedTabs.delete(tabId);
   if (activeTabId() === tabId)
     activeTabId((remaining[index] ?? remaining.at(-1) ?? launcherApp).tabId);
+}
+
+/** For a person, who may have typed something there. */
+export async function askAndCloseTab(tabId: string): Promise<void> {
+  const pane = document.getElementById(paneIdOf(tabId));
+  if (!pane || (await mayLoseTypedText('Close the tab', pane))) closeTab(tabId);
+}
+
+/** Of the element that shows the tab's screen. */
+export function paneIdOf(tabId: string): string {
+  return `orvel-tab-pane-${tabId}`;
 }
 
 export function closeCurrentTab(): void {

@@ -1,8 +1,7 @@
 import type { AppUpdateStatus } from '../../../sdk/contracts/system/app-updates';
 import { useAction } from '../../base/hooks/use-action';
-import { ask } from '../../base/message-boxes';
 import { plainFailure } from '../../base/plain-failure';
-import { isTypedTextLeft } from '../../base/typed-text';
+import { mayLoseTypedText } from '../../base/typed-text';
 import {
   APP_UPDATE_ICON_CLASS,
   appUpdatesContract,
@@ -26,8 +25,7 @@ export function UpdateAndRestartButton({
   const isRestarting = isAppRestarting(status);
 
   async function restart(): Promise<void> {
-    const question = 'What you have typed and not saved will be lost. Restart all the same?';
-    if (isTypedTextLeft() && !(await ask(question))) return;
+    if (!(await mayLoseTypedText('Restart'))) return;
     run(() => appUpdatesContract.tools.installUpdateAndRestart());
   }
 

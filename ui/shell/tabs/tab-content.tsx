@@ -6,6 +6,7 @@ import { SYSTEM_APPS_PACKAGE_ID } from '../../navigation/apps/system-apps';
 import { isIdentityPath } from '../../navigation/routes/identity-routes';
 import { orvelUIRoutes } from '../../navigation/routes/registry';
 import { isLauncher, type Tab } from '../../navigation/tabs/tab';
+import { paneIdOf } from '../../navigation/tabs/tab-actions';
 import { TabIsActiveContext, TabPathContext } from '../../navigation/tabs/tab-context';
 import { initializedTabs } from '../../navigation/tabs/tab-state';
 import { AppsHome } from '../../screens/apps/apps-home';
@@ -32,7 +33,7 @@ export interface TabErrorBoundaryProps {
 export function TabPane(props: TabContentProps) {
   const { tab, isActive } = props;
   return (
-    <div className="orvel-tab-pane" hidden={!isActive}>
+    <div id={paneIdOf(tab.tabId)} className="orvel-tab-pane" hidden={!isActive}>
       <TabErrorBoundary tabTitle={tab.title} tabId={tab.tabId} path={tab.path}>
         <TabContent {...props} />
       </TabErrorBoundary>
