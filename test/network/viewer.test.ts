@@ -156,7 +156,10 @@ test('the network viewer, on two real hosts', async (t) => {
     assert.match(await page.getByRole('alert').innerText(), /Could not write 1 record/);
 
     await clickAndAnswer(buttonIn(cedar!, 'Delete everywhere'), 'Cancel');
-    await buttonIn(apple!, "Keep this device's version").click();
+    assert.match(
+      await clickAndAnswer(buttonIn(apple!, "Keep this device's version")),
+      new RegExp(`^Delete Labels_\\w+/${theirs[0]} on every device`),
+    );
     assert.match(
       await clickAndAnswer(buttonIn(birch!, 'Delete everywhere')),
       new RegExp(`^Delete Labels_\\w+/${theirs[1]} on every device`),
@@ -227,7 +230,7 @@ test('the network viewer, on two real hosts', async (t) => {
     );
     await app.button('Connect').waitFor();
     await reviewScreen(page, 'network-disconnected');
-    await app.button('Forget this device').click();
+    assert.match(await clickAndAnswer(app.button('Forget this device')), /It stays signed in/);
     await app.see('No known disconnected devices');
   });
 });

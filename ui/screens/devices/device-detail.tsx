@@ -13,6 +13,7 @@ import { ErrorAlert } from '../../components/error-alert';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { IDENTITY_DEVICES_PATH } from '../../navigation/routes/identity-routes';
 import { RemoteAppUpdatePanel } from '../app-updates/remote-app-update-panel';
+import { forgetQuestion } from '../network/network-actions';
 import { type DeviceEntry, lastSeenOf } from './device-list';
 
 export function DeviceDetail(entry: DeviceEntry) {
@@ -45,7 +46,7 @@ export function DeviceDetail(entry: DeviceEntry) {
           <button
             type="button"
             className="btn btn-outline-danger"
-            onClick={async () => (await ask(questionFor(device))) && forgetting.run()}
+            onClick={async () => (await ask(forgetQuestion(device))) && forgetting.run()}
           >
             Forget
           </button>
@@ -55,10 +56,6 @@ export function DeviceDetail(entry: DeviceEntry) {
       {!isThisDevice && <RemoteAppUpdatePanel deviceId={deviceId} deviceName={name} />}
     </>
   );
-}
-
-function questionFor({ name, deviceId }: Device): string {
-  return `Forget ${name || deviceId}? It stays signed in, and returns to this list when it next comes online. To end that, log out on it. If it is lost, rotate your signing key under Identity → Account.`;
 }
 
 /** Leaves the page itself: the row's deletion may have taken the component away by now. */

@@ -112,7 +112,7 @@ export function NetworkViewerList() {
         devices={devices}
         isConnecting={connecting.has}
         onConnect={connect}
-        onForget={(deviceId) => reloadAfter(forgetDevice(deviceId))}
+        onForget={(device) => reloadAfter(forgetDevice(device, overview.localUserId))}
       />
       {selectedDeviceId && (
         <DeviceDetailsModal

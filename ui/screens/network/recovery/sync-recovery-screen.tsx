@@ -22,8 +22,9 @@ export function SyncRecoveryScreen({ onBack }: { onBack(): void }) {
 
   async function act(entry: SyncRecoveryListEntry, action: RecoveryAction): Promise<void> {
     const { dataContextId, tableName, recordId, syncRecoveryId } = entry;
-    const question = `Delete ${tableName}/${recordId} on every device? This writes a synced delete.`;
-    if (action === 'deleteEverywhere' && !(await ask(question))) return;
+    const deletedId = deletedBy(action, entry);
+    const question = `Delete ${tableName}/${deletedId} on every device? This writes a synced delete.`;
+    if (deletedId && !(await ask(question))) return;
     busy.toggle(busyKeyOf(entry), true);
     setActionError('');
     try {
@@ -105,6 +106,15 @@ function useRecoveryEntries() {
   }, [load]);
 
   return { entries, loadError, load };
+}
+
+/** To keep this device's version may cost another record, which holds the same unique value. */
+function deletedBy(
+  action: RecoveryAction,
+  { recordId, tombstoneRecordId }: SyncRecoveryListEntry,
+): string | undefined {
+  if (action === 'deleteEverywhere') return recordId;
+  return action === 'keepLocal' ? tombstoneRecordId : undefined;
 }
 
 function busyKeyOf({ dataContextId, syncRecoveryId }: SyncRecoveryListEntry): string {
