@@ -112,11 +112,13 @@ test("an https anchor joins the service's, and the rotation waits for its docume
   await anchors.see(world.service.url);
 
   await recovery.press('Rotate signing key');
+  assert.match(await answerMessageBox(ada.page), /every other device must be paired again/);
   await recovery.press("I've published this");
   await recovery.see('The new key is not listed yet');
   assert.equal(await recovery.region.getByText('Rotated to').count(), 0);
   const signing = card(ada, 'Signing key');
   await signing.press('Rotate signing key');
+  await answerMessageBox(ada.page);
   world.site.place(await signing.region.locator('pre').textContent());
   await signing.region.scrollIntoViewIfNeeded();
   await reviewScreen(ada.page, 'account-rotation');
@@ -222,6 +224,7 @@ test('the owner contests a recovery, and a contact may still accept the new key'
   await own.see('A device that holds the current key objects.');
   await theirs.see('A device that holds the current key objects.');
   await theirs.press('Accept the new key');
+  assert.match(await answerMessageBox(bob.page), /^Has Ada Lovelace told you/);
   await theirs.region.waitFor({ state: 'detached' });
   assert.equal((await bob.host.call('profile', userId))?.publicKey, publicKey);
 });

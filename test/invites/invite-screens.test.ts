@@ -183,6 +183,7 @@ test("a request by a group's link is approved, and the open page turns into the 
   });
   assert.ok(await bob.button('Join').isDisabled());
   await rowButton(ann, 'Book club invite link', 'Revoke').click();
+  assert.match(await answerMessageBox(ann.page), /^Revoke this link for good\?/);
   await ann.see('No invites need attention.');
 });
 

@@ -1,5 +1,6 @@
 import { type ReactNode, useId } from 'react';
 import { NO_SERVICE_MESSAGE } from '../../../sdk/services/origin';
+import { ask } from '../../base/message-boxes';
 import { ActionButton } from '../../components/action-button';
 import { Muted } from '../../components/muted';
 import { StatusAlert } from '../../components/status-alert';
@@ -39,12 +40,19 @@ export interface CardButtonProps {
   look?: string;
   isDisabled?: boolean;
   isLast?: boolean;
+  /** Asked first, for what cannot be undone. */
+  question?: string;
 }
 
 /** Disabled while any action of its card runs. */
 export function CardButton(props: CardButtonProps) {
-  const { action, step, work, label, busyLabel, icon, look, isDisabled, isLast } = props;
+  const { action, step, work, label, busyLabel, icon, look, isDisabled, isLast, question } = props;
   const isBusy = action.step === step && busyLabel !== undefined;
+
+  async function press(): Promise<void> {
+    if (!question || (await ask(question))) action.run(step, work, { isLast });
+  }
+
   return (
     <ActionButton
       label={isBusy ? busyLabel : label}
@@ -52,7 +60,7 @@ export function CardButton(props: CardButtonProps) {
       look={look}
       isBusy={isBusy}
       disabled={action.step !== undefined || isDisabled}
-      onClick={() => action.run(step, work, { isLast })}
+      onClick={() => void press()}
     />
   );
 }
@@ -60,6 +68,9 @@ export function CardButton(props: CardButtonProps) {
 export function Buttons({ children }: { children: ReactNode }) {
   return <div className="d-flex flex-wrap align-items-center gap-2">{children}</div>;
 }
+
+export const ROTATION_QUESTION =
+  'Replace your signing key? There is no way back to the old one: every other device must be paired again, and a secret key that you have kept no longer signs you in.';
 
 /** For every card that can replace the signing key. */
 export function RotationNote() {

@@ -53,6 +53,7 @@ function PendingRecovery({ notice, action }: { notice: RecoveryNotice; action: C
             work={(tools) => tools.acceptRecovery({ userId, pendingKey })}
             label="Accept the new key"
             busyLabel="Accepting..."
+            question={`Has ${name} told you that they lost their key, and that this one is theirs? If it is somebody else's, that person can pose as ${name} from now on.`}
           />
         )}
       </Buttons>

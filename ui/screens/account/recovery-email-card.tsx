@@ -3,7 +3,14 @@ import type { AnchorDocument } from '../../../sdk/identity/anchor-document';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { identityContract } from '../../clients/identity';
 import { Muted } from '../../components/muted';
-import { AccountCard, Buttons, CardButton, Outcome, RotationNote } from './card-parts';
+import {
+  AccountCard,
+  Buttons,
+  CardButton,
+  Outcome,
+  ROTATION_QUESTION,
+  RotationNote,
+} from './card-parts';
 import { ManualPlacement } from './manual-placement';
 import { type CardWork, useCardAction } from './use-card-action';
 
@@ -117,6 +124,7 @@ export function RecoveryEmailCard() {
             work={rotate}
             label="Rotate signing key"
             busyLabel="Rotating..."
+            question={ROTATION_QUESTION}
           />
           <CardButton action={action} step="unbind" work={unbind} label="Remove" look="btn-link" />
         </Buttons>

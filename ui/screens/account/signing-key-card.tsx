@@ -5,7 +5,15 @@ import { useObservable } from '../../base/hooks/use-observable';
 import { ask } from '../../base/message-boxes';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { StatusAlert } from '../../components/status-alert';
-import { AccountCard, Buttons, CardButton, Code, Outcome, RotationNote } from './card-parts';
+import {
+  AccountCard,
+  Buttons,
+  CardButton,
+  Code,
+  Outcome,
+  ROTATION_QUESTION,
+  RotationNote,
+} from './card-parts';
 import { KeyInfoView } from './key-info-view';
 import { ManualPlacement } from './manual-placement';
 import { type CardAction, type CardWork, useCardAction } from './use-card-action';
@@ -54,6 +62,7 @@ export function SigningKeyCard() {
               work={prepare}
               label="Rotate signing key"
               busyLabel="Rotating..."
+              question={ROTATION_QUESTION}
             />
           </Buttons>
         </>

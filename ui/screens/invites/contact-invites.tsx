@@ -19,7 +19,7 @@ Anyone who scans this (or opens the link) can send you a contact request. Reques
 
 Regenerating invalidates this QR **and every other invite link you have issued**. Use it if the QR leaked somewhere you did not intend.`;
 const REGENERATE_QUESTION =
-  'Regenerate your profile QR? Every invite link you have issued so far will stop working.';
+  'Regenerate your profile QR? Every invite link you have issued so far will stop working, and whoever has asked by one and still waits is turned away.';
 
 export function InviteContactPanel({ onClose }: { onClose(): void }) {
   const { invite, error } = useContactInvite({}, 'Could not create an invite.');

@@ -6,6 +6,8 @@ import {
 } from '../../../sdk/data/invite-standing';
 import type { Invite, InviteStatus } from '../../../sdk/data/invites';
 import { useAction } from '../../base/hooks/use-action';
+import { ask } from '../../base/message-boxes';
+import { isRepeatedClick } from '../../base/repeated-click';
 import { invitesContract } from '../../clients/invites';
 import { QuietBadge } from '../../components/badge';
 import { ErrorAlert } from '../../components/error-alert';
@@ -21,6 +23,9 @@ const BUTTONS = {
 
 const TYPE_LABELS = { contact: 'Contact', group: 'Group', device: 'Device' };
 
+const REVOKE_QUESTION =
+  'Revoke this link for good? Nobody can join by it any more, and whoever has asked by it and still waits is turned away.';
+
 const ENDINGS: Partial<Record<InviteStatus, { label: string; icon: string }>> = {
   accepted: { label: 'Accepted', icon: 'bi-check-circle text-success-emphasis' },
   declined: { label: 'Declined', icon: 'bi-x-circle' },
@@ -34,7 +39,9 @@ export function InviteRow({ row }: { row: Invite }) {
   const { title, detail } = describeInviteRow(row);
   const ending = ENDINGS[row.status];
 
-  function press(action: InviteAction): void {
+  async function press(action: InviteAction): Promise<void> {
+    const endsLink = action === 'revoke' && row.mode !== 'direct';
+    if (endsLink && !(await ask(REVOKE_QUESTION))) return;
     setPressed(action);
     run(() => invitesContract.tools[BUTTONS[action].tool]({ inviteId: row.inviteId }));
   }
@@ -69,7 +76,7 @@ export function InviteRow({ row }: { row: Invite }) {
               type="button"
               className={`btn btn-sm ${BUTTONS[action].look}`}
               disabled={isBusy}
-              onClick={() => press(action)}
+              onClick={(event) => isRepeatedClick(event) || void press(action)}
             >
               {isBusy && pressed === action ? '…' : BUTTONS[action].label}
             </button>
