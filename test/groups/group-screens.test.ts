@@ -309,6 +309,34 @@ test("a removed group leaves both of the user's devices, stays with the others, 
   await ann.see(/^51 files/);
 });
 
+test('whoever is typing in a group that another device removes can have it back, with the text', async () => {
+  async function removeAtAnns(): Promise<void> {
+    await openGroup(ann, 'Info');
+    await dialogOf(ann, () => ann.button('Remove group').click());
+  }
+  await laptop.button(/^Current group/).click();
+  await laptop.reloadBy(() => laptop.button('Chamber choir').click());
+  await openGroup(laptop, 'Info');
+  await laptop.field('Description').fill('Sings on Sundays');
+  await removeAtAnns();
+  await find(laptop, 'alertdialog', 'Message').press('Escape'); // which decides nothing
+  await laptop.see(/^Chamber choir has been removed/);
+  await laptop.page.screenshot({ path: '.screenshots/group-removed-elsewhere.png' });
+  await answerMessageBox(laptop.page, 'Restore');
+  await laptop.button('Save Changes').click();
+  await ann.button('Groups').click();
+  await ann.see('Sings on Sundays');
+
+  await removeAtAnns();
+  await laptop.reloadBy(() => answerMessageBox(laptop.page, 'Leave'));
+  await laptop.button('Current group: Personal').waitFor();
+  await laptop.goTo('identity/groups');
+  await laptop.page.getByText('Removed groups (1)').click();
+  await laptop.button('Restore').click();
+  await ann.button('Groups').click();
+  await ann.see('Sings on Sundays');
+});
+
 test("another Admin's names and icon neither cover nor widen the window", async () => {
   const name = `<img src=x onerror=alert(1)>\u202e${'W'.repeat(3000)}`;
   const iconClassName = 'bi-bug modal-backdrop';

@@ -1,8 +1,11 @@
 // Tabs, routes and packages are read once for each page, so another group always means a reload.
 import type { UserContext } from '../../sdk/context/user-context';
+import { type Group, Groups } from '../../sdk/data/groups/groups';
+import { removeGroup, restoreGroup } from '../../sdk/data/groups/lifecycle';
 import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import { observable } from '../../sdk/events/observable';
 import { rpcServerCalls } from '../../sdk/events/rpc';
+import { decide } from '../base/message-boxes';
 import { mayLoseTypedText } from '../base/typed-text';
 import { dropFragment } from './drop-fragment';
 
@@ -20,6 +23,14 @@ export async function switchGroup(userContext: UserContext, groupId: string): Pr
   return true;
 }
 
+/** The groups that were removed in this window, whose user needs no telling. */
+const idsRemovedHere = new Set<string>();
+
+export function removeGroupHere(userContext: UserContext, groupId: string): Promise<Group> {
+  idsRemovedHere.add(groupId);
+  return removeGroup(userContext, groupId);
+}
+
 export function activeStoreId({ currentlyActiveGroupId, userId }: UserContext): string {
   return currentlyActiveGroupId() || userId;
 }
@@ -30,8 +41,27 @@ export function reloadOnGroupSwitch(userContext: UserContext): void {
   userContext.currentlyActiveGroupId.subscribe(() => {
     if (isSwitchingGroup() || activeStoreId(userContext) === shownStoreId) return;
     isSwitchingGroup(true);
-    void storeAndReload(userContext);
+    void leaveStore(userContext, shownStoreId);
   });
+}
+
+async function leaveStore(userContext: UserContext, storeId: string): Promise<void> {
+  const isTakenBack = await offerRemovedGroup(userContext, storeId).catch((error) => {
+    console.error('Failed to restore a group that was removed elsewhere:', error);
+  });
+  if (!isTakenBack) return storeAndReload(userContext);
+  userContext.currentlyActiveGroupId(storeId);
+  isSwitchingGroup(false);
+}
+
+/** What somebody is typing in a group that another device removes can be saved nowhere else. */
+async function offerRemovedGroup(userContext: UserContext, groupId: string): Promise<boolean> {
+  const group = await Groups(userContext.userDataContext).get(groupId);
+  if (!group?.disabled || idsRemovedHere.delete(groupId)) return false;
+  const question = `${group.name} has been removed from your groups. What you have typed here and not saved will be lost, unless you restore the group.`;
+  if ((await decide(question, ['Leave', 'Restore'])) === 'Leave') return false;
+  await restoreGroup(userContext, groupId);
+  return true;
 }
 
 async function storeAndReload(userContext: UserContext): Promise<void> {

@@ -1,7 +1,6 @@
 import { useId } from 'react';
 import type { UserContext } from '../../../sdk/context/user-context';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
-import { removeGroup } from '../../../sdk/data/groups/lifecycle';
 import { escapeFilterText } from '../../../sdk/orm/query/filter-operands';
 import type { EditableDoc } from '../../../sdk/orm/table/editable-doc';
 import { getIconClassName } from '../../../sdk/orm/table/table';
@@ -17,6 +16,7 @@ import { Tabs } from '../../components/tabs';
 import { MarkdownEditorInline } from '../../editor/markdown-editor';
 import { mainContentPath } from '../../navigation/main-content-path';
 import { IDENTITY_GROUPS_PATH } from '../../navigation/routes/identity-routes';
+import { removeGroupHere } from '../../navigation/switch-group';
 import { ContextFiles } from '../files/context-files';
 import { editGroup } from './group-editor';
 import { GroupMembersUI } from './group-members';
@@ -49,7 +49,7 @@ export function GroupDetails({ groupId }: { groupId: string }) {
 function OpenGroup({ userContext, group }: { userContext: UserContext; group: Group }) {
   const { groupId, disabled } = group;
   const doc = useDraft(group, (row) => editGroup(userContext, row));
-  const remove = () => removeGroup(userContext, groupId);
+  const remove = () => removeGroupHere(userContext, groupId);
   // Asking a removed group's store for its members would open it again, as one of the user's.
   const members = disabled ? (
     <RemovedNotice />
