@@ -10,6 +10,7 @@ import { hasWitnessed } from '../store/past-versions';
 import type { FileContext } from './context';
 import { CHUNKS_DELETED_AT_ONCE } from './host-chunk-storage';
 import { type LocalStore, localStoreIds, openLocalStore } from './local-stores';
+import { fileIdsInSettings } from './references';
 import { type SurveyedFile, surveyStore } from './store-scan';
 
 const DAY_MS = 86_400_000;
@@ -49,7 +50,9 @@ export class Collection {
     // A store that cannot be read may list any chunk, so then nothing is freed.
     let stateOnFailure: FileCollectionResult['state'] = 'skipped';
     try {
-      for (const storeId of localStoreIds(this.#context.sources)) await this.#survey(storeId);
+      const { sources } = this.#context;
+      const idsInOwnSettings = await fileIdsInSettings(sources.userContext);
+      for (const storeId of localStoreIds(sources)) await this.#survey(storeId, idsInOwnSettings);
       stateOnFailure = 'stopped';
       this.#result.expiredFiles = this.#expiredByKey.size;
       this.#result.liveChunks = this.#liveHashes.size;
@@ -74,14 +77,15 @@ export class Collection {
     this.#sparedKeys.add(key);
   }
 
-  async #survey(storeId: string): Promise<void> {
+  async #survey(storeId: string, idsInOwnSettings: readonly string[]): Promise<void> {
     const { sources, disuse, hasHeard, signal } = this.#context;
     signal.throwIfAborted();
     // Others may use by now what is unused here.
     const isHeard = await hasHeard([storeId], DAY_MS);
     const store = await openLocalStore(sources, storeId);
     const now = this.#result.startedAt;
-    const { pages, problems } = await surveyStore(store, { disuse, now, startsRetention: true });
+    const options = { disuse, now, startsRetention: true, idsInOwnSettings };
+    const { pages, problems } = await surveyStore(store, options);
     this.#result.problems.push(...problems);
     for await (const page of pages) {
       signal.throwIfAborted();

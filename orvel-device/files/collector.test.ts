@@ -194,18 +194,21 @@ test('a file that is referenced or copied while the collector runs is spared', a
   const { person, storage, notes, save, collectAfter, holds } = await openDevice(t);
   const group = await foundGroup(person);
   const [referenced, copied, unused] = [await save('one'), await save('two'), await save('three')];
+  const set = await save('four', group);
+  const variable = { packageId: newid(), scope: 'groupUser', name: 'wallpaper' } as const;
   await collectAfter(0);
   const storedAmong = storage.storedAmong.bind(storage);
   async function writeFirst(hashes: readonly string[]) {
     await notes.save({ title: '', cover: referenced.fileId });
     await Files(group).saveFileRecord(copied);
+    await createIsolatedPackagePersistentVarGateway(group).set(variable, set.fileId);
     return storedAmong(hashes);
   }
   t.mock.method(storage, 'storedAmong', writeFirst, { times: 1 });
 
   const [first, second] = await Promise.all([collectAfter(40), collectAfter(0)]);
-  assert.deepEqual([first.expiredFiles, second.state], [3, 'skipped']);
-  assert.deepEqual(await holds(referenced, copied, unused), [true, true, false]);
+  assert.deepEqual([first.expiredFiles, second.state], [4, 'skipped']);
+  assert.deepEqual(await holds(referenced, copied, set, unused), [true, true, true, false]);
 });
 
 test("a group's retention holds, and a removed group keeps everything", async (t) => {

@@ -7,6 +7,7 @@ import { unrefTimer } from '../../sdk/util/timers';
 import { Collection } from './collector-run';
 import type { FileContext } from './context';
 import { watchFileActivity } from './file-activity';
+import { localStoreIds } from './local-stores';
 
 /** Long enough for packages to load and for other devices to bring their references. */
 const FIRST_RUN_DELAY_MS = 10 * 60_000;
@@ -24,10 +25,15 @@ export class FileCollector {
   constructor(context: FileContext) {
     this.#context = context;
     const { sources, storage, disuse } = context;
+    const { userId } = sources.userContext;
     this.#activity = watchFileActivity(sources.userContext, {
       onReferenced: (storeId, fileIds) => {
-        for (const fileId of fileIds) this.#current?.collection.spare(storeId, fileId);
-        return disuse.noteUsed(storeId, fileIds);
+        // The user's settings name files of groups too.
+        const storeIds = storeId === userId ? localStoreIds(sources) : [storeId];
+        for (const id of storeIds) {
+          for (const fileId of fileIds) this.#current?.collection.spare(id, fileId);
+        }
+        return Promise.all(storeIds.map((id) => disuse.noteUsed(id, fileIds)));
       },
       onFileWritten: async (storeId, { op, dataObject: { fileId, chunkHashes = [] } }) => {
         if (op === 'delete') await disuse.noteReleased(chunkHashes, storage.now());

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { DataContext } from '../../sdk/context/data-context';
+import type { UserContext } from '../../sdk/context/user-context';
 import { changeTrackingMetaData } from '../../sdk/data/changes/change-record';
 import { syncRecoveryQueueMetaData } from '../../sdk/data/changes/recovery-entry';
 import { DERIVED_ROW_ID_PREFIX } from '../../sdk/data/derived-row-id';
@@ -42,11 +43,13 @@ const definitionSchema = z.object({ fields: z.array(fieldSchema) });
 
 /**
  * Finds the files that a store's rows refer to, in the rows themselves each time. An index kept
- * beside them would cost every write, and be wrong after the first edit in raw SQL.
+ * beside them would cost every write, and be wrong after the first edit in raw SQL. For a group,
+ * `idsInOwnSettings` are those of the user's settings.
  */
 export async function readReferences(
   dataContext: DataContext,
   db: SqlDatabase,
+  idsInOwnSettings: readonly string[] = [],
 ): Promise<StoreReferences> {
   const usesByFileId = new Map<string, FileUse>();
   const problems: string[] = [];
@@ -59,7 +62,7 @@ export async function readReferences(
     }
   };
   const fieldsByTableName = await knownFields(dataContext);
-  if (dataContext.groupId) await readOwnVariables(dataContext, noteUse);
+  if (dataContext.groupId) noteUse(PersistentVars.metaData.name, idsInOwnSettings);
   // Before the rows: a change that is accepted meanwhile moves from here to there.
   await readWaitingChanges(db, noteUse);
   const tables = await db.all<{ name: string }>(
@@ -78,6 +81,15 @@ export async function readReferences(
   return { usesByFileId, problems };
 }
 
+/** What a user sets for a group's app alone is stored outside the group. */
+export async function fileIdsInSettings({ userDataContext }: UserContext): Promise<string[]> {
+  const fileIds: string[] = [];
+  for await (const row of PersistentVars(userDataContext).cursor()) {
+    fileIds.push(...referencedFileIds(PersistentVars.metaData.fields, row));
+  }
+  return fileIds;
+}
+
 /** From the code and from the recorded definitions alike: either may be the newer. */
 async function knownFields(dataContext: DataContext): Promise<Map<string, Field[]>> {
   const { tableDefinitions, tableInstances } = dataContext.tableContainer;
@@ -93,14 +105,6 @@ async function knownFields(dataContext: DataContext): Promise<Map<string, Field[
     if (definition && isPackageTableName(name)) add(name, definition.fields);
   }
   return fieldsByTableName;
-}
-
-/** What a user sets for a group's app alone is stored outside the group. */
-async function readOwnVariables({ userContext }: DataContext, noteUse: NoteUse): Promise<void> {
-  const { name, fields } = PersistentVars.metaData;
-  for await (const row of PersistentVars(userContext.userDataContext).cursor()) {
-    noteUse(name, referencedFileIds(fields, row));
-  }
 }
 
 /**
