@@ -136,8 +136,13 @@ test('an Admin is told when one who had not heard of their decision has let some
   await converge(a, b, c);
   const titles = () => notify.mock.calls.map(({ arguments: [{ title }] }) => title);
   await eventually(() => assert.equal(new Set(titles()).size, 2));
-  await stop();
   assert.deepEqual(new Set(titles()), new Set(['Eve is not in Team', 'Dan is in Team again']));
+
+  notify.mock.resetCalls();
+  await setRole(c.dataContext, dan, Reader); // which is no return, and tells nothing new
+  await converge(a, b, c);
+  await stop();
+  assert.deepEqual(titles(), []);
 });
 
 test("a member's new device takes a group that it has half read for no loss of their role", async (t) => {
