@@ -260,6 +260,7 @@ test('an author hears of a change that rows would not survive; a release runs al
     [sized, { localOnly: true }, /localOnly can't change/],
     [votes, { fields: [...signed.fields, asText] }, /"size" is of another type/],
     [drafts, { indexes: [{ fields: ['title'], unique: true }] }, /with the same title/],
+    [drafts, { fields: fields.slice(0, 1) }, /no other device has a copy, so "title" must stay/],
   ];
   const draft = (table: IsolatedTableDeclaration) =>
     storeGateway(t).registerBatch([table], undefined, { isDraft: true });

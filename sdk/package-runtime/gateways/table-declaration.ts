@@ -111,6 +111,11 @@ export function whyRowsAreLost(
   if (before.localOnly !== after.localOnly) {
     return "has rows already, so localOnly can't change; declare another table";
   }
+  const isGone = ({ name }: Field) => !after.fields.some((field) => field.name === name);
+  const gone = running && after.localOnly && released.fields.find(isGone);
+  if (gone) {
+    return `has rows of which no other device has a copy, so "${gone.name}" must stay, or what is in it is lost`;
+  }
   const isNew = (index: TableIndex) => !before.indexes?.some((known) => deepEqual(known, index));
   const unique = after.indexes?.find((index) => index.unique && isNew(index));
   if (unique) {
