@@ -112,17 +112,16 @@ export async function clonePackage(
   const localPath = location
     ? deps.resolvePath(location)
     : deps.resolvePath(deps.packagesRootDir, folderNameOf(address));
-  const isNew = await makeFolder(deps, localPath, async (folder) => {
+  await makeFolder(deps, localPath, async (folder) => {
     await deps.shell.exec('git', ['clone', '--', address, folder]);
+    // Before it takes its place, where one without an id would bar every later try.
+    const { packageId = '' } = await describeFolder(deps, folder);
+    if (!hasIdForm(packageId)) await editPackageJson(deps, folder, newid());
     if (!skipBuild) await installAndBuild(deps, folder);
-    return true;
   });
 
-  const { packageId: ownId = '', name, description = '' } = await describeFolder(deps, localPath);
-  if (!isNew && !hasIdForm(ownId))
-    throw new Error(`${notAPackage(localPath)} (missing orvel.packageId)`);
-  const packageId = hasIdForm(ownId) ? ownId : newid();
-  if (packageId !== ownId) await editPackageJson(deps, localPath, packageId);
+  const { packageId = '', name, description = '' } = await describeFolder(deps, localPath);
+  if (!hasIdForm(packageId)) throw new Error(`${notAPackage(localPath)} (missing orvel.packageId)`);
 
   const remoteRepo = withoutLogin(address);
   const disabled = options.disabled ?? !isTrustedRepository(remoteRepo);

@@ -7,6 +7,8 @@ export interface Action {
   readonly by: (team: Team) => Device;
   /** Shows only there, so it is not done again on another device. */
   readonly isLocal?: boolean;
+  /** If it writes more often than the others. */
+  readonly mostWrites?: number;
   /** What has to be there first. */
   readonly prepare?: (team: Team) => Promise<unknown>;
   /** As the window calls it. */

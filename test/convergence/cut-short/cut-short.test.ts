@@ -32,11 +32,16 @@ for (const [name, writes] of [
   tryCut(name, { writes, how: 'killed', isElsewhere: false });
 }
 
-for (const seed of seedsToRun(36)) {
+for (const seed of seedsToRun(40)) {
   const { below, pick } = scatteredRandom(seed);
+  const name = names[seed % names.length]!;
   const how = pick(['killed', 'on a full disk'] as const);
-  const cut = { writes: below(12), how, isElsewhere: below(3) === 0 };
-  tryCut(names[seed % names.length]!, cut, seed);
+  const cut = {
+    writes: below(actions.get(name)!.mostWrites ?? 12),
+    how,
+    isElsewhere: below(3) === 0,
+  };
+  tryCut(name, cut, seed);
 }
 
 function tryCut(name: string, cut: Cut, seed?: number): void {

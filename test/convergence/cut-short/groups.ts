@@ -88,6 +88,36 @@ export const settingAVariable: Action = {
     !!(await PersistentVars(device.person.personal).findOne({ name: 'token' })),
 };
 
+/** "Delete Local Database". The other device fills it again. */
+export const deletingADatabase: Action = {
+  by: desk,
+  isLocal: true,
+  prepare: async (team) => {
+    await settingAVariable.act(team, desk(team));
+    await savingAFile.act(team, desk(team));
+    await team.comeToRest();
+  },
+  act: ({ humans: [human] }, device) => {
+    const laptop = human!.devices[1]!;
+    return device.run(() =>
+      device.personal.sync.deleteLocalDatabase([laptop.personal.asPeerOf(device.personal)]),
+    );
+  },
+  isDone: async () => true, // it shows nowhere
+  prove: async (team) => {
+    await team.comeToRest();
+    await deletingADatabase.act(team, desk(team)); // refused if a change would be lost
+    await team.comeToRest();
+    for (const device of team.humans[0]!.devices) {
+      assert.ok(await settingAVariable.isDone(team, device), device.name);
+      assert.equal((await filesOn(device)).length, 1, device.name);
+      assert.equal((await listed(device)).length, 1, device.name);
+      const me = await device.person.userContext.getMe();
+      assert.deepEqual([me?.name, me?.anchors?.length], ['Ann', 1], device.name);
+    }
+  },
+};
+
 function listed({ person: { personal } }: Device) {
   return Groups(personal).list({ disabled: { $ne: true } });
 }

@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
+import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { configurePackagesHost, type PackagesHost } from '../../../orvel-device/packages/host';
-import { buildPackageInstallerDeps } from '../../../orvel-device/packages/installer-deps';
+import {
+  buildPackageInstallerDeps,
+  type IPackageInstallerDeps,
+} from '../../../orvel-device/packages/installer-deps';
 import { PackageManager } from '../../../orvel-device/packages/package-manager';
 import { Packages } from '../../../sdk/data/packages/packages';
 import { PackageVersions } from '../../../sdk/data/packages/versions';
@@ -11,6 +15,7 @@ import { writeFiles } from '../../support/package-folder';
 import { enterScratchHome } from '../../support/scratch';
 import { ScriptedRuntime } from '../../support/scripted-runtime';
 import { artifactText, storePackage, storeVersion } from '../../support/stored-packages';
+import { fault } from '../disk';
 import type { Device } from '../last-word/device';
 import type { Team } from '../last-word/team';
 import type { Action } from './action';
@@ -99,6 +104,39 @@ export const importing: Action = {
   },
 };
 
+export const creating: Action = {
+  by: desk,
+  isLocal: true,
+  mostWrites: 20,
+  prepare: async () => rmSync(`${home}/orvel`, { recursive: true, force: true }),
+  act: (_team, device) => manage(device, (manager) => manager.create({ name: 'Notes' })),
+  isDone: async (_team, device) => {
+    const [app] = await Packages(device.group!.dataContext).list();
+    return !!app?.activePackageVersionId;
+  },
+  /** There is one, which runs, and nothing else lies in the folder of packages. */
+  prove: async (team) => {
+    const device = desk(team);
+    const [app, ...others] = await Packages(device.group!.dataContext).list();
+    assert.deepEqual(others, []);
+    const { packageId, activePackageVersionId: packageVersionId } = app!;
+    await manage(device, async (manager) => {
+      await manager.install({ packageId }); // a clone is disabled
+      await manager.activate({ packageId, packageVersionId }); // as it may say itself
+    });
+    assert.equal(await stateOn(device, packageId), 'running 1.0.0');
+    const folders = readdirSync(`${home}/orvel/packages`).filter((name) => !name.startsWith('.'));
+    assert.deepEqual(folders, ['notes']);
+  },
+};
+
+/** Of a repository that has never been a package of anybody. */
+export const cloning: Action = {
+  ...creating,
+  act: (_team, device) =>
+    manage(device, (manager) => manager.clone({ url: 'https://example.invalid/notes' })),
+};
+
 async function store(team: Team, version: string, versionTag: string): Promise<void> {
   const device = desk(team);
   await device.run(async () => {
@@ -112,14 +150,45 @@ function manage<Result>(
   device: Device,
   work: (manager: PackageManager) => Promise<Result>,
 ): Promise<Result> {
-  const installerDeps = buildPackageInstallerDeps({
-    shellPath: async () => '',
-    resolvePath: (given) => given,
-    defaultTemplateRepo: 'none',
-  });
+  const installerDeps = installerDepsOf(device);
   const getSecretKey = async () => device.identity.keys.secretKey;
   configurePackagesHost({ installerDeps, getSecretKey } as Partial<PackagesHost> as PackagesHost);
   return device.run(() => work(new PackageManager(device.group!.dataContext)));
+}
+
+/** What is written to its folders may be cut short like a store. No program runs: git and npm are stood in for. */
+function installerDepsOf(device: Device): IPackageInstallerDeps {
+  const { fs, ...deps } = buildPackageInstallerDeps({
+    shellPath: async () => '',
+    resolvePath: (given) => given.replace(/^~/, home),
+    defaultTemplateRepo: 'template',
+  });
+  const cutShort =
+    <Args extends unknown[], Result>(write: (...args: Args) => Promise<Result>) =>
+    async (...args: Args) => {
+      if (device.fateAtWrite()) throw fault();
+      return write(...args);
+    };
+  const writeText = cutShort(async (path: string, text: string) =>
+    writeFiles('/', { [path]: text }),
+  );
+  async function exec(_program: string, args: string[], { cwd = '' } = {}) {
+    if (args[0] === 'clone')
+      await writeText(`${args.at(-1)}/package.json`, '{ "version": "1.0.0" }');
+    if (args[1] === 'build') {
+      const { orvel } = JSON.parse(readFileSync(`${cwd}/package.json`, 'utf8'));
+      await writeText(`${cwd}/dist/package.bundle.js`, artifactText({ ...orvel }));
+    }
+    return { stdout: '' };
+  }
+  const { copyFolder, move, remove } = fs;
+  const writes = {
+    copyFolder: cutShort(copyFolder),
+    move: cutShort(move),
+    remove: cutShort(remove),
+    writeFile: writeText,
+  };
+  return { ...deps, fs: { ...fs, ...writes }, shell: { exec } };
 }
 
 async function findVersion({ group }: Device, version: string, versionTag: string) {
@@ -134,10 +203,10 @@ async function selectedOn({ group }: Device): Promise<string | undefined> {
   return (await PackageVersions(group!.dataContext).get(id))?.version;
 }
 
-async function stateOn(device: Device): Promise<string> {
+async function stateOn(device: Device, id = packageId): Promise<string> {
   const { loader, stateOf } = loadingIn(device.group!.dataContext);
   await device.run(() => loader.loadAllPackages());
-  return stateOf({ packageId });
+  return stateOf({ packageId: id });
 }
 
 /** On the devices of all members. */

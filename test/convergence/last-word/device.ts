@@ -364,11 +364,14 @@ export class Device {
     return isAll;
   }
 
+  /** What becomes of the program at its next write, to a store or elsewhere. */
+  readonly fateAtWrite = (isCommit = true): 'die' | 'fail' | undefined => {
+    if (isCommit && this.#commitsBeforeKill >= 0) this.#commitsBeforeKill--;
+    return this.isCut ? this.#fate : undefined;
+  };
+
   #running(disk: DBServer): FaultyDisk {
-    return new FaultyDisk(disk, (isCommit) => {
-      if (isCommit && this.#commitsBeforeKill >= 0) this.#commitsBeforeKill--;
-      return this.isCut ? this.#fate : undefined;
-    });
+    return new FaultyDisk(disk, this.fateAtWrite);
   }
 
   #serveFiles(): void {
