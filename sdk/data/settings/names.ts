@@ -29,8 +29,8 @@ export function persistentVarStorageName(
 }
 
 /**
- * A variable's row has the first name, unless a variable of another scope has taken that: an app may have
- * a `userVar` and a `deviceVar` of one name.
+ * A variable's row has the first name, unless a variable of another scope has taken that or may take it on
+ * another device: an app may have a `userVar`, a `deviceVar` and a `groupVar` of one name.
  */
 export function persistentVarStorageNames(
   name: string,

@@ -68,17 +68,17 @@ export class VariableRow {
   }
 
   async delete(): Promise<void> {
-    if (!this.#saved) await this.read();
-    if (this.#saved) await PersistentVars(this.store).delete(this.#saved.persistentVarId, ASKED);
-    this.#saved = undefined;
+    // An earlier row of ours would come into view.
+    for (await this.read(); this.#saved; await this.read())
+      await PersistentVars(this.store).delete(this.#saved.persistentVarId, ASKED);
   }
 
   /** Answers whether the event was about our row. */
   apply({ op, dataObject }: DataChangedEvent<PersistentVarRow>): boolean {
-    const isOurs = this.#saved
-      ? this.#saved.persistentVarId === dataObject.persistentVarId
-      : this.#variable.scope === dataObject.scope;
-    if (!isOurs) return false;
+    const saved = this.#saved;
+    const isKnown = saved?.persistentVarId === dataObject.persistentVarId;
+    const isOurs = op !== 'delete' && dataObject.scope === this.#variable.scope;
+    if (!isKnown && !(isOurs && (!saved || isLater(dataObject, saved)))) return false;
     this.#saved = op === 'delete' ? undefined : copyValue(dataObject);
     return true;
   }
@@ -120,8 +120,11 @@ export class VariableRow {
     const rows = await table.list({ name: { $in: this.names.map(escapeFilterText) } });
     const isOurs = ({ scope }: PersistentVarRow) => scope === this.#variable.scope;
     const other = rows.find((row) => row.name === usual && !isOurs(row));
-    this.#freeName = other ? ofScope : usual;
-    const ours = rows.find((row) => row.name === ofScope && isOurs(row)) ?? rows.find(isOurs);
+    // In the personal store, another device may be giving the usual name to a `userVar` at this moment.
+    const isAmongUsers = this.#variable.scope === 'group' && !this.store.groupId;
+    this.#freeName = other || isAmongUsers ? ofScope : usual;
+    const [first, second] = rows.filter(isOurs);
+    const ours = first && second && isLater(second, first) ? second : first;
     if (ours || !other || !staysOnDevice(other.scope) || staysOnDevice(this.#variable.scope))
       return ours;
     await table.moveBehindShared(other);
@@ -140,6 +143,11 @@ export class VariableRow {
     console.error('Error saving persistent var', details, error);
     throw error;
   }
+}
+
+/** Two devices that were apart may each have made a row for one variable. */
+function isLater(row: PersistentVarRow, other: PersistentVarRow): boolean {
+  return (row.modifiedAt ?? 0) > (other.modifiedAt ?? 0);
 }
 
 /** A group's Reader may not bring a row up to date, but can go on with it. */
