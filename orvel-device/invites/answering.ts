@@ -15,7 +15,6 @@ import { ASKED } from '../../sdk/orm/unasked';
 import type { TrustLevel } from '../../sdk/system/levels';
 import { withoutDirectionMarks } from '../../sdk/util/text';
 import { addContact, presentIdentityOf } from './contacts';
-import { membershipOf } from './ended-grant';
 import {
   acceptanceOf,
   declineOf,
@@ -27,7 +26,8 @@ import {
 } from './invite-context';
 import { inviteIdOf } from './invite-rows';
 import { groupFields, REVOKED } from './issuing';
-import { type Admission, admit, isStillMember, join, withdrawStrandedGrant } from './membership';
+import { type Admission, admit, isStillMember, join } from './membership';
+import { withdrawStrandedGrant } from './taking-back';
 
 export async function previewLink(context: InviteContext, text: string): Promise<InvitePreview> {
   const { token, inviter } = await readLink(context, text, { allowExpired: true });
@@ -100,15 +100,10 @@ export async function acceptRow(
 
 export async function declineRow(context: InviteContext, row: Invite): Promise<Invite> {
   assertIsOffer(row);
-  const { type, groupId, counterpart } = row;
-  // Two Admins may have invited the user at one time. To decline the second would end the membership.
-  const hasJoined =
-    type === 'group' &&
-    groupId &&
-    counterpart &&
-    (await isStillMember(context, groupId, counterpart)) &&
-    !(await followsUnheardRemoval(context, row));
-  const answer = await (hasJoined ? acceptanceOf : declineOf)(context, row);
+  const answer = await ((await hasSaidYesSince(context, row)) ? acceptanceOf : declineOf)(
+    context,
+    row,
+  );
   return context.rows.resolve(row, 'declined', answer, ASKED);
 }
 
@@ -185,13 +180,16 @@ async function acceptAgain(
   );
 }
 
-/** Whether the inviter knows that the user was removed before, and this device does not. */
-async function followsUnheardRemoval(context: InviteContext, row: Invite): Promise<boolean> {
-  const approval = await readHeldApproval(context, row).catch(() => undefined);
-  if (!approval) return false; // nobody could accept it
-  const { groupId, userId, deleted } = approval.membership;
-  const own = await membershipOf(context.userContext.getDataContext(groupId), userId);
-  return deleted === false && own?.deleted === undefined;
+/**
+ * Two Admins may have invited the user at one time, and the one whom they answer last would take a no for the end of
+ * their membership. Of whatever came before this invite, the inviter's devices know more.
+ */
+async function hasSaidYesSince({ rows }: InviteContext, { type, groupId, createdAt }: Invite) {
+  if (type !== 'group' || !groupId) return false;
+  const accepted = await rows.table.list({ direction: 'in', groupId, status: 'accepted' });
+  return accepted.some(
+    ({ parentInviteId, resolvedAt = 0 }) => !parentInviteId && +resolvedAt > +createdAt,
+  );
 }
 
 async function joinByHeldApproval(context: InviteContext, row: Invite): Promise<void> {

@@ -29,14 +29,8 @@ import { environmentSetting } from '../../sdk/util/environment';
 import { cutText } from '../../sdk/util/text';
 import { declineOf, type InviteContext, ownIdentity } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
-import {
-  admit,
-  findStrandedGrant,
-  groupToInviteTo,
-  roleOf,
-  withdrawGrant,
-  withdrawStrandedGrant,
-} from './membership';
+import { admit, groupToInviteTo, roleOf } from './membership';
+import { findStrandedGrant, withdrawGrant, withdrawStrandedGrant } from './taking-back';
 
 export const REVOKED = 'This invite was revoked.';
 export const DIRECT_INVITE_LIFETIME_MS = INVITE_EXPIRY.groupMaxMs;

@@ -31,7 +31,8 @@ import { membershipOf } from './ended-grant';
 import { acceptanceOf, declineOf, type InviteContext, ownKeyFor } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from './issuing';
-import { join, roleOf, withdrawGrant } from './membership';
+import { join, roleOf } from './membership';
+import { withdrawGrant } from './taking-back';
 
 export interface ReceivedMessage<Message = InviteMessage> {
   readonly message: Message;

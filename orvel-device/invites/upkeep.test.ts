@@ -335,6 +335,7 @@ test('a declined invite takes no role from whom another Admin had let in, of whi
     const message = { kind: 'invite-decline', inviteNonce: invite.nonce!, by: sender } as const;
     const box = { contents: 'a', nonce: 'a', fromPublicKey: '' };
     await applyMessage(context, { message, sender, box });
+    await a.sync.compactDatabase(Number.POSITIVE_INFINITY); // as if we heard of it weeks later
     await converge(a, b);
     assert.equal(await members.roleOf(bob.userId), None);
     await tidyInvites(context);
@@ -459,40 +460,61 @@ test('an approval finds a request of which only another device knew, and goes ag
   assert.equal(await stateAfter(63), undefined);
 });
 
-test('whoever declines a new invite before they have heard of their removal does not join by that', async () => {
+test('whoever has said yes but not come stays when another invite runs out a month later', async (t) => {
+  const ann = await openPerson('Ann');
+  let isHeard = true;
+  const context = contextOf(ann, { has: async () => isHeard });
+  const group = await foundGroup(ann);
+  const bob = newIdentity('Bob');
+  await Users(ann.personal).save({ ...bob.user });
+  await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
+  const about = { groupId: group.dataContextId, role: GroupMemberRole.Reader };
+  const accepted = await inviteDirectly(context, { ...about, userId: bob.userId });
+  const { publicKey, publicBoxKey } = bob.keys;
+  const sender = { userId: bob.userId, publicKey, publicBoxKey };
+  const answer = { inviteNonce: accepted.nonce!, by: sender, byDeviceId: newid() };
+  const message = { kind: 'invite-accepted', ...answer } as const;
+  await applyMessage(context, { message, sender, box: {} as never });
+  // Another of her devices had invited him too, before it heard of that.
+  const nonce = newInviteNonce();
+  const { inviteId: _first, status: _accepted, ...terms } = accepted;
+  await context.rows.add({ ...terms, nonce, inviteId: inviteIdOf.issued(nonce) });
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 31 * 86_400_000 });
+  for (isHeard of [false, true]) await tidyInvites(context);
+  assert.equal((await context.rows.get(inviteIdOf.issued(nonce)))?.status, 'expired');
+  assert.equal(await GroupMembers(group).roleOf(bob.userId), about.role);
+});
+
+test('to decline an invite is to accept it only for whoever has said yes to another since it came', async () => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
   const [anns, bobs] = [contextOf(ann), contextOf(bob)];
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
-  const { userId } = bob;
   await joinGroup(group, bob, GroupMemberRole.Writer);
-  await Users(ann.personal).save({ ...bob.user });
-  await setUserTrustLevel(userId, TrustLevel.Known, ann.personal);
-  for (const [isRemoved, answer] of [
-    [false, 'invite-accepted'], // he is in by another invite, and stays
-    [true, 'invite-decline'],
-  ] as const) {
-    if (isRemoved) await GroupMembers(group).delete(deterministicGroupMemberId(groupId, userId));
-    const joiner = { userId, publicKey: bob.keys.publicKey, publicBoxKey: bob.keys.publicBoxKey };
-    const inviteNonce = newInviteNonce();
+  const { publicKey, publicBoxKey } = bob.keys;
+  const joiner = { userId: bob.userId, publicKey, publicBoxKey };
+  const { userId, keys } = ann;
+  const offer = async () => {
     const about = { groupId, role: GroupMemberRole.Reader };
-    const { payload } = await admit(anns, { ...about, joiner, inviteNonce });
+    const nonce = newInviteNonce();
+    const { payload } = await admit(anns, { ...about, joiner, inviteNonce: nonce });
     const terms = { direction: 'in', type: 'group', mode: 'direct', epoch: 0 } as const;
-    const row = await bobs.rows.add({
-      ...{ ...about, ...terms, payload, nonce: inviteNonce, inviteId: newid() },
-      counterpart: {
-        userId: ann.userId,
-        publicKey: ann.keys.publicKey,
-        publicBoxKey: ann.keys.publicBoxKey,
-      },
+    return bobs.rows.add({
+      ...{ ...about, ...terms, payload, nonce, inviteId: newid() },
+      counterpart: { userId, publicKey: keys.publicKey, publicBoxKey: keys.publicBoxKey },
       expiresAt: new Date(Date.now() + 60_000),
     });
-    const declined = await declineRow(bobs, row);
-    const envelope = { v: 1, to: ann.userId, box: declined.payload! } as const;
-    const { message } = openInviteEnvelope(envelope, {
-      userId: ann.userId,
-      secretKey: ann.keys.secretKey,
-    });
-    assert.equal(message.kind, answer);
-  }
+  };
+  const answerTo = async (row: Invite) => {
+    const { payload } = await declineRow(bobs, row);
+    const envelope = { v: 1, to: userId, box: payload! } as const;
+    return openInviteEnvelope(envelope, { userId, secretKey: keys.secretKey }).message.kind;
+  };
+  const [first, second] = [await offer(), await offer()];
+  await delay(5);
+  await bobs.rows.resolve(first, 'accepted', {}, ASKED);
+  assert.equal(await answerTo(second), 'invite-accepted');
+  await delay(5);
+  // He may have been removed before this one, though his device still has the group.
+  assert.equal(await answerTo(await offer()), 'invite-decline');
 });

@@ -6,8 +6,9 @@ import { UNASKED } from '../../sdk/orm/unasked';
 import { hasLostKey } from './contacts';
 import { type InviteContext, partiesOf } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
-import { admit, giveBackOthersGrant, roleOf, withdrawGrant } from './membership';
+import { admit, roleOf } from './membership';
 import { applyMessage, approveIfOpen, isUnanswered, openMessage } from './receiving';
+import { giveBackOthersGrants, withdrawGrant } from './taking-back';
 
 const KEY_IS_LOST =
   'This person has recovered their account with a new key since. It takes a new invite.';
@@ -26,16 +27,9 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
       counterpart && (await hasLostKey(userContext.userDataContext, counterpart));
     if (isForLostKey) await end(inviteId, KEY_IS_LOST);
   }
-  const isTakenBack = {
-    direction: 'out',
-    mode: 'direct',
-    status: { $in: ['declined', 'expired'] },
-  };
-  for (const row of await rows.table.list(isTakenBack)) {
-    await giveBackOthersGrant(context, row).catch((error) =>
-      console.error(`[invites] could not give back a role beside invite ${row.inviteId}`, error),
-    );
-  }
+  await giveBackOthersGrants(context).catch((error) =>
+    console.error('[invites] could not give back a role beside an invite', error),
+  );
   const cutOff = new Date(Date.now() - INVITE_HISTORY_RETENTION_MS);
   for (const row of await rows.table.list({ resolvedAt: { $lt: cutOff } })) {
     if (await hasYetToCome(context, row)) await approveAgain(context, row);
@@ -43,13 +37,15 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
   }
 }
 
-/** Whether the user has let the person in, who may have been away ever since. */
+/**
+ * Whether the user has let the person in, who may have been away ever since. Until they come, only the row tells that
+ * they have said yes.
+ */
 async function hasYetToCome(
   { userContext }: InviteContext,
-  { parentInviteId, status, payload, groupId, counterpart }: Invite,
+  { status, groupId, counterpart }: Invite,
 ): Promise<boolean> {
-  if (!parentInviteId || status !== 'accepted' || !payload || !groupId || !counterpart)
-    return false;
+  if (status !== 'accepted' || !groupId || !counterpart) return false;
   if (!(await roleOf(userContext, groupId, counterpart))) return false;
   // A member's own device brings their signed profile.
   return !(await Users(userContext.getDataContext(groupId)).get(counterpart.userId))?.signature;
@@ -57,7 +53,8 @@ async function hasYetToCome(
 
 /** The service has kept the approval for as long as a letter may wait. `expiresAt` tells for how long the next one may. */
 async function approveAgain({ heard, rows, userContext }: InviteContext, row: Invite) {
-  if (!isOverdue(row) || !(await heard.has([userContext.userId, row.groupId ?? '']))) return;
+  if (!row.payload || !isOverdue(row)) return;
+  if (!(await heard.has([userContext.userId, row.groupId ?? '']))) return;
   const expiresAt = new Date(Date.now() + INVITE_HISTORY_RETENTION_MS);
   await rows.change(row, { deliveryState: 'queued', expiresAt }, UNASKED);
 }

@@ -1,12 +1,16 @@
 import { nextTurn } from '../../sdk/util/timers';
 import { HELD } from './change-log';
+import { MEMBERS_TABLE } from './table-kinds';
 import type { TrackedStore } from './tracked-store';
 
 const KEPT_HISTORY_MS = 14 * 24 * 3_600_000;
 const DELETES_AT_ONCE = 150;
 
-/** It is put back from the last version of its row, which nothing else holds. */
-const IS_OF_REMOVED_PACKAGE = `tableName = 'Packages' AND recordId IN
+/**
+ * A removed package is put back from the last version of its row, which nothing else holds. What was said of a member
+ * tells for how long others had let them in, also when we hear of those years later.
+ */
+const IS_KEPT = `tableName = '${MEMBERS_TABLE}' OR tableName = 'Packages' AND recordId IN
   (SELECT recordId FROM ChangeTrackingV2
     WHERE tableName = 'Packages' AND supersededAt IS NULL AND op = 'delete')`;
 
@@ -35,7 +39,7 @@ export async function deleteSupersededChanges(
 ): Promise<void> {
   // Devices that have read to the end of the log stand there. Without it they would begin anew.
   const end = store.log.latestAppliedAt();
-  const condition = `tableName = ? AND supersededAt < ? AND appliedAt <> ? AND NOT (${IS_OF_REMOVED_PACKAGE})`;
+  const condition = `tableName = ? AND supersededAt < ? AND appliedAt <> ? AND NOT (${IS_KEPT})`;
   for (const tableName of store.log.tableNames()) {
     const params = [tableName, Math.min(before, HELD), end];
     await deleteChangesWhere(store, condition, params, inTurn);

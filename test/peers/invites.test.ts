@@ -261,9 +261,7 @@ for (const end of ['declined', 'revoked'] as const) {
 
     if (end === 'revoked') await invitesOn(ann).revokeInvite(result);
     else await invitesOn(bob).declineInvite(await rowOn(bob, { mode: 'direct' }));
-    // A member has joined, whatever they say to another invite.
-    const status = end === 'declined' ? 'accepted' : end;
-    await rowOn(ann, { inviteId: result.inviteId, status });
+    await rowOn(ann, { inviteId: result.inviteId, status: end });
     assert.equal(await ann.call('roleOf', groupId, bob.userId), Writer);
   });
 }
@@ -741,6 +739,7 @@ test('whoever joined while a device of the inviter was away for a month stays a 
   await back.call('connect', ann.address);
   // It was accepted more than 30 days ago. Had it expired, that would be news.
   await eventually(async () => {
+    await back.call('passMinute'); // it has to hear first that he has come
     const { invites } = await invitesOn(back).listInvites();
     assert.ok(!invites.some((row) => row.inviteId === inviteId));
   });

@@ -289,10 +289,13 @@ function roleThing(team: Team, member: Human): Thing {
 }
 
 function rolesThatMayStand(team: Team, last: readonly Act[], acts: readonly Act[]): readonly Act[] {
-  const standing = withoutChangesOfTheRemoved(last, acts);
   const guestbook = guestbookOf(team);
-  const isWanted = (act: Act) =>
-    invitesBehind(act).some((one) => isAcceptanceKnown(team, guestbook, one));
+  const isAccepted = (act: Act) => isAcceptanceKnown(team, guestbook, act);
+  // An invite that comes to nothing leaves everything as it was, such as a removal before it.
+  const inForce = acts.filter((act) => act.kind !== 'invite' || isAccepted(act));
+  const lastInForce = inForce.filter((act) => !inForce.some(({ knew }) => knew.has(act)));
+  const standing = withoutChangesOfTheRemoved([...new Set([...last, ...lastInForce])], acts);
+  const isWanted = (act: Act) => invitesBehind(act).some(isAccepted);
   // Whoever has said yes to one invite is in. Which role they have is not theirs to decline.
   if (standing.some(isWanted)) return standing;
   // Nobody has to stay in a group that they never said yes to.
