@@ -6,7 +6,13 @@ import { nextTurn } from '../../sdk/util/timers';
 import { eventually } from '../../test/support/eventually';
 import { gate } from '../../test/support/gate';
 import { NOTES, notesMetaData } from '../../test/support/notes-table';
-import { addMember, foundGroup, newIdentity, openPerson } from '../../test/support/people';
+import {
+  addMember,
+  foundGroup,
+  joinGroup,
+  newIdentity,
+  openPerson,
+} from '../../test/support/people';
 import { connectEngines, forgeChange, TEST_GROUP_ID } from '../../test/support/synced-stores';
 import { openTestUser, type TestUserOptions } from '../../test/support/user-context';
 import { changesToBytes } from './exchange/protocol';
@@ -204,6 +210,25 @@ test('a stranger is sent nothing, learns no group and can make no store', async 
   await group.tableContainer.getTable(notesMetaData()).save(note());
   await engine.syncNow();
   assert.deepEqual([calls, ann.userContext.groupIds()], [[], [groupId]]);
+});
+
+test('a member who is taken for a stranger shows their grant again, for as long as they are connected', async (t) => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  await joinGroup(await foundGroup(ann), ben, GroupMemberRole.Writer);
+  const engine = new SyncEngine(ben.userContext);
+  t.after(() => engine.dispose());
+  let shownCount = 0;
+  const call = async (name: string) => {
+    if (name === 'sync.stores') return { stores: [] };
+    if (name === 'sync.record') shownCount++;
+    throw new Error('This store is not shared with you');
+  };
+  const { userId, keys } = ann;
+  const turns = { turn: nextTurn, pause: nextTurn };
+  engine.connect({ deviceId: newid(), userId, publicKey: keys.publicKey, ...turns, call });
+  await eventually(() => assert.equal(shownCount, 1));
+  await engine.syncNow();
+  await eventually(() => assert.equal(shownCount, 2));
 });
 
 test('groups that come and go while devices are connected are followed', async (t) => {

@@ -109,6 +109,7 @@ export class PeerLink implements SyncLink {
   async exchangeStores(): Promise<void> {
     const stores = await this.#readableStoreIds();
     void this.#askForGrants();
+    void this.#askForLostRoles();
     // A stranger is sent nothing.
     if (stores.join() === (this.#toldStoreIds ?? '')) return;
     this.#toldStoreIds = stores.join();
@@ -251,7 +252,7 @@ export class PeerLink implements SyncLink {
     );
   }
 
-  /** Never fails: the next connection asks again. */
+  /** The same. Whoever could not judge our grants then may have heard an Admin's device since. */
   async #fetchEndsOfOwnRoles(): Promise<void> {
     await Promise.allSettled(
       this.#refusedStoreIds().map(async (id) =>
