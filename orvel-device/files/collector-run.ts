@@ -20,6 +20,8 @@ const DAY_MS = 86_400_000;
  * other file lists. Writes go on meanwhile, and whatever they touch is spared.
  */
 export class Collection {
+  /** Something has expired that others may use by now, in a store that they have yet to tell of. */
+  isWaitingForOthers = false;
   readonly #context: FileContext;
   readonly #result: FileCollectionResult;
   readonly #liveHashes = new Set<string>();
@@ -91,9 +93,10 @@ export class Collection {
       signal.throwIfAborted();
       for (const { file, state } of page) {
         const key = keyOf(storeId, file.fileId);
-        const isExpired = isHeard && state === 'expired' && !this.#sparedKeys.has(key);
-        if (isExpired) this.#expiredByKey.set(key, { store, file });
+        const isExpired = state === 'expired' && !this.#sparedKeys.has(key);
+        if (isExpired && isHeard) this.#expiredByKey.set(key, { store, file });
         else this.#keepChunks(file.chunkHashes);
+        this.isWaitingForOthers ||= isExpired && !isHeard;
       }
       this.#result.files += page.length;
       if (!this.#result.dryRun) await this.#noteDisuse(storeId, page);

@@ -372,9 +372,10 @@ test('months in which the device was off, or a clock far ahead for an hour, cost
 test('what others may use by now, or keep for an app that has gone, is not deleted for them', async (t) => {
   let isHeard = false;
   const hasHeard = async () => isHeard;
-  const { person, personal, save, saveBundle, collectAfter, holds } = await openDevice(t, {
+  const { person, personal, service, save, saveBundle, collectAfter, holds } = await openDevice(t, {
     hasHeard,
   });
+  const nextRunAt = async () => (await service.getStatus()).collection.nextRunAt ?? 0;
   const [file, early, bundle] = [
     await save('file'),
     await saveBundle('early'),
@@ -394,6 +395,9 @@ test('what others may use by now, or keep for an app that has gone, is not delet
   assert.equal((await collectAfter(40)).expiredFiles, 0);
   assert.deepEqual(await holds(file, early, bundle), [true, true, true]);
   isHeard = true;
+  const missedRunAt = await nextRunAt();
+  service.noteHeard();
+  assert.ok((await nextRunAt()) > missedRunAt); // soon, and not after a day that this device may not run for
   assert.equal((await collectAfter(0)).rowsDeleted, 1);
   assert.deepEqual(await holds(file, early, bundle), [false, false, false]);
   assert.ok(await Files(personal).get(early.fileId));

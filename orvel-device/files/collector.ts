@@ -21,6 +21,7 @@ export class FileCollector {
   #lastRun: FileCollectionResult | undefined;
   #nextRunAt: number | undefined;
   #timer: NodeJS.Timeout | undefined;
+  #isWaitingForOthers = false;
 
   constructor(context: FileContext) {
     this.#context = context;
@@ -49,8 +50,16 @@ export class FileCollector {
     if (this.#current) return collection.skip('a collection is already running');
     this.#current = { collection, result: collection.run() };
     this.#lastRun = await this.#current.result;
+    this.#isWaitingForOthers = collection.isWaitingForOthers;
     this.#current = undefined;
     return this.#lastRun;
+  }
+
+  /** Or a device that is always the first to start would never free anything. */
+  noteHeard(): void {
+    if (!this.#isWaitingForOthers || this.#nextRunAt === undefined) return;
+    this.#isWaitingForOthers = false;
+    this.#schedule(FIRST_RUN_DELAY_MS);
   }
 
   status(): FileCollectorStatus {
@@ -67,6 +76,7 @@ export class FileCollector {
   }
 
   #schedule(delayMs: number): void {
+    clearTimeout(this.#timer);
     this.#nextRunAt = this.#context.storage.now() + delayMs;
     this.#timer = unrefTimer(setTimeout(() => void this.#runScheduled(), delayMs));
   }

@@ -75,6 +75,11 @@ export class FileService {
     return this.#collector.collect(options);
   }
 
+  /** Another device has told what it uses, for which the collector may have waited. */
+  noteHeard(): void {
+    this.#collector.noteHeard();
+  }
+
   listFiles(dataContextId: string, options?: FileListingOptions): Promise<FileListing> {
     return listFiles(this.#context, dataContextId, options);
   }

@@ -117,6 +117,7 @@ export class DeviceRuntime {
     });
     const rules = groupAccessRules(() => localDevice.keys);
     this.mesh = new Mesh(connectionManager, this.files, rules);
+    this.heard.onHeard(() => this.files.noteHeard());
     this.mentionWatch = new MentionWatch(userContext);
     this.mailbox = new Mailbox(connectionManager.cloudServer);
     this.invites = new InvitesService(this, this.mailbox);
