@@ -110,6 +110,17 @@ test("an app's files are fetched before it moves to a release, and when a device
   t.mock.timers.tick(30_000);
   await eventually(() => assert.ok(!lacksScreens()));
   assert.ok(await hasScreens(late));
+
+  isConnected = false;
+  await inPackageTurn(store, app.packageId, async () => {
+    const update = await storeVersion(store, app.packageId, { version: '1.1.0' }); // selected by nobody
+    await takeAway(update.packageBundleFileId);
+  });
+  await inPackageTurn(store, app.packageId, async () => {});
+  assert.match(stateOf(app), /1\.0\.3/);
+  isConnected = true;
+  t.mock.timers.tick(30_000);
+  await eventually(() => assert.equal(stateOf(app), 'running 1.1.0'));
 });
 
 test('a release that goes while its group is being read comes back only if the group still runs it', async (t) => {

@@ -93,7 +93,7 @@ export function followPackageChanges(
     for (const { dataContextId, packageLoader } of packageDataContexts(userContext)) {
       if (!packageLoader || !sharedStoreIds.includes(dataContextId)) continue;
       for (const state of Object.values(packageLoader.getPackageRuntimeStates())) {
-        if (lacksFiles(state)) follow(dataContextId, state.packageId);
+        if (lacksFiles(state) || state.lacksUpdate) follow(dataContextId, state.packageId);
       }
     }
   }

@@ -19,6 +19,7 @@ import type {
 import { assertIsolatedPackageArtifact } from '../package-runtime/artifact/validate';
 import { DEFERRED_PROVIDER_SOURCE } from '../package-runtime/artifact/vocabulary';
 import { errorMessage } from '../util/errors';
+import { withTimeout } from '../util/timers';
 import { readLocalBundle } from './local-bundle';
 import { assertPackageBundleIntegrity } from './runnable';
 
@@ -49,17 +50,27 @@ export interface PackageBuild extends SelectedVersion {
   loadProviderSource?(): Promise<string>;
 }
 
+/** Whoever selects another version meanwhile has to wait too, and a slow link takes hours for some files. */
+export const FILES_PATIENCE_MS = 30_000;
+
+export interface BundleSource {
+  /** The package's source folder on this device. */
+  localPath?: string;
+  /** Asks no other device for files: at a start, all calls of the store wait for its packages. */
+  onlyFilesHere?: boolean;
+}
+
 /** Nothing when the version's bundle is not on this device. */
 export async function readSelectedBundle(
   selected: SelectedVersion,
-  localPath?: string,
+  { localPath, onlyFilesHere }: BundleSource = {},
 ): Promise<SelectedBundle | undefined> {
   const local = await selectLocalBundle(selected, localPath);
   if (local) return local;
   const hash = selected.version.packageBundleFileHash;
   const stored = await readStoredManifest(selected);
   if (stored) return { source: 'manifest', stored, identity: `file:${hash}` };
-  const text = await readBundleFile(selected);
+  const text = await readBundleFile(selected, onlyFilesHere);
   if (!text) return undefined;
   return { source: 'file', text, identity: hash ? `file:${hash}` : `code:${hashValue(text)}` };
 }
@@ -191,12 +202,26 @@ async function readProviderSource(
   throw new Error(`${label} doesn't match the manifest it was registered with`);
 }
 
-async function readBundleFile({
-  dataContext,
-  version,
-}: SelectedVersion): Promise<string | undefined> {
+/** Answers false while others have yet to send the version's code. They go on, and it is to be tried again. */
+export async function hasBundleFile(
+  { dataContext, version }: Pick<SelectedVersion, 'dataContext' | 'version'>,
+  onlyFilesHere = false,
+): Promise<boolean> {
+  const files = Files(dataContext);
   const fileId = version.packageBundleFileId;
-  const bytes = fileId && (await Files(dataContext).getFileContents(fileId));
+  if (!fileId || (await files.isHere(fileId))) return !!fileId;
+  if (onlyFilesHere) return false;
+  const fetched = files.fetchFile(fileId);
+  return withTimeout(fetched, FILES_PATIENCE_MS, 'Still fetching').catch(() => false);
+}
+
+async function readBundleFile(
+  selected: SelectedVersion,
+  onlyFilesHere?: boolean,
+): Promise<string | undefined> {
+  if (!(await hasBundleFile(selected, onlyFilesHere))) return undefined;
+  const { dataContext, version } = selected;
+  const bytes = await Files(dataContext).getFileContents(version.packageBundleFileId);
   if (!bytes) return undefined;
   if (dataContext.groupId) assertPackageBundleIntegrity(version, 'package', bytes);
   return new TextDecoder().decode(bytes);

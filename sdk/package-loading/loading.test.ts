@@ -16,6 +16,7 @@ import {
   storeVersion,
   type TestBuild,
 } from '../../test/support/stored-packages';
+import { getChunkStore, setChunkDownloader } from '../data/files/chunk-registry';
 import { Files } from '../data/files/files-table';
 import { PackageVersionManifests } from '../data/packages/manifests';
 import { Packages } from '../data/packages/packages';
@@ -102,6 +103,20 @@ test('a full load tries every package, and each state says what came of it', asy
   await loader.dispose();
   assert.deepEqual(loader.runtimeStates(), {});
   assert.deepEqual(loader.contractRegistry.getContractKeysForPackage(stored[0]!.packageId), []);
+});
+
+test('an app whose files another device has yet to send holds up no start', async (t) => {
+  const { store, loader, stateOf } = await openLoadingPerson(t);
+  const absent = await storePackage(store);
+  const { chunkHashes } = (await Files(store).get(absent.version.packageBundleFileId))!;
+  await (await getChunkStore()).delete(chunkHashes!, Number.POSITIVE_INFINITY);
+  const other = await storePackage(store, { ...providing(), bundle: undefined });
+  setChunkDownloader(() => new Promise(() => {})); // a line that is too slow to see it move
+  t.after(() => setChunkDownloader(async () => undefined));
+
+  await loader.loadAllPackages();
+  assert.equal(stateOf(other), 'running 1.0.0');
+  assert.match(stateOf(absent), /^unavailable: The selected version's bundle file is not on this/);
 });
 
 test('a running package shows its contracts, mention sources and health, until it is disabled', async (t) => {

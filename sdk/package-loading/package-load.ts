@@ -5,7 +5,9 @@ import { errorMessage, toError } from '../util/errors';
 import { withTimeout } from '../util/timers';
 import {
   assertHoldsArtifact,
+  type BundleSource,
   bundleToBuild,
+  FILES_PATIENCE_MS,
   readSelectedBundle,
   type SelectedBundle,
   type SelectedVersion,
@@ -18,13 +20,11 @@ import type { PackageInstance, RunningPackages } from './running-packages';
 import { fetchScreens } from './screens';
 import type { StateBoard } from './state-board';
 
-export interface LoadPackageOptions {
+export interface LoadPackageOptions extends BundleSource {
   /** Also when the package is loaded already, which it then replaces. */
   force?: boolean;
   /** Keeps the running build when the selected one is the same. */
   onlyIfChanged?: boolean;
-  /** The package's source folder on this device. */
-  localPath?: string;
   /** In place of the row's selection. */
   packageVersionId?: string;
   /** The user has just chosen this version, which no row and no preference says yet. */
@@ -38,9 +38,6 @@ export interface PackageLoadServices {
   running: RunningPackages;
   board: StateBoard;
 }
-
-/** Whoever selects another version meanwhile has to wait too, and a slow link takes hours for some files. */
-const SCREENS_PATIENCE_MS = 30_000;
 
 /** Names a failure of the artifact or of its installation: the only kind that a load passes on. */
 export const ISOLATED_PACKAGE_ARTIFACT_ERROR = 'IsolatedPackageArtifactError';
@@ -102,19 +99,18 @@ export class PackageLoad {
 
   async #loadSelected(selected: SelectedVersion): Promise<PackageInstance | undefined> {
     const { dataContext, running } = this.#services;
-    const { localPath, onlyIfChanged } = this.#options;
-    const bundle = await readSelectedBundle(selected, localPath);
+    const bundle = await readSelectedBundle(selected, this.#options);
     if (!bundle) return this.#reportUnavailable();
     const screensFetched = fetchScreens(selected.version, dataContext);
     const loaded = running.get(this.#row.packageId);
     // The version that runs serves its own screens meanwhile. Without one, the tools need not wait.
     if (loaded) {
-      await withTimeout(screensFetched, SCREENS_PATIENCE_MS, 'Still fetching').catch(() => {});
+      await withTimeout(screensFetched, FILES_PATIENCE_MS, 'Still fetching').catch(() => {});
     }
     this.#guard.assertCurrent();
     const isKept =
       loaded &&
-      onlyIfChanged &&
+      this.#options.onlyIfChanged &&
       (await running.keepRunningBuild(selected, bundle.identity, this.#guard));
     if (isKept) this.#guard.assertCurrent();
     const instance = isKept ? loaded : await this.#install(selected, bundle);

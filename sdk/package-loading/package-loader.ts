@@ -42,7 +42,7 @@ import { RequiredContracts } from './required-contracts';
 import { type PackageInstance, RunningPackages, type UnloadOptions } from './running-packages';
 import type { PackageRuntimeState, PackageRuntimeStates } from './runtime-state';
 import { StateBoard } from './state-board';
-import { resolveDevicePackageVersion } from './version-resolver';
+import { type ResolutionOutcome, resolveDevicePackageVersion } from './version-resolver';
 
 const DISABLED: UnloadOptions = {
   status: 'disabled',
@@ -169,9 +169,14 @@ export class PackageLoader implements IPackageLoader {
     return this.requirements.resolutionStarted();
   }
 
-  resolutionSettled(packageId: string, triedIds: ReadonlySet<string>, token: number): void {
+  resolutionSettled(
+    packageId: string,
+    { triedIds, lacksUpdate }: ResolutionOutcome,
+    token: number,
+  ): void {
     const isReleased = this.requirements.resolutionSettled(packageId, triedIds, token);
     if (isReleased) this.#board.endWaiting(packageId);
+    this.#board.noteUpdate(packageId, lacksUpdate);
   }
 
   getActiveContractProviderPackageId(contractId: string, version: number): string | undefined {
@@ -270,7 +275,7 @@ export class PackageLoader implements IPackageLoader {
 
   async #resolve(row: Package, force?: boolean): Promise<void> {
     try {
-      await resolveDevicePackageVersion(row, this.#dataContext, { force });
+      await resolveDevicePackageVersion(row, this.#dataContext, { force, onlyFilesHere: true });
     } catch (error) {
       this.#warn(`Failed to load package "${row.name}" (${row.packageId}):`, error);
     }

@@ -17,6 +17,8 @@ export interface PackageRuntimeState {
   /** Also while the status is another: a version runs on while its successor waits or has failed. */
   running?: RunningPackageVersion;
   waiting?: WaitingPackageVersion;
+  /** No connected device had the files yet of a newer release that is to take over. */
+  lacksUpdate?: boolean;
   /** For the user. */
   reason?: string;
   lastError?: PackageLoadError;

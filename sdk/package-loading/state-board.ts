@@ -68,6 +68,13 @@ export class StateBoard {
     this.record(packageId, running ? { status: 'running', running } : { status: 'unloaded' });
   }
 
+  /** Whether a newer release is to take over once its files have come. */
+  noteUpdate(packageId: string, lacksUpdate: boolean): void {
+    const state = this.get(packageId);
+    if (!state || Boolean(state.lacksUpdate) === lacksUpdate) return;
+    this.record(packageId, { ...state, lacksUpdate }, state.updatedAt);
+  }
+
   refreshHealth(packageId: string): void {
     const state = this.get(packageId);
     if (state) this.record(packageId, state);

@@ -25,11 +25,12 @@ import { UNASKED } from '../orm/unasked';
 import { GroupMemberRole } from '../system/levels';
 import { errorMessage } from '../util/errors';
 import { isPackageRowAdminSigned } from '../write-checks/packages';
+import { hasBundleFile } from './bundles';
 import { type LoadPackageOptions, readPackageVersion } from './package-load';
 
 export type ResolveVersionOptions = Pick<
   LoadPackageOptions,
-  'force' | 'onlyIfChanged' | 'localPath'
+  'force' | 'onlyIfChanged' | 'localPath' | 'onlyFilesHere'
 >;
 
 export interface PackageVersionResolution {
@@ -59,14 +60,22 @@ export async function resolveDevicePackageVersion(
     (await readStoredPackageLocalPath(row.packageId, dataContext).catch(() => undefined));
   const resolution = new Resolution(row, dataContext, loader, prefs, { ...options, localPath });
   const result = await resolution.run();
-  loader.resolutionSettled(row.packageId, resolution.triedIds, token);
+  loader.resolutionSettled(row.packageId, resolution, token);
   return result;
+}
+
+export interface ResolutionOutcome {
+  /** The versions that were tried. */
+  readonly triedIds: ReadonlySet<string>;
+  /** Others have yet to send the files of a newer release that it follows. */
+  readonly lacksUpdate: boolean;
 }
 
 const NO_VERSION = { version: '0.0.0' };
 
-class Resolution {
+class Resolution implements ResolutionOutcome {
   readonly triedIds = new Set<string>();
+  lacksUpdate = false;
   readonly #row: Package;
   readonly #dataContext: DataContext;
   readonly #loader: IPackageLoader;
@@ -146,6 +155,11 @@ class Resolution {
       }
     }
     if (!best || best === active) return undefined;
+    const selected = { dataContext: this.#dataContext, version: best };
+    if (!(await hasBundleFile(selected, this.#options.onlyFilesHere))) {
+      this.lacksUpdate = true;
+      return undefined;
+    }
     const isLoaded = await this.#load(best, { force: true }).catch(async (error) => {
       // Or one broken release would keep the package from starting, on every device that has it.
       if (active) await this.#load(active, { force: false });

@@ -232,6 +232,15 @@ test("a package's screen shows a stored file, and embeds the markdown fields", a
   await assert.rejects(app.page.evaluate('fetch(firstUrl)'));
 });
 
+test('the window opens while the screens of an app are on their way from another device', async () => {
+  const late = newPackage('Late');
+  const { version } = await late.install(showing('Here at last'));
+  const { packageBundleFileId, routesBundleFileId, uiBundleFileId } = version;
+  const fileIds = [packageBundleFileId, routesBundleFileId!, uiBundleFileId!];
+  await app.host.call('loseFiles', fileIds);
+  await app.reload();
+});
+
 test('in a group, a bundle that is not the signed one is never run', async () => {
   const groupId = await app.host.call('createGroup', 'Engine Room');
   const forged = newPackage('Forged');

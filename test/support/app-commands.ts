@@ -1,4 +1,6 @@
 import { getUserContext } from '../../sdk/context/current';
+import { getChunkStore, setChunkDownloader } from '../../sdk/data/files/chunk-registry';
+import { Files } from '../../sdk/data/files/files-table';
 import { createGroup } from '../../sdk/data/groups/lifecycle';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackagePrefs, updatePackagePrefs } from '../../sdk/data/packages/preferences';
@@ -40,6 +42,13 @@ export const appCommands = {
   },
   async storeVersion(packageId: string, build: TestBuild, storeId?: string) {
     return storeVersion(await storeOf(storeId), packageId, build);
+  },
+  /** As if only another device had the files, over a line that is too slow to see it move. */
+  async loseFiles(fileIds: string[]): Promise<void> {
+    setChunkDownloader(() => new Promise(() => {}));
+    const files = await Promise.all(fileIds.map((fileId) => Files().get(fileId)));
+    const hashes = files.flatMap((file) => file?.chunkHashes ?? []);
+    await (await getChunkStore()).delete(hashes, Number.POSITIVE_INFINITY);
   },
   async changePackage(
     packageId: string,

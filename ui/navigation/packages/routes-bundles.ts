@@ -5,6 +5,7 @@ import { PackageVersions } from '../../../sdk/data/packages/versions';
 import { lacksFiles, type PackageRuntimeStates } from '../../../sdk/package-loading/runtime-state';
 import { debounceByArgs } from '../../../sdk/util/debounce-by-args';
 import { KeyedQueue } from '../../../sdk/util/keyed-queue';
+import { withTimeout } from '../../../sdk/util/timers';
 import { packagesContract } from '../../clients/packages';
 import { allPackages } from '../apps/all-packages';
 import type { AppPackage } from '../apps/system-apps';
@@ -18,6 +19,9 @@ import {
   type RunnableVersion,
   resolveRunnableVersion,
 } from './runnable-version';
+
+/** The window opens without the apps whose files another device has yet to send: a slow link takes hours. */
+const ROUTES_PATIENCE_MS = 3000;
 
 interface LoadedRoutes {
   fileId?: string;
@@ -65,7 +69,8 @@ async function loadInstalledPackages(): Promise<void> {
   const rows = await listInstalledPackages();
   for (const { packageId } of rows) watchDeviceChoice(packageId);
   allPackages(await Promise.all(rows.map(attachAppNavs)));
-  await Promise.all(rows.map(loadRoutesBundle));
+  const loads = Promise.all(rows.map(loadRoutesBundle));
+  await withTimeout(loads, ROUTES_PATIENCE_MS, 'Still loading').catch(() => {});
 }
 
 function listInstalledPackages(): Promise<Package[]> {
