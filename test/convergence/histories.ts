@@ -1,16 +1,14 @@
 import { test } from 'node:test';
+import { seedsToRun } from '../support/seeded-random';
 import { World } from './world';
 
-const SEEDS_IN_A_FILE = 250;
+const FILE_COUNT = 4;
 
-/** The files run side by side. With SEED set, each runs just that history. */
+/** The files run side by side, each with its share of the histories. */
 export function testHistories(fileNumber: number): void {
-  const first = (fileNumber - 1) * SEEDS_IN_A_FILE + 1;
-  const seeds = process.env.SEED
-    ? [Number(process.env.SEED)]
-    : Array.from({ length: SEEDS_IN_A_FILE }, (_, index) => first + index);
+  const seeds = seedsToRun(1000).filter((_, at) => at % FILE_COUNT === fileNumber - 1);
 
-  test(`random histories ${seeds[0]} to ${seeds.at(-1)} converge with nothing lost`, async (t) => {
+  test(`${seeds.length} random histories converge with nothing lost`, async (t) => {
     // Not by the runner's mocks, which keep every call with its stack, and so every world.
     const [{ log, warn, error }, { random }] = [console, Math];
     t.after(() => {
@@ -23,7 +21,7 @@ export function testHistories(fileNumber: number): void {
       const world = new World(seed);
       Math.random = () => world.below(2 ** 32) / 2 ** 32;
       await world.run().catch((cause) => {
-        const command = `SEED=${seed} node scripts/test.mjs convergence-${fileNumber}`;
+        const command = `SEED=${seed} npm test -- convergence-1`;
         throw new Error(`History ${seed} failed. Repeat it with: ${command}`, { cause });
       });
     }
