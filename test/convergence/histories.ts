@@ -1,4 +1,5 @@
 import { test } from 'node:test';
+import { silenceConsole } from '../support/console';
 import { seedsToRun } from '../support/seeded-random';
 import { World } from './world';
 
@@ -9,14 +10,11 @@ export function testHistories(fileNumber: number): void {
   const seeds = seedsToRun(1000).filter((_, at) => at % FILE_COUNT === fileNumber - 1);
 
   test(`${seeds.length} random histories converge with nothing lost`, async (t) => {
-    // Not by the runner's mocks, which keep every call with its stack, and so every world.
-    const [{ log, warn, error }, { random }] = [console, Math];
+    const { random } = Math;
     t.after(() => {
-      Object.assign(console, { log, warn, error });
       Math.random = random;
     });
-    // Injected faults are logged, as real ones would be.
-    for (const level of ['log', 'warn', 'error'] as const) console[level] = () => {};
+    silenceConsole(); // injected faults are logged, as real ones would be
     for (const seed of seeds) {
       const world = new World(seed);
       Math.random = () => world.below(2 ** 32) / 2 ** 32;

@@ -21,6 +21,7 @@ import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import { dbsFolder, userFilePrefix } from '../../server/database/paths';
 import { anchorAt, anchored, listing } from '../support/anchors';
+import { silenceConsole } from '../support/console';
 import { openGroupStore } from '../support/group-store';
 import { notesMetaData } from '../support/notes-table';
 import { packageRow } from '../support/package-rows';
@@ -468,7 +469,7 @@ function tablesOf(store: SyncedStore) {
   return Promise.all([store.table(notesMetaData()), store.table(votesDefinition(['poll']))]);
 }
 
-test('a group goes on, and agrees, while the keys of its members are replaced', async (t) => {
-  for (const level of ['log', 'warn', 'error'] as const) t.mock.method(console, level, () => {});
+test('a group goes on, and agrees, while the keys of its members are replaced', async () => {
+  silenceConsole();
   await playSeeds(20, 'replaced-keys', (seed) => new KeyHistory(seed).run());
 });

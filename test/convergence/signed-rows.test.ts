@@ -11,6 +11,7 @@ import { PackageVersions } from '../../sdk/data/packages/versions';
 import type { Row } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, idFromKey, newid } from '../../sdk/util/ids';
+import { silenceConsole } from '../support/console';
 import { openGroupStore } from '../support/group-store';
 import { packageRow, packageVersionRow } from '../support/package-rows';
 import {
@@ -199,8 +200,8 @@ class GroupHistory {
 }
 
 for (const seed of seedsToRun(40)) {
-  test(`members of group ${seed} agree on roles and apps, whatever reached them first`, async (t) => {
-    for (const level of ['warn', 'error'] as const) t.mock.method(console, level, () => {});
+  test(`members of group ${seed} agree on roles and apps, whatever reached them first`, async () => {
+    silenceConsole();
     await new GroupHistory(seed).run();
   });
 }

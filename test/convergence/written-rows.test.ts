@@ -1,6 +1,6 @@
 // What members write into a group, under the checks that judge it in real groups.
 import assert from 'node:assert/strict';
-import { mock, test } from 'node:test';
+import { test } from 'node:test';
 import { localGroupAccess } from '../../orvel-device/sync/group-access';
 import type { DataContext } from '../../sdk/context/data-context';
 import { Groups } from '../../sdk/data/groups/groups';
@@ -16,6 +16,7 @@ import {
   idFromKey,
   newid,
 } from '../../sdk/util/ids';
+import { silenceConsole } from '../support/console';
 import { openGroupStore } from '../support/group-store';
 import { notesMetaData } from '../support/notes-table';
 import {
@@ -34,7 +35,7 @@ const { Reader, Writer } = GroupMemberRole;
 /** What the program refuses to its user, too. */
 const REFUSAL = /isn't a Writer|was deleted/;
 
-for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
+silenceConsole();
 
 /** The same on every device, and it hardly moves, so that many write at one moment. */
 let time = Date.now();

@@ -15,3 +15,11 @@ export function captureErrors(t: TestContext): () => unknown[] {
   const { mock } = t.mock.method(console, 'error', () => {});
   return () => mock.calls.map((call) => call.arguments[0]);
 }
+
+/**
+ * For the rest of the process, so for a file that plays histories. The runner's mocks keep every call with its stack,
+ * and so all the stores of every history.
+ */
+export function silenceConsole(): void {
+  for (const method of ['log', 'warn', 'error'] as const) console[method] = () => {};
+}

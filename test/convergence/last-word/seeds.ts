@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { silenceConsole } from '../../support/console';
 import { seedsToRun } from '../../support/seeded-random';
 import { play, shortened, stepsOf, stepsToText, textToSteps } from './history';
 
@@ -12,15 +13,13 @@ export function playShare(fileNumber: number): void {
     ? [{ name: 'of these steps', steps: textToSteps(STEPS) }]
     : seedsToRun(16).map((seed) => ({ name: `${seed}`, steps: stepsOf(seed) }));
   for (const { name, steps } of histories.filter((_, at) => at % FILE_COUNT === fileNumber - 1)) {
-    test(`what the people of history ${name} meant stands`, async (t) => {
-      for (const level of ['log', 'warn', 'error'] as const)
-        t.mock.method(console, level, () => {});
+    test(`what the people of history ${name} meant stands`, async () => {
+      silenceConsole();
       const outcome = await play(steps);
       if (outcome.faults.length === 0) return;
       const { faults, lines, steps: left } = SEED ? await shortened(outcome) : outcome;
-      const again = SEED ? `STEPS='${stepsToText(left)}'` : `SEED=${name}`;
-      const hint = `${SEED ? 'Again' : 'A shorter history'}: ${again} npm test -- last-word`;
-      assert.fail([...faults, ...lines, hint].join('\n'));
+      const hint = SEED || STEPS ? `Again: STEPS='${stepsToText(left)}'` : `Shorter: SEED=${name}`;
+      assert.fail([...faults, ...lines, `${hint} npm test -- last-word`].join('\n'));
     });
   }
 }
