@@ -23,6 +23,8 @@ export interface SaveButtonProps<T extends Row> {
   /** Runs in place of the record's own delete. */
   onDelete?(): unknown;
   deleteLabel?: string;
+  /** What the question before a delete says of its consequences. */
+  deleteNote?: string;
   addActions?: readonly MenuEntry[];
   /** Leaves out "Discard Changes" and the delete entry. */
   noBuiltInActions?: boolean;
@@ -85,7 +87,7 @@ function menuEntries<T extends Row>(props: SaveButtonProps<T>, isDirty: boolean)
   }
   if (entries.length > 0) entries.push(<hr className="dropdown-divider" />);
   const label = props.deleteLabel || 'Delete';
-  const onClick = () => deleteRecord(label, onDelete);
+  const onClick = () => deleteRecord(label, onDelete, props.deleteNote);
   return [...entries, { label, className: 'text-danger', onClick }];
 }
 
@@ -120,8 +122,9 @@ async function discardChanges<T extends Row>(doc: DocMembers<T>): Promise<void> 
   });
 }
 
-async function deleteRecord(label: string, remove: () => unknown): Promise<void> {
-  if (!(await ask(`Are you sure you want to ${label.toLowerCase()} this?`))) return;
+async function deleteRecord(label: string, remove: () => unknown, note = ''): Promise<void> {
+  const question = `Are you sure you want to ${label.toLowerCase()} this? ${note}`;
+  if (!(await ask(question.trim()))) return;
   if (!(await alertingFailure(`${label} failed`, remove))) return;
   mainContentPath(mainContentPath().split('/').slice(0, -1).join('/'));
 }

@@ -79,7 +79,10 @@ function sessionTools(): ContractTool[] {
         field('secretKey', 'string', "That user's secret key."),
       ],
     }),
-    tool('signOut', 'Clear the local credentials and leave the signed-in session.'),
+    tool(
+      'signOut',
+      'Clear the local credentials and leave the signed-in session. Without a copy of the secret key or another device, that ends the account.',
+    ),
     tool('registerWithOrvelServices', 'Register or authenticate this user with orvel-services.', {
       outputs: [field('token', 'string', "The service's JWT.")],
     }),

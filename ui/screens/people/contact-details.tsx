@@ -43,7 +43,11 @@ function ContactPage({ userId }: { userId: string }) {
           aria-label="Contact"
           value={doc.qs.name}
         />
-        <SaveButton doc={doc} onDelete={() => deleteContact(contact)} />
+        <SaveButton
+          doc={doc}
+          onDelete={() => deleteContact(contact)}
+          deleteNote="To be connected again, one of you has to invite the other."
+        />
       </div>
       <Tabs
         contentClassName="mt-3"

@@ -23,7 +23,8 @@ export function RecordSaveButton<T extends Row>({ doc, check }: RecordSaveButton
     await assertMayWrite(doc.table);
     await doc.delete();
   }
-  return <SaveButton doc={doc} onClick={save} onDelete={remove} />;
+  const deleteNote = doc.table.groupId ? 'It goes for every member of the group.' : undefined;
+  return <SaveButton doc={doc} onClick={save} onDelete={remove} deleteNote={deleteNote} />;
 }
 
 /** A document over the stored row, if there is one. */

@@ -2,6 +2,7 @@ import { type Package, Packages } from '../../../../sdk/data/packages/packages';
 import { alertingFailure } from '../../../base/alerting-failure';
 import { useLiveQuery } from '../../../base/hooks/use-live-query';
 import { ask, tell } from '../../../base/message-boxes';
+import { mayLoseTypedText } from '../../../base/typed-text';
 import { packagesContract } from '../../../clients/packages';
 import { BackLink } from '../../../components/back-link';
 import { ErrorAlert } from '../../../components/error-alert';
@@ -12,6 +13,7 @@ import { PackageRuntimeStatus } from '../../../components/package-runtime-status
 import { SaveButton } from '../../../components/save-button';
 import { Tabs } from '../../../components/tabs';
 import { useTabTitle } from '../../../navigation/tabs/use-tab-title';
+import { useCurrentGroupName } from '../../apps/use-current-group-name';
 import { LocalFolderGrantsPanel } from '../local-folder-grants-panel';
 import { PackageInfo } from './package-info';
 import { PackageVersionsList } from './package-versions-list';
@@ -48,6 +50,7 @@ export function PackageDetails({ packageId }: { packageId: string }) {
 function PackagePage({ pkg }: { pkg: Package }) {
   const { packageId } = pkg;
   const doc = usePackageDraft(pkg);
+  const groupName = useCurrentGroupName();
   useTabTitle(pkg.name || 'Package');
 
   return (
@@ -66,6 +69,7 @@ function PackagePage({ pkg }: { pkg: Package }) {
             ...(pkg.remoteRepo ? [] : [{ label: 'Make Remote ', onClick: () => makeRemote(pkg) }]),
           ]}
           deleteLabel="Uninstall"
+          deleteNote={`It is removed for every device in ${groupName}. You can install it again from Get apps.`}
           onDelete={() => packagesContract.tools.uninstallPackage({ packageId })}
         />
       </div>
@@ -95,8 +99,9 @@ function notListed(things: string) {
 }
 
 /** Ends with a new page, so that nothing of the old bundles is left. */
-function reloadPackage(packageId: string): Promise<boolean> {
-  return alertingFailure('Reload failed', async () => {
+async function reloadPackage(packageId: string): Promise<void> {
+  if (!(await mayLoseTypedText('Reload the window'))) return;
+  await alertingFailure('Reload failed', async () => {
     const { warning } = await packagesContract.tools.reloadPackage({ packageId });
     if (warning) await tell(warning);
     window.location.reload();
