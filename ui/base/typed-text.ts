@@ -7,6 +7,10 @@ export function listenForTyping(): void {
   const note = () => document.activeElement && typedFields.add(document.activeElement);
   // As the event comes in: the editor's library keeps it to itself.
   for (const type of ['input', 'paste']) window.addEventListener(type, note, true);
+  // The browser's own question, since no other can hold up the end of a page.
+  window.addEventListener('beforeunload', (event) => {
+    if (isTypedTextLeft(document)) event.preventDefault();
+  });
 }
 
 /** For each call that the host has answered: an app that saves while one types must not lead to a question. */
@@ -22,14 +26,24 @@ export function noteSent(args: readonly unknown[]): void {
 
 /** Asks before something takes away what somebody has typed there, be it in a tab that is not on show. */
 export async function mayLoseTypedText(doing: string, within: Node = document): Promise<boolean> {
-  const isLeft = [...typedFields].some(
+  const question = `What you have typed and not saved will be lost. ${doing} all the same?`;
+  if (isTypedTextLeft(within) && !(await ask(question))) return false;
+  if (within === document) forgetTypedText();
+  return true;
+}
+
+/** Before the page ends by itself, which nobody shall be asked about again. */
+export function forgetTypedText(): void {
+  typedFields.clear();
+}
+
+function isTypedTextLeft(within: Node): boolean {
+  return [...typedFields].some(
     (field) =>
       within.contains(field) &&
       field.matches(':read-write:not([type=search])') &&
       textOf(field).trim() !== '',
   );
-  const question = `What you have typed and not saved will be lost. ${doing} all the same?`;
-  return !isLeft || ask(question);
 }
 
 function textOf(field: Element): string {

@@ -6,7 +6,7 @@ import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import { observable } from '../../sdk/events/observable';
 import { rpcServerCalls } from '../../sdk/events/rpc';
 import { decide } from '../base/message-boxes';
-import { mayLoseTypedText } from '../base/typed-text';
+import { forgetTypedText, mayLoseTypedText } from '../base/typed-text';
 import { dropFragment } from './drop-fragment';
 
 /** True from the change of the active group to the end of the page. */
@@ -74,5 +74,6 @@ async function storeAndReload(userContext: UserContext): Promise<void> {
   }
   // The fragment would outlive the reload, and win over the next group's own route.
   dropFragment();
+  forgetTypedText();
   window.location.reload();
 }

@@ -49,8 +49,7 @@ export const STANDARD_ITEMS: Record<MenuRole, StandardItem> = {
   zoom: { label: 'Zoom', act: (page) => toggleWindowState(page, 'maximized') },
   close: {
     label: 'Close',
-    act: ({ browser }) =>
-      browser.pipe.root.send('Target.closeTarget', { targetId: browser.windowTargetId }),
+    act: async ({ session }) => session.tell('Page.close'), // the page may have unsaved text
   },
 };
 
