@@ -290,7 +290,15 @@ test('the full-screen layout shows one screen at a time, and switches groups too
   await reviewScreen(app.page, 'layout-picker');
   await app.button(/^Full-screen/).click();
   await app.page.getByRole('heading', { name: 'Settings' }).waitFor();
+  await app.page.getByRole('tab', { name: 'User' }).click();
+  await app.field('Display name').fill('Ada Byron');
   await runFromPalette('tools');
+  await app.button('Apps').click();
+  await runFromPalette('settings');
+  assert.equal(await app.field('Display name').inputValue(), 'Ada Byron');
+  await app.button('Save').click();
+  await eventually(async () => assert.ok(await app.button('Save').isDisabled()));
+  await press('Control+w');
   await app.until('OrvelUI.activeTabs().map(({ title }) => title)', [
     'Apps',
     'Console Logs',

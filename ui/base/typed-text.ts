@@ -37,7 +37,7 @@ export function forgetTypedText(): void {
   typedFields.clear();
 }
 
-function isTypedTextLeft(within: Node): boolean {
+export function isTypedTextLeft(within: Node): boolean {
   return [...typedFields].some(
     (field) =>
       within.contains(field) &&

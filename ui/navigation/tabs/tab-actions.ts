@@ -1,6 +1,6 @@
 import { newid } from '../../../sdk/util/ids';
 import { cutText } from '../../../sdk/util/text';
-import { mayLoseTypedText } from '../../base/typed-text';
+import { isTypedTextLeft, mayLoseTypedText } from '../../base/typed-text';
 import { isLauncher, launcherApp, type Tab } from './tab';
 import { activeTabId, activeTabs, currentRoute, getActiveTab, initializedTabs } from './tab-state';
 
@@ -10,7 +10,7 @@ const TITLE_MAX_LENGTH = 200;
 
 let isSingleTabMode = false;
 
-/** While it is on, a new tab takes the place of the active one. */
+/** While it is on, a new tab takes the place of the active one, unless that holds what somebody has typed. */
 export function setSingleTabMode(isOn: boolean): void {
   isSingleTabMode = isOn;
 }
@@ -25,7 +25,9 @@ export function openNewTab(details: Omit<Tab, 'tabId'>, force = false): void {
   }
   const tab = { ...details, tabId: newid() };
   const active = getActiveTab();
-  if (isSingleTabMode && active && !isLauncher(active)) {
+  const pane = active && document.getElementById(paneIdOf(active.tabId));
+  const isReplaced = isSingleTabMode && !(pane && isTypedTextLeft(pane));
+  if (isReplaced && active && !isLauncher(active)) {
     initializedTabs.delete(active.tabId);
     activeTabs(tabs.with(tabs.indexOf(active), tab));
   } else {

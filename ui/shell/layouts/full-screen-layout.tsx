@@ -10,14 +10,14 @@ import { PALETTE_SHORTCUT_TEXT } from '../../shell-state/command-keys';
 import { openCommandPalette } from '../../shell-state/commands';
 import { GroupSwitcher } from '../groups/group-switcher';
 import { NotificationBell } from '../notification-bell';
-import { TabPane } from '../tabs/tab-content';
+import { TabPanes } from '../tabs/tab-content';
 import { ShownTitle } from '../tabs/tab-parts';
 import { useTabs } from '../tabs/use-tabs';
 
 /** One screen at a time: an app that is opened takes the place of the one on show. */
 export function FullScreenLayout() {
   const [isWide] = useObservable(isDesktop);
-  const { shown } = useTabs();
+  const { tabs, shown } = useTabs();
   useEffect(() => {
     setSingleTabMode(true);
     return () => setSingleTabMode(false);
@@ -53,9 +53,7 @@ export function FullScreenLayout() {
           </button>
         </div>
       </header>
-      <main className="orvel-fill">
-        <TabPane key={shown.tabId} tab={shown} isMobile={!isWide} isActive />
-      </main>
+      <TabPanes tabs={tabs} shown={shown} isMobile={!isWide} />
     </div>
   );
 }
