@@ -80,6 +80,11 @@ test('neither a key nor the menu takes away what somebody has typed and not save
     assert.equal(question.type(), 'beforeunload');
     await question.dismiss();
   }
+  await xdotool('key', 'ctrl+q');
+  const isAsked = async () => (await app.host.call('names')).includes('Quit all the same?');
+  await eventually(async () => assert.ok(await isAsked()));
+  await app.page.screenshot({ path: '.screenshots/quit-question.png' });
+  await app.host.call('click', 'Cancel');
   assert.equal(await name.inputValue(), 'Ada Lovelace King');
 
   app.page.on('dialog', () => {}); // or the test's own tool would answer it
