@@ -1,10 +1,17 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { Devices } from '../../sdk/data/devices/devices';
+import { GroupMembers } from '../../sdk/data/groups/members';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { Listeners } from '../../sdk/util/listeners';
-import { addMember, foundGroup, newIdentity, openPerson } from '../../test/support/people';
+import {
+  addMember,
+  foundGroup,
+  joinGroup,
+  newIdentity,
+  openPerson,
+} from '../../test/support/people';
 import type { SyncLink } from '../sync/types';
 import { HeardStores } from './heard-stores';
 
@@ -134,4 +141,28 @@ test('only the device of an Admin tells who is in a group, and none for a week o
   assert.equal(await runFor(6 * 24 * 60), false);
   assert.equal(await runFor(24 * 60), false, 'an Admin has been met since the first six days');
   assert.equal(await runFor(1), true);
+});
+
+test('a removed Admin is no witness of who is in a group, nor is one whom others may have removed unheard', async (t) => {
+  const { person, read, start } = await openDevice(t);
+  const [fay, ben, cleo] = [await openPerson('Fay'), newIdentity('Ben'), newIdentity('Cleo')];
+  const founded = await foundGroup(fay);
+  const group = await joinGroup(founded, person, GroupMemberRole.Admin);
+  const groupId = group.dataContextId;
+  const heard = start();
+  for (const admin of [ben, cleo]) {
+    await GroupMembers(group).save(await addMember(founded, admin, GroupMemberRole.Admin));
+  }
+  const hasHeard = async () => [
+    await heard.hasFromAdmin(groupId),
+    await heard.hasFromAnyAdmin(groupId),
+  ];
+  read.notify(groupId, ben.userId);
+  assert.deepEqual(await hasHeard(), [false, true], 'Cleo may have removed him');
+  await GroupMembers(group).delete((await GroupMembers(group).findOne({ userId: ben.userId }))!);
+  assert.deepEqual(await hasHeard(), [false, false]);
+  read.notify(groupId, cleo.userId);
+  assert.deepEqual(await hasHeard(), [false, true]);
+  read.notify(groupId, fay.userId);
+  assert.deepEqual(await hasHeard(), [true, true]);
 });

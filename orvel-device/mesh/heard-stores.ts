@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { getUserRole } from '../../sdk/data/authority/authority';
+import { getGroupAuthority, getUserRole } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { defineSystemTable } from '../../sdk/data/system-table';
 import { Users } from '../../sdk/data/users/users';
@@ -76,15 +76,29 @@ export class HeardStores {
     return true;
   }
 
-  /** The same for who is in a group, on which only an Admin's device has the latest word. */
+  /**
+   * The same for who is in a group, on which only an Admin's device has the latest word. This device may not know
+   * yet that one of them was removed. So one is not enough, unless nobody else could have done that.
+   */
   async hasFromAdmin(groupId: string): Promise<boolean> {
-    for (const userId of this.#readsByStoreId.get(groupId)?.userIds ?? []) {
-      if (await this.#isAdmin(groupId, userId)) return true;
+    const read = await this.#adminsReadFrom(groupId);
+    if (read.length > 1) return true;
+    const { userContext } = this.#host.connections;
+    const { founderUserId, roles } = await getGroupAuthority(userContext, groupId);
+    for (const userId of read) {
+      const role = roles.get(userId) ?? GroupMemberRole.None;
+      const mayRemove = ([id, held]: [string, GroupMemberRole]) =>
+        held >= role && id !== userId && id !== userContext.userId;
+      const isCertain = userId === founderUserId || userId === userContext.userId;
+      if (isCertain || ![...roles].some(mayRemove)) return true;
     }
-    const waitId = waitForAdminsOf(groupId);
-    if (((await this.#waits.get(waitId))?.waitedMs ?? 0) >= LONGEST_WAIT_MS) return true;
-    this.#awaitedIds.add(waitId);
-    return false;
+    return this.#hasWaitedForAdmins(groupId);
+  }
+
+  /** Enough for what a removal that is heard later still undoes. */
+  async hasFromAnyAdmin(groupId: string): Promise<boolean> {
+    const read = await this.#adminsReadFrom(groupId);
+    return read.length > 0 || this.#hasWaitedForAdmins(groupId);
   }
 
   /** Called once a store is heard that somebody has asked for in vain. */
@@ -135,6 +149,21 @@ export class HeardStores {
       // Whoever was only invited has no signed profile there.
       if ((await profiles.get(ownerId))?.signature) return true;
     }
+    return false;
+  }
+
+  async #adminsReadFrom(groupId: string): Promise<string[]> {
+    const admins: string[] = [];
+    for (const userId of this.#readsByStoreId.get(groupId)?.userIds ?? []) {
+      if (await this.#isAdmin(groupId, userId)) admins.push(userId);
+    }
+    return admins;
+  }
+
+  async #hasWaitedForAdmins(groupId: string): Promise<boolean> {
+    const waitId = waitForAdminsOf(groupId);
+    if (((await this.#waits.get(waitId))?.waitedMs ?? 0) >= LONGEST_WAIT_MS) return true;
+    this.#awaitedIds.add(waitId);
     return false;
   }
 

@@ -36,7 +36,7 @@ export class Mesh {
     });
     const syncEngine = new SyncEngine(userContext, {
       ...rules,
-      hasHeardAdmins: (groupId) => this.heard.hasFromAdmin(groupId),
+      hasHeardAdmins: (groupId) => this.heard.hasFromAnyAdmin(groupId),
       isPartner: (storeId, deviceId) => elections.isPartner(storeId, deviceId),
     });
     this.elections = elections;

@@ -42,7 +42,7 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
     syncEngine: { links: [], onStoreRead: read.add.bind(read) },
   });
   t.after(() => heard.dispose());
-  const hasHeardAdmins = (storeId: string) => heard.hasFromAdmin(storeId);
+  const hasHeardAdmins = (storeId: string) => heard.hasFromAnyAdmin(storeId);
   const b = await openGroupStore(ben, groupId, undefined, { hasHeardAdmins }); // as after a restart
 
   // Nobody hears of the new Admin who lets Cat in. Then that Admin's device is lost.
