@@ -5,6 +5,7 @@ import { isOver } from '../../sdk/data/groups/membership';
 import { mayGrant } from '../../sdk/system/levels';
 import { trackedStoreOf } from '../store/past-versions';
 import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
+import { findBackUnheard } from '../sync/apply/memberships';
 import { membershipOf } from './ended-grant';
 
 /** Something that became of a member because one device had not heard of what another had decided. */
@@ -45,6 +46,8 @@ export async function findUnheardDecision(
     const member = await membershipOf(group, userId);
     const granterId = member?.deleted === undefined && groupSigner(authority, member ?? {})?.signer;
     if (!granterId || granterId === ownUserId) return undefined;
+    // The program is just about to sign that removal again.
+    if ((await findBackUnheard({ dataContext: group, store })).includes(userId)) return undefined;
     return { outcome: 'back', userId, granterId, signedAt };
   }
   if (isOver(latest) || authority.roles.has(userId)) return undefined;

@@ -11,6 +11,7 @@ import type {
 import { UNASKED } from '../../sdk/orm/unasked';
 import type { HybridLogicalClock } from '../../sdk/util/hybrid-logical-clock';
 import { newid } from '../../sdk/util/ids';
+import { foldIfPossible } from './active-set';
 import type { Commit } from './commit';
 import { deleteRecord, nextWriteTime, saveRecord } from './local-writes';
 import { isForWritersOnly } from './table-kinds';
@@ -36,6 +37,13 @@ export class TrackedDataSource implements DataSource {
     await this.rows.open();
     const { clock } = this.rows.store.log.table;
     return { tick: () => nextWriteTime(this.rows.readRecord(recordId), clock.tick()) };
+  }
+
+  /** What each signer has said last of a row, where roles decide whose word stands. */
+  async getVersions(recordId: string): Promise<Row[]> {
+    await this.rows.open();
+    const { active } = this.rows.readRecord(recordId);
+    return active.map((change) => foldIfPossible([change])).filter((row) => row !== undefined);
   }
 
   get(id: string): Promise<Row | undefined> {

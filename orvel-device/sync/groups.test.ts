@@ -40,7 +40,7 @@ import {
 import { votesDefinition, votesTable } from '../../test/support/signed-table';
 import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
 
-const { None, Reader, Writer, Admin } = GroupMemberRole;
+const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
 const VOTES = `Votes_${votesDefinition().packageId}`;
 
 const openStore = (person: Person, group: DataContext) =>
@@ -351,6 +351,33 @@ test('a member cannot promote himself, nor pass an old grant off as new', async 
   const kept = await GroupMembers(group).get(recordId);
   assert.deepEqual([kept?.role, kept!.signedAt! > signedAt, a.changes('held')], [Writer, true, []]);
   assert.equal(await getUserAccessLevel(group, bob.userId), Writer);
+});
+
+test('a new Admin whom another had removed unheard is out again, and stays once somebody lets them in', async (t) => {
+  const { a, b } = await groupOf(Admin);
+  const [dan, eve] = [newIdentity('Dan'), newIdentity('Eve')];
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  const giveRole = (store: SyncedStore, member: Identity, role: GroupMemberRole) => {
+    hour++;
+    return addMember(store.dataContext, member, role);
+  };
+  const rolesOfDan = async () => {
+    await converge(a, b);
+    const tables = [a, b].map(({ dataContext }) => GroupMembers(dataContext));
+    return Promise.all(tables.map((members) => members.roleOf(dan.userId)));
+  };
+  await giveRole(a, dan, Writer);
+  await converge(a, b);
+  await giveRole(a, dan, None);
+  await giveRole(b, eve, Admin);
+  for (const role of [Admin, Reader]) await giveRole(b, dan, role);
+  assert.deepEqual(await rolesOfDan(), [None, None]);
+  await giveRole(b, dan, Writer);
+  await giveRole(a, eve, Owner);
+  await giveRole(b, dan, Admin);
+  assert.deepEqual(await rolesOfDan(), [Admin, Admin]);
 });
 
 test('a held membership cannot be deleted on every device, since the others would keep theirs', async () => {

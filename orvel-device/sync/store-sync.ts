@@ -18,6 +18,7 @@ import { changesAuthority, changesDefinitions } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
 import { openTrackedStore } from '../store/tracked-tables';
 import { applyChanges } from './apply/apply-changes';
+import { renewUnheardRemovals } from './apply/memberships';
 import { Retries } from './apply/retries';
 import { accessLevelOf, isOwnDevice, type SyncContext, writeCheckOf } from './context';
 import { DefinitionOffers } from './exchange/definition-offers';
@@ -167,9 +168,12 @@ export class StoreSync {
 
   /** Tries again whatever is held or unwritten and may now succeed, with a pause after each step. */
   async settle(pause = nextTurn): Promise<void> {
-    await this.#run('settle', () => {
+    await this.#run('settle', async () => {
       this.#isSettleQueued = false;
-      return this.#retries.run(pause);
+      await this.#retries.run(pause);
+      await renewUnheardRemovals(this.#context).catch((error) =>
+        this.#report('signing a removal again', error),
+      );
     });
   }
 

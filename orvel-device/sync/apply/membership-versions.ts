@@ -1,5 +1,6 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import { type GroupMember, groupMembersTableName } from '../../../sdk/data/groups/members';
+import { isOver } from '../../../sdk/data/groups/membership';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
 import { deterministicGroupMemberId } from '../../../sdk/util/ids';
@@ -24,6 +25,7 @@ export interface SignedVersion {
   readonly grantedKey: string | undefined;
   /** See `voiceOf`. */
   readonly voice: string;
+  readonly deleted: boolean | undefined;
 }
 
 const versionsByStore = new WeakMap<TrackedStore, MembershipVersions>();
@@ -34,6 +36,8 @@ export class MembershipVersions {
   readonly byUserId = new Map<string, readonly SignedVersion[]>();
   /** Of everybody whom any version makes an Admin, or more. */
   readonly userIdsOfAdmins = new Set<string>();
+  /** Of everybody whom one version removes and another gives a role. */
+  readonly userIdsOfReturned = new Set<string>();
   /** By every key for which a role has ever counted here, who had it. An Admin can give several the same. */
   readonly userIdsByKey = new Map<string, Set<string>>();
   /** Rises with every record that is read. */
@@ -93,6 +97,8 @@ export class MembershipVersions {
       this.byUserId.set(userId, all);
       if (all.some(({ role }) => role >= GroupMemberRole.Admin)) this.userIdsOfAdmins.add(userId);
       else this.userIdsOfAdmins.delete(userId);
+      if (all.some(isOver) && !all.every(isOver)) this.userIdsOfReturned.add(userId);
+      else this.userIdsOfReturned.delete(userId);
     }
   }
 }
@@ -110,13 +116,13 @@ function signedVersionIn(change: Change, groupId: string | undefined): SignedVer
   if (!row || !groupId || row.groupId !== groupId || row.groupMemberId !== recordId) {
     return undefined;
   }
-  const { publicKey: grantedKey, role, signedAt, userId } = row;
+  const { deleted, publicKey: grantedKey, role, signedAt, userId } = row;
   // Nobody may take the id that a member's row will have.
   const isDerived = recordId.startsWith(DERIVED_ID_PREFIX);
   if (isDerived && recordId !== deterministicGroupMemberId(groupId, userId)) return undefined;
   if (signedAt !== createdAt || typeof role !== 'number') return undefined;
   const signingKey = signedByKey(row);
   if (!signingKey) return undefined;
-  const grant = { userId, role, signedAt, signingKey, grantedKey };
+  const grant = { userId, role, signedAt, signingKey, grantedKey, deleted };
   return { changeId, createdAt, ...grant, voice: voiceOf(row) };
 }

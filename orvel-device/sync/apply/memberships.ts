@@ -12,12 +12,18 @@ import {
   possibleLeadersOf,
   type Roles,
 } from '../../../sdk/data/authority/counted-memberships';
-import { groupMembersTableName } from '../../../sdk/data/groups/members';
+import {
+  GroupMembers,
+  groupMembersTableName,
+  membershipFilter,
+} from '../../../sdk/data/groups/members';
+import { isBackUnheard, isOver } from '../../../sdk/data/groups/membership';
 import type { Row } from '../../../sdk/orm/types';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
 import { pausingEvery } from '../../../sdk/util/timers';
 import { type Change, compareChanges } from '../../store/change';
+import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import type { Verdict } from './check-changes';
 import {
@@ -49,6 +55,50 @@ export async function leadersOfGroup(context: SyncContext): Promise<GroupLeader[
   });
 }
 
+type GroupStore = Pick<SyncContext, 'dataContext' | 'store'>;
+
+/** The same for as long as no membership is written. */
+const leadersAtLastLook = new WeakMap<TrackedStore, Roles>();
+
+/**
+ * Signs the removals of such members again: see `findBackUnheard`. Each Admin's device does so once it knows both
+ * words. What they sign follows what it ends, so all say the same.
+ */
+export async function renewUnheardRemovals(context: SyncContext): Promise<void> {
+  const { dataContext, store } = context;
+  const { userContext, dataContextId: groupId } = dataContext;
+  // To ask for its authority would open a group again that the user has just removed.
+  if (!store.groupId || userContext.groupDataContexts.get(groupId) !== dataContext) return;
+  if ((await MembershipVersions.of(store)).userIdsOfReturned.size === 0) return;
+  const { authority, leaders } = await Memberships.of(context, []);
+  const ownRole = authority.roles.get(userContext.userId) ?? GroupMemberRole.None;
+  if (ownRole < GroupMemberRole.Admin || leadersAtLastLook.get(store) === leaders) return;
+  const members = GroupMembers(dataContext);
+  for (const userId of await findBackUnheard(context)) {
+    await context.exclusively(async () => {
+      const member = await members.findOne(membershipFilter({ groupId, userId }));
+      if (member && ownRole >= member.role && !isOver(member)) await members.renewRemoval(member);
+    });
+  }
+  leadersAtLastLook.set(store, leaders);
+}
+
+/** The members who are back only because somebody who had not heard of their removal has made them an Admin. */
+export async function findBackUnheard(group: GroupStore): Promise<string[]> {
+  const known = await MembershipVersions.of(group.store);
+  const { byUserId, userIdsOfAdmins, userIdsOfReturned } = known;
+  if (userIdsOfReturned.size === 0) return [];
+  const { authority, leaders } = await Memberships.of(group, []);
+  const adminsSince = [...userIdsOfAdmins]
+    .flatMap((userId) => byUserId.get(userId) ?? [])
+    .filter(({ role }) => role >= GroupMemberRole.Admin)
+    .map(({ signedAt }) => signedAt);
+  return [...userIdsOfReturned].filter((userId) => {
+    const versions = membershipAmong(byUserId.get(userId) ?? [], authority);
+    return isBackUnheard(countedVersions(versions, leaders), adminsSince);
+  });
+}
+
 type KnownVersion = SignedVersion & MembershipVersion;
 
 /** Both by key. */
@@ -69,7 +119,7 @@ export class Memberships {
   readonly #countedIds: ReadonlySet<string>;
 
   static async of(
-    { dataContext, store }: SyncContext,
+    { dataContext, store }: GroupStore,
     verdicts: readonly Verdict[],
   ): Promise<Memberships> {
     const authority = await authorityOf(dataContext);

@@ -5,10 +5,12 @@ import { signedByKey as signingKeyOf } from '../../crypto/signatures';
 import { escapeFilterText } from '../../orm/query/filter-operands';
 import { recordIdOf } from '../../orm/record-id';
 import { zodPeerId } from '../../orm/schema/field-schemas';
+import { dataSourceChain } from '../../orm/sources/data-source-chain';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
 import type {
   DataFilter,
+  DataSource,
   DeleteOptions,
   SaveOptions,
   UniqueConflictResolution,
@@ -72,6 +74,10 @@ export interface MembershipSaveOptions extends SaveOptions {
   endsApprovals?: boolean;
 }
 
+interface VersionsSource {
+  getVersions(recordId: string): Promise<GroupMember[]>;
+}
+
 /** Each row grants a role to a user's key, under the signature of a member who may grant it. */
 export class GroupMembersTable extends Table<GroupMember> {
   /** Set in the window, where the host applies the rules. */
@@ -99,7 +105,7 @@ export class GroupMembersTable extends Table<GroupMember> {
       (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
     const publicKey = await this.#keyToGrant(member, stored);
     const version = { signature: '', ...member, ...(publicKey && { publicKey }) };
-    const grant = markedAsReturn(version, stored);
+    const grant = markedAsReturn(version, await this.#knownOf(stored, options));
     const writtenAt = options.writtenAt ?? (await this.#dateOf(grant, stored));
     const saveOptions = { restoreIfDeleted: true, ...options, writtenAt };
     return stampSignAndSave(this, signer, grant, saveOptions, stored);
@@ -182,6 +188,27 @@ export class GroupMembersTable extends Table<GroupMember> {
 
   override async update(_member: GroupMember): Promise<GroupMember> {
     throw new Error('GroupMembersTable forbids update; use save()');
+  }
+
+  /**
+   * Signs the removal of somebody again whom another role has brought back unheard. What they have signed since is
+   * not kept, as with the first removal.
+   */
+  async renewRemoval(stored: GroupMember): Promise<void> {
+    const removal = { ...stored, deleted: true, role: GroupMemberRole.None };
+    if (await this.endsOwnRole(removal)) return; // others sign it too
+    await stampSignAndSave(this, signerSlot.get(), removal, UNASKED, stored);
+  }
+
+  /** What a person who changes a membership may know of it. The program only signs again what stands. */
+  async #knownOf(
+    stored: GroupMember | undefined,
+    { writtenAt }: SaveOptions,
+  ): Promise<GroupMember[]> {
+    if (!stored) return [];
+    const source = dataSourceChain(this.dataSource).find(hasVersions);
+    const isAsked = writtenAt === undefined;
+    return [stored, ...((isAsked && (await source?.getVersions(stored.groupMemberId))) || [])];
   }
 
   /** Nothing for a decision of now: to let somebody in, or to end their membership. */
@@ -296,4 +323,10 @@ function isSameGrant(a: GroupMember, b: GroupMember): boolean {
     a.publicKey === b.publicKey &&
     !a.deleted === !b.deleted
   );
+}
+
+function hasVersions(
+  layer: DataSource<GroupMember>,
+): layer is DataSource<GroupMember> & VersionsSource {
+  return 'getVersions' in layer;
 }

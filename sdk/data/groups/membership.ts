@@ -1,5 +1,5 @@
 import { GroupMemberRole } from '../../system/levels';
-import { timeOfChangeTo } from '../signing/signing-stamp';
+import { isTimeOfChangeTo, timeOfChangeTo } from '../signing/signing-stamp';
 import type { GroupMember } from './members';
 
 // Somebody is in a group on the word of its Admins. Each version of their membership is such a word, and the last
@@ -20,12 +20,15 @@ export function isOver({ deleted, role }: Pick<Grant, 'deleted' | 'role'>): bool
   return deleted === true || role <= GroupMemberRole.None;
 }
 
-/** Says of a version that lets somebody in, and of all that follow it, that they had been removed before. */
+/**
+ * Says of a version that lets somebody in, and of all that follow it, that they had been removed before. `known` is
+ * what its signer has heard of them.
+ */
 export function markedAsReturn<Version extends Pick<Grant, 'deleted' | 'role'>>(
   version: Version,
-  before: Pick<Grant, 'deleted' | 'role'> | undefined,
+  known: readonly Pick<Grant, 'deleted' | 'role'>[],
 ): Version {
-  const isReturn = before && !isOver(version) && (isOver(before) || before.deleted === false);
+  const isReturn = !isOver(version) && known.some((it) => isOver(it) || it.deleted === false);
   return isReturn ? { ...version, deleted: false } : version;
 }
 
@@ -34,10 +37,27 @@ export function markedAsReturn<Version extends Pick<Grant, 'deleted' | 'role'>>(
  * its signer has not heard of. Of two that change the same grant, the one that was made later counts, as their ids
  * begin with that time.
  *
- * Of Admins who remove each other the one who has led for longest stays. So a new one comes after the others.
+ * Of Admins who remove each other the one who has led for longest stays. So a new one comes after the others, which
+ * may be after such a removal. That is then signed again: see `isBackUnheard`.
  */
 export function dateOfNewRole(changed: Grant, adminsBefore: readonly Grant[]): number {
   return timeOfChangeTo(changed, ...adminsBefore);
+}
+
+/**
+ * Whether a member is in the group only because somebody who had not heard of their removal gave them another role.
+ * Takes the versions that count, earliest first, and when others were made Admins.
+ */
+export function isBackUnheard(
+  counted: readonly Pick<Grant, 'deleted' | 'role' | 'signedAt'>[],
+  adminsSince: readonly number[],
+): boolean {
+  const isPlacedAfterAdmins = ({ signedAt = 0 }: Pick<Grant, 'signedAt'>) =>
+    adminsSince.some((since) => isTimeOfChangeTo(since, signedAt));
+  const decision = counted.findLast(
+    (version) => isOver(version) || version.deleted === false || !isPlacedAfterAdmins(version),
+  );
+  return decision !== undefined && isOver(decision) && decision !== counted.at(-1);
 }
 
 /**

@@ -63,6 +63,19 @@ export function timeOfChangeTo(...seen: readonly { signedAt?: number }[]): numbe
   return Math.min(latest + CHANGE_STEP_MS, Date.now());
 }
 
+/** More changes that follow each other apart from everybody are not looked for. */
+const MAX_CHANGES_SINCE = 10;
+/** So often may the program have signed it again. */
+const MAX_RENEWALS = 10;
+
+/** Whether the date is that of a change to what was signed at `seenAt`, or to such a change. */
+export function isTimeOfChangeTo(seenAt: number, signedAt: number): boolean {
+  const passedMs = signedAt - seenAt;
+  const isInReach =
+    passedMs >= CHANGE_STEP_MS && passedMs < (MAX_CHANGES_SINCE + 1) * CHANGE_STEP_MS;
+  return isInReach && passedMs % CHANGE_STEP_MS < MAX_RENEWALS;
+}
+
 /**
  * The highest `signedAt` that this device has seen on a deleted approval row, raised first by
  * `deletedRow`. It keeps an older copy of that row from bringing the approval back.
