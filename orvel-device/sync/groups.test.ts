@@ -380,6 +380,36 @@ test('a new Admin whom another had removed unheard is out again, and stays once 
   assert.deepEqual(await rolesOfDan(), [Admin, Admin]);
 });
 
+test('an Admin who has left keeps nobody out for ever, and those whom they had removed stay so', async () => {
+  const { ann, bob, a, b } = await groupOf(Admin);
+  const { dataContextId: groupId } = a.dataContext;
+  const [dan, eve] = [newIdentity('Dan'), newIdentity('Eve')];
+  const { groupMemberId } = await addMember(a.dataContext, dan, Writer);
+  await addMember(a.dataContext, eve, Writer);
+  await converge(a, b);
+  const [atAnn, atBob] = [GroupMembers(a.dataContext), GroupMembers(b.dataContext)];
+  await atBob.delete(groupMemberId);
+  await atBob.delete((await atBob.findOne({ userId: bob.userId }))!);
+  await a.pullFrom(b);
+  const roles = async () => {
+    await a.sync.settle();
+    return Promise.all([bob, dan, eve].map(({ userId }) => atAnn.roleOf(userId)));
+  };
+  const throwOutEve = () => {
+    const value = signedMembership(groupId, bob, eve, None, { deleted: true });
+    const { groupMemberId: recordId, signedAt: createdAt } = value;
+    const removal = forgeChange({ tableName: 'GroupMembers', recordId, value, createdAt });
+    return a.receive([removal], { userId: ann.userId, publicKey: ann.keys.publicKey });
+  };
+  await throwOutEve();
+  assert.deepEqual(await roles(), [None, None, None]);
+  await addMember(a.dataContext, eve, Writer);
+  await throwOutEve();
+  assert.deepEqual(await roles(), [None, None, Writer]);
+  await addMember(a.dataContext, bob, Reader);
+  assert.deepEqual(await roles(), [Reader, None, Writer]);
+});
+
 test('a held membership cannot be deleted on every device, since the others would keep theirs', async () => {
   const { bob, a, b, group } = await groupOf(Writer);
   const value = signedMembership(group.dataContextId, bob, newIdentity('Carol'), Reader);

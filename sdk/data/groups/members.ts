@@ -33,7 +33,7 @@ import {
 } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
 import { hasApprovals } from './approvals';
-import { dateOfNewRole, isOver, markedAsReturn } from './membership';
+import { dateOfNewRole, isOver, markedAsReturn, RENEWED_AFTER_MS } from './membership';
 
 export { groupMembersTableName };
 
@@ -100,6 +100,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     if (await this.#demotesFounder(member)) throw new Error(FOUNDER_STAYS);
     if (await this.endsOwnRole(member)) throw new Error(ENDS_OWN_ROLE);
     await this.#settleApprovals(member, endsApprovals);
+    await this.#endWordOfLeaver(member);
     const signer = signerSlot.get();
     const stored =
       (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
@@ -195,9 +196,12 @@ export class GroupMembersTable extends Table<GroupMember> {
    * not kept, as with the first removal.
    */
   async renewRemoval(stored: GroupMember): Promise<void> {
-    const removal = { ...stored, deleted: true, role: GroupMemberRole.None };
+    const known = await this.#knownOf(stored, ASKED);
+    const isBlocked = known.some((version) => isOver(version) && !version.deleted);
+    const removal = { ...stored, deleted: !isBlocked, role: GroupMemberRole.None };
     if (await this.endsOwnRole(removal)) return; // others sign it too
-    await stampSignAndSave(this, signerSlot.get(), removal, UNASKED, stored);
+    const writtenAt = (stored.signedAt ?? 0) + RENEWED_AFTER_MS;
+    await stampSignAndSave(this, signerSlot.get(), removal, { writtenAt }, stored);
   }
 
   /** What a person who changes a membership may know of it. The program only signs again what stands. */
@@ -264,6 +268,28 @@ export class GroupMembersTable extends Table<GroupMember> {
     return losesRank && ownRole >= held ? keys.get(userId) : undefined;
   }
 
+  /**
+   * An Admin's word outlives their farewell, so that whomever they had removed stays out. They could go on removing
+   * others with it. It ends, and we sign for those removals, once somebody decides otherwise: lets in whom they had
+   * removed, or the leaver, but not as an Admin.
+   */
+  async #endWordOfLeaver(change: Unsigned<GroupMember>): Promise<void> {
+    const removal = await this.findOne(membershipFilter(change));
+    if (!this.groupId || !removal || !isOver(removal)) return;
+    const publicKey = escapeFilterText(signingKeyOf(removal) ?? '');
+    const leaver = await this.findOne({ groupId: this.groupId, publicKey });
+    if (!leaver || !hasLeft(leaver)) return;
+    const isOwn = leaver.userId === change.userId;
+    if (!isOwn && isOver(change)) return; // we are just signing for that removal
+    const hasSameKey = (change.publicKey ?? leaver.publicKey) === leaver.publicKey;
+    if (isOwn && hasSameKey && change.role >= GroupMemberRole.Admin) return;
+    // Without rows of their own, whatever these people had been before would come to count again.
+    for (const row of await this.list({ groupId: this.groupId })) {
+      if (signingKeyOf(row) === leaver.publicKey && !hasLeft(row)) await this.renewRemoval(row);
+    }
+    if (!isOwn) await this.renewRemoval(leaver);
+  }
+
   /** Removes whoever is in the group on the word of that key, each by a row of their own. */
   async #endApprovals(
     group: DataContext,
@@ -313,6 +339,11 @@ export const GroupMembers = defineSystemTable({
 /** Finds the membership of that user in that group, whatever its id. */
 export function membershipFilter(member: Pick<GroupMember, 'groupId' | 'userId'>): DataFilter {
   return { groupId: escapeFilterText(member.groupId), userId: escapeFilterText(member.userId) };
+}
+
+/** By their own word, which no other Admin has followed with one of theirs. */
+function hasLeft(member: GroupMember): member is GroupMember & { publicKey: string } {
+  return isOver(member) && !!member.publicKey && signingKeyOf(member) === member.publicKey;
 }
 
 function isSameGrant(a: GroupMember, b: GroupMember): boolean {

@@ -45,6 +45,12 @@ export function dateOfNewRole(changed: Grant, adminsBefore: readonly Grant[]): n
 }
 
 /**
+ * A removal that is signed again comes before any change of what it ends. It is not dated just after that, as the end
+ * of an invite is, or what others had given would be given back.
+ */
+export const RENEWED_AFTER_MS = 500;
+
+/**
  * Whether a member is in the group only because somebody who had not heard of their removal gave them another role.
  * Takes the versions that count, earliest first, and when others were made Admins.
  */
