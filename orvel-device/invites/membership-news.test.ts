@@ -91,6 +91,29 @@ test('whoever is let in again no longer reads that they are out', async (t) => {
   assert.equal(retracted, told);
 });
 
+test('an invite that arrived just before the program ended is told at the next start, once', async (t) => {
+  const ann = await openPerson('Ann');
+  const { userId, keys } = newIdentity('Bob');
+  const terms = { type: 'group', mode: 'direct', nonce: newInviteNonce(), epoch: 0 } as const;
+  const dates = { createdAt: new Date(), expiresAt: new Date(Date.now() + 60_000) };
+  const { publicKey, publicBoxKey } = keys;
+  const counterpart = { userId, publicKey, publicBoxKey, displayName: 'Bob' };
+  const about = { ...terms, ...dates, counterpart, groupId: newid(), groupName: 'Choir' };
+  const invite = { inviteId: newid(), direction: 'in', status: 'pending', ...about } as const;
+  await Invites(ann.personal).save(invite);
+  const notify = t.mock.fn(async ({ level, title, key, link }: NotifyInput) => {
+    const row = { notificationId: newid(), level, title, key, link, requestedLevel: level };
+    await Notifications(ann.personal).save({ ...row, groupId: ann.userId, createdAt: new Date() });
+    return 1;
+  });
+  for (const _start of ['first', 'second']) {
+    await announceMembershipNews(ann.userContext, { notify, retract: async () => 0 })();
+  }
+  const titles = notify.mock.calls.map(({ arguments: [{ title }] }) => title);
+  assert.equal(titles.length, 1);
+  assert.match(titles[0]!, /Bob|Choir/);
+});
+
 test('when two devices have each let in somebody by a link for one, or one by a revoked link, the user is told whom', async (t) => {
   const ann = await openPerson('Ann');
   const { dataContextId: groupId } = await foundGroup(ann, 'Team');

@@ -65,11 +65,12 @@ export function announceMembershipNews(
   async function followInvite(invite: Invite): Promise<void> {
     const key = `invite:${invite.inviteId}`;
     const link = 'identity/activity';
-    if (classifyInvite(invite) !== 'attention') await retractAll(key, link);
-    else if (allowance.take(userId)) {
-      const { title, detail: body } = describeInviteRow(invite);
-      await tell(`${key}${await removalBefore(invite)}`, title, { body, link });
-    }
+    if (classifyInvite(invite) !== 'attention') return retractAll(key, link);
+    const newsKey = `${key}${await removalBefore(invite)}`;
+    const isTold = await Notifications(userDataContext).findOne({ key: newsKey });
+    if (isTold || !allowance.take(userId)) return;
+    const { title, detail: body } = describeInviteRow(invite);
+    await tell(newsKey, title, { body, link });
   }
 
   /** Whoever was removed can ask again by the same row, which is news again. */
@@ -153,7 +154,7 @@ export function announceMembershipNews(
     }
   }
 
-  /** The program may have ended after it heard of a loss, and before it told of it. */
+  /** The program may have ended after it heard of something, and before it told of it. */
   async function lookForEarlierNews(): Promise<void> {
     for (const groupId of userContext.groupIds()) {
       if (userContext.disposed) return;
@@ -163,6 +164,10 @@ export function announceMembershipNews(
       const hasLeft = own && isOver(own) && signedByKey(own) === own.publicKey;
       const removal = own && isOver(own) ? own : undefined;
       if (own && !hasLeft) inTurn(() => tellIfRoleIsLost(groupId, GroupMemberRole.None, removal));
+    }
+    const waiting = { direction: 'in', status: 'pending' } as const;
+    for (const invite of await Invites(userDataContext).list(waiting)) {
+      inTurn(() => followInvite(invite));
     }
   }
 
