@@ -40,19 +40,6 @@ silenceConsole();
 /** The same on every device, and it hardly moves, so that many write at one moment. */
 let time = Date.now();
 const [ann, bob, cat] = [newIdentity('Ann'), newIdentity('Bob'), newIdentity('Cat')];
-const founder = await open(ann);
-const group = await foundGroup(founder);
-const atAnn = await openStore(founder);
-const atBob = await openStore(await join(bob));
-const atCat = await openStore(await join(cat));
-const phone = await open(bob);
-await Groups(phone.personal).save(
-  (await Groups(atBob.user.userContext.userDataContext).list())[0]!,
-);
-const atBobsPhone = await openStore(phone);
-const stores = [atAnn, atBob, atBobsPhone, atCat];
-for (const store of [atBob, atCat]) await store.pullFrom(atAnn);
-await atBobsPhone.pullFrom(atBob); // an empty store knows nobody but its own user's devices
 
 async function open(identity: Identity): Promise<Person> {
   const localUser = localGroupAccess(identity.userId, () => person.userContext);
@@ -61,17 +48,29 @@ async function open(identity: Identity): Promise<Person> {
   return person;
 }
 
-async function join(identity: Identity): Promise<Person> {
+async function join(group: DataContext, identity: Identity): Promise<SyncedStore> {
   const person = await open(identity);
   await joinGroup(group, person, Writer);
-  return person;
+  return openGroupStore(person, group.dataContextId);
 }
 
-function openStore(user: Person): Promise<SyncedStore> {
-  return openGroupStore(user, group.dataContextId);
+/** Ann's device, Bob's two and Cat's. */
+async function openTeam(): Promise<[SyncedStore, SyncedStore, SyncedStore, SyncedStore]> {
+  const founder = await open(ann);
+  const group = await foundGroup(founder);
+  const atAnn = await openGroupStore(founder, group.dataContextId);
+  const [atBob, atCat] = [await join(group, bob), await join(group, cat)];
+  const phone = await open(bob);
+  await Groups(phone.personal).save(
+    (await Groups(atBob.user.userContext.userDataContext).list())[0]!,
+  );
+  const atBobsPhone = await openGroupStore(phone, group.dataContextId);
+  for (const store of [atBob, atCat]) await store.pullFrom(atAnn);
+  await atBobsPhone.pullFrom(atBob); // an empty store knows nobody but its own user's devices
+  return [atAnn, atBob, atBobsPhone, atCat];
 }
 
-async function setRoleOfCat(role: GroupMemberRole): Promise<void> {
+async function setRoleOfCat(group: DataContext, role: GroupMemberRole): Promise<void> {
   const members = GroupMembers(group);
   const id = deterministicGroupMemberId(group.dataContextId, cat.userId);
   const { publicKey: _, ...membership } = (await members.get(id))!;
@@ -79,6 +78,9 @@ async function setRoleOfCat(role: GroupMemberRole): Promise<void> {
 }
 
 async function playHistory({ below, pick }: SeededRandom): Promise<void> {
+  const stores = await openTeam();
+  const [atAnn, atBob, atBobsPhone] = stores;
+  const group = atAnn.dataContext;
   const packageId = newid();
   const [notes, votes] = [notesMetaData(), votesDefinition(['poll'])].map((metaData) => ({
     ...metaData,
@@ -142,24 +144,24 @@ async function playHistory({ below, pick }: SeededRandom): Promise<void> {
     await (isMeeting ? store.pullFrom(pick(stores)) : write(store)).catch((error) =>
       assert.match(error.message, REFUSAL),
     );
-    if (below(12) === 0) await setRoleOfCat(pick([Reader, Writer]));
+    if (below(12) === 0) await setRoleOfCat(group, pick([Reader, Writer]));
   }
   time += 60_000;
   for (const store of [atBob, atBobsPhone]) await vote(store);
   for (const store of stores) for (const table of [notes, votes]) await store.table(table);
   await converge(...stores);
-  await setRoleOfCat(pick([Reader, Writer]));
+  await setRoleOfCat(group, pick([Reader, Writer]));
   const expected = await viewOf(atAnn);
-  const late = await openStore(await join(newIdentity('Late')));
+  const late = await join(group, newIdentity('Late'));
   for (const table of [notes, votes]) await late.table(table);
   await late.pullFrom(atAnn);
   assert.deepEqual(await viewOf(late), expected, 'who comes late has other rows');
-  await late.close();
-  await setRoleOfCat(Writer);
+  await setRoleOfCat(group, Writer);
   await converge(...stores);
   const [first, ...others] = await Promise.all(stores.map(viewOf));
   for (const view of others) assert.deepEqual(view, first);
   assert.deepEqual(new Set(first!.votes.map(({ voter }) => voter)), voterIds);
+  for (const store of [...stores, late]) await store.close();
 }
 
 /** Stored before the package comes, it has the table built with fields that are not the package's. */
