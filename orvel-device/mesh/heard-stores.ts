@@ -194,14 +194,17 @@ export class HeardStores {
   }
 
   #countWaits(): void {
-    for (const storeId of this.#awaitedIds) {
-      this.#write(async (waits) => {
+    this.#write(async (waits) => {
+      // Whoever asked in an earlier run may not ask again in this one, as a guest with an open link.
+      const begun = await waits.list({ waitedMs: { $lt: LONGEST_WAIT_MS } });
+      for (const { storeId } of begun) this.#awaitedIds.add(storeId);
+      for (const storeId of this.#awaitedIds) {
         const waitedMs = ((await waits.get(storeId))?.waitedMs ?? 0) + COUNTED_EVERY_MS;
         await waits.save({ storeId, waitedMs }, UNASKED);
         const isOver = waitedMs >= LONGEST_WAIT_MS && this.#awaitedIds.delete(storeId);
         if (isOver) this.#heard.notify(storeId);
-      });
-    }
+      }
+    });
   }
 
   #write(work: (waits: ReturnType<typeof StoreWaits>) => Promise<unknown>): void {

@@ -117,6 +117,15 @@ test('an app whose files another device has yet to send holds up no start', asyn
   await loader.loadAllPackages();
   assert.equal(stateOf(other), 'running 1.0.0');
   assert.match(stateOf(absent), /^unavailable: The selected version's bundle file is not on this/);
+
+  // Nor does it keep its user waiting who would rather remove it, or go back.
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  let isOver = false;
+  void loader.loadPackage(absent.row, { force: true }).finally(() => {
+    isOver = true;
+  });
+  for (; !isOver; await nextTurn()) t.mock.timers.tick(10_000);
+  assert.match(stateOf(absent), /^unavailable/);
 });
 
 test('a running package shows its contracts, mention sources and health, until it is disabled', async (t) => {
