@@ -291,11 +291,11 @@ test('the full-screen layout shows one screen at a time, and switches groups too
   await app.button(/^Full-screen/).click();
   await app.page.getByRole('heading', { name: 'Settings' }).waitFor();
   await app.page.getByRole('tab', { name: 'User' }).click();
-  await app.field('Display name').fill('Ada Byron');
+  await app.field('Display name').fill('Ada Lovelace');
   await runFromPalette('tools');
   await app.button('Apps').click();
   await runFromPalette('settings');
-  assert.equal(await app.field('Display name').inputValue(), 'Ada Byron');
+  assert.equal(await app.field('Display name').inputValue(), 'Ada Lovelace');
   await app.button('Save').click();
   await eventually(async () => assert.ok(await app.button('Save').isDisabled()));
   await press('Control+w');

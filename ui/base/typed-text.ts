@@ -1,5 +1,7 @@
 import { ask } from './message-boxes';
 
+const isAny = (_field: Element) => true;
+
 /** Those whose text no call has yet taken to the host. */
 const typedFields = new Set<Element>();
 
@@ -9,7 +11,7 @@ export function listenForTyping(): void {
   for (const type of ['input', 'paste']) window.addEventListener(type, note, true);
   // The browser's own question, since no other can hold up the end of a page.
   window.addEventListener('beforeunload', (event) => {
-    if (isTypedTextLeft(document)) event.preventDefault();
+    if (isTypedTextLeft()) event.preventDefault();
   });
 }
 
@@ -24,11 +26,11 @@ export function noteSent(args: readonly unknown[]): void {
   }
 }
 
-/** Asks before something takes away what somebody has typed there, be it in a tab that is not on show. */
-export async function mayLoseTypedText(doing: string, within: Node = document): Promise<boolean> {
+/** Asks before something takes away what somebody has typed, be it in a tab that is not on show. */
+export async function mayLoseTypedText(doing: string, isTaken = isAny): Promise<boolean> {
   const question = `What you have typed and not saved will be lost. ${doing} all the same?`;
-  if (isTypedTextLeft(within) && !(await ask(question))) return false;
-  if (within === document) forgetTypedText();
+  if (isTypedTextLeft(isTaken) && !(await ask(question))) return false;
+  if (isTaken === isAny) forgetTypedText();
   return true;
 }
 
@@ -37,10 +39,11 @@ export function forgetTypedText(): void {
   typedFields.clear();
 }
 
-export function isTypedTextLeft(within: Node): boolean {
+export function isTypedTextLeft(isTaken = isAny): boolean {
   return [...typedFields].some(
     (field) =>
-      within.contains(field) &&
+      field.isConnected &&
+      isTaken(field) &&
       field.matches(':read-write:not([type=search])') &&
       textOf(field).trim() !== '',
   );

@@ -25,9 +25,8 @@ export function openNewTab(details: Omit<Tab, 'tabId'>, force = false): void {
   }
   const tab = { ...details, tabId: newid() };
   const active = getActiveTab();
-  const pane = active && document.getElementById(paneIdOf(active.tabId));
-  const isReplaced = isSingleTabMode && !(pane && isTypedTextLeft(pane));
-  if (isReplaced && active && !isLauncher(active)) {
+  const isReplaced = isSingleTabMode && active && !isLauncher(active);
+  if (isReplaced && !isTypedTextLeft(isInTab(active.tabId))) {
     initializedTabs.delete(active.tabId);
     activeTabs(tabs.with(tabs.indexOf(active), tab));
   } else {
@@ -56,13 +55,11 @@ export function closeTab(tabId: string): void {
 
 /** For a person, who may have typed something there. */
 export async function askAndCloseTab(tabId: string): Promise<void> {
-  const pane = document.getElementById(paneIdOf(tabId));
-  if (!pane || (await mayLoseTypedText('Close the tab', pane))) closeTab(tabId);
+  if (await mayLoseTypedText('Close the tab', isInTab(tabId))) closeTab(tabId);
 }
 
-/** Of the element that shows the tab's screen. */
-export function paneIdOf(tabId: string): string {
-  return `orvel-tab-pane-${tabId}`;
+function isInTab(tabId: string): (element: Element) => boolean {
+  return (element) => element.closest<HTMLElement>('[data-tab-id]')?.dataset.tabId === tabId;
 }
 
 export function closeCurrentTab(): void {

@@ -6,7 +6,6 @@ import { SYSTEM_APPS_PACKAGE_ID } from '../../navigation/apps/system-apps';
 import { isIdentityPath } from '../../navigation/routes/identity-routes';
 import { orvelUIRoutes } from '../../navigation/routes/registry';
 import { isLauncher, type Tab } from '../../navigation/tabs/tab';
-import { paneIdOf } from '../../navigation/tabs/tab-actions';
 import { TabIsActiveContext, TabPathContext } from '../../navigation/tabs/tab-context';
 import { initializedTabs } from '../../navigation/tabs/tab-state';
 import { AppsHome } from '../../screens/apps/apps-home';
@@ -44,7 +43,7 @@ export function TabPanes({ tabs, shown, isMobile }: OpenTabs & { isMobile: boole
 function TabPane(props: TabContentProps) {
   const { tab, isActive } = props;
   return (
-    <div id={paneIdOf(tab.tabId)} className="orvel-tab-pane" hidden={!isActive}>
+    <div data-tab-id={tab.tabId} className="orvel-tab-pane" hidden={!isActive}>
       <TabErrorBoundary tabTitle={tab.title} tabId={tab.tabId} path={tab.path}>
         <TabContent {...props} />
       </TabErrorBoundary>
