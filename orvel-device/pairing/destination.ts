@@ -83,6 +83,8 @@ export async function runDestination(
     );
     channel.send({ type: 'receipt', receipt });
     await channel.receive('accepted');
+    // Signed in without it, this device may never find the other, and would show an empty account.
+    await destination.meetSource(confirmed.peer, decision.reachability);
     await install.commit(ceremony.signal);
   } catch (error) {
     await install.rollback();
@@ -91,9 +93,6 @@ export async function runDestination(
 
   ceremony.show('complete');
   channel.send({ type: 'complete' });
-  destination
-    .meetSource(confirmed.peer, decision.reachability)
-    .catch((error) => console.error('Could not dial the device that added this one:', error));
   await ceremony.linger();
 }
 

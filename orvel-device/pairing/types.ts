@@ -55,7 +55,7 @@ export interface DestinationDependencies {
     credentials: PairingCredentials,
     signal: AbortSignal,
   ): Promise<CredentialInstall>;
-  /** Called once the credentials are stored. */
+  /** Lets the runtime dial the other device. Called just before the credentials are stored. */
   meetSource(source: DeviceInfo, reachability?: DeviceReachability): Promise<void>;
 }
 

@@ -90,6 +90,11 @@ export class CredentialStore {
     return this.#serializeAuthMutation(() => this.#recordForSignIn(credentials));
   }
 
+  /** Before any file is made with it: if the record is never stored, the next sign-in finds them again. */
+  rememberDbSecret(record: CredentialRecord): Promise<void> {
+    return this.#change(() => this.#stored.rememberDbSecret(record));
+  }
+
   getStagedKey(userId: string): Promise<StagedKey | undefined> {
     return this.#serializeAuthMutation(async () =>
       this.#stored.isMutable ? this.#stored.readStagedKey(userId) : undefined,

@@ -56,7 +56,7 @@ export class StoredRecord {
   }
 
   async write(record: CredentialRecord): Promise<void> {
-    await this.#rememberDbSecret(record); // first: the record alone may be lost
+    await this.rememberDbSecret(record); // first: the record alone may be lost
     await this.#keychain.set(RECORD_ACCOUNT, serializeCredentialRecord(record));
     this.#cached = record;
   }
@@ -68,7 +68,7 @@ export class StoredRecord {
 
   async delete(): Promise<void> {
     const record = await this.read();
-    if (record) await this.#rememberDbSecret(record); // earlier versions have not always
+    if (record) await this.rememberDbSecret(record); // earlier versions have not always
     await this.#keychain.delete(RECORD_ACCOUNT);
     this.#cached = undefined;
   }
@@ -100,7 +100,7 @@ export class StoredRecord {
   }
 
   /** Never in place of another, which may open the rest of the user's files, or those of a backup. */
-  async #rememberDbSecret({ userId, dbSecret }: CredentialRecord): Promise<void> {
+  async rememberDbSecret({ userId, dbSecret }: CredentialRecord): Promise<void> {
     const remembered = await this.rememberedDbSecrets(userId);
     if (remembered.includes(dbSecret)) return;
     await this.#keychain.set(dbSecretAccount(userId, remembered.length), dbSecret);

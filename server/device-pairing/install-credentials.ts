@@ -36,6 +36,7 @@ export async function installCredentials(
     assertNotCanceled(signal);
     isRuntimeTouched = true;
     const record = await store.prepareCredentialRecord(credentials);
+    await store.rememberDbSecret(record);
     const initializedDevice = await boot(record);
     assertNotCanceled(signal);
     const commit = async (commitSignal: AbortSignal) => {

@@ -252,6 +252,34 @@ test('an install that went wrong is rolled back, and never shown as a plain succ
   assert.equal((await lockedKeychain.source.reach('complete')).notice, TEXTS.unconfirmed);
 });
 
+test('wherever the line is cut, neither device says that the new one is signed in when it may not be', async (t) => {
+  const messages = ['device', 'confirmation', 'credentials', 'receipt', 'accepted', 'complete'];
+  for (const [index, message] of messages.entries()) {
+    const cutOff: CreateWebRtcSession = async (input) => {
+      const session = await createWebRtcSession(input);
+      const { peer } = session;
+      const send = peer.send.bind(peer);
+      peer.send = (bytes) =>
+        Buffer.from(bytes).includes(`"type":"${message}"`) ? peer.destroy() : send(bytes);
+      return session;
+    };
+    const { source, destination, steps, showCode } = await twoDevices(t, {
+      source: { createWebRtcSession: cutOff },
+      destination: { createWebRtcSession: cutOff },
+    });
+    await source.controller.startSource(await showCode());
+    if (index > 1) {
+      await source.reach('waiting-for-approval');
+      source.controller.approve(source.sessionId());
+    }
+    const isSignedIn = message === 'complete';
+    await destination.reach(isSignedIn ? 'complete' : 'error');
+    assert.equal(steps.at(-1) === 'committed', isSignedIn, message);
+    const { notice } = await source.reach(index > 3 ? 'complete' : 'error');
+    assert.equal(notice, index > 3 ? TEXTS.unconfirmed : undefined);
+  }
+});
+
 test("credentials that are not the confirmed device's own are not installed", async (t) => {
   const getCredentials = () => ({ userId: new Device().userId, secretKey: newKeys().secretKey });
   const { source, destination, steps, meet } = await twoDevices(t, { source: { getCredentials } });

@@ -8,6 +8,7 @@ import { PairingChannel } from '../../orvel-device/pairing/channel';
 import { getUserContext } from '../../sdk/context/current';
 import { Devices } from '../../sdk/data/devices/devices';
 import { Groups } from '../../sdk/data/groups/groups';
+import { Notifications } from '../../sdk/data/notifications/notifications';
 import { groupUserVar } from '../../sdk/data/settings/persistent-var';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
@@ -64,13 +65,18 @@ const commands = {
     return { userId, name: (await getMe()).name, noteCounts, settings };
   },
 
+  async notificationTitles(): Promise<string[]> {
+    const { userDataContext } = await getUserContext();
+    return (await Notifications(userDataContext).list()).map(({ title }) => title);
+  },
+
   /** On entering the phase, or when that message has arrived and is not yet acted on. */
   dieAt(moment: PairingPhase | 'receipt' | 'accepted'): void {
     const { show } = Ceremony.prototype;
     Ceremony.prototype.show = function (phase, details) {
-      // The source is "connecting" from the start, and has a room only once it knows its expiry.
       show.call(this, phase, details);
-      if (phase === moment && this.state.expiresAt) die();
+      // The source is "connecting" from the start, and has a room only once it knows its expiry.
+      if (phase === moment && (phase !== 'connecting' || this.state.expiresAt)) die();
     };
     const { receive } = PairingChannel.prototype;
     PairingChannel.prototype.receive = async function (this: PairingChannel, ...types) {

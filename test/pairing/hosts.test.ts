@@ -89,7 +89,11 @@ async function pairAndConverge(source: Host, destination: Host): Promise<void> {
   await enterCode(source, destination);
   await approve(source);
   await Promise.all([source.reach('complete'), destination.reach('complete')]);
-  await eventually(async () => {
+  await converge(source, destination);
+}
+
+function converge(source: Host, destination: Host): Promise<void> {
+  return eventually(async () => {
     const account = await destination.program.call('account');
     assert.deepEqual([account.name, account.noteCounts], ['Ada', { personal: 20, Garden: 30 }]);
     assert.deepEqual(account, await source.program.call('account'));
@@ -118,7 +122,7 @@ test('through the service a new device gets the account and its rows, and keeps 
   assert.equal((await destination.program.call('account')).noteCounts.Garden, 30);
 });
 
-test('a new device that is killed at any step is signed out, and pairs afterwards', async (t) => {
+test('a new device that is killed at any step is signed out and pairs afterwards, or finds the other by itself', async (t) => {
   const { source, destination } = await twoHosts(t, {
     ORVEL_PAIRING_PORT: String(await freePort()),
   });
@@ -133,7 +137,13 @@ test('a new device that is killed at any step is signed out, and pairs afterward
     assert.ok(error ?? notice);
     assert.equal(await destination.program.call('storedRecord'), undefined, moment);
   }
-  await pairAndConverge(source, destination);
+  // From the moment at which it says that it is signed in, it must find the other by itself.
+  await destination.program.call('dieAt', 'complete');
+  await enterCode(source, destination);
+  await approve(source);
+  await destination.startAgain();
+  await converge(source, destination);
+  assert.deepEqual(await destination.program.call('notificationTitles'), []);
 });
 
 test('when the source is killed the new device stays signed out, by a restart if it had booted', async (t) => {
