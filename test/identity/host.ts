@@ -25,6 +25,7 @@ import { systemKeychain } from '../../server/credentials/keychain';
 import { getDesktop } from '../../server/desktop/current';
 import { getClientToken } from '../../server/loopback/client-token';
 import { decryptDataForGroup } from '../../server/runtime-boot/runtime-keys';
+import { meetAccident } from '../support/accidents';
 import { appCommands } from '../support/app-commands';
 import { serveCommands } from '../support/commands';
 
@@ -58,6 +59,7 @@ const localDevice = async () => (await connectionManagerPromise).localDevice;
 const commands = {
   ...appCommands,
   connect: connectToAddress,
+  meetAccident,
   record: () => credentialStore.getCredentialRecord(),
   hasKeyBefore: async (publicKey: string) =>
     (await keychain.get(`Orvel Key Before ${publicKey}`)) !== undefined,
