@@ -172,16 +172,9 @@ export function announceMembershipNews(
   }
 
   /** Two Admins who are apart can each decide what the other would not have. */
-  async function tellIfUnheard(
-    store: DataContext,
-    groupMemberId: string,
-    rolesBefore: GroupAuthority['roles'],
-  ): Promise<void> {
+  async function tellIfUnheard(store: DataContext, groupMemberId: string): Promise<void> {
     const decision = await findUnheardDecision(store, groupMemberId);
-    if (!decision) return;
-    // Whoever came back long ago, and has another role now, is no news.
-    const wasBack = decision.outcome === 'back' && rolesBefore.get(decision.userId);
-    if (wasBack || !allowance.take(groupMemberId)) return;
+    if (!decision || !allowance.take(groupMemberId)) return;
     const groupId = store.dataContextId;
     const nameOf = async (id: string) => (await Users(store).get(id))?.name ?? 'Somebody';
     const [name, granter] = [await nameOf(decision.userId), await nameOf(decision.granterId)];
@@ -204,11 +197,10 @@ export function announceMembershipNews(
   async function followUnheardDecisions(store: DataContext): Promise<void> {
     const tracked = await trackedStoreOf(GroupMembers(store));
     const stop = tracked?.onCommit(({ recordIdsByTableName, isLocal }) => {
-      const { roles } = followerOf(store).latest;
-      const ownRole = roles.get(userId) ?? GroupMemberRole.None;
+      const ownRole = followerOf(store).latest.roles.get(userId) ?? GroupMemberRole.None;
       if (isLocal || ownRole < GroupMemberRole.Admin) return;
       for (const groupMemberId of recordIdsByTableName.get(groupMembersTableName) ?? []) {
-        inTurn(() => tellIfUnheard(store, groupMemberId, roles));
+        inTurn(() => tellIfUnheard(store, groupMemberId));
       }
     });
     if (stop) stops.push(stop);

@@ -12,6 +12,7 @@ import { membershipOf } from './ended-grant';
 export interface UnheardDecision {
   readonly outcome: 'out' | 'back';
   readonly userId: string;
+  /** Of the grant that is not in force, or of the user's removal, which is told of once. */
   readonly signedAt: number;
   /** The Admin who had let them in, or has let them in again. */
   readonly granterId: string;
@@ -42,13 +43,14 @@ export async function findUnheardDecision(
   if (authority.roles.get(userId)) {
     const isOwn = ({ signingKey }: SignedVersion) =>
       known.userIdsByKey.get(signingKey)?.has(ownUserId);
-    if (!versions.some((version) => isOwn(version) && isOver(version))) return undefined;
+    const removal = versions.find((version) => isOwn(version) && isOver(version));
+    if (!removal) return undefined;
     const member = await membershipOf(group, userId);
     const granterId = member?.deleted === undefined && groupSigner(authority, member ?? {})?.signer;
     if (!granterId || granterId === ownUserId) return undefined;
     // The program is just about to sign that removal again.
     if ((await findBackUnheard({ dataContext: group, store })).includes(userId)) return undefined;
-    return { outcome: 'back', userId, granterId, signedAt };
+    return { outcome: 'back', userId, granterId, signedAt: removal.signedAt };
   }
   if (isOver(latest) || authority.roles.has(userId)) return undefined;
   for (const granterId of known.userIdsByKey.get(latest.signingKey) ?? []) {

@@ -20,6 +20,7 @@ import {
   type Person,
   rotated,
   signAs,
+  signedMembership,
 } from '../../../test/support/people';
 import { changesOf, converge, type SyncedStore } from '../../../test/support/synced-stores';
 import { announceMembershipNews } from '../../invites/membership-news';
@@ -124,7 +125,7 @@ for (const [way, lose] of Object.entries(waysToLoseARole)) {
 }
 
 test('an Admin is told when one who had not heard of their decision has let somebody in', async (t) => {
-  const { ann, ben, dan, a, b, c } = await groupOnBensWord();
+  const { ann, ben, cleo, dan, a, b, c } = await groupOnBensWord();
   const notify = t.mock.fn(async (_input: NotifyInput) => 1);
   const stop = announceMembershipNews(ann.userContext, { notify, retract: async () => 0 });
   await joinGroup(b.dataContext, await openPerson('Eve'), Reader);
@@ -134,15 +135,19 @@ test('an Admin is told when one who had not heard of their decision has let some
   await members.delete((await members.findOne({ userId: dan.userId }))!);
   await addMember(c.dataContext, dan, Writer); // Cleo has heard neither of him nor of his removal
   await converge(a, b, c);
-  const titles = () => notify.mock.calls.map(({ arguments: [{ title }] }) => title);
-  await eventually(() => assert.equal(new Set(titles()).size, 2));
-  assert.deepEqual(new Set(titles()), new Set(['Eve is not in Team', 'Dan is in Team again']));
+  const told = () =>
+    new Map(notify.mock.calls.map(({ arguments: [{ key, title }] }) => [key, title]));
+  const titles = () => [...told().values()].sort();
+  await eventually(() =>
+    assert.deepEqual(titles(), ['Dan is in Team again', 'Eve is not in Team']),
+  );
 
-  notify.mock.resetCalls();
-  await setRole(c.dataContext, dan, Reader); // which is no return, and tells nothing new
+  // An earlier version does not say that he had been back before.
+  const again = signedMembership(a.dataContext.dataContextId, cleo, dan, Reader);
+  await GroupMembers(c.dataContext).save(again);
   await converge(a, b, c);
   await stop();
-  assert.deepEqual(titles(), []);
+  assert.deepEqual(titles(), ['Dan is in Team again', 'Eve is not in Team']);
 });
 
 test("a member's new device takes a group that it has half read for no loss of their role", async (t) => {
