@@ -111,7 +111,8 @@ test('a clean-up deletes only what the user has removed or names', async (t) => 
   await again.call('removeGroup', kept);
   await end(again);
   const last = await startPeer(t, again);
-  assert.deepEqual(await purge(last), ['Kept']);
+  assert.deepEqual(await purge(last), []); // nobody else has it
+  assert.deepEqual(await purge(last, { groupIds: [kept] }), ['Kept']);
 });
 
 test('a device that has just fetched the groups of another can restore them with their keys', async (t) => {
