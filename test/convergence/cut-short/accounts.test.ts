@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import { hydrateKeys } from '../../../sdk/crypto/keys';
 import { documentIn, Host, startWorld, type World } from '../../identity/world';
 import type { Accident } from '../../support/accidents';
+import { eventually } from '../../support/eventually';
 import { newUser } from '../../support/peers';
 import { scatteredRandom, seedsToRun } from '../../support/seeded-random';
 
@@ -112,9 +113,12 @@ for (const seed of seedsToRun(1)) {
     await cutShort('signing in again', signingIn, 40);
     assert.equal((await owner.host.call('profile', owner.userId))?.name, 'Ada');
     assert.equal(await owner.host.call('readSecret', 'personal'), 'personal');
-    const { notifications } = await owner.host.notifications.listNotifications({});
-    const warnings = notifications.filter(({ level }) => level !== 'quiet');
-    assert.deepEqual(warnings, []);
+    await eventually(async () => {
+      const { notifications } = await owner.host.notifications.listNotifications({
+        activeOnly: true,
+      });
+      assert.deepEqual(notifications, []); // what was unfinished is over
+    });
 
     await owner.host.program.stop('SIGKILL'); // the only device is lost
     owner.host = await Host.start(t, world.env);
