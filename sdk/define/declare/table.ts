@@ -19,15 +19,19 @@ export interface TableDeclaration<
   schema: Schema;
   /** Raise it with every change of the schema. Absent, it is 1. */
   versionNumber?: number;
-  /** The rows never leave this device. */
+  /** The rows never leave this device. So nothing could bring back a field that the table loses: a reload refuses that. */
   localOnly?: boolean;
   indexes?: TableIndex[];
   /**
    * The field that names the one user who may write the row. The row's id is then derived: it is in what
    * `save` returns, and differs from the one that a new row was given.
+   *
+   * Where the schema takes `any` or a union, a text that is the JSON of a list or record comes back as that. A row of
+   * more than 8 MB, or of some 130,000 names, numbers and texts, reaches others only from the devices of people who
+   * may write in the group.
    */
   signedBy?: string;
-  /** The fields from which, with that user, a signed row's id is derived. */
+  /** The fields from which, with that user, a signed row's id is derived: texts, numbers, flags or ids. */
   signedKey?: string[];
   /** Lets people mention the rows in texts. */
   mentions?: MentionSource;
