@@ -1,4 +1,5 @@
 import type { UserContext } from '../../sdk/context/user-context';
+import { signedByKey } from '../../sdk/crypto/signatures';
 import {
   type GroupAuthority,
   getGroupAuthority,
@@ -140,13 +141,18 @@ function removalsIn(versions: readonly GroupMember[]): GroupMember[] {
   return versions.filter((version) => isOver(version) && !grantTakenBackBy(version, versions));
 }
 
-/** The program dates just after a grant that it takes it back, and after any version that it signs it again. */
+/**
+ * The program dates just after a grant of the user that it takes it back, and after any version that it signs it again.
+ * Anybody who was an Admin can date a version of theirs just before a removal.
+ */
 function grantTakenBackBy(
   end: GroupMember,
   versions: readonly GroupMember[],
 ): GroupMember | undefined {
-  const before = versions.find(({ signedAt }) => signedAt === (end.signedAt ?? 0) - 1);
-  return before && isOver(before) ? grantTakenBackBy(before, versions) : before;
+  const earlier = versions.filter(({ signedAt }) => signedAt === (end.signedAt ?? 0) - 1);
+  const endBefore = earlier.find(isOver);
+  if (endBefore) return grantTakenBackBy(endBefore, versions);
+  return earlier.find((version) => signedByKey(version) === signedByKey(end));
 }
 
 /**

@@ -1,13 +1,19 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
-import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import {
+  type GroupMember,
+  GroupMembers,
+  groupMembersTableName,
+  membershipFilter,
+} from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
 import type { InviteMessage } from '../../sdk/group-approval/invite-message';
+import type { GroupInviteMode } from '../../sdk/invites/shapes';
 import { encodeInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
 import { KeyResolutions } from '../../sdk/key-resolution/resolutions';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
@@ -26,8 +32,8 @@ import {
   signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
-import { converge } from '../../test/support/synced-stores';
-import { acceptLink, declineRow, denyRequest } from './answering';
+import { converge, forgeChange } from '../../test/support/synced-stores';
+import { acceptLink, approveRequest, declineRow, denyRequest } from './answering';
 import type { InviteContext } from './invite-context';
 import { InviteRows, inviteIdOf } from './invite-rows';
 import { inviteDirectly, issueGroupLink, revoke } from './issuing';
@@ -341,6 +347,83 @@ test('a declined invite takes no role from whom another Admin had let in, of whi
     await tidyInvites(context);
     assert.equal(await members.roleOf(bob.userId), roleLeft, `removed by hand: ${isRemoved}`);
   }
+});
+
+test('whoever is removed stays out, whatever dates others have given what they signed', async () => {
+  const [ann, ben, wim] = [await openPerson('Ann'), await openPerson('Ben'), await openPerson()];
+  const { None, Reader, Writer, Admin } = GroupMemberRole;
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const a = await openGroupStore(ann, groupId);
+  const members = GroupMembers(group);
+  await joinGroup(group, ben, Admin);
+  await joinGroup(group, wim, Writer);
+  const formerAdmin = newIdentity('Eve');
+  await addMember(group, formerAdmin, Admin);
+  await members.delete(deterministicGroupMemberId(groupId, formerAdmin.userId));
+  const passOn = (value: GroupMember) => {
+    const about = { tableName: groupMembersTableName, recordId: value.groupMemberId };
+    return a.receive([forgeChange({ ...about, value, createdAt: value.signedAt })], wim.user);
+  };
+  for (const [isInvitedByUs, aheadMs] of [
+    [false, 60_000],
+    [true, 60_000],
+    [false, -1000],
+  ] as const) {
+    const bob = newIdentity('Bob');
+    const groupMemberId = deterministicGroupMemberId(groupId, bob.userId);
+    const signedAt = Date.now() + aheadMs;
+    await passOn(signedMembership(groupId, ben, bob, Writer, { signedAt }));
+    if (isInvitedByUs) await addMember(group, bob, Writer);
+    assert.equal(await members.roleOf(bob.userId), Writer);
+    await members.delete(groupMemberId);
+    const removedAt = (await members.get(groupMemberId))!.signedAt!;
+    await passOn(signedMembership(groupId, formerAdmin, bob, Reader, { signedAt: removedAt - 1 }));
+    await tidyInvites(contextOf(ann));
+    assert.equal(await members.roleOf(bob.userId), None, `${isInvitedByUs}, ${aheadMs}`);
+  }
+});
+
+test('whoever was removed by another Admin comes back by no earlier request, and under no other name', async () => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const context = contextOf(ann);
+  const { None, Reader, Admin } = GroupMemberRole;
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  await addMember(group, ben, Admin);
+  const members = GroupMembers(group);
+  const bob = newIdentity('Bob');
+  await Users(ann.personal).save({ ...bob.user });
+  await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
+  async function requestBy(
+    { userId, keys: { publicKey, publicBoxKey } }: Identity,
+    mode: GroupInviteMode,
+  ) {
+    const terms = { groupId, role: Reader, mode, uses: 'unlimited' } as const;
+    const { token } = await issueGroupLink(context, terms);
+    const sender = { userId, publicKey, publicBoxKey };
+    const about = { token, requester: sender, requesterDeviceId: newid() };
+    const message = { kind: 'group-join-request', ...about } as const;
+    return async () => {
+      await applyMessage(context, { message, sender, box: {} as never });
+      return (await context.rows.get(inviteIdOf.request(token.nonce, sender)))!;
+    };
+  }
+  const [ask, askUnderOtherName] = [
+    await requestBy(bob, 'approve'),
+    await requestBy(newIdentity('Somebody else'), 'open'),
+  ];
+  // He never answers, and his device brings no profile.
+  await inviteDirectly(context, { groupId, userId: bob.userId, role: Reader });
+  const request = await ask();
+  await delay(5);
+  const end = { deleted: true, signedAt: Date.now() };
+  await members.save(signedMembership(groupId, ben, bob, None, end));
+  assert.equal((await askUnderOtherName()).mode, 'approve');
+  await assert.rejects(approveRequest(context, request), /has removed this person since/);
+  assert.equal(await members.roleOf(bob.userId), None);
+  await approveRequest(context, await ask());
+  assert.equal(await members.roleOf(bob.userId), Reader);
 });
 
 test('a request by an open link waits for whoever may know that the link was revoked', async (t) => {

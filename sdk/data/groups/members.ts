@@ -10,7 +10,6 @@ import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-method
 import { Table } from '../../orm/table/table';
 import type {
   DataFilter,
-  DataSource,
   DeleteOptions,
   SaveOptions,
   UniqueConflictResolution,
@@ -33,7 +32,8 @@ import {
 } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
 import { hasApprovals } from './approvals';
-import { dateOfNewRole, isOver, markedAsReturn, RENEWED_AFTER_MS } from './membership';
+import { dateOfNewRole, dateOfRemoval, dateOfRenewal, isOver, markedAsReturn } from './membership';
+import { hasVersions } from './versions-source';
 
 export { groupMembersTableName };
 
@@ -74,10 +74,6 @@ export interface MembershipSaveOptions extends SaveOptions {
   endsApprovals?: boolean;
 }
 
-interface VersionsSource {
-  getVersions(recordId: string): Promise<GroupMember[]>;
-}
-
 /** Each row grants a role to a user's key, under the signature of a member who may grant it. */
 export class GroupMembersTable extends Table<GroupMember> {
   /** Set in the window, where the host applies the rules. */
@@ -106,8 +102,9 @@ export class GroupMembersTable extends Table<GroupMember> {
       (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
     const publicKey = await this.#keyToGrant(member, stored);
     const version = { signature: '', ...member, ...(publicKey && { publicKey }) };
-    const grant = markedAsReturn(version, await this.#knownOf(stored, options));
-    const writtenAt = options.writtenAt ?? (await this.#dateOf(grant, stored));
+    const known = await this.#knownOf(stored, options);
+    const grant = markedAsReturn(version, known);
+    const writtenAt = options.writtenAt ?? (await this.#dateOf(grant, stored, known));
     const saveOptions = { restoreIfDeleted: true, ...options, writtenAt };
     return stampSignAndSave(this, signer, grant, saveOptions, stored);
   }
@@ -200,7 +197,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     const isBlocked = known.some((version) => isOver(version) && !version.deleted);
     const removal = { ...stored, deleted: !isBlocked, role: GroupMemberRole.None };
     if (await this.endsOwnRole(removal)) return; // others sign it too
-    const writtenAt = (stored.signedAt ?? 0) + RENEWED_AFTER_MS;
+    const writtenAt = dateOfRenewal(stored);
     await stampSignAndSave(this, signerSlot.get(), removal, { writtenAt }, stored);
   }
 
@@ -210,7 +207,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     { writtenAt }: SaveOptions,
   ): Promise<GroupMember[]> {
     if (!stored) return [];
-    const source = dataSourceChain(this.dataSource).find(hasVersions);
+    const source = dataSourceChain(this.dataSource).find(hasVersions<GroupMember>);
     const isAsked = writtenAt === undefined;
     return [stored, ...((isAsked && (await source?.getVersions(stored.groupMemberId))) || [])];
   }
@@ -219,8 +216,10 @@ export class GroupMembersTable extends Table<GroupMember> {
   async #dateOf(
     { userId, role, publicKey, deleted }: Unsigned<GroupMember>,
     stored: GroupMember | undefined,
+    known: readonly GroupMember[],
   ): Promise<number | undefined> {
-    if (!this.groupId || !stored || isOver({ role, deleted })) return undefined;
+    if (!this.groupId || !stored) return undefined;
+    if (isOver({ role, deleted })) return dateOfRemoval(known);
     const { keys, roles } = await followerOf(await dataContextOfTable(this)).current();
     const held = roles.get(userId) ?? GroupMemberRole.None;
     const isSameMember = held > GroupMemberRole.None && keys.get(userId) === publicKey;
@@ -354,10 +353,4 @@ function isSameGrant(a: GroupMember, b: GroupMember): boolean {
     a.publicKey === b.publicKey &&
     !a.deleted === !b.deleted
   );
-}
-
-function hasVersions(
-  layer: DataSource<GroupMember>,
-): layer is DataSource<GroupMember> & VersionsSource {
-  return 'getVersions' in layer;
 }

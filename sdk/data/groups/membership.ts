@@ -45,10 +45,21 @@ export function dateOfNewRole(changed: Grant, adminsBefore: readonly Grant[]): n
 }
 
 /**
- * A removal that is signed again comes before any change of what it ends. It is not dated just after that, as the end
- * of an invite is, or what others had given would be given back.
+ * No removal by a person is dated just after what it ends, as the end of an invite is, or what others had given would
+ * be given back.
  */
-export const RENEWED_AFTER_MS = 500;
+const REMOVED_AFTER_MS = 500;
+
+/** When a removal is dated that is signed again: before any change of what it ends. */
+export function dateOfRenewal({ signedAt = 0 }: Grant): number {
+  return signedAt + REMOVED_AFTER_MS;
+}
+
+/** When a removal is dated: now, or at once after what others have signed whose clocks are ahead. */
+export function dateOfRemoval(known: readonly Grant[]): number | undefined {
+  const earliest = Math.max(...known.map(dateOfRenewal));
+  return earliest > Date.now() ? earliest : undefined;
+}
 
 /**
  * Whether a member is in the group only because somebody who had not heard of their removal gave them another role.
