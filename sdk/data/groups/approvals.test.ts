@@ -61,13 +61,15 @@ async function groupOnOlgasWord() {
   return { olga, group, olgas, olgasRow, miasRow, standing };
 }
 
-test('nobody and nothing else goes with a removed or demoted Owner', async () => {
-  const kept = { publicRole: Reader, isAppApproved: true, releasedByOlga: false };
+test('with a removed Owner goes the door that they had opened to strangers, and nobody and nothing else', async () => {
+  const kept = { isAppApproved: true, releasedByOlga: false };
   const { group, olgasRow, standing } = await groupOnOlgasWord();
   await GroupMembers(group).signAndSave({ ...olgasRow, role: Admin });
-  assert.deepEqual(await standing(), { roles: [Admin, Writer, Owner], ...kept });
+  const isOpen = { publicRole: Reader };
+  assert.deepEqual(await standing(), { roles: [Admin, Writer, Owner], ...isOpen, ...kept });
   await GroupMembers(group).delete(olgasRow.groupMemberId);
-  assert.deepEqual(await standing(), { roles: [undefined, Writer, Owner], ...kept });
+  const isClosed = { publicRole: None };
+  assert.deepEqual(await standing(), { roles: [undefined, Writer, Owner], ...isClosed, ...kept });
 });
 
 test('whoever removes an Admin, or leaves as one, can agree to what goes too', async () => {
@@ -78,7 +80,7 @@ test('whoever removes an Admin, or leaves as one, can agree to what goes too', a
   const removal = { ...olgasRow, ...change, deleted: true };
   await GroupMembers(group).signAndSave(removal, { endsApprovals: true });
   assert.deepEqual(await standing(), {
-    ...{ roles: [undefined, undefined, undefined], publicRole: Reader },
+    ...{ roles: [undefined, undefined, undefined], publicRole: None },
     ...{ isAppApproved: false, releasedByOlga: true },
   });
 });

@@ -33,6 +33,7 @@ import {
 import { defineSystemTable } from '../system-table';
 import { hasApprovals } from './approvals';
 import { dateOfNewRole, dateOfRemoval, dateOfRenewal, isOver, markedAsReturn } from './membership';
+import { takeBackPublicRole } from './public-role';
 import { hasVersions } from './versions-source';
 
 export { groupMembersTableName };
@@ -249,6 +250,7 @@ export class GroupMembersTable extends Table<GroupMember> {
       if (endsApprovals || !(await hasApprovals(group, signedByKey, change.role))) return;
       throw new Error(TAKES_APPROVALS);
     }
+    if (change.role < GroupMemberRole.Admin) await takeBackPublicRole(group, signedByKey);
     if (endsApprovals) return this.#endApprovals(group, signedByKey, change.role);
     const { refused } = await authorityTables(group).groups.resignAuthority({ signedByKey });
     // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
