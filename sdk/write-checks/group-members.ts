@@ -3,6 +3,7 @@ import {
   type GroupMember,
   GroupMembers,
   groupMembersTableName,
+  isSameGrant,
   membershipFilter,
 } from '../data/groups/members';
 import { writeNotAuthorized } from '../data/write-check';
@@ -45,7 +46,7 @@ export const checkGroupMember: TableWriteCheck<GroupMember> = async (stored, inc
   }
 };
 
-/** A delete carries no signature, so all it may do is take away a duplicate. */
+/** A delete carries no signature, so all it may do is take away a duplicate, or an earlier word than the one left. */
 async function checkDelete(
   stored: GroupMember,
   { dataContext, retainedRows = [], deletedRecordIds = [] }: TableWriteCheckOptions<GroupMember>,
@@ -55,7 +56,8 @@ async function checkDelete(
     (row) =>
       isOfSameMember(row, stored) &&
       row.groupMemberId !== stored.groupMemberId &&
-      !deletedRecordIds.includes(row.groupMemberId),
+      !deletedRecordIds.includes(row.groupMemberId) &&
+      (isSameGrant(row, stored) || (row.signedAt ?? 0) > (stored.signedAt ?? 0)),
   );
   if (!isDuplicate) throw refusal('memberships are removed by a signed delete');
 }

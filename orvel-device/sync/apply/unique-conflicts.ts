@@ -5,7 +5,7 @@ import type { Row, UniqueConflictResolution } from '../../../sdk/orm/types';
 import type { Commit } from '../../store/commit';
 import { deleteRecord, saveRecord } from '../../store/local-writes';
 import { tryRowWrite } from '../../store/row-failure';
-import { staysOnDevice } from '../../store/table-kinds';
+import { MEMBERS_TABLE, staysOnDevice } from '../../store/table-kinds';
 import type { RecordState, TrackedRows } from '../../store/tracked-rows';
 import type { TrackedTable } from '../../store/tracked-tables';
 import type { Verdict } from './check-changes';
@@ -87,7 +87,7 @@ function resolve({ table, source }: TrackedTable, collision: Collision, rival: R
     rows.store.commit((commit) => accept(commit, verdict));
     return true;
   }
-  const resolution = table.resolveUniqueConflict(rival, row);
+  const resolution = table.resolveUniqueConflict(rival, row) ?? lastWordOf(rows, rival, row);
   if (!resolution) return false;
   const other = rows.readRecord(recordIdOf(rival, rows.primaryKeyName));
   const failure = tryRowWrite(() =>
@@ -100,6 +100,23 @@ function resolve({ table, source }: TrackedTable, collision: Collision, rival: R
     rows.store.commit((commit) => queueForRecovery(commit, verdict.record, applyFailure));
   }
   return !failure;
+}
+
+/**
+ * An Admin can put in a member under a second id. The last word on the member stands under either, or a removal would not
+ * reach those who have the other row.
+ */
+function lastWordOf(
+  { primaryKeyName, tableName }: TrackedRows,
+  ...rivals: [Row, Row]
+): UniqueConflictResolution<Row> | undefined {
+  if (tableName !== MEMBERS_TABLE) return undefined;
+  const [lost, winner] = rivals.sort(
+    (a, b) =>
+      Number(a.signedAt) - Number(b.signedAt) ||
+      (String(a.signature) < String(b.signature) ? -1 : 1),
+  );
+  return { winner, loserId: recordIdOf(lost, primaryKeyName) };
 }
 
 /**

@@ -347,7 +347,8 @@ function hasLeft(member: GroupMember): member is GroupMember & { publicKey: stri
   return isOver(member) && !!member.publicKey && signingKeyOf(member) === member.publicKey;
 }
 
-function isSameGrant(a: GroupMember, b: GroupMember): boolean {
+/** Whether two rows of one member say the same. */
+export function isSameGrant(a: GroupMember, b: GroupMember): boolean {
   return (
     a.groupId === b.groupId &&
     a.userId === b.userId &&
