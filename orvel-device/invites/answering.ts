@@ -1,8 +1,11 @@
 // The user's answers: to somebody's link or direct invite, and to requests by their own links.
 
 import type { InvitePreview } from '../../sdk/contracts/system/invites-shape';
+import { signedByKey } from '../../sdk/crypto/signatures';
+import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { restoreGroup } from '../../sdk/data/groups/lifecycle';
+import { isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isContact } from '../../sdk/data/users/contacts';
 import { openInviteEnvelope } from '../../sdk/group-approval/invite-envelope';
@@ -11,10 +14,11 @@ import type { InviteMessage } from '../../sdk/group-approval/invite-message';
 import { isInviteExpired } from '../../sdk/invites/lifetimes';
 import { ORVEL_INVITE_VERSION, type OrvelInvite } from '../../sdk/invites/shapes';
 import { parseInviteToken } from '../../sdk/invites/tokens';
-import { ASKED } from '../../sdk/orm/unasked';
+import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import type { TrustLevel } from '../../sdk/system/levels';
 import { withoutDirectionMarks } from '../../sdk/util/text';
 import { addContact, presentIdentityOf } from './contacts';
+import { membershipOf } from './ended-grant';
 import {
   acceptanceOf,
   declineOf,
@@ -26,8 +30,11 @@ import {
 } from './invite-context';
 import { inviteIdOf } from './invite-rows';
 import { groupFields, REVOKED } from './issuing';
-import { type Admission, admit, isStillMember, join } from './membership';
+import { type Admission, admit, findOwnGroup, isStillMember, join } from './membership';
 import { withdrawStrandedGrant } from './taking-back';
+
+const WAS_REMOVED =
+  'Another Admin has removed this person since they asked. Approve again if they should be back.';
 
 export async function previewLink(context: InviteContext, text: string): Promise<InvitePreview> {
   const { token, inviter } = await readLink(context, text, { allowExpired: true });
@@ -116,6 +123,7 @@ export async function approveRequest(
   await assertLinkStands(context, row);
   const { counterpart: joiner, nonce: inviteNonce } = partiesOf(row);
   const { role = requestedRole, writtenAt } = choice;
+  if (writtenAt === undefined) await assertRemovalIsKnown(context, row);
   const approval = await admit(context, { groupId, role, joiner, inviteNonce, writtenAt });
   return context.rows.resolve(row, 'accepted', { role, ...approval }, { writtenAt });
 }
@@ -212,6 +220,21 @@ async function assertLinkStands(context: InviteContext, row: Invite): Promise<vo
   if (!row.parentInviteId) return;
   const link = await context.rows.table.get(row.parentInviteId);
   if (await isRevoked(context, link ?? row)) throw new Error(REVOKED);
+}
+
+/** The request may be older than the removal by another Admin. Whoever has read of that can approve all the same. */
+async function assertRemovalIsKnown(context: InviteContext, row: Invite): Promise<void> {
+  const { userContext, rows } = context;
+  const { groupId, counterpart, createdAt, note } = row;
+  if (note === WAS_REMOVED || !groupId || !counterpart) return;
+  if (!(await findOwnGroup(userContext, groupId))) return;
+  const group = userContext.getDataContext(groupId);
+  const member = await membershipOf(group, counterpart.userId);
+  if (!member || !isOver(member) || (member.signedAt ?? 0) < +createdAt) return;
+  const remover = groupSigner(await authorityOf(group), member)?.signer;
+  if (remover === userContext.userId || signedByKey(member) === member.publicKey) return;
+  await rows.change(row, { note: WAS_REMOVED }, UNASKED);
+  throw new Error(WAS_REMOVED);
 }
 
 /** By itself, or with all links that the user had made until then. */

@@ -1,6 +1,7 @@
 import type { DataContext } from '../../context/data-context';
 import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
+import { authorityOf, groupSigner } from '../authority/authority';
 import { Invites } from '../invites';
 import { Users } from '../users/users';
 import { GroupMembers } from './members';
@@ -14,12 +15,15 @@ export async function lastRemovalAt(group: DataContext): Promise<number> {
     $or: [{ deleted: true }, { role: GroupMemberRole.None }],
   });
   const invitedInVain = await userIdsInvitedInVain(group);
+  const authority = await authorityOf(group);
   let latest = 0;
   for (const member of removed) {
     const { userId, publicKey, signedAt = 0 } = member;
     if (signedAt <= latest || signedByKey(member) === publicKey) continue;
+    const isByUser = groupSigner(authority, member)?.signer === group.userContext.userId;
+    const isInVain = isByUser && invitedInVain.has(userId);
     // A member's own device brings their signed profile, unless they have altered it to leave no trace.
-    const hasCome = !invitedInVain.has(userId) || !!(await Users(group).get(userId))?.signature;
+    const hasCome = !isInVain || !!(await Users(group).get(userId))?.signature;
     if (hasCome) latest = signedAt;
   }
   return latest;
@@ -30,7 +34,7 @@ async function userIdsInvitedInVain(group: DataContext): Promise<Set<string | un
     groupId: group.dataContextId,
     direction: 'out',
     mode: 'direct',
-    status: { $ne: 'accepted' },
+    status: { $in: ['declined', 'expired', 'revoked'] },
   });
   return new Set(invites.map(({ counterpart }) => counterpart?.userId));
 }
