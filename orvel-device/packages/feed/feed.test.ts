@@ -119,6 +119,20 @@ test("the first release pins its publisher's key, and no other key or package is
   assert.equal(await PackageVersions(store).count({ packageId }), 2);
 });
 
+test("a release under the id of another package's version is refused, and that version stays", async (t) => {
+  const { store } = await openLoadingPerson(t);
+  const other = await storePackage(store);
+  const { packageId, row } = await storePackage(store, {}, { updateUrl: feed.url });
+  const { activePackageVersionId: takenId = '' } = other.row;
+  const before = await PackageVersions(store).get(takenId);
+  await publish(packageId, '2.0.0', newKeys(), takenId);
+  await assert.rejects(
+    checkAndInstallPackageRemoteVersion(store, row, 'stable', http),
+    /belongs to another package/,
+  );
+  assert.deepEqual(await PackageVersions(store).get(takenId), before);
+});
+
 test('a release that was deleted stays so until its author publishes it again', async (t) => {
   const { store } = await openLoadingPerson(t);
   const { packageId, row } = await storePackage(store, {}, { updateUrl: feed.url });

@@ -68,8 +68,21 @@ export class PackageVersionsTable extends Table<PackageVersion> {
   static isPassthrough = false;
 
   override async save(row: PackageVersion, options?: SaveOptions): Promise<PackageVersion> {
-    if (!PackageVersionsTable.isPassthrough) await checkOwnSave(this, row);
+    if (!PackageVersionsTable.isPassthrough) {
+      await this.#assertIdIsFree(row);
+      await checkOwnSave(this, row);
+    }
     return super.save(row, options);
+  }
+
+  /**
+   * The author of a release chooses its id, and could name that of somebody else's, which would then be gone. A dev
+   * version does not count: any Writer can put one in a release's way.
+   */
+  async #assertIdIsFree({ packageVersionId, packageId }: PackageVersion): Promise<void> {
+    const stored = await this.get(packageVersionId);
+    if (!stored || stored.packageId === packageId || stored.versionTag === 'dev') return;
+    throw new Error(`The package version ${packageVersionId} belongs to another package`);
   }
 
   @ProxyClientTableMethodCalls()
