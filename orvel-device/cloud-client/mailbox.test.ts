@@ -163,9 +163,10 @@ test('a letter that fails holds no other up, comes again, and is given up in the
   const bob = await openMailbox(t, service);
   await bob.register();
   const failing = new Set(['for now', 'for good']);
+  let isSenderKnown = false;
   for (const text of [...failing, 'for another', 'sound']) await bob.post(bob.device, text);
   bob.mailbox.receive('invite', async ({ box }) => {
-    if (box.contents === 'for another') throw new LetterForOtherDevice();
+    if (box.contents === 'for another' && !isSenderKnown) throw new LetterForOtherDevice();
     assert.ok(!failing.has(box.contents));
   });
   assert.deepEqual([await bob.mailbox.collect(), countLetters(service)], [1, 3]);
@@ -175,4 +176,7 @@ test('a letter that fails holds no other up, comes again, and is given up in the
   const later = performance.now() + 600_000;
   t.mock.method(performance, 'now', () => later);
   assert.deepEqual([await bob.mailbox.collect(), countLetters(service)], [0, 1]);
+  isSenderKnown = true;
+  bob.mailbox.startOver();
+  await eventually(() => assert.equal(countLetters(service), 0));
 });

@@ -69,7 +69,7 @@ export class Mailbox {
   /** Letters of a kind stay at the service until it has a handler. They come in the order posted. */
   receive(kind: MailKind, handler: MailHandler): void {
     this.#handlersByKind.set(kind, handler);
-    this.#startOver();
+    this.startOver();
   }
 
   /** Reads all that waits, now. Answers how many letters were handled: none without a connection. */
@@ -80,6 +80,12 @@ export class Mailbox {
     return this.#handledCount - countBefore;
   }
 
+  /** Tries again what has failed, for when something has come that a letter may wait for. */
+  startOver(): void {
+    this.#isStartingOver = true;
+    this.#collectInBackground();
+  }
+
   dispose(): void {
     this.#isDisposed = true;
     clearTimeout(this.#retryTimer);
@@ -88,12 +94,7 @@ export class Mailbox {
 
   #listenOn(cloud: CloudConnection): void {
     cloud.answer(MAIL_ARRIVED_CALL, () => this.#collectInBackground());
-    this.#startOver();
-  }
-
-  #startOver(): void {
-    this.#isStartingOver = true;
-    this.#collectInBackground();
+    this.startOver();
   }
 
   #collectInBackground(): void {
@@ -164,7 +165,7 @@ export class Mailbox {
     if (this.#isDisposed) return;
     const retry = () => {
       this.#retryTimer = undefined;
-      this.#startOver();
+      this.startOver();
     };
     this.#retryTimer ??= unrefTimer(setTimeout(retry, RETRY_MS));
   }

@@ -199,14 +199,14 @@ export async function approveIfOpen(
     await rows.resolve(request, 'declined', refusal, UNASKED);
     return HANDLED;
   }
-  const isHeard =
-    (await heard.has([userContext.userId])) && (await hasHeardOfRemovals(context, link));
+  const mayBeRevoked = !(await heard.has([userContext.userId]));
+  const mayBeRemoved = !(await hasHeardOfRemovals(context, link));
   // A clock that is set back must not keep it waiting.
   const waitedMs = Math.abs(Date.now() - request.createdAt.getTime());
-  if (!isHeard && waitedMs < PATIENCE_MS) return HANDLED;
+  if ((mayBeRevoked || mayBeRemoved) && waitedMs < PATIENCE_MS) return HANDLED;
   try {
-    if (!(await heard.has([userContext.userId]))) throw new Error(MAYBE_REVOKED);
-    if (!isHeard) throw new Error(MAYBE_REMOVED);
+    if (mayBeRevoked) throw new Error(MAYBE_REVOKED);
+    if (mayBeRemoved) throw new Error(MAYBE_REMOVED);
     await assertNobodyWasRemovedSince(context, link);
     await assertSenderWasNotLowered(context, request);
     await assertLinkIsNotFlooded(context, request);
