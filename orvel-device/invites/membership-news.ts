@@ -1,6 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
-import { signedByKey } from '../../sdk/crypto/signatures';
 import {
   authorityOf,
   type GroupAuthority,
@@ -13,7 +12,7 @@ import {
   GroupMembers,
   groupMembersTableName,
 } from '../../sdk/data/groups/members';
-import { isOver } from '../../sdk/data/groups/membership';
+import { hasLeft, isOver } from '../../sdk/data/groups/membership';
 import {
   classifyInvite,
   describeInviteRow,
@@ -161,9 +160,9 @@ export function announceMembershipNews(
       const store = userContext.getDataContext(groupId);
       await followUnheardDecisions(store);
       const own = await membershipOf(store, userId);
-      const hasLeft = own && isOver(own) && signedByKey(own) === own.publicKey;
       const removal = own && isOver(own) ? own : undefined;
-      if (own && !hasLeft) inTurn(() => tellIfRoleIsLost(groupId, GroupMemberRole.None, removal));
+      if (own && !hasLeft(own))
+        inTurn(() => tellIfRoleIsLost(groupId, GroupMemberRole.None, removal));
     }
     const waiting = { direction: 'in', status: 'pending' } as const;
     for (const invite of await Invites(userDataContext).list(waiting)) {

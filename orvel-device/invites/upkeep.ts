@@ -1,6 +1,6 @@
 import { derivePublicBoxKey } from '../../sdk/crypto/keys';
+import { hasCome } from '../../sdk/data/groups/has-come';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
-import { Users } from '../../sdk/data/users/users';
 import { ORVEL_INVITE_VERSION } from '../../sdk/invites/shapes';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { hasLostKey } from './contacts';
@@ -47,8 +47,7 @@ async function hasYetToCome(
 ): Promise<boolean> {
   if (status !== 'accepted' || !groupId || !counterpart) return false;
   if (!(await roleOf(userContext, groupId, counterpart))) return false;
-  // A member's own device brings their signed profile.
-  return !(await Users(userContext.getDataContext(groupId)).get(counterpart.userId))?.signature;
+  return !(await hasCome(userContext.getDataContext(groupId), counterpart.userId));
 }
 
 /** The service has kept the approval for as long as a letter may wait. `expiresAt` tells for how long the next one may. */

@@ -1,12 +1,65 @@
 import type { DataContext } from '../../context/data-context';
-import { getPublicKeyFromObjectSignature } from '../../crypto/signatures';
+import { getPublicKeyFromObjectSignature, signedByKey } from '../../crypto/signatures';
+import { escapeFilterText } from '../../orm/query/filter-operands';
+import { ASKED, UNASKED } from '../../orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../system/levels';
+import { followerOf } from '../authority/followers';
+import { isFounder } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
+import type { MembershipChange } from './members';
+import { hasLeft, isOver } from './membership';
+import { takeBackPublicRole } from './public-role';
 
-/** Whether members or apps are in the group on the word of this key's owner, and would go with it. */
-export async function hasApprovals(
+// What members sign counts only while they have the role for it.
+
+const TAKES_APPROVALS =
+  'Members or apps are in this group on your word, and would go with your role. Have another Admin remove you, or agree to that.';
+
+/** Whether members or apps would go with the role that this change takes away. */
+export async function takesApprovals(
+  group: DataContext,
+  change: MembershipChange,
+): Promise<boolean> {
+  const publicKey = await keyLosingRank(group, change);
+  return publicKey !== undefined && hasApprovals(group, publicKey, change.role);
+}
+
+/** Whoever takes a role away signs before for what rests on it, unless they want that to end. */
+export async function settleApprovals(
+  group: DataContext,
+  change: MembershipChange,
+  endsApprovals: boolean,
+): Promise<void> {
+  const publicKey = await keyLosingRank(group, change);
+  if (!publicKey) return;
+  if (change.userId === group.userContext.userId) {
+    if (endsApprovals || !(await hasApprovals(group, publicKey, change.role))) return;
+    throw new Error(TAKES_APPROVALS);
+  }
+  if (change.role < GroupMemberRole.Admin) await takeBackPublicRole(group, publicKey);
+  if (endsApprovals) return endApprovals(group, publicKey, change.role);
+  const { groups } = authorityTables(group);
+  const { refused } = await groups.resignAuthority({ signedByKey: publicKey });
+  // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
+  if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
+}
+
+/** The member's key, when the signed-in user may make the change, and it leaves them with less to say. */
+async function keyLosingRank(
+  group: DataContext,
+  { userId, role }: MembershipChange,
+): Promise<string | undefined> {
+  const authority = await followerOf(group).current();
+  const { keys, roles } = authority;
+  const held = roles.get(userId) ?? GroupMemberRole.None;
+  const ownRole = roles.get(group.userContext.userId) ?? GroupMemberRole.None;
+  const losesRank = !isFounder(authority, userId) && held >= GroupMemberRole.Admin && role < held;
+  return losesRank && ownRole >= held ? keys.get(userId) : undefined;
+}
+
+async function hasApprovals(
   group: DataContext,
   publicKey: string,
   roleLeft: GroupMemberRole,
@@ -21,4 +74,51 @@ export async function hasApprovals(
     members.some((row) => isTheirs(row) && !mayGrant(roleLeft, row.role)) ||
     (!mayGrant(roleLeft, GroupMemberRole.None) && [...packages, ...versions].some(isTheirs))
   );
+}
+
+/**
+ * Removes whoever is in the group on the word of that key, each by a row of their own. Without that, whatever these
+ * people had been before would come to count again.
+ */
+async function endApprovals(
+  group: DataContext,
+  publicKey: string,
+  roleLeft: GroupMemberRole,
+): Promise<void> {
+  const { groups, members } = authorityTables(group);
+  const groupRow = await groups.get(group.dataContextId);
+  if (groupRow && signedByKey(groupRow) === publicKey) {
+    await groups.signAndSave(groupRow, UNASKED);
+  }
+  for (const row of await members.list({ groupId: group.dataContextId })) {
+    if (signedByKey(row) !== publicKey || mayGrant(roleLeft, row.role)) continue;
+    const deleted = row.deleted || row.role > GroupMemberRole.None;
+    const removal = { ...row, deleted, role: GroupMemberRole.None };
+    await members.signAndSave(removal, { ...ASKED, endsApprovals: true });
+  }
+}
+
+/**
+ * An Admin's word outlives their farewell, so that whomever they had removed stays out. They could go on removing
+ * others with it. It ends, and we sign for those removals, once somebody decides otherwise: lets in whom they had
+ * removed, or the leaver, but not as an Admin.
+ */
+export async function endWordOfLeaver(group: DataContext, change: MembershipChange): Promise<void> {
+  const { members } = authorityTables(group);
+  const groupId = group.dataContextId;
+  const userId = escapeFilterText(change.userId);
+  const removal = await members.findOne({ groupId, userId });
+  if (!removal || !isOver(removal)) return;
+  const publicKey = escapeFilterText(signedByKey(removal) ?? '');
+  const leaver = await members.findOne({ groupId, publicKey });
+  if (!leaver || !hasLeft(leaver)) return;
+  const isOwn = leaver.userId === change.userId;
+  if (!isOwn && isOver(change)) return; // we are just signing for that removal
+  const hasSameKey = (change.publicKey ?? leaver.publicKey) === leaver.publicKey;
+  if (isOwn && hasSameKey && change.role >= GroupMemberRole.Admin) return;
+  // As in `endApprovals`.
+  for (const row of await members.list({ groupId })) {
+    if (signedByKey(row) === leaver.publicKey && !hasLeft(row)) await members.renewRemoval(row);
+  }
+  if (!isOwn) await members.renewRemoval(leaver);
 }

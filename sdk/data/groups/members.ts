@@ -1,7 +1,5 @@
 import { z } from 'zod';
 import { dataContextOfTable } from '../../context/current';
-import type { DataContext } from '../../context/data-context';
-import { signedByKey as signingKeyOf } from '../../crypto/signatures';
 import { escapeFilterText } from '../../orm/query/filter-operands';
 import { recordIdOf } from '../../orm/record-id';
 import { zodPeerId } from '../../orm/schema/field-schemas';
@@ -14,26 +12,25 @@ import type {
   SaveOptions,
   UniqueConflictResolution,
 } from '../../orm/types';
-import { ASKED, UNASKED } from '../../orm/unasked';
-import { GroupMemberRole, mayGrant } from '../../system/levels';
+import { ASKED } from '../../orm/unasked';
+import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
 import { followerOf } from '../authority/followers';
 import { chainOfGrants } from '../authority/grant-chain';
 import { isFounder, readmitsFounder, roleInGroupAuthority } from '../authority/queries';
-import { authorityTables, groupMembersTableName } from '../authority/tables';
+import { groupMembersTableName } from '../authority/tables';
 import { rowSignerSlot } from '../signing/row-signer-slot';
+import { timeOfChangeTo, timeOfRemoval, timeOfRenewedRemoval } from '../signing/signed-after';
 import {
   checkOwnSave,
   type RowSigner,
-  type SignedRow,
   signedInUserId,
   stampSignAndSave,
   type Unsigned,
 } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
-import { hasApprovals } from './approvals';
-import { dateOfNewRole, dateOfRemoval, dateOfRenewal, isOver, markedAsReturn } from './membership';
-import { takeBackPublicRole } from './public-role';
+import { endWordOfLeaver, settleApprovals, takesApprovals } from './approvals';
+import { isOver, markedAsReturn } from './membership';
 import { hasVersions } from './versions-source';
 
 export { groupMembersTableName };
@@ -59,13 +56,10 @@ const signerSlot = rowSignerSlot<RowSigner<GroupMember>>(
 export const ENDS_OWN_ROLE =
   'A role counts only while whoever gave it keeps theirs, so this change would end your own. Ask the founder, or somebody else in charge, to make it.';
 
-const TAKES_APPROVALS =
-  'Members or apps are in this group on your word, and would go with your role. Have another Admin remove you, or agree to that.';
-
 const FOUNDER_STAYS =
   "The founder's role cannot change, for all others in the group rest on it. To be rid of the group, the founder can remove it from their own list.";
 
-type MembershipChange = Pick<GroupMember, 'userId' | 'role' | 'publicKey'>;
+export type MembershipChange = Pick<GroupMember, 'userId' | 'role' | 'publicKey' | 'deleted'>;
 
 export interface MembershipSaveOptions extends SaveOptions {
   /**
@@ -96,8 +90,11 @@ export class GroupMembersTable extends Table<GroupMember> {
   ): Promise<GroupMember> {
     if (await this.#demotesFounder(member)) throw new Error(FOUNDER_STAYS);
     if (await this.endsOwnRole(member)) throw new Error(ENDS_OWN_ROLE);
-    await this.#settleApprovals(member, endsApprovals);
-    await this.#endWordOfLeaver(member);
+    if (this.groupId) {
+      const group = await dataContextOfTable(this);
+      await settleApprovals(group, member, endsApprovals);
+      await endWordOfLeaver(group, member);
+    }
     const signer = signerSlot.get();
     const stored =
       (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
@@ -149,9 +146,7 @@ export class GroupMembersTable extends Table<GroupMember> {
   /** Whether members or apps would go with the role that this change takes away. */
   @ProxyClientTableMethodCalls()
   async takesApprovals(change: MembershipChange): Promise<boolean> {
-    const publicKey = await this.#keyLosingRank(change);
-    if (!publicKey) return false;
-    return hasApprovals(await dataContextOfTable(this), publicKey, change.role);
+    return !!this.groupId && takesApprovals(await dataContextOfTable(this), change);
   }
 
   /** A delete carries no signature, so a removal is a signed row that says so. */
@@ -198,7 +193,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     const isBlocked = known.some((version) => isOver(version) && !version.deleted);
     const removal = { ...stored, deleted: !isBlocked, role: GroupMemberRole.None };
     if (await this.endsOwnRole(removal)) return; // others sign it too
-    const writtenAt = dateOfRenewal(stored);
+    const writtenAt = timeOfRenewedRemoval(stored);
     await stampSignAndSave(this, signerSlot.get(), removal, { writtenAt }, stored);
   }
 
@@ -213,21 +208,28 @@ export class GroupMembersTable extends Table<GroupMember> {
     return [stored, ...((isAsked && (await source?.getVersions(stored.groupMemberId))) || [])];
   }
 
-  /** Nothing for a decision of now: to let somebody in, or to end their membership. */
+  /**
+   * Nothing for a decision of now: to let somebody in, or to end their membership. Another role is dated soon after
+   * the grant that it changes, or it would bring back somebody whose removal its signer has not heard of. Of two that
+   * change the same grant, the one that was made later counts, as their ids begin with that time.
+   *
+   * Of Admins who remove each other the one who has led for longest stays. So a new one comes after the others, which
+   * may be after such a removal. That is then signed again: see `isBackUnheard`.
+   */
   async #dateOf(
     { userId, role, publicKey, deleted }: Unsigned<GroupMember>,
     stored: GroupMember | undefined,
     known: readonly GroupMember[],
   ): Promise<number | undefined> {
     if (!this.groupId || !stored) return undefined;
-    if (isOver({ role, deleted })) return dateOfRemoval(known);
+    if (isOver({ role, deleted })) return timeOfRemoval(...known);
     const { keys, roles } = await followerOf(await dataContextOfTable(this)).current();
     const held = roles.get(userId) ?? GroupMemberRole.None;
     const isSameMember = held > GroupMemberRole.None && keys.get(userId) === publicKey;
     if (!isSameMember || role === held) return undefined;
     const isNewAdmin = role >= GroupMemberRole.Admin && held < GroupMemberRole.Admin;
     const admins = isNewAdmin ? await this.list({ role: { $gte: GroupMemberRole.Admin } }) : [];
-    return dateOfNewRole(stored, admins);
+    return timeOfChangeTo(stored, ...admins);
   }
 
   /** The row would go from everybody's list, and the role would count all the same. */
@@ -236,78 +238,6 @@ export class GroupMembersTable extends Table<GroupMember> {
     if (!this.groupId || (role === GroupMemberRole.Founder && !deleted)) return false;
     const authority = await followerOf(await dataContextOfTable(this)).current();
     return isFounder(authority, userId) && !readmitsFounder(authority, member);
-  }
-
-  /**
-   * What members sign counts only while they have the role for it. So whoever takes a role away signs
-   * for that before, unless they want it to end.
-   */
-  async #settleApprovals(change: MembershipChange, endsApprovals: boolean): Promise<void> {
-    const signedByKey = await this.#keyLosingRank(change);
-    if (!signedByKey) return;
-    const group = await dataContextOfTable(this);
-    if (change.userId === group.userContext.userId) {
-      if (endsApprovals || !(await hasApprovals(group, signedByKey, change.role))) return;
-      throw new Error(TAKES_APPROVALS);
-    }
-    if (change.role < GroupMemberRole.Admin) await takeBackPublicRole(group, signedByKey);
-    if (endsApprovals) return this.#endApprovals(group, signedByKey, change.role);
-    const { refused } = await authorityTables(group).groups.resignAuthority({ signedByKey });
-    // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
-    if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
-  }
-
-  /** The member's key, when the signed-in user may make the change, and it leaves them with less to say. */
-  async #keyLosingRank({ userId, role }: MembershipChange): Promise<string | undefined> {
-    if (!this.groupId) return undefined;
-    const group = await dataContextOfTable(this);
-    const authority = await followerOf(group).current();
-    const { keys, roles } = authority;
-    const held = roles.get(userId) ?? GroupMemberRole.None;
-    const ownRole = roles.get(group.userContext.userId) ?? GroupMemberRole.None;
-    const losesRank = !isFounder(authority, userId) && held >= GroupMemberRole.Admin && role < held;
-    return losesRank && ownRole >= held ? keys.get(userId) : undefined;
-  }
-
-  /**
-   * An Admin's word outlives their farewell, so that whomever they had removed stays out. They could go on removing
-   * others with it. It ends, and we sign for those removals, once somebody decides otherwise: lets in whom they had
-   * removed, or the leaver, but not as an Admin.
-   */
-  async #endWordOfLeaver(change: Unsigned<GroupMember>): Promise<void> {
-    const removal = await this.findOne(membershipFilter(change));
-    if (!this.groupId || !removal || !isOver(removal)) return;
-    const publicKey = escapeFilterText(signingKeyOf(removal) ?? '');
-    const leaver = await this.findOne({ groupId: this.groupId, publicKey });
-    if (!leaver || !hasLeft(leaver)) return;
-    const isOwn = leaver.userId === change.userId;
-    if (!isOwn && isOver(change)) return; // we are just signing for that removal
-    const hasSameKey = (change.publicKey ?? leaver.publicKey) === leaver.publicKey;
-    if (isOwn && hasSameKey && change.role >= GroupMemberRole.Admin) return;
-    // Without rows of their own, whatever these people had been before would come to count again.
-    for (const row of await this.list({ groupId: this.groupId })) {
-      if (signingKeyOf(row) === leaver.publicKey && !hasLeft(row)) await this.renewRemoval(row);
-    }
-    if (!isOwn) await this.renewRemoval(leaver);
-  }
-
-  /** Removes whoever is in the group on the word of that key, each by a row of their own. */
-  async #endApprovals(
-    group: DataContext,
-    signedByKey: string,
-    roleLeft: GroupMemberRole,
-  ): Promise<void> {
-    const isTheirs = (row: SignedRow) => signingKeyOf(row) === signedByKey;
-    const { groups } = authorityTables(group);
-    const groupRow = await groups.get(group.dataContextId);
-    if (groupRow && isTheirs(groupRow)) await groups.signAndSave(groupRow, UNASKED);
-    // Without rows of their own, whatever these people had been before would come to count again.
-    for (const row of await this.list({ groupId: group.dataContextId })) {
-      if (!isTheirs(row) || mayGrant(roleLeft, row.role)) continue;
-      const deleted = row.deleted || row.role > GroupMemberRole.None;
-      const removal = { ...row, deleted, role: GroupMemberRole.None };
-      await this.signAndSave(removal, { ...ASKED, endsApprovals: true });
-    }
   }
 
   async #keyToGrant(
@@ -340,11 +270,6 @@ export const GroupMembers = defineSystemTable({
 /** Finds the membership of that user in that group, whatever its id. */
 export function membershipFilter(member: Pick<GroupMember, 'groupId' | 'userId'>): DataFilter {
   return { groupId: escapeFilterText(member.groupId), userId: escapeFilterText(member.userId) };
-}
-
-/** By their own word, which no other Admin has followed with one of theirs. */
-function hasLeft(member: GroupMember): member is GroupMember & { publicKey: string } {
-  return isOver(member) && !!member.publicKey && signingKeyOf(member) === member.publicKey;
 }
 
 /** Whether two rows of one member say the same. */

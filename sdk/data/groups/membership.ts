@@ -1,12 +1,13 @@
+import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
-import { isTimeOfChangeTo, timeOfChangeTo } from '../signing/signing-stamp';
+import { isSignedUnaskedAfter, isTimeOfChangeTo } from '../signing/signed-after';
 import type { GroupMember } from './members';
 
 // Somebody is in a group on the word of its Admins. Each version of their membership is such a word, and the last
 // one whose signer has the right to it stands:
 //
 // - To let somebody in gives their key a role. It is dated now, and only this brings back whoever was removed.
-// - A new role changes the grant that its signer saw, and is dated soon after that: see `dateOfNewRole`.
+// - A new role changes the grant that its signer saw, and is dated soon after that.
 // - A removal ends all of it, by whomever they were let in. It is dated now.
 // - Taking back an invite takes back what that invite gave, and nothing that was given beside it.
 // - What the program signs by itself is `UNASKED`.
@@ -14,10 +15,15 @@ import type { GroupMember } from './members';
 // A word counts while its signer has the right to it. Whoever takes that right from an Admin signs first for those
 // whom he let in and who shall stay.
 
-type Grant = Pick<GroupMember, 'deleted' | 'publicKey' | 'role' | 'signedAt'>;
+type Grant = Pick<GroupMember, 'deleted' | 'publicKey' | 'role' | 'signature' | 'signedAt'>;
 
 export function isOver({ deleted, role }: Pick<Grant, 'deleted' | 'role'>): boolean {
   return deleted === true || role <= GroupMemberRole.None;
+}
+
+/** By their own word, which no other Admin has followed with one of theirs. */
+export function hasLeft(member: GroupMember): boolean {
+  return isOver(member) && !!member.publicKey && signedByKey(member) === member.publicKey;
 }
 
 /**
@@ -30,35 +36,6 @@ export function markedAsReturn<Version extends Pick<Grant, 'deleted' | 'role'>>(
 ): Version {
   const isReturn = !isOver(version) && known.some((it) => isOver(it) || it.deleted === false);
   return isReturn ? { ...version, deleted: false } : version;
-}
-
-/**
- * When a new role is dated: soon after the grant that it changes, or it would bring back somebody whose removal
- * its signer has not heard of. Of two that change the same grant, the one that was made later counts, as their ids
- * begin with that time.
- *
- * Of Admins who remove each other the one who has led for longest stays. So a new one comes after the others, which
- * may be after such a removal. That is then signed again: see `isBackUnheard`.
- */
-export function dateOfNewRole(changed: Grant, adminsBefore: readonly Grant[]): number {
-  return timeOfChangeTo(changed, ...adminsBefore);
-}
-
-/**
- * No removal by a person is dated just after what it ends, as the end of an invite is, or what others had given would
- * be given back.
- */
-const REMOVED_AFTER_MS = 500;
-
-/** When a removal is dated that is signed again: before any change of what it ends. */
-export function dateOfRenewal({ signedAt = 0 }: Grant): number {
-  return signedAt + REMOVED_AFTER_MS;
-}
-
-/** When a removal is dated: now, or at once after what others have signed whose clocks are ahead. */
-export function dateOfRemoval(known: readonly Grant[]): number | undefined {
-  const earliest = Math.max(...known.map(dateOfRenewal));
-  return earliest > Date.now() ? earliest : undefined;
 }
 
 /**
@@ -78,11 +55,25 @@ export function isBackUnheard(
 }
 
 /**
- * When the member was last removed before the version that stands, or 0. Only what was said since then counts.
+ * When a person last removed the member before the version that stands, or 0. Only what was said since then counts.
  * Nothing if the log has let go of that removal.
  */
 export function removedBefore(standing: Grant, versions: readonly Grant[]): number | undefined {
-  const removals = versions.filter(isOver).map(({ signedAt = 0 }) => signedAt);
-  if (removals.length > 0) return Math.max(...removals);
+  const removals = versions.filter((it) => isOver(it) && !grantTakenBackBy(it, versions));
+  if (removals.length > 0) return Math.max(...removals.map(({ signedAt = 0 }) => signedAt));
   return standing.deleted === false ? undefined : 0;
+}
+
+/**
+ * The user's grant that the program has ended with an invite. That removes nobody who was let in beside it. Anybody who
+ * was an Admin can date a version of theirs just before a removal.
+ */
+export function grantTakenBackBy<Version extends Grant>(
+  end: Version,
+  versions: readonly Version[],
+): Version | undefined {
+  const earlier = versions.filter((version) => isSignedUnaskedAfter(version, end));
+  const endBefore = earlier.find(isOver);
+  if (endBefore) return grantTakenBackBy(endBefore, versions);
+  return earlier.find((version) => signedByKey(version) === signedByKey(end));
 }

@@ -1,10 +1,10 @@
 import type { DataContext } from '../../context/data-context';
-import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
 import { authorityOf, groupSigner } from '../authority/authority';
 import { Invites } from '../invites';
-import { Users } from '../users/users';
+import { hasCome } from './has-come';
 import { GroupMembers } from './members';
+import { hasLeft } from './membership';
 
 /**
  * When somebody was last put out of the group, in milliseconds, or 0. Those who left do not count, nor
@@ -18,13 +18,12 @@ export async function lastRemovalAt(group: DataContext): Promise<number> {
   const authority = await authorityOf(group);
   let latest = 0;
   for (const member of removed) {
-    const { userId, publicKey, signedAt = 0 } = member;
-    if (signedAt <= latest || signedByKey(member) === publicKey) continue;
+    const { userId, signedAt = 0 } = member;
+    if (signedAt <= latest || hasLeft(member)) continue;
     const isByUser = groupSigner(authority, member)?.signer === group.userContext.userId;
     const isInVain = isByUser && invitedInVain.has(userId);
-    // A member's own device brings their signed profile, unless they have altered it to leave no trace.
-    const hasCome = !isInVain || !!(await Users(group).get(userId))?.signature;
-    if (hasCome) latest = signedAt;
+    // Somebody may have altered their device to leave no trace.
+    if (!isInVain || (await hasCome(group, userId))) latest = signedAt;
   }
   return latest;
 }

@@ -11,13 +11,13 @@ import { deepEqual } from '../../util/deep-equal';
 import { followerOf } from '../authority/followers';
 import { newerRecordOf } from '../authority/queries';
 import { rowSignerSlot } from '../signing/row-signer-slot';
+import { timeOfChangeTo } from '../signing/signed-after';
 import {
   checkOwnSave,
   type RowSigner,
   stampSignAndSave,
   type Unsigned,
 } from '../signing/signed-save';
-import { timeOfChangeTo } from '../signing/signing-stamp';
 import { defineSystemTable } from '../system-table';
 import { keySucceeds } from '../users/signing';
 import type { PackageVersion, PackageVersionsTable } from './versions';

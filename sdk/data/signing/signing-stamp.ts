@@ -51,31 +51,6 @@ export async function signingStamp<T extends Row>(
   return isApproval && table.groupId ? { signedAt, signedContextId: table.groupId } : { signedAt };
 }
 
-/** What the program signs again by itself is dated a millisecond after the version before: see `UNASKED`. */
-const CHANGE_STEP_MS = 1000;
-
-/**
- * For a person's change to what they saw, such as a role or a description: it yields to what others have decided
- * since, and not to what the program signs again.
- */
-export function timeOfChangeTo(...seen: readonly { signedAt?: number }[]): number {
-  const latest = Math.max(...seen.map(({ signedAt = 0 }) => signedAt));
-  return Math.min(latest + CHANGE_STEP_MS, Date.now());
-}
-
-/** More changes that follow each other apart from everybody are not looked for. */
-const MAX_CHANGES_SINCE = 10;
-/** So often may the program have signed it again. */
-const MAX_RENEWALS = 10;
-
-/** Whether the date is that of a change to what was signed at `seenAt`, or to such a change. */
-export function isTimeOfChangeTo(seenAt: number, signedAt: number): boolean {
-  const passedMs = signedAt - seenAt;
-  const isInReach =
-    passedMs >= CHANGE_STEP_MS && passedMs < (MAX_CHANGES_SINCE + 1) * CHANGE_STEP_MS;
-  return isInReach && passedMs % CHANGE_STEP_MS < MAX_RENEWALS;
-}
-
 /**
  * The highest `signedAt` that this device has seen on a deleted approval row, raised first by
  * `deletedRow`. It keeps an older copy of that row from bringing the approval back.

@@ -1,0 +1,56 @@
+interface Signed {
+  readonly signedAt?: number;
+}
+
+/**
+ * Why a row was signed shows by how long after an earlier version it is dated. A field could not tell it: a device
+ * on an earlier release checks the signature over the fields that it knows, and would refuse the row. Any other
+ * date is that of a decision made then.
+ */
+const SIGNED_AFTER_MS = {
+  /** By the program, to sign it again or to take it back. This is what `UNASKED` comes to. */
+  unasked: 1,
+  /**
+   * The least for a removal by a person. It comes before any change of what it ends, and is not `unasked`, or what
+   * others had given would be given back.
+   */
+  removal: 500,
+  /**
+   * By a person who changes what they saw, such as a role or a description. It yields to what others have decided
+   * since, and not to what the program signs again.
+   */
+  change: 1000,
+} as const;
+
+/** More changes that follow each other apart from everybody are not looked for. */
+const MAX_CHANGES = 10;
+/** So often may the program have signed one again. */
+const MAX_RENEWALS = 10;
+
+export function isSignedUnaskedAfter(earlier: Signed, later: Signed): boolean {
+  return earlier.signedAt === (later.signedAt ?? 0) - SIGNED_AFTER_MS.unasked;
+}
+
+/** Now, or at once after what others have signed whose clocks are ahead. */
+export function timeOfRemoval(...known: readonly Signed[]): number | undefined {
+  const earliest = Math.max(...known.map(timeOfRenewedRemoval));
+  return earliest > Date.now() ? earliest : undefined;
+}
+
+/** For a removal that another role has undone unheard, and that an Admin's device signs again. */
+export function timeOfRenewedRemoval({ signedAt = 0 }: Signed): number {
+  return signedAt + SIGNED_AFTER_MS.removal;
+}
+
+export function timeOfChangeTo(...seen: readonly Signed[]): number {
+  const latest = Math.max(...seen.map(({ signedAt = 0 }) => signedAt));
+  return Math.min(latest + SIGNED_AFTER_MS.change, Date.now());
+}
+
+/** Whether the date is that of a change to what was signed at `seenAt`, or to such a change. */
+export function isTimeOfChangeTo(seenAt: number, signedAt: number): boolean {
+  const passedMs = signedAt - seenAt;
+  const changes = Math.floor(passedMs / SIGNED_AFTER_MS.change);
+  const renewals = passedMs % SIGNED_AFTER_MS.change;
+  return changes >= 1 && changes <= MAX_CHANGES && renewals < MAX_RENEWALS;
+}
