@@ -9,7 +9,7 @@ import type { FileContext } from './context';
 import { watchFileActivity } from './file-activity';
 import { localStoreIds } from './local-stores';
 
-/** Long enough for packages to load and for other devices to bring their references. */
+/** Long enough for packages to load, whose tables name files. */
 const FIRST_RUN_DELAY_MS = 10 * 60_000;
 const RUN_INTERVAL_MS = 24 * 60 * 60_000;
 
