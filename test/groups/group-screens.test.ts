@@ -309,16 +309,16 @@ test("a removed group leaves both of the user's devices, stays with the others, 
   await ann.see(/^51 files/);
 });
 
-test('whoever is typing in a group that another device removes can have it back, with the text', async () => {
-  async function removeAtAnns(): Promise<void> {
-    await openGroup(ann, 'Info');
-    await dialogOf(ann, () => ann.button('Remove group').click());
+test('whoever is typing in a group that is removed, here or on another device, can have it back, with the text', async () => {
+  async function removeAt(person: Person): Promise<void> {
+    await openGroup(person, 'Info');
+    await dialogOf(person, () => person.button('Remove group').click());
   }
   await laptop.button(/^Current group/).click();
   await laptop.reloadBy(() => laptop.button('Chamber choir').click());
   await openGroup(laptop, 'Info');
   await laptop.field('Description').fill('Sings on Sundays');
-  await removeAtAnns();
+  await removeAt(ann);
   await find(laptop, 'alertdialog', 'Message').press('Escape'); // which decides nothing
   await laptop.see(/^Chamber choir has been removed/);
   await laptop.page.screenshot({ path: '.screenshots/group-removed-elsewhere.png' });
@@ -327,7 +327,14 @@ test('whoever is typing in a group that another device removes can have it back,
   await ann.button('Groups').click();
   await ann.see('Sings on Sundays');
 
-  await removeAtAnns();
+  await laptop.goTo('settings');
+  await laptop.field('Display name').fill('Ann of the choir');
+  await removeAt(laptop);
+  assert.match(await answerMessageBox(laptop.page, 'Restore'), /^Chamber choir has been removed/);
+  await laptop.goTo('settings');
+  assert.equal(await laptop.field('Display name').inputValue(), 'Ann of the choir');
+
+  await removeAt(ann);
   await laptop.reloadBy(() => answerMessageBox(laptop.page, 'Leave'));
   await laptop.button('Current group: Personal').waitFor();
   await laptop.goTo('identity/groups');

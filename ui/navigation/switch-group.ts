@@ -6,7 +6,7 @@ import { waitForVariableWrites } from '../../sdk/data/settings/pending-writes';
 import { observable } from '../../sdk/events/observable';
 import { rpcServerCalls } from '../../sdk/events/rpc';
 import { decide } from '../base/message-boxes';
-import { forgetTypedText, mayLoseTypedText } from '../base/typed-text';
+import { forgetTypedText, isTypedTextLeft, mayLoseTypedText } from '../base/typed-text';
 import { dropFragment } from './drop-fragment';
 
 /** True from the change of the active group to the end of the page. */
@@ -23,11 +23,11 @@ export async function switchGroup(userContext: UserContext, groupId: string): Pr
   return true;
 }
 
-/** The groups that were removed in this window, whose user needs no telling. */
+/** The groups that were removed in this window, with nothing typed in any tab: their user needs no telling. */
 const idsRemovedHere = new Set<string>();
 
 export function removeGroupHere(userContext: UserContext, groupId: string): Promise<Group> {
-  idsRemovedHere.add(groupId);
+  if (!isTypedTextLeft()) idsRemovedHere.add(groupId);
   return removeGroup(userContext, groupId);
 }
 
@@ -54,7 +54,7 @@ async function leaveStore(userContext: UserContext, storeId: string): Promise<vo
   isSwitchingGroup(false);
 }
 
-/** What somebody is typing in a group that another device removes can be saved nowhere else. */
+/** What somebody has typed in a group that is removed can be saved nowhere else. */
 async function offerRemovedGroup(userContext: UserContext, groupId: string): Promise<boolean> {
   const group = await Groups(userContext.userDataContext).get(groupId);
   if (!group?.disabled || idsRemovedHere.delete(groupId)) return false;
