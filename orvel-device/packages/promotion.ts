@@ -68,11 +68,15 @@ export async function promoteVersion(
     activateForGroup ||
     replacesGroupsChoice ||
     (isDevicesChoice && wouldGroupFollow(row, before, promoted));
+  // The release stands, so a damaged store of another group must not keep it from being selected.
+  const notes = await Promise.allSettled([
+    contractWarnings(dataContext, row, promoted),
+    otherKeyWarning(dataContext, promoted),
+    takenNumberWarning(promoted, dataContext),
+  ]);
   const warnings = [
     promoted.packageAuthorSignature ? undefined : UNSIGNED_WARNING,
-    ...(await contractWarnings(dataContext, row, promoted)),
-    await otherKeyWarning(dataContext, promoted).catch(() => undefined), // the release stands
-    await takenNumberWarning(promoted, dataContext),
+    ...notes.flatMap((note) => (note.status === 'fulfilled' ? note.value : [])),
   ];
   const select = isForGroup ? selectForGroup : isDevicesChoice ? selectForDevice : undefined;
   let activated = isForGroup;

@@ -185,6 +185,12 @@ test('a release reaches a group that has released its copy of an earlier dev bui
   });
   const { warnings } = await promoteVersion(store, late, 'stable');
   assert.match(warnings.join('\n'), /already had another v3\.0\.0, and keeps it/);
+
+  t.mock.method(PackageVersions(group), 'list', async () => {
+    throw new Error('database disk image is malformed');
+  });
+  const last = await storeVersion(store, packageId, { version: '4.0.0', versionTag: 'dev' });
+  assert.ok((await promoteVersion(store, last, 'stable', true)).activated);
 });
 
 test("a release whose file's row comes late is tried again", async (t) => {

@@ -112,15 +112,14 @@ export async function restoreSelectedRelease(
   if (!(await hasRole(dataContext, GroupMemberRole.Admin))) return;
   const versions = PackageVersions(dataContext);
   const pastVersions = await pastVersionsOf(versions, selectedId);
-  const withdrawnAt = await deletedAt(versions, selectedId);
+  const withdrawnAt = (await deletedAt(versions, selectedId)) ?? 0;
   // Read last, or a release that is just arriving would look as if it had been deleted.
   const stored = await versions.get(selectedId);
   // No release has the id of a dev version, so only somebody in its way has stored one there.
   if (stored && stored.versionTag !== 'dev') return;
   for (const version of pastVersions) {
     if (version.versionTag === 'dev' || !(await isAdminSigned(version, dataContext))) continue;
-    const options = withdrawnAt === undefined ? UNASKED : { writtenAt: withdrawnAt + 1 };
-    await versions.signAndSave(version, { ...options, restoreIfDeleted: true });
+    await versions.signAndSave(version, { writtenAt: withdrawnAt + 1, restoreIfDeleted: true });
     return;
   }
 }
