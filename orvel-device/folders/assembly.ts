@@ -105,15 +105,15 @@ export class Assembly {
 
   /** Asks again and again: the device that has a block may be connecting, or still indexing. */
   async #fill(file: FileHandle): Promise<void> {
-    let progressAt = Date.now();
+    let progressAt = performance.now();
     for (let retryMs = FIRST_RETRY_MS; ; retryMs = Math.min(2 * retryMs, LAST_RETRY_MS)) {
       const missingBefore = this.#missingByKey.size;
       await this.#copyLocalBlocks(file);
       await this.#pullBlocks(file);
       const missingCount = this.#missingByKey.size;
       if (missingCount === 0) return;
-      if (missingCount < missingBefore) progressAt = Date.now();
-      if (Date.now() - progressAt >= LOCAL_FOLDERS_ASSEMBLE_STALL_MS) {
+      if (missingCount < missingBefore) progressAt = performance.now();
+      if (performance.now() - progressAt >= LOCAL_FOLDERS_ASSEMBLE_STALL_MS) {
         throw new Error(
           `Assembling timed out: no connected device has ${missingCount} of the blocks`,
         );

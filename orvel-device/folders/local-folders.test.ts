@@ -434,10 +434,9 @@ test('an assemble that lacks a block leaves the file alone, and the next goes on
 
   const stalling = await folders.assemble(request);
   await untilHalfDone(stalling);
-  let now = Date.now();
-  t.mock.method(Date, 'now', () => now);
+  const now = performance.now.bind(performance);
+  t.mock.method(performance, 'now', () => now() + LOCAL_FOLDERS_ASSEMBLE_STALL_MS);
   await eventually(() => {
-    now += LOCAL_FOLDERS_ASSEMBLE_STALL_MS;
     assert.match(
       String(device.runtime.folders.jobs.find(stalling.jobId)?.state.error),
       /timed out/,

@@ -65,12 +65,13 @@ async function untilListed(
       shown.authorizedBy?.signature === authorizedBy?.signature
     );
   };
-  const giveUpAt = Date.now() + (environmentDelayMs('ORVEL_ANCHOR_WAIT_MS') ?? DEFAULT_WAIT_MS);
+  const waitMs = environmentDelayMs('ORVEL_ANCHOR_WAIT_MS') ?? DEFAULT_WAIT_MS;
+  const giveUpAt = performance.now() + waitMs;
   for (;;) {
     const views = await viewAnchors(anchors, userId);
     const behind = views.filter((view) => !isListed(view));
     if (behind.length === 0) return views;
-    if (Date.now() >= giveUpAt) {
+    if (performance.now() >= giveUpAt) {
       throw new Error(`The new key is not listed yet at ${describeViews(behind)}`);
     }
     await sleep(POLL_INTERVAL_MS);
