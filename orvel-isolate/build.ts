@@ -8,8 +8,8 @@ import type {
 import { deferred } from '../sdk/util/deferred';
 import type { WireValue } from '../worker/codec/format';
 import { Deliveries } from './outbound/deliveries';
-import { EarlyChanges } from './outbound/early-changes';
 import { answerHostCall } from './outbound/host-calls';
+import { WaitingChanges } from './outbound/waiting-changes';
 import { type InvokeOptions, WorkerProcess } from './process/worker-process';
 import type { PackageSlot, RuntimeServices } from './services';
 import { type Launched, Supervisor } from './supervisor';
@@ -22,9 +22,13 @@ export class PackageBuild {
   readonly supervisor: Supervisor;
   /** What the worker last published, of the observables that no variable holds. */
   readonly publishedValues = new WeakMap<IsolatedObservableDeclaration, unknown>();
-  earlyChanges?: EarlyChanges;
   readonly #loadSource: () => Promise<string> | string;
   readonly #activation = deferred();
+  /**
+   * By table, since the installation. At a start of the host, what others have written meanwhile arrives before the
+   * worker runs, and its start hooks would watch too late to hear of it.
+   */
+  readonly #earlyChanges = new Map<string, WaitingChanges>();
   #source?: string;
   #deliveries?: Deliveries;
 
@@ -55,15 +59,25 @@ export class PackageBuild {
   startLater(): void {
     const { options, startQueue } = this.services;
     const { packageId, tables = [] } = this.manifest;
-    if (options.tableGateway && tables.length > 0) {
-      const tableNames = tables.map(({ name }) => name);
-      this.earlyChanges = new EarlyChanges(options.tableGateway, packageId, tableNames);
+    const { tableGateway } = options;
+    for (const table of tables) {
+      if (!tableGateway) break;
+      const changes = new WaitingChanges(tableGateway, packageId, table);
+      changes.whenLive.catch(() => this.#earlyChanges.delete(table.name)); // a watch of its own says why
+      this.#earlyChanges.set(table.name, changes);
     }
     startQueue.add(() => {
-      const forget = () => this.earlyChanges?.dispose();
+      const forget = () => this.#endEarlyChanges(); // nobody will ask for the rest
       this.supervisor.whenRunning().then(forget, forget);
       return this.supervisor.whenEvaluated();
     });
+  }
+
+  /** Nothing once somebody else has them. */
+  takeEarlyChanges(tableName: string): WaitingChanges | undefined {
+    const changes = this.#earlyChanges.get(tableName);
+    this.#earlyChanges.delete(tableName);
+    return changes;
   }
 
   implementationOf(requested: ContractVersion): IsolatedProvidedContract | undefined {
@@ -80,8 +94,13 @@ export class PackageBuild {
   /** Deliveries end at once, or both this build and the next would act on each of them. */
   retire(): Promise<void> {
     this.#deliveries?.dispose();
-    this.earlyChanges?.dispose();
+    this.#endEarlyChanges();
     return this.supervisor.retire();
+  }
+
+  #endEarlyChanges(): void {
+    for (const changes of this.#earlyChanges.values()) changes.end();
+    this.#earlyChanges.clear();
   }
 
   async #launch(): Promise<Launched | undefined> {

@@ -1,8 +1,8 @@
-import type { DataChangedEvent, Row } from '../../sdk/orm/types';
+import type { Row } from '../../sdk/orm/types';
 import { errorMessage } from '../../sdk/util/errors';
 import type { IsolateLimits } from '../limits';
 import type { Caller, WorkerProcess } from '../process/worker-process';
-import { WaitingChanges } from './waiting-changes';
+import type { WaitingChanges } from './waiting-changes';
 
 /** Invokes the subscription's handler in the worker. It never fails: a failure is logged. */
 export type Deliver = (value: unknown, caller?: Caller) => Promise<void>;
@@ -11,9 +11,9 @@ export type Deliver = (value: unknown, caller?: Caller) => Promise<void>;
 type Begin = (deliver: Deliver) => Promise<() => void>;
 
 interface TableWatch {
-  idOf(row: Row): string;
+  /** Called once, by the first who watches. */
+  follow(): WaitingChanges;
   read(recordId: string): Promise<Row | undefined>;
-  begin(note: (change: DataChangedEvent) => void): Promise<() => void>;
 }
 
 /** The subscriptions and watches of one worker, by the name of the handler that each feeds. */
@@ -41,30 +41,28 @@ export class Deliveries {
   }
 
   /** As `begin` for a table's changes. Each delivery waits until the one before it has been handled. */
-  beginInOrder(handlerName: string, { idOf, read, begin }: TableWatch): Promise<void> {
-    const waiting = new WaitingChanges();
-    let isDelivering = false;
-    const deliverAll = async (deliver: Deliver) => {
-      isDelivering = true;
-      for (let next = waiting.takeFirst(); next; next = waiting.takeFirst()) {
-        const [recordId, change] = next;
-        const dataObject = change.dataObject ?? (await read(recordId).catch(() => undefined));
-        if (dataObject) await deliver({ ...change, dataObject }); // else its delete comes next
-      }
-      isDelivering = false;
-    };
+  beginInOrder(handlerName: string, { follow, read }: TableWatch): Promise<void> {
     return this.begin(handlerName, async (deliver) => {
-      const end = await begin((change) => {
-        waiting.add(idOf(change.dataObject), change);
-        if (waiting.size > this.#limits.maxWaitingChanges) {
+      const changes = follow();
+      let isDelivering = false;
+      async function deliverAll(): Promise<void> {
+        isDelivering = true;
+        for (let next = changes.takeFirst(); next; next = changes.takeFirst()) {
+          const [recordId, change] = next;
+          const dataObject = change.dataObject ?? (await read(recordId).catch(() => undefined));
+          if (dataObject) await deliver({ ...change, dataObject }); // else its delete comes next
+        }
+        isDelivering = false;
+      }
+      changes.onChange = () => {
+        if (changes.size > this.#limits.maxWaitingChanges) {
           this.#worker.kill('The package fell too far behind the changes that it watches');
         }
-        if (!isDelivering) void deliverAll(deliver);
-      });
-      return () => {
-        end();
-        waiting.clear();
+        if (!isDelivering) void deliverAll();
       };
+      changes.onChange(); // some may have waited for the watcher
+      await changes.whenLive;
+      return () => changes.end();
     });
   }
 

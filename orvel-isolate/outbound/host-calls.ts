@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import { checkRecord } from '../../sdk/contracts/provider/tool-arguments';
 import { PERSISTENT_VAR_SCOPES } from '../../sdk/data/settings/names';
-import { recordIdOf } from '../../sdk/orm/record-id';
 import { findContractEntry, findPackageTable } from '../../sdk/package-runtime/artifact/lookups';
 import {
   ISOLATED_CONNECT_HOST_MEMBER,
@@ -20,6 +19,7 @@ import { tableGatewayOf, variableGatewayOf } from '../services';
 import { consume } from './consume';
 import type { Deliveries } from './deliveries';
 import { assertQueryFits } from './query-size';
+import { WaitingChanges } from './waiting-changes';
 
 /** Who makes a host call. It is the host's own knowledge: no part of it comes from the worker. */
 export interface HostCallOrigin {
@@ -95,10 +95,9 @@ function accessTable(call: z.infer<typeof tableCall>, { build, deliveries }: Hos
   if (operation === 'unwatch') return deliveries.end(handlerName);
   if (operation !== 'watch') throw new Error(`Unsupported package table operation '${operation}'`);
   return deliveries.beginInOrder(handlerName, {
-    idOf: (row) => recordIdOf(row, declared.primaryKeyName),
+    follow: () =>
+      build.takeEarlyChanges(tableName) ?? new WaitingChanges(gateway, packageId, declared),
     read: (recordId) => gateway.get(table, recordId),
-    begin: (note) =>
-      build.earlyChanges?.take(tableName, note) ?? gateway.subscribe(table, 'dataChanged', note),
   });
 }
 

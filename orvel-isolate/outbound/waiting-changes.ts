@@ -1,17 +1,51 @@
+import { recordIdOf } from '../../sdk/orm/record-id';
 import type { DataChangedEvent } from '../../sdk/orm/types';
+import type { IsolatedPackageTable } from '../../sdk/package-runtime/artifact/types';
+import type { IsolatedPackageTableGateway } from '../../sdk/package-runtime/gateways/types';
 
 /** Without the row, which is read once it is its turn: after a large import, all of it would lie in memory. */
 type Waiting = Omit<DataChangedEvent, 'dataObject'> & Partial<Pick<DataChangedEvent, 'dataObject'>>;
 
-/** What a watcher of a table has yet to hear: one change for each record, in the order of the first. */
+/**
+ * Follows a package's table, and keeps what its watcher has yet to hear: one change for each record, in the order of
+ * the first.
+ */
 export class WaitingChanges {
+  /** Fails if the table cannot be followed. */
+  readonly whenLive: Promise<unknown>;
+  /** Called after each change. */
+  onChange?: () => void;
+  readonly #subscription: Promise<() => void>;
   readonly #changesById = new Map<string, Waiting>();
+
+  constructor(
+    gateway: IsolatedPackageTableGateway,
+    packageId: string,
+    { name: tableName, primaryKeyName }: IsolatedPackageTable,
+  ) {
+    this.#subscription = gateway.subscribe({ packageId, tableName }, 'dataChanged', (change) => {
+      this.#add(recordIdOf(change.dataObject, primaryKeyName), change);
+      this.onChange?.();
+    });
+    this.whenLive = this.#subscription;
+  }
 
   get size(): number {
     return this.#changesById.size;
   }
 
-  add(recordId: string, { op, source, dataObject }: DataChangedEvent): void {
+  takeFirst(): [recordId: string, change: Waiting] | undefined {
+    const [first] = this.#changesById;
+    if (first) this.#changesById.delete(first[0]);
+    return first;
+  }
+
+  end(): void {
+    this.#subscription.then((stop) => stop()).catch(() => {}); // `whenLive` has told of it
+    this.#changesById.clear();
+  }
+
+  #add(recordId: string, { op, source, dataObject }: DataChangedEvent): void {
     const earlierOp = this.#changesById.get(recordId)?.op;
     if (earlierOp === 'insert' && op === 'delete') this.#changesById.delete(recordId);
     else if (op === 'delete') this.#changesById.set(recordId, { op, source, dataObject });
@@ -19,15 +53,5 @@ export class WaitingChanges {
       const isKnown = earlierOp === 'update' || earlierOp === 'delete';
       this.#changesById.set(recordId, { op: isKnown ? 'update' : (earlierOp ?? op), source });
     }
-  }
-
-  clear(): void {
-    this.#changesById.clear();
-  }
-
-  takeFirst(): [recordId: string, change: Waiting] | undefined {
-    const [first] = this.#changesById;
-    if (first) this.#changesById.delete(first[0]);
-    return first;
   }
 }
