@@ -241,7 +241,7 @@ test('a person creates a group by keyboard and lands in it', async () => {
   );
 });
 
-test('a tab or a group is not left with a text that nobody has saved, unless the person agrees', async () => {
+test('a tab, a group or a layout is not left with a text that nobody has saved, unless the person agrees', async () => {
   await app.goTo('settings');
   await app.field('Display name').fill('Ada King');
   await press('Control+w');
@@ -249,6 +249,11 @@ test('a tab or a group is not left with a text that nobody has saved, unless the
   assert.equal(
     await answerMessageBox(app.page, 'Cancel'),
     `${question} Close the tab all the same?`,
+  );
+  await runFromPalette('full-screen layout');
+  assert.equal(
+    await answerMessageBox(app.page, 'Cancel'),
+    `${question} Change the layout all the same?`,
   );
   await app.button('Current group: Engine Room').click();
   await app.button('Personal').click();

@@ -1,5 +1,9 @@
 import { useObservable } from '../base/hooks/use-observable';
-import { LAYOUT_CHOICES, selectedRootLayoutId, setRootLayout } from '../shell-state/layout-choice';
+import {
+  chooseRootLayout,
+  LAYOUT_CHOICES,
+  selectedRootLayoutId,
+} from '../shell-state/layout-choice';
 import { ChoiceMenu } from './choice-menu';
 
 export function LayoutPicker() {
@@ -10,7 +14,7 @@ export function LayoutPicker() {
       text={`Layout: ${name}`}
       choices={LAYOUT_CHOICES}
       chosenId={chosenId}
-      onChoose={setRootLayout}
+      onChoose={chooseRootLayout}
     />
   );
 }

@@ -25,7 +25,7 @@ const COMMANDS: PaletteCommand[] = [
     shortcut: `${PRIMARY_MODIFIER}+W`,
     iconClassName: 'bi-x',
     category: 'Tabs',
-    action: () => setTimeout(() => void askAndCloseTab(activeTabId())),
+    action: () => void askAndCloseTab(activeTabId()),
   },
   {
     id: 'next-tab',
