@@ -181,7 +181,7 @@ export function announceMembershipNews(
     const { title, body } = {
       out: {
         title: `${name} is not in ${group}`,
-        body: `${granter} had let them in, and you took that role before your device had heard of it. Invite them if they should stay.`,
+        body: `${granter} had let them in, and lost that role before your device had heard of it. Invite them if they should stay.`,
       },
       back: {
         title: `${name} is in ${group} again`,

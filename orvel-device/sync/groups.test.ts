@@ -11,13 +11,14 @@ import {
 } from '../../sdk/data/devices/devices';
 import { Groups } from '../../sdk/data/groups/groups';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
-import { GroupMembers } from '../../sdk/data/groups/members';
+import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
 import { Packages } from '../../sdk/data/packages/packages';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { signUserObject } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
 import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
+import { ASKED } from '../../sdk/orm/unasked';
 import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
@@ -45,6 +46,12 @@ const VOTES = `Votes_${votesDefinition().packageId}`;
 
 const openStore = (person: Person, group: DataContext) =>
   openGroupStore(person, group.dataContextId);
+
+const membershipChange = (value: GroupMember) =>
+  forgeChange({
+    ...{ tableName: 'GroupMembers', recordId: value.groupMemberId, value },
+    createdAt: value.signedAt,
+  });
 
 async function groupOf(role: GroupMemberRole, now?: () => number) {
   const [ann, bob] = [await openPerson('Ann', { storeOptions: { now } }), await openPerson('Bob')];
@@ -380,34 +387,66 @@ test('a new Admin whom another had removed unheard is out again, and stays once 
   assert.deepEqual(await rolesOfDan(), [Admin, Admin]);
 });
 
-test('an Admin who has left keeps nobody out for ever, and those whom they had removed stay so', async () => {
+test('whoever leaves can remove nobody any more, and takes along nobody whom others had let in', async () => {
   const { ann, bob, a, b } = await groupOf(Admin);
   const { dataContextId: groupId } = a.dataContext;
-  const [dan, eve] = [newIdentity('Dan'), newIdentity('Eve')];
-  const { groupMemberId } = await addMember(a.dataContext, dan, Writer);
-  await addMember(a.dataContext, eve, Writer);
+  const people = ['Dan', 'Eve', 'Fay', 'Hal'].map((name) => newIdentity(name));
+  const [dan, eve, fay, hal] = people as [Identity, Identity, Identity, Identity];
+  for (const one of [dan, eve, fay]) await addMember(a.dataContext, one, Writer);
   await converge(a, b);
   const [atAnn, atBob] = [GroupMembers(a.dataContext), GroupMembers(b.dataContext)];
-  await atBob.delete(groupMemberId);
-  await atBob.delete((await atBob.findOne({ userId: bob.userId }))!);
+  await addMember(b.dataContext, fay, Reader);
+  await addMember(b.dataContext, hal, Reader);
+  const end = async ({ userId }: Identity) =>
+    atBob.signAndSave(
+      { ...(await atBob.findOne({ userId }))!, deleted: true, role: None },
+      { ...ASKED, endsApprovals: true },
+    );
+  for (const one of [dan, bob]) await end(one);
   await a.pullFrom(b);
-  const roles = async () => {
-    await a.sync.settle();
-    return Promise.all([bob, dan, eve].map(({ userId }) => atAnn.roleOf(userId)));
-  };
-  const throwOutEve = () => {
-    const value = signedMembership(groupId, bob, eve, None, { deleted: true });
-    const { groupMemberId: recordId, signedAt: createdAt } = value;
-    const removal = forgeChange({ tableName: 'GroupMembers', recordId, value, createdAt });
-    return a.receive([removal], { userId: ann.userId, publicKey: ann.keys.publicKey });
-  };
-  await throwOutEve();
-  assert.deepEqual(await roles(), [None, None, None]);
-  await addMember(a.dataContext, eve, Writer);
-  await throwOutEve();
-  assert.deepEqual(await roles(), [None, None, Writer]);
+  const made = [Reader, None].map((role, place) =>
+    signedMembership(groupId, bob, eve, role, { signedAt: Date.now() + place }),
+  );
+  const sender = { userId: ann.userId, publicKey: ann.keys.publicKey };
+  await a.receive(made.map(membershipChange), sender);
+  const roles = () => Promise.all([bob, ...people].map(({ userId }) => atAnn.roleOf(userId)));
+  assert.deepEqual(await roles(), [None, None, Writer, Reader, None]);
   await addMember(a.dataContext, bob, Reader);
-  assert.deepEqual(await roles(), [Reader, None, Writer]);
+  await a.sync.settle();
+  assert.deepEqual(await roles(), [Reader, None, Writer, Reader, None]);
+});
+
+test('nobody makes the devices of others sign a removal for which they have no right', async (t) => {
+  const { ann, bob, a, group } = await groupOf(Admin);
+  const { dataContextId: groupId } = group;
+  const [carol, dan, eve] = [newIdentity('Carol'), newIdentity('Dan'), newIdentity('Eve')];
+  const startedAt = Date.now();
+  let hour = 1;
+  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  const receive = async (...rows: GroupMember[]) => {
+    await a.receive(rows.map(membershipChange), {
+      userId: ann.userId,
+      publicKey: ann.keys.publicKey,
+    });
+    await a.sync.settle();
+  };
+
+  await addMember(group, carol, Admin);
+  await addMember(group, dan, Admin);
+  hour++;
+  const { signedAt = 0 } = await addMember(group, dan, Owner);
+  await receive(signedMembership(groupId, bob, dan, None, { signedAt: signedAt - 1 }));
+  assert.equal(await getUserAccessLevel(group, dan.userId), Owner);
+
+  await addMember(group, eve, Writer);
+  await addMember(group, eve, None);
+  await addMember(group, bob, None);
+  hour++;
+  // Devices on an earlier version do not say that they let somebody in again.
+  const back = signedMembership(groupId, carol, eve, Writer);
+  const madeUp = { signedAt: Date.now() - 1000 };
+  await receive(back, signedMembership(groupId, bob, newIdentity(), Admin, madeUp));
+  assert.equal(await getUserAccessLevel(group, eve.userId), Writer);
 });
 
 test('a held membership cannot be deleted on every device, since the others would keep theirs', async () => {

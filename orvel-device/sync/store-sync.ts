@@ -18,7 +18,7 @@ import { changesAuthority, changesDefinitions } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
 import { openTrackedStore } from '../store/tracked-tables';
 import { applyChanges } from './apply/apply-changes';
-import { renewUnheardRemovals } from './apply/memberships';
+import { renewRemovals } from './apply/memberships';
 import { Retries } from './apply/retries';
 import { accessLevelOf, isOwnDevice, type SyncContext, writeCheckOf } from './context';
 import { DefinitionOffers } from './exchange/definition-offers';
@@ -171,7 +171,7 @@ export class StoreSync {
     await this.#run('settle', async () => {
       this.#isSettleQueued = false;
       await this.#retries.run(pause);
-      await renewUnheardRemovals(this.#context).catch((error) =>
+      await renewRemovals(this.#context).catch((error) =>
         this.#report('signing a removal again', error),
       );
     });

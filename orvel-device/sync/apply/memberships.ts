@@ -2,6 +2,7 @@ import { signedByKey } from '../../../sdk/crypto/signatures';
 import {
   authorityOf,
   type GroupAuthority,
+  groupSigner,
   readmitsFounder,
 } from '../../../sdk/data/authority/authority';
 import { countedKey } from '../../../sdk/data/authority/counted-key';
@@ -13,16 +14,20 @@ import {
   type Roles,
 } from '../../../sdk/data/authority/counted-memberships';
 import {
+  type GroupMember,
   GroupMembers,
+  type GroupMembersTable,
   groupMembersTableName,
   membershipFilter,
 } from '../../../sdk/data/groups/members';
-import { isBackUnheard, isOver } from '../../../sdk/data/groups/membership';
+import { isBackUnheard, isOver, removedBefore } from '../../../sdk/data/groups/membership';
 import type { Row } from '../../../sdk/orm/types';
+import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
 import { pausingEvery } from '../../../sdk/util/timers';
 import { type Change, compareChanges } from '../../store/change';
+import { pastVersionsOf } from '../../store/past-versions';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import type { Verdict } from './check-changes';
@@ -61,10 +66,11 @@ type GroupStore = Pick<SyncContext, 'dataContext' | 'store'>;
 const leadersAtLastLook = new WeakMap<TrackedStore, Roles>();
 
 /**
- * Signs the removals of such members again: see `findBackUnheard`. Each Admin's device does so once it knows both
- * words. What they sign follows what it ends, so all say the same.
+ * Signs removals again that somebody has undone unheard, or that rest on the word of somebody who has left: see
+ * `findBackUnheard` and `findLeavers`. Each Admin's device does so once it knows of both. What they sign follows what
+ * it ends, so all say the same.
  */
-export async function renewUnheardRemovals(context: SyncContext): Promise<void> {
+export async function renewRemovals(context: SyncContext): Promise<void> {
   const { dataContext, store } = context;
   const { userContext, dataContextId: groupId } = dataContext;
   // To ask for its authority would open a group again that the user has just removed.
@@ -74,13 +80,61 @@ export async function renewUnheardRemovals(context: SyncContext): Promise<void> 
   const ownRole = authority.roles.get(userContext.userId) ?? GroupMemberRole.None;
   if (ownRole < GroupMemberRole.Admin || leadersAtLastLook.get(store) === leaders) return;
   const members = GroupMembers(dataContext);
+  const membershipOf = (userId: string) => members.findOne(membershipFilter({ groupId, userId }));
   for (const userId of await findBackUnheard(context)) {
     await context.exclusively(async () => {
-      const member = await members.findOne(membershipFilter({ groupId, userId }));
+      const member = await membershipOf(userId);
       if (member && ownRole >= member.role && !isOver(member)) await members.renewRemoval(member);
     });
   }
+  for (const { key, userId } of await findLeavers(context)) {
+    if (ownRole < (leaders.get(key) ?? GroupMemberRole.None)) continue;
+    await context.exclusively(async () => {
+      const member = await membershipOf(userId);
+      if (member && signedByKey(member) === key) await endWordOf(member, members, authority);
+    });
+  }
   leadersAtLastLook.set(store, leaders);
+}
+
+/**
+ * An Admin's word outlives their farewell, so that whomever they had removed stays out. They could go on removing
+ * others with it. So we sign for those removals, and then for theirs. Of those who are in the group, whoever was let in
+ * by others stays, in the role that the leaver has given them.
+ */
+async function endWordOf(
+  leaver: GroupMember,
+  members: GroupMembersTable,
+  authority: GroupAuthority,
+): Promise<void> {
+  const key = signedByKey(leaver);
+  const isInByOthers = async (row: GroupMember) => {
+    const versions = await pastVersionsOf(members, row.groupMemberId);
+    const removedAt = removedBefore(row, versions) ?? Number.POSITIVE_INFINITY;
+    return versions.some((version) => {
+      const { signerRole = 0 } = groupSigner(authority, version) ?? {};
+      return (version.signedAt ?? 0) > removedAt && mayGrant(signerRole, version.role);
+    });
+  };
+  for (const row of await members.list({ groupId: leaver.groupId })) {
+    if (signedByKey(row) !== key || row.userId === leaver.userId) continue;
+    const isKept = !isOver(row) && (await isInByOthers(row));
+    // Without rows of their own, whatever these people had been before would come to count again.
+    await (isKept ? members.signAndSave(row, UNASKED) : members.renewRemoval(row));
+  }
+  await members.renewRemoval(leaver);
+}
+
+/** Whoever has given up their role by their own word, which still counts: see `endWordOf`. */
+async function findLeavers(group: GroupStore): Promise<{ key: string; userId: string }[]> {
+  const { byUserId, userIdsOfAdmins } = await MembershipVersions.of(group.store);
+  const { authority, leaders } = await Memberships.of(group, []);
+  return [...userIdsOfAdmins].flatMap((userId) => {
+    const versions = membershipAmong(byUserId.get(userId) ?? [], authority);
+    const { key, signingKey } = countedVersions(versions, leaders).at(-1) ?? {};
+    const hasLeft = key !== undefined && key === signingKey && !authority.signersByKey.has(key);
+    return hasLeft ? { key, userId } : [];
+  });
 }
 
 /** The members who are back only because somebody who had not heard of their removal has made them an Admin. */
@@ -89,13 +143,18 @@ export async function findBackUnheard(group: GroupStore): Promise<string[]> {
   const { byUserId, userIdsOfAdmins, userIdsOfReturned } = known;
   if (userIdsOfReturned.size === 0) return [];
   const { authority, leaders } = await Memberships.of(group, []);
+  const countedOf = (userId: string) =>
+    countedVersions(membershipAmong(byUserId.get(userId) ?? [], authority), leaders);
   const adminsSince = [...userIdsOfAdmins]
-    .flatMap((userId) => byUserId.get(userId) ?? [])
+    .flatMap(countedOf)
     .filter(({ role }) => role >= GroupMemberRole.Admin)
     .map(({ signedAt }) => signedAt);
   return [...userIdsOfReturned].filter((userId) => {
-    const versions = membershipAmong(byUserId.get(userId) ?? [], authority);
-    return isBackUnheard(countedVersions(versions, leaders), adminsSince);
+    const counted = countedOf(userId);
+    const present = counted.at(-1)?.role ?? GroupMemberRole.None;
+    // An Admin could date the removal of an Owner from before they were one, and have us sign it.
+    const byEquals = counted.filter(({ signingKey }) => (leaders.get(signingKey) ?? 0) >= present);
+    return isBackUnheard(byEquals, adminsSince);
   });
 }
 

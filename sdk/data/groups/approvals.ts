@@ -1,6 +1,5 @@
 import type { DataContext } from '../../context/data-context';
 import { getPublicKeyFromObjectSignature, signedByKey } from '../../crypto/signatures';
-import { escapeFilterText } from '../../orm/query/filter-operands';
 import { ASKED, UNASKED } from '../../orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { followerOf } from '../authority/followers';
@@ -9,7 +8,6 @@ import { authorityTables } from '../authority/tables';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import type { MembershipChange } from './members';
-import { hasLeft, isOver } from './membership';
 import { takeBackPublicRole } from './public-role';
 
 // What members sign counts only while they have the role for it.
@@ -96,29 +94,4 @@ async function endApprovals(
     const removal = { ...row, deleted, role: GroupMemberRole.None };
     await members.signAndSave(removal, { ...ASKED, endsApprovals: true });
   }
-}
-
-/**
- * An Admin's word outlives their farewell, so that whomever they had removed stays out. They could go on removing
- * others with it. It ends, and we sign for those removals, once somebody decides otherwise: lets in whom they had
- * removed, or the leaver, but not as an Admin.
- */
-export async function endWordOfLeaver(group: DataContext, change: MembershipChange): Promise<void> {
-  const { members } = authorityTables(group);
-  const groupId = group.dataContextId;
-  const userId = escapeFilterText(change.userId);
-  const removal = await members.findOne({ groupId, userId });
-  if (!removal || !isOver(removal)) return;
-  const publicKey = escapeFilterText(signedByKey(removal) ?? '');
-  const leaver = await members.findOne({ groupId, publicKey });
-  if (!leaver || !hasLeft(leaver)) return;
-  const isOwn = leaver.userId === change.userId;
-  if (!isOwn && isOver(change)) return; // we are just signing for that removal
-  const hasSameKey = (change.publicKey ?? leaver.publicKey) === leaver.publicKey;
-  if (isOwn && hasSameKey && change.role >= GroupMemberRole.Admin) return;
-  // As in `endApprovals`.
-  for (const row of await members.list({ groupId })) {
-    if (signedByKey(row) === leaver.publicKey && !hasLeft(row)) await members.renewRemoval(row);
-  }
-  if (!isOwn) await members.renewRemoval(leaver);
 }

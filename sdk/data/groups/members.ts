@@ -29,7 +29,7 @@ import {
   type Unsigned,
 } from '../signing/signed-save';
 import { defineSystemTable } from '../system-table';
-import { endWordOfLeaver, settleApprovals, takesApprovals } from './approvals';
+import { settleApprovals, takesApprovals } from './approvals';
 import { isOver, markedAsReturn } from './membership';
 import { hasVersions } from './versions-source';
 
@@ -91,9 +91,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     if (await this.#demotesFounder(member)) throw new Error(FOUNDER_STAYS);
     if (await this.endsOwnRole(member)) throw new Error(ENDS_OWN_ROLE);
     if (this.groupId) {
-      const group = await dataContextOfTable(this);
-      await settleApprovals(group, member, endsApprovals);
-      await endWordOfLeaver(group, member);
+      await settleApprovals(await dataContextOfTable(this), member, endsApprovals);
     }
     const signer = signerSlot.get();
     const stored =

@@ -24,7 +24,7 @@ const SIGNED_AFTER_MS = {
 
 /** More changes that follow each other apart from everybody are not looked for. */
 const MAX_CHANGES = 10;
-/** So often may the program have signed one again. */
+/** So often may the program have signed either version again. */
 const MAX_RENEWALS = 10;
 
 export function isSignedUnaskedAfter(earlier: Signed, later: Signed): boolean {
@@ -49,8 +49,8 @@ export function timeOfChangeTo(...seen: readonly Signed[]): number {
 
 /** Whether the date is that of a change to what was signed at `seenAt`, or to such a change. */
 export function isTimeOfChangeTo(seenAt: number, signedAt: number): boolean {
-  const passedMs = signedAt - seenAt;
+  const passedMs = signedAt - seenAt + MAX_RENEWALS;
   const changes = Math.floor(passedMs / SIGNED_AFTER_MS.change);
   const renewals = passedMs % SIGNED_AFTER_MS.change;
-  return changes >= 1 && changes <= MAX_CHANGES && renewals < MAX_RENEWALS;
+  return changes >= 1 && changes <= MAX_CHANGES && renewals < 2 * MAX_RENEWALS;
 }
