@@ -31,7 +31,7 @@ const RESTORING = { restoreIfDeleted: true };
 
 /** What the program refuses to its user, too, and what a removed member can no longer read. */
 const REFUSAL =
-  /not authorized|isn't a Writer|end your own|founder's role|go with your role|No signed profile|not shared/;
+  /not authorized|isn't a Writer|end your own|founder's role|go with your role|No signed profile|not shared|belongs to another package/;
 
 /** A group whose members decide about each other and its apps, each on their own, and meet at times. */
 class GroupHistory {
