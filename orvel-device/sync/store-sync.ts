@@ -143,8 +143,14 @@ export class StoreSync {
   }
 
   /** For a peer that offers this store but may not read it here. */
-  fetchRekeyedProfile(peer: SyncPeer): Promise<void> {
-    return fetchRekeyedProfile(this.#context, this.#remote(peer));
+  async fetchRekeyedProfile(peer: SyncPeer): Promise<void> {
+    this.#pullCount++; // it needs all that comes before anything is judged anew
+    try {
+      await fetchRekeyedProfile(this.#context, this.#remote(peer));
+    } finally {
+      this.#pullCount--;
+      this.#settleSoon();
+    }
   }
 
   /** For the same, if this store has lost what lets them read it. */

@@ -1,4 +1,6 @@
 import type { DataContext } from '../context/data-context';
+import { GroupMembers, membershipFilter } from '../data/groups/members';
+import { hasLeft } from '../data/groups/membership';
 import { dropGreeting, findGrantedKey } from '../data/users/on-record';
 import {
   hasSignedUserAnchors,
@@ -9,7 +11,7 @@ import {
   sameUserIdentity,
 } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
-import { writeNotAuthorized } from '../data/write-check';
+import { writeNotAuthorized, writeNotProven } from '../data/write-check';
 import { askBeside } from '../key-resolution/ask-beside';
 import { resolveUserRowChange } from '../key-resolution/user-row-guard';
 import type { TableWriteCheck } from '../orm/types';
@@ -38,6 +40,12 @@ export const checkUser: TableWriteCheck<User> = async (stored, incoming, options
     stored && (grantedKey ? isProfileOf(grantedKey, stored) : sameUserIdentity(stored, incoming));
   const existing = isBinding ? stored : undefined;
   if (existing && replacesKeyOf(existing, incoming)) throw refusal('the user has a newer key');
+  // Their farewell counts by the key that has signed it. Under the next one they would be in the group again, and so
+  // would whomever they had removed.
+  const isNewKey = existing && !sameUserIdentity(existing, incoming);
+  if (isNewKey && (await hasLeftGroup(dataContext, recordId))) {
+    throw writeNotProven('Users', 'somebody who has left the group has a new key');
+  }
   const personalContext = dataContext.userContext.userDataContext;
   const record = await recordOf(incoming, personalContext);
   const isOwn = recordId === personalContext.userContext.userId;
@@ -63,6 +71,12 @@ export const checkUser: TableWriteCheck<User> = async (stored, incoming, options
     throw refusal("an unsigned profile can't replace a signed one");
   }
 };
+
+async function hasLeftGroup(group: DataContext, userId: string): Promise<boolean> {
+  const about = { groupId: group.dataContextId, userId };
+  const member = await GroupMembers(group).findOne(membershipFilter(about));
+  return !!member && hasLeft(member);
+}
 
 /** What we know ourselves of that user, once a stranger's greeting has made way. */
 async function recordOf(incoming: User, personal: DataContext): Promise<User | undefined> {

@@ -7,15 +7,21 @@ import {
   groupMembersTableName,
   membershipFilter,
 } from '../../../sdk/data/groups/members';
+import { resignGroupAuthority } from '../../../sdk/data/groups/re-sign';
+import { Users, writeResolvedUserKey } from '../../../sdk/data/users/users';
+import { setAnchorFetcher } from '../../../sdk/key-resolution/anchor-hooks';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../../sdk/util/ids';
+import { anchorAt, anchored, listing } from '../../../test/support/anchors';
 import { openGroupStore } from '../../../test/support/group-store';
 import {
   addMember,
   foundGroup,
+  type Identity,
   joinGroup,
   newIdentity,
   openPerson,
+  rotated,
   signedMembership,
 } from '../../../test/support/people';
 import { converge, forgeChange } from '../../../test/support/synced-stores';
@@ -66,4 +72,64 @@ test('the last word on a member stands everywhere, though an Admin had put them 
   await a.receive([changeTo(third), end], wim.user);
   await converge(a, b);
   assert.deepEqual(await rolesOf(dan.userId), [None, None]);
+});
+
+test('nobody is back because whoever had removed them has a new key, or because they have left and have one', async () => {
+  const identities = ['Ann', 'Ben', 'Eve'].map((name) =>
+    anchored(newIdentity(name), anchorAt(name)),
+  );
+  const latest = new Map(identities.map((identity) => [identity.userId, identity]));
+  setAnchorFetcher(async (_anchor, userId) => listing(latest.get(userId)!, 0));
+  const [ann, ben, eve] = [
+    await openPerson(identities[0]),
+    await openPerson(identities[1]),
+    await openPerson(identities[2]),
+  ];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const a = await openGroupStore(ann, groupId);
+  await joinGroup(group, ben, Admin);
+  await joinGroup(group, eve, Admin);
+  const [b, e] = [await openGroupStore(ben, groupId), await openGroupStore(eve, groupId)];
+  const [dan, fay] = [newIdentity('Dan'), newIdentity('Fay')];
+  for (const one of [dan, fay]) await addMember(group, one, Writer);
+  for (const one of [b, e]) await one.pullFrom(a);
+  const idOf = ({ userId }: Identity) => deterministicGroupMemberId(groupId, userId);
+  await GroupMembers(b.dataContext).delete(idOf(dan));
+  await GroupMembers(e.dataContext).delete(idOf(fay));
+  const farewell = {
+    ...(await GroupMembers(e.dataContext).get(idOf(eve)))!,
+    role: None,
+    deleted: true,
+  };
+  await GroupMembers(e.dataContext).signAndSave(farewell, { endsApprovals: true });
+  for (const one of [b, e]) await a.pullFrom(one);
+  const members = GroupMembers(group);
+  const rolesNow = () => Promise.all([dan, fay, eve].map(({ userId }) => members.roleOf(userId)));
+  assert.deepEqual(await rolesNow(), [None, None, None]);
+
+  for (const [store, before] of [
+    [b, ben],
+    [e, eve],
+  ] as const) {
+    const next = rotated(before);
+    latest.set(next.userId, next);
+    await writeResolvedUserKey(store.dataContext, { ...next.user });
+    const change = { signedByKey: before.keys.publicKey, secretKey: next.keys.secretKey };
+    await resignGroupAuthority(store.dataContext, change);
+    const isMember = store === b;
+    const peer = { ...store.asPeerOf(a), ...(isMember && { publicKey: next.keys.publicKey }) };
+    // The anchors are asked beside the first try.
+    for (let round = 0; round < 3; round++) {
+      await a.sync.fetchRekeyedProfile(peer);
+      await a.sync.fetchLostGrants(peer);
+      await delay(50);
+      await a.sync.settle();
+    }
+    const known = await Users(group).get(next.userId);
+    assert.equal(known?.publicKey === next.keys.publicKey, isMember);
+    assert.deepEqual(await rolesNow(), [None, None, None]);
+  }
+  await addMember(group, latest.get(eve.userId)!, Reader);
+  assert.equal(await members.roleOf(eve.userId), Reader);
 });
