@@ -10,11 +10,10 @@ interface Signed {
 const SIGNED_AFTER_MS = {
   /** By the program, to sign it again or to take it back. This is what `UNASKED` comes to. */
   unasked: 1,
-  /**
-   * The least for a removal by a person. It comes before any change of what it ends, and is not `unasked`, or what
-   * others had given would be given back.
-   */
-  removal: 500,
+  /** The least for a removal by a person. Were it `unasked`, what others had given would be given back. */
+  removal: 2,
+  /** For a removal that the program signs again. It comes before any change of what it ends. */
+  renewedRemoval: 500,
   /**
    * By a person who changes what they saw, such as a role or a description. It yields to what others have decided
    * since, and not to what the program signs again.
@@ -33,13 +32,13 @@ export function isSignedUnaskedAfter(earlier: Signed, later: Signed): boolean {
 
 /** Now, or at once after what others have signed whose clocks are ahead. */
 export function timeOfRemoval(...known: readonly Signed[]): number | undefined {
-  const earliest = Math.max(...known.map(timeOfRenewedRemoval));
+  const earliest = Math.max(...known.map(({ signedAt = 0 }) => signedAt + SIGNED_AFTER_MS.removal));
   return earliest > Date.now() ? earliest : undefined;
 }
 
 /** For a removal that another role has undone unheard, and that an Admin's device signs again. */
 export function timeOfRenewedRemoval({ signedAt = 0 }: Signed): number {
-  return signedAt + SIGNED_AFTER_MS.removal;
+  return signedAt + SIGNED_AFTER_MS.renewedRemoval;
 }
 
 export function timeOfChangeTo(...seen: readonly Signed[]): number {
