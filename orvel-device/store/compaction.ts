@@ -14,6 +14,11 @@ const IS_KEPT = `tableName = '${MEMBERS_TABLE}' OR tableName = 'Packages' AND re
   (SELECT recordId FROM ChangeTrackingV2
     WHERE tableName = 'Packages' AND supersededAt IS NULL AND op = 'delete')`;
 
+/** Others still have it active, since what has replaced it did not leave this device. */
+const STANDS_ELSEWHERE = `appliedAt <= ? AND EXISTS (SELECT 1 FROM ChangeTrackingV2 AS later
+  WHERE later.tableName = ChangeTrackingV2.tableName AND later.recordId = ChangeTrackingV2.recordId
+    AND later.supersededAt IS NULL AND later.appliedAt > ?)`;
+
 /** Runs one piece of the work, when it is its turn to write. */
 type InTurn = <Result>(piece: () => Promise<Result>) => Promise<Result>;
 const atOnce: InTurn = (piece) => piece();
@@ -23,25 +28,29 @@ export async function compactDatabase(
   store: TrackedStore,
   beforeTimestamp = store.now() - KEPT_HISTORY_MS,
 ): Promise<void> {
-  await deleteSupersededChanges(store, beforeTimestamp);
+  await deleteSupersededChanges(store, { before: beforeTimestamp });
   await releaseFreeSpace(store);
 }
 
-/** The space stays with the file, which fills it again. */
+/**
+ * The space stays with the file, which fills it again. What others still go by stays too: its date may turn out to be
+ * far ahead, and then that of its successor here must lie above it.
+ */
 export async function deleteOldHistory(store: TrackedStore, inTurn: InTurn): Promise<void> {
-  await deleteSupersededChanges(store, store.now() - KEPT_HISTORY_MS, inTurn);
+  const before = store.now() - KEPT_HISTORY_MS;
+  await deleteSupersededChanges(store, { before, inTurn, sharedUpTo: store.sharedUpTo });
 }
 
 export async function deleteSupersededChanges(
   store: TrackedStore,
-  before = HELD,
-  inTurn = atOnce,
+  { before = HELD, inTurn = atOnce, sharedUpTo = Number.POSITIVE_INFINITY } = {},
 ): Promise<void> {
   // Devices that have read to the end of the log stand there. Without it they would begin anew.
   const end = store.log.latestAppliedAt();
-  const condition = `tableName = ? AND supersededAt < ? AND appliedAt <> ? AND NOT (${IS_KEPT})`;
+  const condition = `tableName = ? AND supersededAt < ? AND appliedAt <> ? AND NOT (${IS_KEPT})
+    AND NOT (${STANDS_ELSEWHERE})`;
   for (const tableName of store.log.tableNames()) {
-    const params = [tableName, Math.min(before, HELD), end];
+    const params = [tableName, Math.min(before, HELD), end, sharedUpTo, sharedUpTo];
     await deleteChangesWhere(store, condition, params, inTurn);
   }
 }

@@ -496,6 +496,24 @@ test('an edit under a wrong clock counts over the one before, whose history went
   assert.equal((await b.notes.get(one))?.title, 'second');
 });
 
+test('an edit on one of two devices that were ahead for weeks counts over the one before, which both had', async () => {
+  const day = 24 * 60 * MINUTE_MS;
+  let offsetMs = 365 * day;
+  const options = { storeOptions: { now: () => Date.now() + offsetMs } };
+  const [a, b] = [await openNotes(options), await openNotes(options)];
+  await a.notes.save({ noteId: one, title: 'new' });
+  await a.notes.save({ noteId: one, title: 'first' });
+  await converge(a.store, b.store);
+  await b.notes.save({ noteId: one, title: 'second' });
+  offsetMs += 30 * day;
+  await b.store.sync.deleteOldHistoryIfDue();
+  offsetMs = 30 * day;
+  for (const { store } of [a, b]) await store.sync.correctClock(); // as each minute
+  await converge(a.store, b.store);
+  assert.equal((await a.notes.get(one))?.title, 'second');
+  assert.deepEqual(await a.store.digest(), await b.store.digest());
+});
+
 test('two devices whose clocks are both behind leave the changes they share as they are', async () => {
   let offsetMs = 0;
   const options = { storeOptions: { now: () => Date.now() + offsetMs } };
