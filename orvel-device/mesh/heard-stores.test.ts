@@ -64,6 +64,18 @@ test('a store is heard once another device has been read, to the end, since the 
   assert.equal(await heard.has([userId]), false);
 });
 
+test('what a clock that was set ahead takes for over waits until the clock of another device agrees', async (t) => {
+  const { userId, read, start, meet } = await openDevice(t);
+  const day = 86_400_000;
+  const heard = start();
+  await meet(userId);
+  read.notify(userId, userId);
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 30 * day });
+  assert.equal(await heard.has([userId], 23 * day), false);
+  read.notify(userId, userId);
+  assert.equal(await heard.has([userId], 23 * day), true);
+});
+
 test('a member whose log never ends keeps nothing waiting for ever', async (t) => {
   const { userId, read, pull, start, meet } = await openDevice(t);
   await meet(userId);

@@ -35,8 +35,11 @@ export interface HeardStoresHost {
 }
 
 interface Reads {
+  /** By the clock that nobody sets. */
   readonly firstAt: number;
   readonly lastAt: number;
+  /** By the system time, with which that of the other device agreed. */
+  readonly lastDate: number;
   /** The users whose devices it was read from. */
   readonly userIds: ReadonlySet<string>;
 }
@@ -48,7 +51,6 @@ interface Reads {
  */
 export class HeardStores {
   readonly #host: HeardStoresHost;
-  /** By the clock that nobody sets. */
   readonly #readsByStoreId = new Map<string, Reads>();
   readonly #awaitedIds = new Set<string>();
   readonly #heard = new Listeners<[storeId: string]>('A listener to heard stores failed:');
@@ -66,7 +68,10 @@ export class HeardStores {
     ];
   }
 
-  /** With `withinMs`, they must have been read so recently: for what has come up long after the start. */
+  /**
+   * With `withinMs`, they must have been read so recently: for what has come up long after the start. If the system
+   * time has been set ahead since, it may be wrong, and it has not come up at all until another device agrees.
+   */
   async has(storeIds: readonly string[], withinMs = Number.POSITIVE_INFINITY): Promise<boolean> {
     for (const storeId of storeIds) {
       if (await this.#hasHeard(storeId, withinMs)) continue;
@@ -115,7 +120,7 @@ export class HeardStores {
   async #hasHeard(storeId: string, withinMs: number): Promise<boolean> {
     const isBeingRead = this.#isBeingRead(storeId);
     const read = this.#readsByStoreId.get(storeId);
-    if (!isBeingRead && read && performance.now() - read.lastAt <= withinMs) return true;
+    if (!isBeingRead && read && ageOf(read) <= withinMs) return true;
     const { waitedMs = 0 } = (await this.#waits.get(storeId)) ?? {};
     if (waitedMs >= LONGEST_WAIT_MS) return true;
     return !isBeingRead && !(await this.#hasOtherReaders(storeId));
@@ -177,7 +182,8 @@ export class HeardStores {
     const mayHaveWaited = !before || this.#awaitedIds.has(storeId);
     const lastAt = performance.now();
     const userIds = new Set(before?.userIds).add(userId);
-    this.#readsByStoreId.set(storeId, { firstAt: before?.firstAt ?? lastAt, lastAt, userIds });
+    const firstAt = before?.firstAt ?? lastAt;
+    this.#readsByStoreId.set(storeId, { firstAt, lastAt, lastDate: Date.now(), userIds });
     if (!before?.userIds.has(userId)) this.#endWaitForAdmins(storeId, userId);
     if (mayHaveWaited) this.#write((waits) => waits.delete(storeId, UNASKED));
     if (this.#isBeingRead(storeId) || !this.#awaitedIds.delete(storeId)) return;
@@ -212,6 +218,10 @@ export class HeardStores {
       .then(() => work(this.#waits))
       .catch((error) => console.error('Could not note how long a store was waited for:', error));
   }
+}
+
+function ageOf({ lastAt, lastDate }: Reads): number {
+  return Math.max(performance.now() - lastAt, Date.now() - lastDate);
 }
 
 /** It is counted apart: a Writer's device may come every day. */

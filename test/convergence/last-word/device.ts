@@ -66,8 +66,8 @@ export class Device {
   /** Only once its user has to do with files. */
   #chunks: HostChunkStorage | undefined;
   #files: FileService | undefined;
-  /** When each store was last read from another device since the start, by the true time. */
-  readonly #readAt = new Map<string, number>();
+  /** When each store was last read from another device since the start, by the true time and by this device's. */
+  readonly #readAt = new Map<string, readonly [trueTime: number, time: number]>();
   /** One that was broken off. */
   #rotation: Rotation | undefined;
   #commitsBeforeKill = Number.POSITIVE_INFINITY;
@@ -95,8 +95,9 @@ export class Device {
     const heard = {
       has: async (storeIds: readonly string[], withinMs = Number.POSITIVE_INFINITY) =>
         storeIds.every((id) => {
-          const readAt = this.#readAt.get(id);
-          return readAt !== undefined && this.#world.time - readAt <= withinMs;
+          const [trueTime, time] = this.#readAt.get(id) ?? [];
+          if (trueTime === undefined || time === undefined) return false;
+          return Math.max(this.#world.time - trueTime, this.now() - time) <= withinMs;
         }),
       hasFromAdmin: async (groupId: string) => this.#readAt.has(groupId),
     };
@@ -351,7 +352,7 @@ export class Device {
       const isRead = await this.run(() => store.meet(source, isOffered, line));
       if (isChecked) await this.run(() => store.sync.repairGap(source.asPeerOf(store, line)));
       if (isRead) {
-        this.#readAt.set(store.dataContext.dataContextId, this.#world.time);
+        this.#readAt.set(store.dataContext.dataContextId, [this.#world.time, this.now()]);
         for (const act of other.#known[name]) this.#known[name].add(act);
       } else isAll = false;
     };
