@@ -7,17 +7,22 @@ import { Packages } from '../data/packages/packages';
 import { AS_FIRST_NOTE, UNASKED } from '../orm/unasked';
 import { orvelSystemPackageId } from '../system/ids';
 import { errorMessage } from '../util/errors';
+import { providesContract } from './requirements';
 
 /**
  * Of several packages that offer one contract, the one that answered first goes on, on all devices and whichever
- * starts first: its users' rows are there. Another takes over once that one is disabled or gone.
+ * starts first: its users' rows are there. Another takes over once that one is disabled or gone, or offers it no more.
  */
 export async function settleProviders(
   dataContext: DataContext,
   registry: ContractRegistry,
-  contracts: readonly ContractVersion[],
+  packageId: string,
 ): Promise<void> {
-  for (const { contractId, version } of contracts) {
+  const { provides = [] } = runningVersionOf(dataContext, packageId) ?? {};
+  const choices = await ContractProviders(dataContext)
+    .list({ providerPackageId: packageId })
+    .catch(() => []); // a damaged store says so elsewhere
+  for (const { contractId, version } of [...provides, ...choices]) {
     const ids = registry.getRegisteredProviderIds(contractId, version);
     // Any Writer can store a choice, which must lead nobody past the system.
     if (ids.length < 2 || ids.includes(orvelSystemPackageId)) continue;
@@ -37,7 +42,9 @@ async function settle(
   const chosen = await providers.get(contractProviderId);
   if (chosen && registry.setActiveProvider(contractId, version, chosen.providerPackageId)) return;
   const chosenRow = chosen && (await Packages(dataContext).get(chosen.providerPackageId));
-  if (chosenRow && !chosenRow.disabled) return; // it is still starting
+  const running = chosenRow && runningVersionOf(dataContext, chosenRow.packageId);
+  const hasDropped = running && !providesContract(running.provides, contractId, version);
+  if (chosenRow && !chosenRow.disabled && !hasDropped) return; // it is still starting
   const providerPackageId = registry.getProviderPackageId(contractId, version);
   if (!providerPackageId) return;
   const choice = { contractProviderId, contractId, version, providerPackageId, isActive: true };
@@ -45,4 +52,8 @@ async function settle(
     { ...choice, registeredAt: new Date().toISOString() },
     chosen ? UNASKED : AS_FIRST_NOTE,
   );
+}
+
+function runningVersionOf({ packageLoader }: DataContext, packageId: string) {
+  return packageLoader?.getPackageRuntimeState(packageId)?.running;
 }

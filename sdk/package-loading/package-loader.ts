@@ -292,8 +292,7 @@ export class PackageLoader implements IPackageLoader {
     const services = { dataContext: this.#dataContext, running: this.#running, board: this.#board };
     const guard = this.#turns.guardLoad(row.packageId);
     const instance = await new PackageLoad(services, row, options, guard).run();
-    const { provides = [] } = this.#board.get(row.packageId)?.running ?? {};
-    if (instance) await settleProviders(this.#dataContext, this.contractRegistry, provides);
+    if (instance) await settleProviders(this.#dataContext, this.contractRegistry, row.packageId);
     return instance;
   }
 
