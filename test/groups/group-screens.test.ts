@@ -206,6 +206,8 @@ test("typed edits outlive a visit to another tab, and their save keeps another A
   await ann.field('Name:').fill('Chamber choir');
   await ann.goTo('console-logs');
   await ann.button('Identity').click();
+  const question = await dialogOf(ann, () => ann.link('Back to groups').click(), 'Cancel');
+  assert.match(question, /Leave the page all the same\?$/);
 
   await bob.field('Description').fill('Sings_on (Mondays)');
   await icon.fill('bi-music-note-beamed');
