@@ -80,9 +80,7 @@ export function keyTools(session: KeySession, accessLevel: AccessLevel): SystemT
       return { status: 'contested' };
     }),
     acceptRecovery: tool(async ({ userId, pendingKey }) => {
-      const { userContext } = await account();
-      await acceptRecovery(userContext.userDataContext, userId, pendingKey);
-      getDeviceRuntime(userContext).mailbox.startOver(); // they may have written under it
+      await acceptRecovery((await account()).userContext.userDataContext, userId, pendingKey);
       return { status: 'accepted' };
     }),
 

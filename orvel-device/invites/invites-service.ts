@@ -6,6 +6,7 @@
  */
 import type { InviteResult } from '../../sdk/contracts/system/invites-shape';
 import type { Invite } from '../../sdk/data/invites';
+import { recoveryNoticesOf } from '../../sdk/key-resolution/recovery-notices';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutOutsideText } from '../../sdk/util/outside-text';
 import { unrefTimer } from '../../sdk/util/timers';
@@ -57,6 +58,7 @@ export class InvitesService {
     this.#stops.push(
       () => clearInterval(upkeep),
       () => changes.unsubscribe(),
+      this.#followRecoveries(),
       this.#heard.onHeard(() => this.#keepUp()),
       network.connectionManager.onLinkOpened((link) => this.#serve(link)),
       network.connectionManager.cloudServer.onConnected(() => {
@@ -120,6 +122,17 @@ export class InvitesService {
     const { isDeferred, reply } = await this.inTurn((context) => applyMessage(context, received));
     if (reply) this.#inBackground(this.#courier.deliver(reply, sender));
     return !isDeferred;
+  }
+
+  /** What somebody has sent under a recovered key may have been left in the mailbox until that key counts. */
+  #followRecoveries(): () => void {
+    const notices = recoveryNoticesOf(this.context.userContext);
+    let count = notices().length;
+    const changes = notices.subscribe(({ length }) => {
+      if (length < count) this.#mailbox.startOver();
+      count = length;
+    });
+    return () => changes.dispose();
   }
 
   #keepUp(): void {
