@@ -29,45 +29,48 @@ export async function withdrawGrant(
   reason: 'declined' | 'revoked' | 'expired',
 ): Promise<void> {
   const { userContext } = context;
-  const { groupId, counterpart } = invite;
+  const { groupId, counterpart, createdAt } = invite;
   if (!groupId || !counterpart) return;
   const known = await readMembership(userContext, groupId, counterpart.userId);
   if (!known || isOver(known.member)) return;
-  const { authority, group, member } = known;
+  const { authority, group, member, versions } = known;
   // Whoever has recovered may have been let in again, under a key that has nothing to do with this invite.
   const isCounted = authority.roles.get(counterpart.userId);
   if (isCounted && !(await goesWithKeyOf(userContext, authority, counterpart))) return;
   const isHere = await hasCome(group, counterpart.userId);
   // They may have accepted, though the word has not reached this device.
   if (reason === 'expired' && isHere) return;
-  const beside = await givenBeside(context, invite, known);
-  // Whoever revokes an invite that nobody has answered ends it, also if another Admin has changed its role.
-  const isLetInByOthers = beside.byOthers && (isHere || reason !== 'revoked');
-  if (isLetInByOthers || beside.byUs) return;
+  const removedAt = removedBefore(member, versions) ?? createdAt.getTime();
+  if (await hasAcceptedAnother(context, invite, removedAt)) return;
+
   // Others may have let them in since, though this device has yet to hear of it. To revoke is a decision of now.
-  await GroupMembers(group).delete(member, reason === 'revoked' ? ASKED : UNASKED);
+  const options = reason === 'revoked' ? ASKED : UNASKED;
+  // Whoever revokes an invite that nobody has answered ends it, also if another Admin has changed its role.
+  if (isHere || reason !== 'revoked') {
+    // Somebody has decided on the role since, perhaps an Admin of whom this device has yet to hear.
+    if (!known.isSignedByUs(member)) return;
+    const [given] = grantsOfOthers(known, removedAt);
+    const isOfInvite = (member.signedAt ?? 0) <= createdAt.getTime();
+    if (given && isOfInvite && given.role !== member.role) {
+      await GroupMembers(group).signAndSave({ ...member, role: given.role }, options);
+    }
+    if (given) return;
+  }
+  await GroupMembers(group).delete(member, options);
 }
 
-/**
- * Who else has let the person in since they were last removed. Two Admins may have invited them, or two devices of
- * one, before they heard of each other.
- */
-async function givenBeside(
+/** Two devices of the user may have invited the person before they heard of each other. */
+async function hasAcceptedAnother(
   { rows }: InviteContext,
   { groupId, counterpart, createdAt }: Invite,
-  known: KnownMembership,
-): Promise<{ byOthers: boolean; byUs: boolean }> {
-  const { member, versions } = known;
-  const removedAt = removedBefore(member, versions) ?? createdAt.getTime();
-  // This device may have yet to hear of the Admin who has signed what stands.
-  const byOthers = !known.isSignedByUs(member) || grantsOfOthers(known, removedAt).length > 0;
+  removedAt: number,
+): Promise<boolean> {
   const accepted = await rows.table.list({ groupId, status: 'accepted' });
-  const byUs = accepted.some(({ counterpart: other, resolvedAt = 0 }) => {
+  return accepted.some(({ counterpart: other, resolvedAt = 0 }) => {
     // What was accepted under a lost key lets nobody in under the next one.
     const since = other?.publicKey === counterpart?.publicKey ? removedAt : +createdAt;
-    return other?.userId === member.userId && +resolvedAt > since;
+    return other?.userId === counterpart?.userId && +resolvedAt > since;
   });
-  return { byOthers, byUs };
 }
 
 /**

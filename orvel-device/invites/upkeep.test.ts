@@ -254,6 +254,7 @@ test('to take back an invite ends only what it gave, and a grant without its inv
   async function admitted(
     form: Pick<Invite, 'direction' | 'mode' | 'parentInviteId'>,
     before?: string,
+    role: GroupMemberRole = Writer,
   ) {
     const bob = newIdentity('Bob');
     await Users(ann.personal).save({ ...bob.user });
@@ -267,7 +268,7 @@ test('to take back an invite ends only what it gave, and a grant without its inv
     const { publicKey, publicBoxKey } = bob.keys;
     const counterpart = { userId: bob.userId, publicKey, publicBoxKey };
     const nonce = newInviteNonce();
-    const about = { groupId, role: Writer };
+    const about = { groupId, role };
     await admit(context, { ...about, joiner: counterpart, inviteNonce: nonce });
     const expiresAt = new Date(Date.now() + 60_000);
     const terms = {
@@ -289,7 +290,7 @@ test('to take back an invite ends only what it gave, and a grant without its inv
     ['removed', 'revoked', None],
     ['removed', 'declined', None],
   ] as const) {
-    const invite = await admitted({ direction: 'out', mode: 'direct' }, before);
+    const invite = await admitted({ direction: 'out', mode: 'direct' }, before, Admin);
     const { counterpart: sender, nonce: inviteNonce } = invite;
     const row = await rows.add({ ...invite, inviteId: inviteIdOf.issued(inviteNonce) });
     const message = { kind: 'invite-decline', inviteNonce, by: sender } as const;
