@@ -44,13 +44,24 @@ interface Turn extends Payer {
 /** What each has taken of the time that they share. */
 class TakenTime {
   readonly #msByTaker = new BoundedMap<unknown, number>(MAX_ACCOUNTS);
-  /** Those whose last turn was short. */
+  /** What their last turn has cost, with all its later steps. */
+  readonly #lastTurnMsByTaker = new BoundedMap<unknown, number>(MAX_ACCOUNTS);
+  /** Those whose last turn had no long step. */
   readonly #quickTakers = new BoundedMap<unknown, true>(MAX_ACCOUNTS);
-  /** What counts as taken at least: nobody saves up time by being silent. */
-  #leastMs = 0;
+  /** What counts as taken for whoever begins to wait: nobody saves up time by being silent. */
+  #startMs = 0;
 
-  by(taker: unknown): number {
-    return Math.max(this.#leastMs, this.#msByTaker.get(taker) ?? 0);
+  beginToWait(taker: unknown): void {
+    this.#msByTaker.set(taker, Math.max(this.#startMs, this.#by(taker)));
+  }
+
+  /**
+   * What they will have taken after a turn like their last. By what they have taken before it, a short message
+   * would wait for a long turn of everybody else.
+   */
+  afterNextTurn(taker: unknown): number {
+    const lastTurnMs = this.#lastTurnMsByTaker.get(taker) ?? 0;
+    return this.#by(taker) + Math.min(lastTurnMs, LONGEST_SHORT_STEP_MS);
   }
 
   isQuick(taker: unknown): boolean {
@@ -58,15 +69,21 @@ class TakenTime {
   }
 
   noteTurnOf(taker: unknown): void {
-    this.#leastMs = this.by(taker);
+    this.#startMs = Math.max(this.#startMs, this.#by(taker));
+    this.#lastTurnMsByTaker.set(taker, 0);
     this.#quickTakers.set(taker, true);
   }
 
   add(taker: unknown, ms: number): void {
-    this.#msByTaker.set(taker, this.by(taker) + ms);
+    this.#msByTaker.set(taker, this.#by(taker) + ms);
+    this.#lastTurnMsByTaker.set(taker, (this.#lastTurnMsByTaker.get(taker) ?? 0) + ms);
     if (ms > LONGEST_SHORT_STEP_MS) this.#quickTakers.delete(taker);
     // Else those who always come under new names would for ever go before whoever has had a turn.
-    this.#leastMs += ms / CROWD;
+    this.#startMs += ms / CROWD;
+  }
+
+  #by(taker: unknown): number {
+    return this.#msByTaker.getOrMake(taker, () => this.#startMs);
   }
 }
 
@@ -88,6 +105,15 @@ export class TimeForOthers {
   #isBusy = false;
 
   await(queue: PacedQueue): void {
+    const { account, person } = queue.getPayer();
+    const others = [...this.#queues]
+      .filter((other) => other !== queue && !other.isEmpty)
+      .map((other) => other.getPayer())
+      .filter((payer) => payer.account === account);
+    if (others.length === 0) this.#takenByAccounts.beginToWait(account);
+    if (!others.some((payer) => payer.person === person)) {
+      this.#takenWithin(account).beginToWait(person);
+    }
     this.#queues.add(queue);
     if (!this.#isBusy) this.#giveTurn();
   }
@@ -164,8 +190,8 @@ export class TimeForOthers {
       account,
       person,
       restsUntil: isQuick || this.#restsUntil <= performance.now() ? 0 : this.#restsUntil,
-      takenByAccount: this.#takenByAccounts.by(account),
-      takenByPerson: persons.by(person),
+      takenByAccount: this.#takenByAccounts.afterNextTurn(account),
+      takenByPerson: persons.afterNextTurn(person),
     };
   }
 
