@@ -17,6 +17,8 @@ export class WaitingChanges {
   onChange?: () => void;
   readonly #subscription: Promise<() => void>;
   readonly #changesById = new Map<string, Waiting>();
+  /** Goes on from one to the next: a new one would pass by all that were taken before, again and again. */
+  #entries = this.#changesById.entries();
 
   constructor(
     gateway: IsolatedPackageTableGateway,
@@ -35,9 +37,14 @@ export class WaitingChanges {
   }
 
   takeFirst(): [recordId: string, change: Waiting] | undefined {
-    const [first] = this.#changesById;
-    if (first) this.#changesById.delete(first[0]);
-    return first;
+    let next = this.#entries.next();
+    if (next.done) {
+      this.#entries = this.#changesById.entries(); // the earlier one has ended for good
+      next = this.#entries.next();
+    }
+    if (next.done) return undefined;
+    this.#changesById.delete(next.value[0]);
+    return next.value;
   }
 
   end(): void {
