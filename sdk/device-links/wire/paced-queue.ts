@@ -89,8 +89,8 @@ class TakenTime {
 
 /**
  * The time for reading and answering, of which all peers together have one share: anybody can open
- * many links. The next turn goes to whoever has taken the least of it over all their links, so a flood
- * holds up only its senders. What we hold for them until then is counted in the same way.
+ * many links. The next turn goes to whoever will have taken the least by its end, over all their links, so a
+ * flood holds up only its senders. What we hold for them until then is counted in the same way.
  */
 export class TimeForOthers {
   /** All that hold something. Of one person's, the first has the next turn. */
