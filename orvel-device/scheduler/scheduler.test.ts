@@ -112,6 +112,7 @@ test('a package schedules only its own tools, and sees only its own schedules in
     [schedulerIn(group, ''), {}, /only packages have schedules/],
     [own, { toolName: 'other' }, /does not provide tool 'other'/],
     [own, { at: Date.now() + SCHEDULER_MAX_DELAY_MS + DAY_MS }, /at most 366 days/],
+    [own, { payload: 'x'.repeat(2_000_000) }, /payload is too long/],
   ] as const) {
     await assert.rejects(scheduler.schedule({ ...request, ...change }), refusal);
   }

@@ -24,6 +24,9 @@ export type ScheduleOwner = Pick<Schedule, 'packageId' | 'dataContextId'>;
  * each package, so that the slow or endless runs of one keep no other waiting.
  */
 const MOST_RUNS_AT_ONCE = 8;
+/** A page of schedules lies in memory with their payloads, and a package can make any number of them. */
+const MOST_PAYLOAD_CHARS = 1024 * 1024;
+const READ_AT_ONCE = 20;
 /** Timers stand still while the machine sleeps, and do not follow a clock that is set. */
 const LONGEST_WAIT_MS = 60_000;
 const FIRST_RETRY_MS = 1000;
@@ -109,6 +112,12 @@ class Scheduler {
       throw new Error('A schedule needs a time that is at most 366 days ahead');
     }
     this.#assertOwnTool(owner, request);
+    const payloadText = payload === undefined ? undefined : toJSONString(payload);
+    if (payloadText && payloadText.length > MOST_PAYLOAD_CHARS) {
+      throw new Error(
+        "A schedule's payload is too long: keep it in a table, and give the row's id",
+      );
+    }
     const scheduleId = newid();
     await this.#schedules.insert({
       scheduleId,
@@ -116,7 +125,7 @@ class Scheduler {
       contractId,
       version,
       toolName,
-      payload: payload === undefined ? undefined : toJSONString(payload),
+      payload: payloadText,
       at,
       dueAt: at,
       misses: 0,
@@ -133,10 +142,12 @@ class Scheduler {
   }
 
   async list(owner: ScheduleOwner): Promise<ListedSchedule[]> {
-    const rows = await this.#schedules.list(owner, { sortBy: ['at'] });
-    return rows.map(({ scheduleId, contractId, version, toolName, at }) => {
-      return { scheduleId, contractId, version, toolName, at };
-    });
+    const listed: ListedSchedule[] = [];
+    const rows = this.#schedules.cursor(owner, { sortBy: ['at'], pageSize: READ_AT_ONCE });
+    for await (const { scheduleId, contractId, version, toolName, at } of rows) {
+      listed.push({ scheduleId, contractId, version, toolName, at });
+    }
+    return listed;
   }
 
   async dispose(): Promise<void> {
@@ -163,7 +174,8 @@ class Scheduler {
 
   /** A provider that was missing in the last run may well be there in this one. */
   async #forgetMisses(): Promise<void> {
-    for await (const schedule of this.#schedules.cursor({ misses: { $gt: 0 } })) {
+    const missed = this.#schedules.cursor({ misses: { $gt: 0 } }, { pageSize: READ_AT_ONCE });
+    for await (const schedule of missed) {
       await this.#schedules.update({ ...schedule, dueAt: schedule.at, misses: 0 });
     }
   }
