@@ -122,7 +122,9 @@ test('nobody gets more turns by having more links, nor do strangers by having mo
   }
 });
 
-test('whoever shakes hands waits for few of the long turns that a crowd of members takes', async () => {
+test('whoever shakes hands waits for few of the long turns that a crowd of members takes', async (t) => {
+  let now = 0;
+  t.mock.method(performance, 'now', () => now);
   const time = new TimeForOthers();
   const queueOf = (account: string) =>
     Object.assign(new PacedQueue(time), { getPayer: () => ({ account }) });
@@ -132,22 +134,22 @@ test('whoever shakes hands waits for few of the long turns that a crowd of membe
     const queue = queueOf(`member ${member}`);
     const send = () =>
       queue.push(SHORT, () => {
-        keepBusy(20);
+        now += 20;
         longTurns++;
         if (!isOver) send();
       });
     send();
   }
-  await eventually(() => assert.ok(longTurns > 20));
+  while (longTurns < 25) await nextTurn();
   const turnsBefore = longTurns;
   const newcomer = queueOf('handshakes');
   for (let message = 0; message < 5; message++) {
     await newcomer.turn();
-    keepBusy(3);
+    now += 3;
   }
   isOver = true;
   // It takes less in all than each of them in one turn.
-  assert.ok(longTurns - turnsBefore <= 10, `${longTurns - turnsBefore} turns`);
+  assert.ok(longTurns - turnsBefore <= 5, `${longTurns - turnsBefore} turns`);
 });
 
 test('what we hold for one person has a bound over all links, but a long message and a new link have room', () => {
