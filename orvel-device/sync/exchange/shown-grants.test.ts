@@ -62,9 +62,9 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   const eve = newIdentity('Eve');
   const renamed = signUserObject({ ...wim.user, name: 'Wim the Second' }, wim.keys.secretKey);
   await Users(b.dataContext).save(renamed);
-  const show = (signer: Identity, newcomer = eve) => {
+  const show = (signer: Identity, newcomer = eve, signedAt = Date.now()) => {
     const rows = [
-      signedMembership(groupId, signer, newcomer, Writer),
+      signedMembership(groupId, signer, newcomer, Writer, { signedAt }),
       signedMembership(groupId, signer, wim, None),
     ];
     const tableName = groupMembersTableName;
@@ -83,13 +83,16 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
     assert.equal(b.changes('held').length, 0);
     assert.equal((await Users(b.dataContext).get(wim.userId))?.name, renamed.name);
   }
-  await show(ann);
+  const letInAt = Date.now();
+  await show(ann, eve, letInAt);
   assert.equal(await GroupMembers(b.dataContext).roleOf(wim.userId), Writer);
   await GroupMembers(b.dataContext).delete(
     (await GroupMembers(b.dataContext).findOne({ userId: eve.userId }))!,
   );
-  await show(ann); // she may read of her removal
+  await show(ann, eve, letInAt); // she may read of her removal
   assert.equal(await GroupMembers(b.dataContext).roleOf(eve.userId), None);
+  await show(ann); // who has let her in again since, of which nobody else has heard
+  assert.equal(await GroupMembers(b.dataContext).roleOf(eve.userId), Writer);
 
   const wimAnew = newIdentity('Wim', wim.userId); // he has lost his key, and an Admin has let him in again
   const isLetIn = () => b.sync.mayRead({ ...c, ...wimAnew.user });

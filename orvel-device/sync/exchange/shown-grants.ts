@@ -68,12 +68,12 @@ export async function judgeShownGrants(
   if (shown.length === 0 || shown.length > MAX_SHOWN || !dataContext.groupId) return undefined;
   const { userId, publicKey } = remote.peer;
   const { byUserId, userIdsByKey } = await MembershipVersions.of(store);
-  // What we know of somebody may have ended since, and nobody may lower or remove a member in this way.
-  // But whoever has lost their key is let in again under another.
-  const isNews = ({ userId: id, grantedKey }: SignedVersion) => {
+  // What we know of somebody may have ended since, and nobody may lower or remove a member in this way. But whoever
+  // shows a grant may have been given it after all that we know, as when they had lost their key.
+  const isNews = ({ userId: id, grantedKey, signedAt }: SignedVersion) => {
     const known = byUserId.get(id) ?? [];
     const isOwn = id === userId && grantedKey === publicKey;
-    return known.length === 0 || (isOwn && known.every((one) => one.grantedKey !== publicKey));
+    return known.length === 0 || (isOwn && known.every((one) => one.signedAt < signedAt));
   };
   const offered = remote.parse(shown).filter(({ valueBytes }) => !valueBytes);
   const changes = await remote.complete(offered, { isSigned: true });

@@ -294,7 +294,8 @@ function rolesThatMayStand(team: Team, last: readonly Act[], acts: readonly Act[
   // An invite that comes to nothing leaves everything as it was, such as a removal before it.
   const inForce = acts.filter((act) => act.kind !== 'invite' || isAccepted(act));
   const lastInForce = inForce.filter((act) => !inForce.some(({ knew }) => knew.has(act)));
-  const standing = withoutChangesOfTheRemoved([...new Set([...last, ...lastInForce])], acts);
+  const decisive = new Set([...last, ...lastInForce, ...lowerRanksOfLeavers(last, acts)]);
+  const standing = withoutChangesOfTheRemoved([...decisive], acts);
   const isWanted = (act: Act) => invitesBehind(act).some(isAccepted);
   // Whoever has said yes to one invite is in. Which role they have is not theirs to decline.
   if (standing.some(isWanted)) return standing;
@@ -314,7 +315,17 @@ function invitesBehind(act: Act): Act[] {
   );
 }
 
-/** To leave takes the rank of an Admin, which somebody may have lost without knowing it: then they stay. */
+/**
+ * To leave takes the rank of an Admin, which somebody may have lost without knowing it: then they stay. So it is
+ * where another Admin, who had not heard of that rank, has invited them to a lower one.
+ */
+function lowerRanksOfLeavers(last: readonly Act[], acts: readonly Act[]): readonly Act[] {
+  const farewells = last.filter(({ kind }) => kind === 'leaving');
+  if (farewells.length === 0) return [];
+  const isLast = (act: Act) => acts.every((one) => farewells.includes(one) || !one.knew.has(act));
+  return acts.filter((act) => act.kind === 'invite' && Number(act.value) < Admin && isLast(act));
+}
+
 function isEnding({ kind }: Act): boolean {
   return kind === 'removal' || kind === 'leaving';
 }
