@@ -209,7 +209,9 @@ test("typed edits outlive a visit to another tab, and their save keeps another A
   const question = await dialogOf(ann, () => ann.link('Back to groups').click(), 'Cancel');
   assert.match(question, /Leave the page all the same\?$/);
 
-  await bob.field('Description').fill('Sings_on (Mondays)');
+  await bob.field('Description').fill('Sings_on (Mondays)'); // as what is dictated: no `input` follows
+  const closing = await dialogOf(bob, () => bob.page.keyboard.press('Control+w'), 'Cancel');
+  assert.match(closing, /^What you have typed and not saved will be lost/);
   await icon.fill('bi-music-note-beamed');
   await bob.button('Save Changes').click();
   await eventually(async () => {

@@ -6,9 +6,15 @@ const isAny = (_field: Element) => true;
 const typedFields = new Set<Element>();
 
 export function listenForTyping(): void {
-  const note = () => document.activeElement && typedFields.add(document.activeElement);
+  const note = ({ type }: Event) => {
+    const field = document.activeElement;
+    // The editor writes some of it by itself, as what is dictated over a selection, and no `input` follows. In a
+    // plain field, Enter alone is announced too.
+    const isWritten = type !== 'beforeinput' || field?.matches('[contenteditable]');
+    if (field && isWritten) typedFields.add(field);
+  };
   // As the event comes in: the editor's library keeps it to itself.
-  for (const type of ['input', 'paste']) window.addEventListener(type, note, true);
+  for (const type of ['beforeinput', 'input', 'paste']) window.addEventListener(type, note, true);
   // The browser's own question, since no other can hold up the end of a page.
   window.addEventListener('beforeunload', (event) => {
     if (isTypedTextLeft()) event.preventDefault();
