@@ -9,6 +9,7 @@ import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
 import { grantTakenBackBy, isOver, removedBefore } from '../../sdk/data/groups/membership';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
+import { isTimeOfChangeTo } from '../../sdk/data/signing/signed-after';
 import { keySucceeds } from '../../sdk/data/users/signing';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
@@ -43,20 +44,32 @@ export async function withdrawGrant(
   const removedAt = removedBefore(member, versions) ?? createdAt.getTime();
   if (await hasAcceptedAnother(context, invite, removedAt)) return;
 
+  const isUnanswered = reason === 'revoked' && !isHere;
+  const grants = grantsOfOthers(known, removedAt);
+  // Whoever revokes an invite that nobody has answered ends it, also if another Admin has changed its role. But the
+  // person may yet accept what another has offered.
+  const [given] = isUnanswered ? await withoutChanges(known, grants) : grants;
+  // Somebody has decided on the role since, perhaps an Admin of whom this device has yet to hear.
+  if (!known.isSignedByUs(member) && (given || !isUnanswered)) return;
   // Others may have let them in since, though this device has yet to hear of it. To revoke is a decision of now.
   const options = reason === 'revoked' ? ASKED : UNASKED;
-  // Whoever revokes an invite that nobody has answered ends it, also if another Admin has changed its role.
-  if (isHere || reason !== 'revoked') {
-    // Somebody has decided on the role since, perhaps an Admin of whom this device has yet to hear.
-    if (!known.isSignedByUs(member)) return;
-    const [given] = grantsOfOthers(known, removedAt);
-    const isOfInvite = (member.signedAt ?? 0) <= createdAt.getTime();
-    if (given && isOfInvite && given.role !== member.role) {
-      await GroupMembers(group).signAndSave({ ...member, role: given.role }, options);
-    }
-    if (given) return;
+  const isOfInvite = (member.signedAt ?? 0) <= createdAt.getTime();
+  if (!given) {
+    await GroupMembers(group).delete(member, options);
+  } else if (isOfInvite && given.role !== member.role) {
+    await GroupMembers(group).signAndSave({ ...member, role: given.role }, options);
   }
-  await GroupMembers(group).delete(member, options);
+}
+
+/** Those of the grants that let somebody in, and do not only change the role of a member. */
+async function withoutChanges(
+  { group, versions }: KnownMembership,
+  grants: readonly GroupMember[],
+): Promise<GroupMember[]> {
+  const admins = await GroupMembers(group).list({ role: { $gte: GroupMemberRole.Admin } });
+  const isChange = ({ signedAt = 0 }: GroupMember) =>
+    [...versions, ...admins].some((seen) => isTimeOfChangeTo(seen.signedAt ?? 0, signedAt));
+  return grants.filter((grant) => !isChange(grant));
 }
 
 /** Two devices of the user may have invited the person before they heard of each other. */

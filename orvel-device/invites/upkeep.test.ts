@@ -244,7 +244,7 @@ test('to take back an invite ends only what it gave, and a grant without its inv
   const ann = await openPerson('Ann');
   const context = contextOf(ann);
   const { rows } = context;
-  const { None, Writer, Admin } = GroupMemberRole;
+  const { None, Reader, Writer, Admin } = GroupMemberRole;
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
   const members = GroupMembers(group);
@@ -259,7 +259,8 @@ test('to take back an invite ends only what it gave, and a grant without its inv
     const bob = newIdentity('Bob');
     await Users(ann.personal).save({ ...bob.user });
     await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
-    if (before) {
+    const isLetInBefore = before && before !== 'changed by another Admin';
+    if (isLetInBefore) {
       if (before !== 'invited by another Admin') await Users(group).save({ ...bob.user });
       const signedAt = Date.now() - 1000;
       await members.save(signedMembership(groupId, ben, bob, Writer, { signedAt }));
@@ -270,6 +271,11 @@ test('to take back an invite ends only what it gave, and a grant without its inv
     const nonce = newInviteNonce();
     const about = { groupId, role };
     await admit(context, { ...about, joiner: counterpart, inviteNonce: nonce });
+    if (before === 'changed by another Admin') {
+      const { signedAt = 0 } = (await members.findOne(membershipFilter({ groupId, ...bob })))!;
+      const changedAt = { signedAt: signedAt + 1000 };
+      await members.save(signedMembership(groupId, ben, bob, Reader, changedAt));
+    }
     const expiresAt = new Date(Date.now() + 60_000);
     const terms = {
       ...about,
@@ -287,6 +293,8 @@ test('to take back an invite ends only what it gave, and a grant without its inv
     ['let in by another Admin', 'revoked', Writer],
     ['let in by another Admin', 'declined', Writer],
     ['invited by another Admin', 'expired', Writer],
+    ['invited by another Admin', 'revoked', Writer],
+    ['changed by another Admin', 'revoked', None],
     ['removed', 'revoked', None],
     ['removed', 'declined', None],
   ] as const) {
