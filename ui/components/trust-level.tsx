@@ -57,7 +57,7 @@ const LADDER: readonly Step[] = [
 ];
 /** The entry lies beside "Trusted", and what somebody has read meanwhile cannot be taken back. */
 const SELF_QUESTION =
-  'Give full access, as if it were you? It can then read and change everything of yours, on all your devices.';
+  'Give the same access as you have? With it, everything of yours can be read and changed, on all your devices.';
 const BELOW_LADDER: StepLook = { color: 'secondary', icon: 'bi-shield', text: 'Unknown' };
 
 export function TrustLevelBadge({ level }: { level: number }) {
