@@ -7,7 +7,12 @@ import {
 } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
-import { grantTakenBackBy, isOver, removedBefore } from '../../sdk/data/groups/membership';
+import {
+  grantsInForce,
+  grantTakenBackBy,
+  isOver,
+  removedBefore,
+} from '../../sdk/data/groups/membership';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import { isTimeOfChangeTo } from '../../sdk/data/signing/signed-after';
 import { keySucceeds } from '../../sdk/data/users/signing';
@@ -125,12 +130,10 @@ function grantsOfOthers(
 ): GroupMember[] {
   const { userId, publicKey: presentKey } = member;
   const profile = { userId, publicKey: '', ...authority.users.get(userId) };
-  return versions.filter((version) => {
-    const { publicKey = '', role, signedAt = 0 } = version;
-    const signerRole = groupSigner(authority, version)?.signerRole ?? GroupMemberRole.None;
+  return grantsInForce(authority, versions, removedAt).filter((version) => {
+    const { publicKey = '' } = version;
     const isForPresentKey = publicKey === presentKey || keySucceeds(profile, publicKey);
-    const isInForce = signedAt > removedAt && !isOver(version) && mayGrant(signerRole, role);
-    return isInForce && isForPresentKey && !isSignedByUs(version);
+    return isForPresentKey && !isSignedByUs(version);
   });
 }
 

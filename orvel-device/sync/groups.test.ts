@@ -18,7 +18,7 @@ import { signUserObject } from '../../sdk/data/users/signing';
 import { Users } from '../../sdk/data/users/users';
 import { buildGroupApproval } from '../../sdk/group-approval/build-approval';
 import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
-import { ASKED } from '../../sdk/orm/unasked';
+import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { AccessLevel, GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
@@ -390,13 +390,22 @@ test('a new Admin whom another had removed unheard is out again, and stays once 
 test('whoever leaves can remove nobody any more, and takes along nobody whom others had let in', async () => {
   const { ann, bob, a, b } = await groupOf(Admin);
   const { dataContextId: groupId } = a.dataContext;
-  const people = ['Dan', 'Eve', 'Fay', 'Hal'].map((name) => newIdentity(name));
-  const [dan, eve, fay, hal] = people as [Identity, Identity, Identity, Identity];
+  const [dan, eve, fay, hal, ida] = [
+    newIdentity(),
+    newIdentity(),
+    newIdentity(),
+    newIdentity(),
+    newIdentity(),
+  ];
+  const people = [dan, eve, fay, hal, ida];
   for (const one of [dan, eve, fay]) await addMember(a.dataContext, one, Writer);
   await converge(a, b);
   const [atAnn, atBob] = [GroupMembers(a.dataContext), GroupMembers(b.dataContext)];
   await addMember(b.dataContext, fay, Reader);
   await addMember(b.dataContext, hal, Reader);
+  // Ann's invite has come to nothing, of which Bob has not heard.
+  await atAnn.delete(await addMember(a.dataContext, ida, Writer), UNASKED);
+  await addMember(b.dataContext, ida, Reader);
   const end = async ({ userId }: Identity) =>
     atBob.signAndSave(
       { ...(await atBob.findOne({ userId }))!, deleted: true, role: None },
@@ -410,10 +419,10 @@ test('whoever leaves can remove nobody any more, and takes along nobody whom oth
   const sender = { userId: ann.userId, publicKey: ann.keys.publicKey };
   await a.receive(made.map(membershipChange), sender);
   const roles = () => Promise.all([bob, ...people].map(({ userId }) => atAnn.roleOf(userId)));
-  assert.deepEqual(await roles(), [None, None, Writer, Reader, None]);
+  assert.deepEqual(await roles(), [None, None, Writer, Reader, None, None]);
   await addMember(a.dataContext, bob, Reader);
   await a.sync.settle();
-  assert.deepEqual(await roles(), [Reader, None, Writer, Reader, None]);
+  assert.deepEqual(await roles(), [Reader, None, Writer, Reader, None, None]);
 });
 
 test('nobody makes the devices of others sign a removal for which they have no right', async (t) => {

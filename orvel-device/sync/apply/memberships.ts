@@ -2,7 +2,6 @@ import { signedByKey } from '../../../sdk/crypto/signatures';
 import {
   authorityOf,
   type GroupAuthority,
-  groupSigner,
   readmitsFounder,
 } from '../../../sdk/data/authority/authority';
 import { countedKey } from '../../../sdk/data/authority/counted-key';
@@ -20,7 +19,12 @@ import {
   groupMembersTableName,
   membershipFilter,
 } from '../../../sdk/data/groups/members';
-import { isBackUnheard, isOver, removedBefore } from '../../../sdk/data/groups/membership';
+import {
+  grantsInForce,
+  isBackUnheard,
+  isOver,
+  removedBefore,
+} from '../../../sdk/data/groups/membership';
 import type { Row } from '../../../sdk/orm/types';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
@@ -111,10 +115,7 @@ async function endWordOf(
   const isInByOthers = async (row: GroupMember) => {
     const versions = await pastVersionsOf(members, row.groupMemberId);
     const removedAt = removedBefore(row, versions) ?? Number.POSITIVE_INFINITY;
-    return versions.some((version) => {
-      const { signerRole = 0 } = groupSigner(authority, version) ?? {};
-      return (version.signedAt ?? 0) > removedAt && mayGrant(signerRole, version.role);
-    });
+    return grantsInForce(authority, versions, removedAt).length > 0;
   };
   for (const row of await members.list({ groupId: leaver.groupId })) {
     if (signedByKey(row) !== key || row.userId === leaver.userId) continue;

@@ -1,5 +1,7 @@
 import { signedByKey } from '../../crypto/signatures';
-import { GroupMemberRole } from '../../system/levels';
+import { GroupMemberRole, mayGrant } from '../../system/levels';
+import { groupSigner } from '../authority/queries';
+import type { GroupAuthority } from '../authority/types';
 import { isSignedUnaskedAfter, isTimeOfChangeTo } from '../signing/signed-after';
 import type { GroupMember } from './members';
 
@@ -62,6 +64,22 @@ export function removedBefore(standing: Grant, versions: readonly Grant[]): numb
   const removals = versions.filter((it) => isOver(it) && !grantTakenBackBy(it, versions));
   if (removals.length > 0) return Math.max(...removals.map(({ signedAt = 0 }) => signedAt));
   return standing.deleted === false ? undefined : 0;
+}
+
+/** What people have given since `removedAt`, and neither taken back since nor lost the right to. */
+export function grantsInForce(
+  authority: GroupAuthority,
+  versions: readonly GroupMember[],
+  removedAt: number,
+): GroupMember[] {
+  const latestBySigner = new Map<string, GroupMember>();
+  for (const version of versions.toSorted((a, b) => (a.signedAt ?? 0) - (b.signedAt ?? 0))) {
+    const { signer, signerRole } = groupSigner(authority, version) ?? {};
+    if (signer && mayGrant(signerRole ?? 0, version.role)) latestBySigner.set(signer, version);
+  }
+  return [...latestBySigner.values()]
+    .filter((version) => (version.signedAt ?? 0) > removedAt && !isOver(version))
+    .reverse();
 }
 
 /**
