@@ -127,7 +127,8 @@ test('nobody is back because whoever had removed them has a new key, or because 
       await a.sync.settle();
     }
     const known = await Users(group).get(next.userId);
-    assert.equal(known?.publicKey === next.keys.publicKey, isMember);
+    // Eve's as well, since Ann's device has signed for what rested on her former key.
+    assert.equal(known?.publicKey, next.keys.publicKey);
     assert.deepEqual(await rolesNow(), [None, None, None]);
   }
   await addMember(group, latest.get(eve.userId)!, Reader);
