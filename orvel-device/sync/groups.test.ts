@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { DataContext } from '../../sdk/context/data-context';
 import { addSignatureToObject } from '../../sdk/crypto/signatures';
 import { getUserAccessLevel } from '../../sdk/data/authority/authority';
@@ -423,6 +424,28 @@ test('whoever leaves can remove nobody any more, and takes along nobody whom oth
   await addMember(a.dataContext, bob, Reader);
   await a.sync.settle();
   assert.deepEqual(await roles(), [Reader, None, Writer, Reader, None, None]);
+});
+
+test('an Admin whom a leaver had removed does not come back by removing the leaver', async () => {
+  for (const isSignedAfter of [false, true]) {
+    const { ann, bob, a, b, group } = await groupOf(Admin);
+    const carol = newIdentity('Carol');
+    await delay(5); // Bob has led for longer
+    await addMember(group, carol, Admin);
+    await converge(a, b);
+    const atBob = GroupMembers(b.dataContext);
+    await atBob.delete((await atBob.findOne({ userId: carol.userId }))!);
+    const before = Date.now();
+    await delay(5);
+    await atBob.delete((await atBob.findOne({ userId: bob.userId }))!);
+    const signedAt = isSignedAfter ? Date.now() + 1 : before;
+    const removal = signedMembership(group.dataContextId, carol, bob, None, { signedAt });
+    const changes = [...b.changes('active', 'GroupMembers'), membershipChange(removal)];
+    await a.receive(changes, { ...ann, publicKey: ann.keys.publicKey });
+    await a.sync.settle();
+    const roles = [bob, carol].map(({ userId }) => getUserAccessLevel(group, userId));
+    assert.deepEqual(await Promise.all(roles), [None, None]);
+  }
 });
 
 test('nobody makes the devices of others sign a removal for which they have no right', async (t) => {
