@@ -14,10 +14,13 @@ const IS_KEPT = `tableName = '${MEMBERS_TABLE}' OR tableName = 'Packages' AND re
   (SELECT recordId FROM ChangeTrackingV2
     WHERE tableName = 'Packages' AND supersededAt IS NULL AND op = 'delete')`;
 
-/** Others still have it active, since what has replaced it did not leave this device. */
+/**
+ * Others still have it active, since what has replaced it did not leave this device. With the plus, SQLite looks among
+ * the record's changes, and not each time among all that are new.
+ */
 const STANDS_ELSEWHERE = `appliedAt <= ? AND EXISTS (SELECT 1 FROM ChangeTrackingV2 AS later
   WHERE later.tableName = ChangeTrackingV2.tableName AND later.recordId = ChangeTrackingV2.recordId
-    AND later.supersededAt IS NULL AND later.appliedAt > ?)`;
+    AND later.supersededAt IS NULL AND +later.appliedAt > ?)`;
 
 /** Runs one piece of the work, when it is its turn to write. */
 type InTurn = <Result>(piece: () => Promise<Result>) => Promise<Result>;
