@@ -14,7 +14,7 @@ import {
   removedBefore,
 } from '../../sdk/data/groups/membership';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
-import { isTimeOfChangeTo } from '../../sdk/data/signing/signed-after';
+import { isSignedUnaskedAfter, isTimeOfChangeTo } from '../../sdk/data/signing/signed-after';
 import { keySucceeds } from '../../sdk/data/users/signing';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
@@ -100,27 +100,44 @@ export async function giveBackOthersGrants({ userContext }: InviteContext): Prom
     if (!(await findOwnGroup(userContext, groupId))) continue;
     const members = GroupMembers(userContext.getDataContext(groupId));
     const store = await trackedStoreOf(members);
-    const { userIdsOfReturned = [] } = store ? await MembershipVersions.of(store) : {};
-    for (const userId of [...userIdsOfReturned]) {
+    const { byUserId = [] } = store ? await MembershipVersions.of(store) : {};
+    for (const [userId, versions] of [...byUserId]) {
+      const hasBeenOut = versions.some((version) => isOver(version) || version.deleted === false);
+      if (!hasBeenOut || versions.every(isOver)) continue;
       const given = await findOverruledGrant(userContext, groupId, userId);
       if (given) await members.signAndSave(given, UNASKED);
     }
   }
 }
 
-/** What another Admin had given somebody whom an invite of ours has put out. */
+/** What another Admin had given somebody whom an invite of ours has put out, unless they have it again. */
 async function findOverruledGrant(userContext: UserContext, groupId: string, userId: string) {
   const known = await readMembership(userContext, groupId, userId);
-  if (!known || !isOver(known.member) || !known.isSignedByUs(known.member)) return undefined;
-  const { authority, member: end, versions } = known;
+  const end = known && endOfInvite(known);
+  if (!end) return undefined;
+  const { authority, isSignedByUs, member, versions } = known;
   const ended = grantTakenBackBy(end, versions);
   const removedAt = ended && removedBefore(ended, versions);
   if (removedAt === undefined) return undefined;
   const [given] = grantsOfOthers(known, removedAt);
   const ownRole = authority.roles.get(userContext.userId) ?? GroupMemberRole.None;
   if (!given || !mayGrant(ownRole, given.role)) return undefined;
-  const { deleted: _isOver, ...member } = end;
-  return { ...member, role: given.role };
+  // They have it again. Another Admin may have changed it before they heard of that.
+  const isLatest = given === versions.find((version) => !isSignedByUs(version));
+  if (!isOver(member) && (given.role === member.role || !isLatest)) return undefined;
+  const { deleted: _isOver, ...grant } = end;
+  return { ...grant, role: given.role };
+}
+
+/** The end that stands, or on which we have only given back what others had given. */
+function endOfInvite({ isSignedByUs, member, versions }: KnownMembership): GroupMember | undefined {
+  const own = versions.filter(isSignedByUs);
+  let version = isSignedByUs(member) ? member : undefined;
+  while (version && !isOver(version)) {
+    const givenBack = version;
+    version = own.find((earlier) => isSignedUnaskedAfter(earlier, givenBack));
+  }
+  return version;
 }
 
 /** What other Admins have given since `removedAt` that is still in force. */

@@ -338,8 +338,10 @@ test('a declined invite takes no role from whom another Admin had let in, of whi
     [true, None],
   ] as const) {
     const bob = newIdentity('Bob');
-    await GroupMembers(b.dataContext).save(signedMembership(groupId, ben, bob, Writer));
-    await delay(5);
+    const signedAt = Date.now() - 5000;
+    await GroupMembers(b.dataContext).save(
+      signedMembership(groupId, ben, bob, Writer, { signedAt }),
+    );
     await Users(ann.personal).save({ ...bob.user });
     await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
     const invite = await inviteDirectly(context, { groupId, userId: bob.userId, role: Reader });
@@ -355,6 +357,18 @@ test('a declined invite takes no role from whom another Admin had let in, of whi
     assert.equal(await members.roleOf(bob.userId), None);
     await tidyInvites(context);
     assert.equal(await members.roleOf(bob.userId), roleLeft, `removed by hand: ${isRemoved}`);
+
+    // Ben had given him another role before he heard of the invite.
+    const value = signedMembership(groupId, ben, bob, Reader, { signedAt: signedAt + 1000 });
+    const about = { tableName: groupMembersTableName, recordId: value.groupMemberId };
+    await a.receive([forgeChange({ ...about, value, createdAt: value.signedAt })], ben.user);
+    await tidyInvites(context);
+    const roleChanged = roleLeft === None ? None : Reader;
+    assert.equal(
+      await members.roleOf(bob.userId),
+      roleChanged,
+      `changed, removed by hand: ${isRemoved}`,
+    );
   }
 });
 
