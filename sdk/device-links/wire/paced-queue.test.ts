@@ -122,10 +122,9 @@ test('nobody gets more turns by having more links, nor do strangers by having mo
   }
 });
 
-test('whoever shakes hands waits for few of the long turns that a crowd of members takes', async (t) => {
+test('whoever shakes hands waits for few of the long turns that a crowd of members takes', async () => {
   let now = 0;
-  t.mock.method(performance, 'now', () => now);
-  const time = new TimeForOthers();
+  const time = new TimeForOthers(() => now);
   const queueOf = (account: string) =>
     Object.assign(new PacedQueue(time), { getPayer: () => ({ account }) });
   let longTurns = 0;

@@ -93,6 +93,7 @@ class TakenTime {
  * flood holds up only its senders. What we hold for them until then is counted in the same way.
  */
 export class TimeForOthers {
+  readonly #now: () => number;
   /** All that hold something. Of one person's, the first has the next turn. */
   readonly #queues = new Set<PacedQueue>();
   readonly #takenByAccounts = new TakenTime();
@@ -103,6 +104,10 @@ export class TimeForOthers {
   #restsUntil = 0;
   #pause: ReturnType<typeof setTimeout> | undefined;
   #isBusy = false;
+
+  constructor(now = () => performance.now()) {
+    this.#now = now;
+  }
 
   await(queue: PacedQueue): void {
     const { account, person } = queue.getPayer();
@@ -123,7 +128,7 @@ export class TimeForOthers {
     const payer = queue.getPayer(); // the work may end the link, and then nobody could tell
     let startedAt = 0;
     onNextTurn(() => {
-      startedAt = performance.now();
+      startedAt = this.#now();
       work();
     });
     // Right after that, and all that it has set off in promises: most of an answer is made there.
@@ -148,7 +153,7 @@ export class TimeForOthers {
     const next = this.#findNext();
     if (!next) return;
     const { queue, account, person, restsUntil } = next;
-    const pauseMs = Math.max(this.#paidUntil - MAX_AHEAD_MS, restsUntil) - performance.now();
+    const pauseMs = Math.max(this.#paidUntil - MAX_AHEAD_MS, restsUntil) - this.#now();
     if (pauseMs > 0) {
       this.#pause = unrefTimer(setTimeout(() => this.#giveTurn(), pauseMs));
       return;
@@ -189,7 +194,7 @@ export class TimeForOthers {
       queue,
       account,
       person,
-      restsUntil: isQuick || this.#restsUntil <= performance.now() ? 0 : this.#restsUntil,
+      restsUntil: isQuick || this.#restsUntil <= this.#now() ? 0 : this.#restsUntil,
       takenByAccount: this.#takenByAccounts.afterNextTurn(account),
       takenByPerson: persons.afterNextTurn(person),
     };
@@ -207,7 +212,7 @@ export class TimeForOthers {
   }
 
   #charge({ account, person }: Payer, startedAt: number): void {
-    const tookMs = performance.now() - startedAt;
+    const tookMs = this.#now() - startedAt;
     const priceMs = tookMs / SHARE;
     this.#takenByAccounts.add(account, tookMs);
     this.#takenWithin(account).add(person, tookMs);
