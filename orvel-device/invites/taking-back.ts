@@ -20,6 +20,7 @@ import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import { pastVersionsOf, trackedStoreOf } from '../store/past-versions';
+import type { TrackedStore } from '../store/tracked-store';
 import { MembershipVersions } from '../sync/apply/membership-versions';
 import { presentIdentityOf } from './contacts';
 import { membershipOf } from './ended-grant';
@@ -91,6 +92,9 @@ async function hasAcceptedAnother(
   });
 }
 
+/** What each group's store held when nothing was left to give back. We look each minute. */
+const latestLooks = new WeakMap<TrackedStore, { authority: GroupAuthority; revision: number }>();
+
 /**
  * Gives back what other Admins had given before invites of ours, if we hear of it only after those have come to
  * nothing: the end of an invite is the later word, and has ended theirs too.
@@ -100,13 +104,18 @@ export async function giveBackOthersGrants({ userContext }: InviteContext): Prom
     if (!(await findOwnGroup(userContext, groupId))) continue;
     const members = GroupMembers(userContext.getDataContext(groupId));
     const store = await trackedStoreOf(members);
-    const { byUserId = [] } = store ? await MembershipVersions.of(store) : {};
+    if (!store) continue;
+    const authority = await getGroupAuthority(userContext, groupId);
+    const { byUserId, revision } = await MembershipVersions.of(store);
+    const before = latestLooks.get(store);
+    if (before?.authority === authority && before.revision === revision) continue;
     for (const [userId, versions] of [...byUserId]) {
       const hasBeenOut = versions.some((version) => isOver(version) || version.deleted === false);
       if (!hasBeenOut || versions.every(isOver)) continue;
       const given = await findOverruledGrant(userContext, groupId, userId);
       if (given) await members.signAndSave(given, UNASKED);
     }
+    latestLooks.set(store, { authority, revision });
   }
 }
 

@@ -66,7 +66,7 @@ export function removedBefore(standing: Grant, versions: readonly Grant[]): numb
   return standing.deleted === false ? undefined : 0;
 }
 
-/** What people have given since `removedAt`, and neither taken back since nor lost the right to. */
+/** What people have given since `removedAt`, and neither taken back since nor lost the right to. The latest is first. */
 export function grantsInForce(
   authority: GroupAuthority,
   versions: readonly GroupMember[],
@@ -75,7 +75,9 @@ export function grantsInForce(
   const latestBySigner = new Map<string, GroupMember>();
   for (const version of versions.toSorted((a, b) => (a.signedAt ?? 0) - (b.signedAt ?? 0))) {
     const { signer, signerRole } = groupSigner(authority, version) ?? {};
-    if (signer && mayGrant(signerRole ?? 0, version.role)) latestBySigner.set(signer, version);
+    if (!signer || !mayGrant(signerRole ?? 0, version.role)) continue;
+    latestBySigner.delete(signer); // moves it to the end
+    latestBySigner.set(signer, version);
   }
   return [...latestBySigner.values()]
     .filter((version) => (version.signedAt ?? 0) > removedAt && !isOver(version))
