@@ -4,7 +4,7 @@ import { createInviteToken, encodeInviteToken, newInviteNonce } from '../../sdk/
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { eventually } from '../support/eventually';
 import { newUser } from '../support/peers';
-import { admit, Host, startWorld } from './world';
+import { approve, Host, startWorld } from './world';
 
 test('two members whose devices cannot dial each other meet again, whoever of them has replaced the key', async (t) => {
   const world = await startWorld(t);
@@ -19,12 +19,16 @@ test('two members whose devices cannot dial each other meet again, whoever of th
     { host: bobsHost, ...bob },
   ];
   const groupId = await foundersHost.call('createGroup', 'Theirs');
+  for (const { host, userId } of pair) await world.bindEmail(host.identity, userId);
+  // An approval brings the profiles of those who have already joined. These two shall know each other
+  // through the group alone.
+  const joins = [];
   for (const { host, ...user } of pair) {
-    await world.bindEmail(host.identity, user.userId);
-    await admit(foundersHost, groupId, host, user, GroupMemberRole.Writer);
+    const approval = await approve(foundersHost, groupId, user, GroupMemberRole.Writer);
+    joins.push(() => host.call('join', approval));
   }
+  for (const join of joins) await join();
   for (const { host } of pair) await host.connectTo(foundersHost);
-  // They know each other through the group alone.
   for (const [host, other] of [
     [adasHost, bob],
     [bobsHost, ada],

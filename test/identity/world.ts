@@ -11,6 +11,7 @@ import { getInvitesContractDefinition } from '../../sdk/contracts/system/invites
 import type { InvitesContract, InviteTools } from '../../sdk/contracts/system/invites-shape';
 import { getNotificationsContractDefinition } from '../../sdk/contracts/system/notifications';
 import type { NotificationsContract } from '../../sdk/contracts/system/notifications-shape';
+import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import type { AnchorRef } from '../../sdk/identity/anchors';
 import type { GroupMemberRole } from '../../sdk/system/levels';
 import { hostEnvironment, NO_DISPLAY } from '../support/application';
@@ -174,11 +175,20 @@ export async function admit(
   approver: Callable,
   groupId: string,
   joiner: Callable,
+  user: PeerSetup,
+  role: GroupMemberRole,
+): Promise<void> {
+  await joiner.call('join', await approve(approver, groupId, user, role));
+}
+
+export function approve(
+  approver: Callable,
+  groupId: string,
   { userId, keys }: PeerSetup,
   role: GroupMemberRole,
-) {
-  const identity = { userId, publicKey: keys.publicKey, publicBoxKey: keys.publicBoxKey };
-  await joiner.call('join', await approver.call('approve', groupId, identity, role));
+): Promise<GroupApproval> {
+  const { publicKey, publicBoxKey } = keys;
+  return approver.call('approve', groupId, { userId, publicKey, publicBoxKey }, role);
 }
 
 /** A user's own site, where they place their anchor document. */
