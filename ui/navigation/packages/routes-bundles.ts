@@ -26,6 +26,8 @@ const ROUTES_PATIENCE_MS = 3000;
 interface LoadedRoutes {
   fileId?: string;
   routes: readonly IOrvelUIRoute[];
+  /** Of the latest load that has asked for them. */
+  loadNumber: number;
 }
 
 const { runtimeStates } = packagesContract.observables;
@@ -33,6 +35,7 @@ const { runtimeStates } = packagesContract.observables;
 const stepsByPackageId = new KeyedQueue();
 const idsWithRoutesLoad = new Set<string>();
 const loadedRoutesByPackageId = new Map<string, LoadedRoutes>();
+let loadCount = 0;
 /** Of the versions whose apps the launcher shows. */
 const versionIdsByPackageId = new Map<string, string | undefined>();
 const watchDeviceChoice = deviceChoiceWatcher(refreshAppEntry);
@@ -153,8 +156,12 @@ export async function registerRoutesOf(
 ): Promise<void> {
   const pv = runtimeStates()?.[packageId]?.running ?? selected;
   const fileId = pv.routesBundleFileId;
-  const former = loadedRoutesByPackageId.get(packageId);
-  if (former?.fileId === fileId) return;
+  const loadNumber = ++loadCount;
+  const loaded = loadedRoutesByPackageId.get(packageId);
+  if (loaded && loaded.fileId === fileId) {
+    loaded.loadNumber = loadNumber;
+    return;
+  }
   const text = await readBundle({ pv, dataContext }, 'routes');
   if (fileId && !text) {
     console.warn(`Routes bundle file not found for ${name} (fileId: ${fileId})`);
@@ -164,7 +171,10 @@ export async function registerRoutesOf(
   await runBundle<Partial<LoadedRoutes>>(text, 'exportRoutes', (exports) => {
     routes = exports.routes ?? [];
   });
+  const former = loadedRoutesByPackageId.get(packageId);
+  // The files of an older version may have come last.
+  if (former && former.loadNumber > loadNumber) return;
   for (const route of routes) registerOrvelUIRoute(route);
   dropOrvelUIRoutes(former?.routes ?? []);
-  loadedRoutesByPackageId.set(packageId, { fileId, routes });
+  loadedRoutesByPackageId.set(packageId, { fileId, routes, loadNumber });
 }
