@@ -1,6 +1,6 @@
 import type { DataContext } from '../../context/data-context';
 import type { UserContext } from '../../context/user-context';
-import { hasResolverBeforeSignIn, notARegisteredProvider } from '../provider/resolvers';
+import { hasResolverBeforeSignIn } from '../provider/resolvers';
 import type { ContractVersion, GetVariable, IContractTransport } from '../types';
 import {
   activeProviderIn,
@@ -59,10 +59,8 @@ export function createLocalUserContextContractProviderRouter(
 
     async resolveProviderPackageId(request) {
       if (!request.dataContextId) return undefined;
-      const dataContext = await dataContextOf(request.dataContextId);
-      return request.requestedProviderPackageId
-        ? requireProvider(dataContext, request, request.requestedProviderPackageId)
-        : activeProviderIn(dataContext, request);
+      if (request.requestedProviderPackageId) return request.requestedProviderPackageId;
+      return activeProviderIn(await dataContextOf(request.dataContextId), request);
     },
 
     async resolveEndpoint(request) {
@@ -71,20 +69,4 @@ export function createLocalUserContextContractProviderRouter(
       return resolveEndpointIn(dataContext, request, variablesOf(dataContext));
     },
   });
-}
-
-async function requireProvider(
-  { packageLoader }: DataContext,
-  { contractId, version }: ContractVersion,
-  packageId: string,
-): Promise<string> {
-  const isRegistered = () =>
-    packageLoader?.contractRegistry
-      .getRegisteredProviderIds(contractId, version)
-      .includes(packageId);
-
-  await packageLoader?.catalogReady;
-  if (!isRegistered()) await packageLoader?.loadOnDemand(packageId);
-  if (isRegistered()) return packageId;
-  throw notARegisteredProvider(packageId, { contractId, version });
 }
