@@ -43,7 +43,7 @@ export class SyncEngine {
   readonly #isPartner: (storeId: string, deviceId: string) => boolean;
   readonly #links = new Set<PeerLink>();
   readonly #storesById = new Map<string, OpenStore>();
-  readonly #statusListeners = new Set<() => void>();
+  readonly #statusChanged = new Listeners('A sync status listener failed:');
   readonly #storeRead = new Listeners<[storeId: string, userId: string]>(
     'A listener to finished pulls failed:',
   );
@@ -58,7 +58,7 @@ export class SyncEngine {
     this.#userContext = userContext;
     this.#rules = { ...DEFAULT_SYNC_RULES, ...rules };
     this.#isPartner = isPartner ?? (() => true);
-    this.gaps = new GapChecks(this, () => this.#reportStatus());
+    this.gaps = new GapChecks(this, () => this.#statusChanged.notify());
     this.#groupsSubscription = userContext.groupIds.subscribe(() => this.#followGroups());
     this.#pollTimer = unrefTimer(setInterval(() => void this.#poll(), RESYNC_INTERVAL));
   }
@@ -82,11 +82,11 @@ export class SyncEngine {
     const link = new PeerLink(peer, {
       storeIds: () => this.storeIds(),
       store: (storeId) => this.store(storeId),
-      onStatusChanged: () => this.#reportStatus(),
+      onStatusChanged: () => this.#statusChanged.notify(),
       onRead: (storeId) => this.#storeRead.notify(storeId, peer.userId),
       onDisposed: (closed) => {
         this.#links.delete(closed);
-        this.#reportStatus();
+        this.#statusChanged.notify();
       },
     });
     this.#links.add(link);
@@ -129,13 +129,12 @@ export class SyncEngine {
   /** For maintenance, which empties queues without a commit. */
   noteRecoveryChange(): void {
     this.#recoveryRevision++;
-    this.#reportStatus();
+    this.#statusChanged.notify();
   }
 
   /** Called when links, shared stores, pulls, recovery entries or gaps have changed. */
   onStatusChanged(listener: () => void): () => void {
-    this.#statusListeners.add(listener);
-    return () => void this.#statusListeners.delete(listener);
+    return this.#statusChanged.add(listener);
   }
 
   /** Called whenever a store has been read from a device of that user to its end. */
@@ -255,16 +254,6 @@ export class SyncEngine {
 
   #linksSharing(storeId: string): PeerLink[] {
     return [...this.#links].filter((link) => link.sharedStoreIds.includes(storeId));
-  }
-
-  #reportStatus(): void {
-    for (const listener of this.#statusListeners) {
-      try {
-        listener();
-      } catch (error) {
-        console.error('A sync status listener failed:', error);
-      }
-    }
   }
 }
 
