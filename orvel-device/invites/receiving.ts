@@ -1,5 +1,6 @@
 // Handles the messages of other people. Each may come twice, and to two of the user's devices.
 
+import { decodeBase64, encodeBase64 } from '../../sdk/crypto/base64url';
 import type { DataBox } from '../../sdk/crypto/boxes';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
@@ -54,6 +55,7 @@ const DEFERRED: Outcome = { isDeferred: true };
 // Whoever has a reusable link can make up identities without end, and so can any stranger.
 const MAX_REQUESTS_PER_LINK = 200;
 const MAX_INVITES_FROM_STRANGERS = 20;
+const MAX_NOTED_LETTERS = 16;
 /** By one open link, without being asked about. It may have come into anybody's hands. */
 const MAX_ADMITTED_A_DAY = 200;
 const DAY_MS = 86_400_000;
@@ -79,7 +81,9 @@ export async function openMessage(
   });
   const sender = verifyInviteSender(opened);
   if (sender.userId === userId) throw new Error("Invite message comes under the user's own id");
-  return { message: opened.message, sender, box: envelope.box };
+  // In one form, since the nonce tells whether the letter has come before.
+  const nonce = encodeBase64(decodeBase64(envelope.box.nonce));
+  return { message: opened.message, sender, box: { ...envelope.box, nonce } };
 }
 
 export function applyMessage(context: InviteContext, received: ReceivedMessage): Promise<Outcome> {
@@ -87,7 +91,7 @@ export function applyMessage(context: InviteContext, received: ReceivedMessage):
   switch (message.kind) {
     case 'contact-reply':
     case 'group-join-request':
-      return takeRequest(context, message, sender);
+      return takeRequest(context, message, received);
     case 'group-approval':
       return takeApproval(context, { ...received, message });
     case 'invite-accepted':
@@ -106,7 +110,7 @@ async function isContactsBoxKey({ userContext }: InviteContext, publicBoxKey: st
 async function takeRequest(
   context: InviteContext,
   message: ContactReply | GroupJoinRequest,
-  sender: InviteIdentity,
+  { sender, box }: ReceivedMessage,
 ): Promise<Outcome> {
   const { userContext, rows } = context;
   const isJoin = message.kind === 'group-join-request';
@@ -121,7 +125,9 @@ async function takeRequest(
 
   const isLinksOwn = link.counterpart?.publicKey === sender.publicKey;
   const earlier = isLinksOwn ? link : await rows.findRequest(nonce, sender);
-  if (earlier?.status === 'pending') return approveIfOpen(context, earlier, link);
+  if (earlier?.status === 'pending') {
+    return approveIfOpen(context, await noteLetter(context, earlier, box), link);
+  }
   const wasRemoved =
     earlier?.status === 'accepted' &&
     !!earlier.groupId &&
@@ -134,7 +140,8 @@ async function takeRequest(
     return { reply: payload };
   }
   if (earlier) {
-    await putToUserAgain(context, earlier);
+    // The service may bring a letter again long after it was answered.
+    if (!earlier.letterNonces?.includes(box.nonce)) await putToUserAgain(context, earlier, box);
     return HANDLED;
   }
 
@@ -152,12 +159,13 @@ async function takeRequest(
   const terms = { parentInviteId, type, mode, nonce, epoch, expiresAt, ...groupFields(token) };
   const inviteId = inviteIdOf.request(nonce, sender);
   const usedUp = token.uses === 1 ? link : undefined;
-  const request = await rows.add({ inviteId, direction: 'in', ...from, ...terms }, usedUp);
+  const asked = { ...from, ...terms, ...withLetter({}, box) };
+  const request = await rows.add({ inviteId, direction: 'in', ...asked }, usedUp);
   return approveIfOpen(context, request, link);
 }
 
 /** Somebody has removed the sender, so a person decides, even where the link lets anybody in. */
-function putToUserAgain({ rows }: InviteContext, request: Invite): Promise<Invite> {
+function putToUserAgain({ rows }: InviteContext, request: Invite, box: DataBox): Promise<Invite> {
   return rows.change(
     request,
     {
@@ -166,9 +174,21 @@ function putToUserAgain({ rows }: InviteContext, request: Invite): Promise<Invit
       resolvedAt: undefined,
       payload: undefined,
       deliveryState: undefined,
+      ...withLetter(request, box),
     },
     UNASKED,
   );
+}
+
+/** They may ask several times before they are answered. */
+async function noteLetter({ rows }: InviteContext, request: Invite, box: DataBox): Promise<Invite> {
+  const { letterNonces = [] } = request;
+  const isNoted = letterNonces.includes(box.nonce) || letterNonces.length >= MAX_NOTED_LETTERS;
+  return isNoted ? request : rows.change(request, withLetter(request, box), UNASKED);
+}
+
+function withLetter({ letterNonces = [] }: Pick<Invite, 'letterNonces'>, { nonce }: DataBox) {
+  return { letterNonces: [...letterNonces, nonce].slice(-MAX_NOTED_LETTERS) };
 }
 
 async function whyRefused(
@@ -294,6 +314,9 @@ async function takeApproval(
   if (!isAskedFor || !isUnanswered(row)) return HANDLED;
   try {
     await join(context, approval);
+    // One from before they were removed lets nobody in, however often the service brings it.
+    const { roles } = await getGroupAuthority(userContext, group.groupId);
+    if (!roles.get(userContext.userId)) return DEFERRED;
     await rows.resolve(row, 'accepted', { role: membership.role }, ASKED);
   } catch (error) {
     // It becomes a direct invite, which the user can accept once the obstacle is gone.

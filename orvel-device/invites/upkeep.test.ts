@@ -231,7 +231,7 @@ test('a link gives nobody back by itself what an Admin has taken away, here or o
     const sender = senderOf(person);
     const request = { token, requester: sender, requesterDeviceId: newid() };
     const message = { kind: 'group-join-request', ...request } as const;
-    await applyMessage(context, { message, sender, box: {} as never });
+    await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
     assert.equal(await members.roleOf(person.userId), role);
     assert.equal((await rows.get(inviteIdOf.request(token.nonce, sender)))?.mode, mode);
   }
@@ -428,7 +428,7 @@ test('whoever was removed by another Admin comes back by no earlier request, and
     const about = { token, requester: sender, requesterDeviceId: newid() };
     const message = { kind: 'group-join-request', ...about } as const;
     return async () => {
-      await applyMessage(context, { message, sender, box: {} as never });
+      await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
       return (await context.rows.get(inviteIdOf.request(token.nonce, sender)))!;
     };
   }
@@ -470,7 +470,7 @@ test('a request by an open link waits for whoever may know that the link was rev
     const sender = { userId: bob.userId, publicKey, publicBoxKey };
     const about = { token, requester: sender, requesterDeviceId: newid() };
     const message = { kind: 'group-join-request', ...about } as const;
-    await applyMessage(context, { message, sender, box: {} as never });
+    await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
     const requestId = inviteIdOf.request(token.nonce, sender);
     const requestNow = async () => {
       await decideOpenRequests(context);
@@ -506,7 +506,7 @@ test('an open link from before the start lets nobody in until an Admin has told 
     const sender = { userId: guestId, publicKey, publicBoxKey };
     const request = { token, requester: sender, requesterDeviceId: newid() };
     const message = { kind: 'group-join-request', ...request } as const;
-    await applyMessage(context, { message, sender, box: {} as never });
+    await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
     return async () => (await rows.get(inviteIdOf.request(token.nonce, sender)))?.status;
   }
   assert.equal(await (await ask())(), 'accepted', 'nobody else can have removed anybody');
@@ -580,7 +580,7 @@ test('whoever has said yes but not come stays when another invite runs out a mon
   const sender = { userId: bob.userId, publicKey, publicBoxKey };
   const answer = { inviteNonce: accepted.nonce!, by: sender, byDeviceId: newid() };
   const message = { kind: 'invite-accepted', ...answer } as const;
-  await applyMessage(context, { message, sender, box: {} as never });
+  await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
   // Another of her devices had invited him too, before it heard of that.
   const nonce = newInviteNonce();
   const { inviteId: _first, status: _accepted, ...terms } = accepted;

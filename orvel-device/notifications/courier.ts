@@ -41,16 +41,20 @@ export class Courier {
 
   /** Answers nothing when there is no way to the recipient now. */
   async deliver(record: NotificationRecord, recipient: Member): Promise<Delivery | undefined> {
+    if (await this.handOver(record, recipient)) return 'received';
+    return (await this.#post(record, recipient)) ? 'posted' : undefined;
+  }
+
+  /** To each of their connected devices, since those may be out of touch with one another. */
+  async handOver(record: NotificationRecord, recipient: Member): Promise<boolean> {
     const links = this.#network.connectionManager
       .getLinks(record.groupId)
       .filter(({ device }) => isDeviceOf(recipient, device));
-    try {
-      // To each of them, since the recipient's devices may be out of touch with one another.
-      await Promise.any(links.map((link) => deliverOver(link, record)));
-      return 'received';
-    } catch {
-      return (await this.#post(record, recipient)) ? 'posted' : undefined;
-    }
+    const deliveries = links.map((link) => deliverOver(link, record));
+    return Promise.any(deliveries).then(
+      () => true,
+      () => false,
+    );
   }
 
   /** Keeping a group in step needs links to only some of its devices. Completes with the dials. */

@@ -28,6 +28,7 @@ test('what a mailbox has taken goes again when its key is lost, not when it was 
       posts.push(`${'title' in record && record.title} to the ${keys.get(publicKey)} key`);
       return 'posted';
     },
+    handOver: async () => false,
     dial: async () => {},
   });
   t.after(() => outbox.dispose());
@@ -76,6 +77,7 @@ test('whom an Admin lets in under the id of somebody known gets nothing that was
       posts.push(`${'title' in record && record.title} to ${publicKey}`);
       return 'posted';
     },
+    handOver: async () => false,
     dial: async () => {},
   });
   t.after(() => outbox.dispose());

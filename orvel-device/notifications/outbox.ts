@@ -53,17 +53,18 @@ interface Queue {
 
 /**
  * Keeps what is on its way to other members, over restarts, and tries until it has arrived. What a mailbox
- * has taken is kept too: whoever loses their key before they have read it gets it again under the next.
+ * has taken is kept too: it may get lost there, and whoever loses their key before they have read it gets it
+ * again under the next.
  */
 export class Outbox {
   readonly #userContext: UserContext;
-  readonly #courier: Pick<Courier, 'deliver' | 'dial'>;
+  readonly #courier: Pick<Courier, 'deliver' | 'handOver' | 'dial'>;
   readonly #table: Table<OutboxEntry>;
   /** As many as there are memberships that have been sent to in this run. */
   readonly #queuesByAddress = new Map<string, Queue>();
   #isDisposed = false;
 
-  constructor(userContext: UserContext, courier: Pick<Courier, 'deliver' | 'dial'>) {
+  constructor(userContext: UserContext, courier: Pick<Courier, 'deliver' | 'handOver' | 'dial'>) {
     this.#userContext = userContext;
     this.#courier = courier;
     this.#table = NotificationOutbox(userContext.userDataContext);
@@ -134,7 +135,7 @@ export class Outbox {
         { recipientUserId, groupId, postedTo: { $exists: false } },
         { sortBy: ['queuedAt'], pageSize: 1 },
       );
-      if (!entry) return;
+      if (!entry) return this.#handOverPosted(groupId, recipient);
       const delivery = await this.#courier.deliver(entryToRecord(entry), recipient);
       // A write after the end would open the store again.
       if (this.#isDisposed) return;
@@ -155,6 +156,21 @@ export class Outbox {
     if ((await this.#table.count(posted)) <= MAX_LETTERS_OF_SENDER) return;
     const [oldest] = await this.#table.list(posted, { sortBy: ['queuedAt'], pageSize: 1 });
     if (oldest) await this.#table.delete(oldest);
+  }
+
+  /**
+   * Once they are connected: a mailbox may have lost what it had taken. A delivery that they have had changes
+   * nothing there, but a retraction would take back what has been sent since.
+   */
+  async #handOverPosted(groupId: string, recipient: Member): Promise<void> {
+    const { userId: recipientUserId, publicKey = '' } = recipient;
+    const postedTo = escapeFilterText(publicKey);
+    const deliveries = { recipientUserId, groupId, postedTo, topic: { $exists: true } };
+    for (const entry of await this.#table.list(deliveries, { sortBy: ['queuedAt'] })) {
+      const isReceived = await this.#courier.handOver(entryToRecord(entry), recipient);
+      if (!isReceived || this.#isDisposed) return;
+      await this.#table.delete(entry);
+    }
   }
 
   /** What was posted to a key that handed over to the present one, the service forwards itself. */
