@@ -206,8 +206,10 @@ test("typed edits outlive a visit to another tab, and their save keeps another A
   await ann.field('Name:').fill('Chamber choir');
   await ann.goTo('console-logs');
   await ann.button('Identity').click();
-  const question = await dialogOf(ann, () => ann.link('Back to groups').click(), 'Cancel');
-  assert.match(question, /Leave the page all the same\?$/);
+  for (const way of [ann.link('Back to groups'), ann.button('People'), ann.link('Add person')]) {
+    const question = await dialogOf(ann, () => way.click(), 'Cancel');
+    assert.match(question, /Leave the page all the same\?$/);
+  }
 
   await bob.field('Description').fill('Sings_on (Mondays)'); // as what is dictated: no `input` follows
   const closing = await dialogOf(bob, () => bob.page.keyboard.press('Control+w'), 'Cancel');

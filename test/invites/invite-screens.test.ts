@@ -255,6 +255,7 @@ test("a contact's name is saved, their key is not, and deleting them ends their 
   assert.match(await answerMessageBox(ann.page), /^Save failed: Key change is not confirmed/);
 
   await ann.button('People').click();
+  assert.match(await answerMessageBox(ann.page), /^What you have typed and not saved will be lost/);
   await ann.link(/^Dee/).click();
   await ann.field('Name').fill('Dee Dee');
   assert.equal(await ann.field('Contact').inputValue(), 'Dee Dee');

@@ -58,12 +58,7 @@ export async function askAndCloseTab(tabId: string): Promise<void> {
   if (await mayLoseTypedText('Close the tab', isInTab(tabId))) closeTab(tabId);
 }
 
-/** For a person who goes from the screen on show to another in its tab. */
-export function mayLeaveScreen(): Promise<boolean> {
-  return mayLoseTypedText('Leave the page', isInTab(activeTabId()));
-}
-
-function isInTab(tabId: string): (element: Element) => boolean {
+export function isInTab(tabId: string): (element: Element) => boolean {
   return (element) => element.closest<HTMLElement>('[data-tab-id]')?.dataset.tabId === tabId;
 }
 

@@ -3,6 +3,7 @@ import { classifyInvite } from '../../../sdk/data/invite-standing';
 import { BackLink } from '../../components/back-link';
 import { ResponsiveSectionNav } from '../../components/responsive-section-nav';
 import { SectionHeading } from '../../components/section-heading';
+import { leaveScreenFor } from '../../navigation/leave-screen';
 import { mainContentPath } from '../../navigation/main-content-path';
 import {
   type ActivityFilterType,
@@ -46,7 +47,7 @@ export function IdentityScreen({ path }: { path?: string }) {
         { id: 'account', label: 'Account', iconClassName: 'bi bi-person-gear' },
       ]}
       activeSectionId={location.section}
-      onSelect={(section) => mainContentPath(`${IDENTITY_APP_PATH}/${section}`)}
+      onSelect={(section) => void leaveScreenFor(`${IDENTITY_APP_PATH}/${section}`)}
       toolbar={<IdentityToolbar onUseInvite={() => setAcceptCount(acceptCount + 1)} />}
     >
       <div className="mx-auto p-3" style={{ maxWidth: '56rem' }}>

@@ -1,6 +1,7 @@
 import { useObservable } from '../../base/hooks/use-observable';
 import { isDesktop } from '../../base/window-size';
 import { Icon } from '../../components/icon';
+import { ScreenLink } from '../../components/screen-link';
 import {
   IDENTITY_ACCEPT_PATH,
   IDENTITY_GROUP_NEW_PATH,
@@ -41,19 +42,23 @@ export function IdentityToolbar({ onUseInvite }: { onUseInvite(): void }) {
           </div>
         </div>
       )}
-      <a className="btn btn-sm btn-primary" href={`#${IDENTITY_ACCEPT_PATH}`} onClick={onUseInvite}>
+      <ScreenLink
+        className="btn btn-sm btn-primary"
+        route={IDENTITY_ACCEPT_PATH}
+        onClick={onUseInvite}
+      >
         <Icon name="bi-qr-code-scan" className="me-2" />
         {isWide ? 'Use invite' : 'Invite'}
-      </a>
+      </ScreenLink>
     </div>
   );
 }
 
 function CreationLinks({ className }: { className: string }) {
   return CREATIONS.map(({ label, icon, route }) => (
-    <a key={route} className={className} href={`#${route}`}>
+    <ScreenLink key={route} className={className} route={route}>
       <Icon name={icon} className="me-2" />
       {label}
-    </a>
+    </ScreenLink>
   ));
 }
