@@ -3,7 +3,7 @@ import { afterEach, type TestContext, test } from 'node:test';
 import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { type Identity, newIdentity, openPerson, rotated } from '../../test/support/people';
 import { keySucceeds } from '../data/users/signing';
-import { Users } from '../data/users/users';
+import { Users, writeResolvedUserKey } from '../data/users/users';
 import { signKeyContest } from '../identity/key-contest';
 import { nextTurn } from '../util/timers';
 import { acceptRecovery } from './accept-recovery';
@@ -124,6 +124,16 @@ test('whoever missed a recovery and a rotation since knows the key between, by w
   assert.equal(await present(latest), 'confirmed-recovery');
   const known = await Users(personal).get(bob.userId);
   assert.ok(known && keySucceeds(known, recovered.keys.publicKey));
+});
+
+test('a key that has handed over never comes back, whatever the anchors list', async () => {
+  process.env.ORVEL_RECOVERY_DELAY_MS = '0';
+  const { bob, personal, present } = await knowingBob();
+  const latest = rotated(rotated(bob));
+  await writeResolvedUserKey(personal, { ...latest.user });
+  setAnchorFetcher(async () => listing(bob));
+  assert.equal(await present(bob), 'vetoed');
+  assert.equal(await present(latest), 'current');
 });
 
 test('keys are told apart before any anchor is asked', async () => {

@@ -1,10 +1,11 @@
 import { derivePublicBoxKey } from '../crypto/keys';
 import { noteUndisputedMember } from '../data/users/on-record';
+import { keySucceeds } from '../data/users/signing';
 import { type User, Users } from '../data/users/users';
 import { newid } from '../util/ids';
 import { adoptKey } from './adopt-key';
 import { type AnchorOutcome, anchorsToAsk, askAnchors, fetchContests } from './anchor-hooks';
-import { type AnchorKeyVerdict, resolvePresentedKey } from './anchor-verdicts';
+import { ANCHOR_CACHE_MS, type AnchorKeyVerdict, resolvePresentedKey } from './anchor-verdicts';
 import { isContested, markContested } from './contests';
 import { removeRecoveryNotice, writeRecoveryNotice } from './recovery-notices';
 import { cancelRecoveryTimer, isRecoveryDue, startRecoveryTimer } from './recovery-wait';
@@ -36,6 +37,12 @@ export type KeyVerdict =
       accepted: false;
       state: 'no-record' | 'box-mismatch' | 'pending' | 'vetoed' | 'recovery-pending';
     };
+
+const NEVER_AGAIN: AnchorKeyVerdict = {
+  state: 'vetoed',
+  successionByRecordKey: false,
+  cacheSeconds: ANCHOR_CACHE_MS / 1000,
+};
 
 /** Decides whether a key that is presented for a known user is, or replaces, the key on record. */
 export function evaluatePresentedKey(presented: PresentedKey): Promise<KeyVerdict> {
@@ -124,6 +131,8 @@ async function anchorVerdict(
   { userId, presentedKey, outcomes, isOurs }: PresentedKey,
   record: User,
 ): Promise<AnchorKeyVerdict> {
+  // Its owner may have replaced it since it was stolen, and an anchor may have been put back from a backup.
+  if (keySucceeds(record, presentedKey)) return NEVER_AGAIN;
   const verdict = resolvePresentedKey({
     userId,
     recordPublicKey: record.publicKey,
