@@ -28,6 +28,8 @@ import {
   sessionTokenOf,
 } from './service-anchor';
 
+const NOT_PUBLISHED = 'The cloud service does not show the new anchors. Try again later.';
+
 /**
  * Replaces the user's anchors. Contacts take a new list only from the anchors that they have on
  * record, so those must show it first. A first list is just signed.
@@ -154,16 +156,21 @@ export async function storeAnchors(account: Account, anchors: AnchorRef[]): Prom
 async function publishAtService(account: Account, anchors: AnchorRef[], token?: string) {
   const { userId } = account.userContext;
   const { publicKey } = account.keys;
-  const view = await readRegistry(requireServiceAnchor().url, userId);
-  if (!view?.document.keys.some((entry) => entry.publicKey === publicKey)) {
+  const readDocument = async () =>
+    (await readRegistry(requireServiceAnchor().url, userId))?.document;
+  const document = await readDocument();
+  if (!document?.keys.some((entry) => entry.publicKey === publicKey)) {
     // Whoever has taken the account there must not keep its owner from leaving.
     if (!anchors.some(isServiceAnchor)) return;
     throw new Error("The key registry does not hold this account's current key");
   }
-  if (isListIn(view.document, anchors)) return;
+  if (isListIn(document, anchors)) return;
   token ??= sessionTokenOf(userId);
   const request = signedRequest(account, (dated, key) => signAnchorChange(dated, anchors, key));
   await callRegistry(PUBLISH_ANCHORS_CALL, { ...request, token, anchors });
+  // Contacts ask the service, and would never take a list that it does not show.
+  const published = await readDocument();
+  if (!published || !isListIn(published, anchors)) throw new Error(NOT_PUBLISHED);
 }
 
 function isListIn(document: AnchorDocument, anchors: AnchorRef[]): boolean {

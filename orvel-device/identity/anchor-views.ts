@@ -3,6 +3,8 @@ import type { AnchorRef } from '../../sdk/identity/anchors';
 import { errorMessage } from '../../sdk/util/errors';
 import { fetchAnchor } from './anchor-fetcher';
 
+export const NO_DOCUMENT = 'No document for this account';
+
 /** What one of the user's own anchors holds now, or why it could not be read. */
 export interface AnchorView extends AnchorRef {
   document?: AnchorDocument;
@@ -24,7 +26,7 @@ export function describeViews(views: readonly AnchorView[]): string {
 async function viewAnchor(anchor: AnchorRef, userId: string): Promise<AnchorView> {
   try {
     const answer = await fetchAnchor(anchor, userId);
-    if (answer.outcome !== 'document') return { ...anchor, error: 'No document for this account' };
+    if (answer.outcome !== 'document') return { ...anchor, error: NO_DOCUMENT };
     if (answer.document.userId !== userId) return { ...anchor, error: "Another user's document" };
     return { ...anchor, document: answer.document };
   } catch (error) {

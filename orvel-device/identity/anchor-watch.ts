@@ -17,7 +17,7 @@ import {
 import type { NotificationsService } from '../notifications/notifications-service';
 import { type Account, readOwnProfile } from './account';
 import { addServiceAnchor } from './anchor-list';
-import { type AnchorView, entryIn, viewAnchors } from './anchor-views';
+import { type AnchorView, entryIn, NO_DOCUMENT, viewAnchors } from './anchor-views';
 import { leaveRetiredKey } from './retired-key';
 import { isOtherService, isServiceAnchor, serviceAnchor } from './service-anchor';
 
@@ -44,6 +44,7 @@ export function watchOwnAnchors(
     const views = await checkOwnAnchors(account, getStagedKey);
     await remindOfRotation(account, notifications, views, await getStagedKey?.());
     await remindOfEmail(account, notifications);
+    await remindOfLostRecord(account, notifications);
     await reviewAnnouncedRecoveries(account.userContext);
   }
 
@@ -163,6 +164,25 @@ async function remindOfEmail({ userContext }: Account, notifications: Notifier):
     link: 'identity/account',
   } as const;
   await notifications.notify({ ...news, key: boundAtKey(former), once: true }, source);
+}
+
+/** As after a backup that is older than the email. Nobody could recover the account, and all else works. */
+async function remindOfLostRecord({ userContext }: Account, notifications: Notifier) {
+  const { userId, anchors = [] } = await readOwnProfile(userContext);
+  const [service] = await viewAnchors(anchors.filter(isServiceAnchor), userId);
+  if (!service) return;
+  const { url, document, error } = service;
+  const source = { groupId: userId };
+  const key = `record-lost-at:${url}`;
+  if (document) await notifications.retract({ key }, source);
+  if (error !== NO_DOCUMENT) return;
+  const news = {
+    level: 'priority',
+    title: 'Your recovery email must be bound again',
+    body: `The cloud service at ${url} does not know this account any more, and could not recover it.`,
+    link: 'identity/account',
+  } as const;
+  await notifications.notify({ ...news, key, once: true }, source);
 }
 
 const BOUND_AT = 'bound-at:';

@@ -35,10 +35,11 @@ for (const [change, newSettings] of [
     if (before !== ORVEL_SERVICES_URL) {
       await assert.rejects(fresh.identity.recoverKey({ userId }), RegExp(`On record: ${before}`));
       await assert.rejects(device.identity.rotateKey(), RegExp(`on record .* ${before}`));
-      await eventually(async () => assert.ok(await hasNotice()));
     }
+    await eventually(async () => assert.ok(await hasNotice()));
     await world.bindEmail(device.identity, userId);
     assert.deepEqual(await device.identity.getRecoveryEmail(), { email: world.emailOf(userId) });
+    if (before === ORVEL_SERVICES_URL) await device.restart(); // or an hour later
     await eventually(async () => assert.equal(await hasNotice(), false));
     await device.program.stop('SIGKILL');
     await world.openSession(fresh.identity, userId);
