@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { eventually } from '../../test/support/eventually';
 import { NOTES, type Note, notesMetaData } from '../../test/support/notes-table';
-import { testUserContext } from '../../test/support/user-context';
+import { openTestUser, testUserContext } from '../../test/support/user-context';
+import { authorityOf } from '../data/authority/authority';
 import { PackageLoader } from '../package-loading/package-loader';
 import { newid } from '../util/ids';
 import { nextTurn } from '../util/timers';
@@ -83,4 +87,18 @@ test('other groups load their packages after the active ones; a loader is dispos
   await assert.rejects(otherContext.dispose(), /stuck/);
   await assert.rejects(otherContext.dispose(), /stuck/);
   assert.deepEqual(steps, ['personal', active, other, 'disposed']);
+});
+
+test('a user context that has ended leaves memory', async () => {
+  setFlagsFromString('--expose-gc');
+  const ended = await (async () => {
+    const { userContext, close } = await openTestUser();
+    await authorityOf(userContext.getDataContext(newid()));
+    close();
+    return new WeakRef(userContext);
+  })();
+  await eventually(() => {
+    runInNewContext('gc()');
+    assert.ok(ended.deref() === undefined);
+  });
 });

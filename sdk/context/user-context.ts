@@ -3,6 +3,7 @@ import '../data/signing/signed-package-table';
 // No store is ever open without the checks of its built-in tables.
 import '../write-checks/built-in-checks';
 import type { KeySet } from '../crypto/keys';
+import { disposeFollowersOf } from '../data/authority/followers';
 import { groupsTableName } from '../data/authority/tables';
 import { PersistentVars } from '../data/settings/persistent-vars-table';
 import { type User, Users } from '../data/users/users';
@@ -200,6 +201,7 @@ export class UserContext {
     this.#groupRowSubscription?.unsubscribe();
     this.#groupKeySubscription?.unsubscribe();
     this.#crossStoreChanges.dispose();
+    disposeFollowersOf(this);
     this.disposeIsolatedRuntimes().catch((error) => {
       console.error('Error disposing data contexts:', error);
     });

@@ -19,5 +19,12 @@ export function followerOf(groupContext: DataContext): AuthorityFollower {
   known?.dispose();
   const follower = new AuthorityFollower(groupContext);
   followers.set(groupContext.dataContextId, follower);
+  // Whoever still asks is about to end as well, and hears of no more writes.
+  if (groupContext.userContext.disposed) follower.dispose();
   return follower;
+}
+
+/** Events are process-wide, so each follower would keep its stores in memory. */
+export function disposeFollowersOf(userContext: UserContext): void {
+  for (const follower of followersOf(userContext).values()) follower.dispose();
 }
