@@ -61,6 +61,8 @@ export class Device {
   skewMs = 0;
   readonly #world: { time: number };
   #known = { personal: new Set<Act>(), group: new Set<Act>() };
+  /** Of what is known, that which a signed row says that does not stand here, nor a later one. */
+  #uncounted: ReadonlySet<Act> = new Set();
   #disks: { personal: DBServer; group: DBServer } | undefined;
   #groupId: string | undefined;
   /** Only once its user has to do with files. */
@@ -85,6 +87,21 @@ export class Device {
   /** All that has reached this device's copy of the store in which the thing is. */
   knownOf({ personalTo }: Pick<Thing, 'personalTo'>): Set<Act> {
     return this.#known[personalTo ? 'personal' : 'group'];
+  }
+
+  /** All of that which its user could see when the device was last started or has read another one. */
+  countedOf(thing: Pick<Thing, 'personalTo'>): ReadonlySet<Act> {
+    return new Set([...this.knownOf(thing)].filter((act) => !this.#uncounted.has(act)));
+  }
+
+  /** How the row is dated that says it on this device, or 0. */
+  signedAt({ signedRow }: Pick<Thing, 'signedRow'>): number {
+    if (!signedRow || !this.group) return 0;
+    const { tableName, recordId } = signedRow;
+    const { dataContext, sync } = this.group;
+    const { primaryKeyName } = dataContext.tableContainer.getTableByName(tableName);
+    const sql = `SELECT signedAt FROM ${tableName} WHERE ${primaryKeyName} = ?`;
+    return sync.store.db.getSync<{ signedAt: number }>(sql, [recordId])?.signedAt ?? 0;
   }
 
   get inviteContext(): InviteContext {
@@ -145,6 +162,7 @@ export class Device {
       await renewInvites(this.inviteContext);
       await this.keepUp();
     });
+    this.#lookAtRows();
   }
 
   /** The contents of files on this device. */
@@ -255,6 +273,11 @@ export class Device {
     await this.stop().catch(() => {});
     for (const disk of Object.values(this.#disks ?? {})) returnDisk(disk);
     this.#disks = undefined;
+    this.#chunks?.close();
+    // What a process keeps, such as an anchor's answer, remembers the device that asked.
+    this.#chunks = undefined;
+    this.group = undefined;
+    Object.assign(this, { person: undefined, personal: undefined });
   }
 
   /** With a number, the program is killed after so many commits, and the next start goes on with it. */
@@ -362,7 +385,13 @@ export class Device {
       await this.run(() => inheritFromRetiredKeys({ userContext, keys: this.identity.keys }));
     }
     await pull('group');
+    this.#lookAtRows();
     return isAll;
+  }
+
+  #lookAtRows(): void {
+    const counts = (act: Act) => act.skewMs !== 0 || this.signedAt(act.thing) >= act.signedAt;
+    this.#uncounted = new Set([...this.#known.group].filter((act) => !counts(act)));
   }
 
   /** What becomes of the program at its next write, to a store or elsewhere. */

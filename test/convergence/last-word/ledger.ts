@@ -6,14 +6,14 @@ export interface Thing {
   readonly name: string;
   /** Only this user's devices have it, in their personal stores. */
   readonly personalTo?: Human;
-  /** Whether it counts by the signature of whoever decided it. */
-  readonly isSigned?: boolean;
+  /** The group's row that says it, if it counts by the signature of whoever decided it. */
+  readonly signedRow?: { readonly tableName: string; readonly recordId: string };
   read(device: Device): Promise<string | undefined>;
   /** Of the acts that nobody has acted upon, those that may stand. Without it, any of them may. */
   mayStand?(last: readonly Act[], acts: readonly Act[], all: readonly Act[]): readonly Act[];
 }
 
-/** What somebody did, and all that their device had by then. */
+/** What somebody did, and what they could know by then. */
 export interface Act {
   readonly thing: Thing;
   readonly value: string;
@@ -22,6 +22,9 @@ export interface Act {
   /** By the true time. */
   readonly at: number;
   readonly skewMs: number;
+  /** How the signed row is dated that says so. */
+  readonly signedAt: number;
+  /** All that counted there. What was signed may have to wait, as under a key that has been replaced since. */
   readonly knew: ReadonlySet<Act>;
   /** How the history tells of it. */
   readonly line: string;
@@ -47,13 +50,16 @@ export class Ledger {
   }
 
   /** `knew` is for what was decided earlier, and comes to pass by itself. */
-  enter(device: Device, act: Omit<Act, 'by' | 'knew' | 'skewMs'>, knew?: ReadonlySet<Act>): Act {
-    const known = device.knownOf(act.thing);
+  enter(
+    device: Device,
+    act: Omit<Act, 'by' | 'knew' | 'signedAt' | 'skewMs'>,
+    knew: ReadonlySet<Act> = device.countedOf(act.thing),
+  ): Act {
     const { human: by, skewMs } = device;
-    const entered: Act = { ...act, by, skewMs, knew: new Set(knew ?? known) };
+    const entered: Act = { ...act, by, skewMs, signedAt: device.signedAt(act.thing), knew };
     this.#acts.push(entered);
     this.#count++;
-    known.add(entered);
+    device.knownOf(act.thing).add(entered);
     return entered;
   }
 
@@ -64,7 +70,7 @@ export class Ledger {
   removeKeyOf(human: Human, remover: Device): void {
     for (const act of this.#acts) {
       const isUnheard = act.by === human && !remover.knownOf(act.thing).has(act);
-      if (isUnheard && act.thing.isSigned) this.#withoutWord.add(act);
+      if (isUnheard && act.thing.signedRow) this.#withoutWord.add(act);
     }
   }
 

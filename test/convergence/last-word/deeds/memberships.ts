@@ -8,7 +8,11 @@ import {
 } from '../../../../orvel-device/invites/answering';
 import { inviteDirectly, issueGroupLink, revoke } from '../../../../orvel-device/invites/issuing';
 import { decideOpenRequests } from '../../../../orvel-device/invites/upkeep';
-import { GroupMembers, membershipFilter } from '../../../../sdk/data/groups/members';
+import {
+  GroupMembers,
+  groupMembersTableName,
+  membershipFilter,
+} from '../../../../sdk/data/groups/members';
 import { setUserTrustLevel } from '../../../../sdk/data/users/trust-levels';
 import { Users } from '../../../../sdk/data/users/users';
 import type { InviteAccepted } from '../../../../sdk/invites/replies';
@@ -70,7 +74,7 @@ export const link: Deed = async (team, device, choice) => {
     expiresInMs: 30 * DAY_MS,
   };
   const { token } = await device.run(() => issueGroupLink(device.inviteContext, terms));
-  guestbookOf(team).links.push({ token, knew: new Set(device.knownOf({})) });
+  guestbookOf(team).links.push({ token, knew: device.countedOf({}) });
   team.tell(device, `hands out a link: ${terms.mode}, uses: ${terms.uses}, role ${terms.role}`);
   if (choice % 3 > 0) for (const own of device.human.devices) await team.meet(device, own);
 };
@@ -280,9 +284,10 @@ async function followingRoles(
 }
 
 function roleThing(team: Team, member: Human): Thing {
+  const recordId = deterministicGroupMemberId(team.groupId, member.identity.userId);
   return {
     name: `the role of ${member.name}`,
-    isSigned: true,
+    signedRow: { tableName: groupMembersTableName, recordId },
     read: async (device) => `${await team.roleOf(device, member)}`,
     mayStand: (last, acts) => rolesThatMayStand(team, last, acts),
   };

@@ -8,13 +8,14 @@ import type { Team } from '../team';
 import type { Deed } from './deed';
 
 const packageId = idFromKey('app of the group');
+const signedRow = { tableName: 'Packages', recordId: packageId };
 /** By their ids, also of those that were withdrawn. */
 const numbers = new Map<string, string>();
 
 /** What every member's device runs: one decision, also where two people decide different parts of it. */
 const choice: Thing = {
   name: 'what the group runs',
-  isSigned: true,
+  signedRow,
   async read(device) {
     const row = await Packages(device.group!.dataContext).get(packageId);
     const { activePackageVersionId: id = '', versionFollowRange, disabled = false } = row ?? {};
@@ -25,7 +26,7 @@ const choice: Thing = {
 /** It is signed together with the choice, so a choice made apart may take it back. */
 const description: Thing = {
   name: 'the description',
-  isSigned: true,
+  signedRow,
   read: async ({ group }) => (await Packages(group!.dataContext).get(packageId))?.description,
   mayStand(last, acts, all) {
     const choices = all.filter((act) => act.thing === choice);
