@@ -437,7 +437,7 @@ test('reading is charged to the key of a member once it is proven, and until the
   payers.push(getPayer());
   const { publicKey } = member.keys;
   assert.deepEqual(payers, [
-    { account: 'handshakes', person: '1.1.1.1' },
+    { account: 'handshakes', person: '1.1.1.1', weight: 8 },
     { account: 'strangers', person: '1.1.1.1' },
     { account: publicKey },
   ]);

@@ -58,6 +58,8 @@ export const STRANGER_GRACE_MS = 60_000;
 const SHUT_OUT_MS = 5 * 60_000;
 const MAX_SHUT_OUT = 1000;
 const MAX_GUEST_SOURCES = 1000;
+/** Without it, members who dial again and again would leave others one handshake every few seconds. */
+const HANDSHAKE_WEIGHT = 8;
 
 type LinkListener = (link: DeviceLink) => void;
 
@@ -279,7 +281,8 @@ export class ConnectionManager {
     // Handshakes have an account of their own: it may be the user's other device that is calling.
     const { verified, socket } = connection;
     const isHandshake = !verified && (socket.stats?.bytesReceived ?? 0) <= HANDSHAKE_BYTES;
-    return { account: isHandshake ? 'handshakes' : 'strangers', person: source };
+    if (isHandshake) return { account: 'handshakes', person: source, weight: HANDSHAKE_WEIGHT };
+    return { account: 'strangers', person: source };
   }
 
   async #admit(link: DeviceLink): Promise<void> {

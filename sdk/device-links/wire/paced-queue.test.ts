@@ -1,77 +1,149 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
-import { eventually } from '../../../test/support/eventually';
+import { type TestContext, test } from 'node:test';
 import { nextTurn } from '../../util/timers';
 import { PacedQueue, type Payer, TimeForOthers } from './paced-queue';
 
 const SHORT = new Uint8Array(1);
 
-function keepBusy(ms: number): void {
-  for (const end = performance.now() + ms; performance.now() < end; );
+/** A world whose time passes only as the steps in it take it, and while nobody may take one. */
+class World {
+  stepCount = 0;
+  isOver = false;
+  readonly #timers: TestContext['mock']['timers'];
+  readonly #time = new TimeForOthers(() => Date.now());
+
+  constructor(t: TestContext) {
+    this.#timers = t.mock.timers;
+    this.#timers.reset();
+    this.#timers.enable({ apis: ['setTimeout', 'Date'] });
+    t.after(() => this.end());
+  }
+
+  queueOf(payer?: Payer): PacedQueue {
+    return Object.assign(new PacedQueue(this.#time), payer && { getPayer: () => payer });
+  }
+
+  take(ms: number): void {
+    if (this.isOver) return;
+    this.stepCount++;
+    this.#timers.tick(ms);
+  }
+
+  keepTaking(queue: PacedQueue, ms: number): void {
+    queue.push(SHORT, () => {
+      this.take(ms);
+      if (!this.isOver) this.keepTaking(queue, ms);
+    });
+  }
+
+  /** Until all have taken the steps for which they need not wait. */
+  async settle(): Promise<void> {
+    for (let turn = 0; turn < 10; turn++) await nextTurn();
+  }
+
+  async until(isSo: () => boolean): Promise<void> {
+    while (!isSo()) {
+      const stepsBefore = this.stepCount;
+      for (let turn = 0; turn < 3; turn++) await nextTurn();
+      if (this.stepCount === stepsBefore) this.#timers.tick(5);
+    }
+  }
+
+  async end(): Promise<void> {
+    this.isOver = true;
+    await this.settle();
+  }
 }
 
-test('whoever keeps us busy, at once or in promises, waits for a while, alone, and is then read in order', async () => {
+test('whoever keeps us busy, at once or in promises, waits for a while, alone, and is then read in order', async (t) => {
   for (const doWork of [(work: () => void) => work(), queueMicrotask]) {
-    const time = new TimeForOthers();
-    const [queue, other] = [new PacedQueue(time), new PacedQueue(time)];
+    const world = new World(t);
+    const [queue, other] = [world.queueOf(), world.queueOf()];
     const read: number[] = [];
-    await other.turn();
     queue.push(SHORT, () => {
       doWork(() => {
-        keepBusy(400);
+        world.take(400);
         read.push(1);
       });
     });
     for (const number of [2, 3]) queue.push(SHORT, () => void read.push(number));
-    for (let turn = 0; turn < 10; turn++) await nextTurn();
+    await world.settle();
     assert.deepEqual(read, [1]);
     other.push(SHORT, () => void read.push(0));
-    for (let turn = 0; turn < 10; turn++) await nextTurn();
+    await world.settle();
     assert.deepEqual(read, [1, 0]);
-    await eventually(() => assert.deepEqual(read, [1, 0, 2, 3]));
-    assert.ok(queue.isEmpty);
+    await world.until(() => queue.isEmpty);
+    assert.deepEqual(read, [1, 0, 2, 3]);
   }
 });
 
-test('work that others wait for goes on at once, and its sender pays for it afterwards', async () => {
-  const queue = new PacedQueue(new TimeForOthers());
+test('work that others wait for goes on at once, and its sender pays for it afterwards', async (t) => {
+  const world = new World(t);
+  const queue = world.queueOf();
   const steps: string[] = [];
   for (const step of ['first', 'second']) {
     await queue.pause();
-    keepBusy(200);
+    world.take(200);
     steps.push(step);
   }
   void queue.turn().then(() => steps.push('turn'));
-  for (let count = 0; count < 10; count++) await nextTurn();
+  await world.settle();
   assert.deepEqual(steps, ['first', 'second']);
-  await eventually(() => assert.equal(steps.at(-1), 'turn'));
+  await world.until(() => steps.length === 3);
 });
 
 test('whoever waits for a turn of a link that ends goes on', async () => {
   const queue = new PacedQueue(new TimeForOthers());
-  const turn = queue.turn();
+  const turns = [queue.turn(), queue.pause()];
   queue.dispose();
-  await turn;
+  await Promise.all(turns);
 });
 
-test('many links get no more time than one, and a quiet one is read before them', async () => {
-  const time = new TimeForOthers();
-  const read: string[] = [];
-  const flood = Array.from({ length: 4 }, () => new PacedQueue(time));
-  const quiet = new PacedQueue(time);
-  for (const queue of [...flood, ...flood]) {
-    queue.push(SHORT, () => {
-      keepBusy(100);
-      if (read.push('flood') === 4) quiet.push(SHORT, () => void read.push('quiet'));
-    });
-  }
-  const startedAt = performance.now();
-  await eventually(() => assert.equal(read.length, 9));
-  assert.equal(read.indexOf('quiet'), 4);
-  assert.ok(performance.now() - startedAt > 1500);
-});
+/** What each of a crowd of members has us do all the time. */
+const crowds: Record<string, (world: World, queue: PacedQueue) => void> = {
+  'short steps': (world, queue) => world.keepTaking(queue, 20),
+  'long steps': (world, queue) => world.keepTaking(queue, 500),
+  'long work that begins with a short step': async (world, queue) => {
+    while (!world.isOver) {
+      await queue.turn();
+      world.take(1);
+      for (let step = 0; step < 50 && !world.isOver; step++) {
+        await queue.pause();
+        world.take(20);
+      }
+    }
+  },
+};
 
-test('nobody gets more turns by having more links, nor do strangers by having more or ever new addresses', async () => {
+for (const [work, begin] of Object.entries(crowds)) {
+  test(`a newcomer waits for one step at most of a crowd with ${work}`, async (t) => {
+    const world = new World(t);
+    for (let member = 0; member < 27; member++) {
+      begin(world, world.queueOf({ account: `member ${member}` }));
+    }
+    for (let newcomer = 0; newcomer < 10; newcomer++) {
+      const arrivesAt = 60_000 + newcomer * 3217;
+      await world.until(() => Date.now() >= arrivesAt);
+      const handshake = { account: 'handshakes', person: `address ${newcomer}` };
+      for (const payer of [handshake, { account: `newcomer ${newcomer}` }]) {
+        const queue = world.queueOf(payer);
+        for (let message = 0; message < 4; message++) {
+          const stepsBefore = world.stepCount;
+          let stepsMeanwhile: number | undefined;
+          queue.push(SHORT, () => {
+            stepsMeanwhile = world.stepCount - stepsBefore;
+            world.take(2);
+          });
+          await world.until(() => stepsMeanwhile !== undefined);
+          assert.ok(stepsMeanwhile! <= 1, `${stepsMeanwhile} steps`);
+        }
+      }
+    }
+    await world.end();
+  });
+}
+
+test('nobody gets more turns by having more links, nor do strangers by having more or ever new addresses', async (t) => {
   const [mallory, bob] = [{ account: 'mallory' }, { account: 'bob' }];
   const from = (person: string, account = 'strangers') => ({ account, person });
   const cases: [
@@ -89,66 +161,40 @@ test('nobody gets more turns by having more links, nor do strangers by having mo
     [(link, turn) => ({ account: `made up ${link} ${turn}` }), bob, 5],
   ];
   for (const [payerOfFlood, quietPayer, linkCount = 20] of cases) {
-    const time = new TimeForOthers();
-    const queueOf = (payer: Payer) =>
-      Object.assign(new PacedQueue(time), { getPayer: () => payer });
-    let floodTurns = 0;
-    let isOver = false;
-    for (let link = 0; link < linkCount; link++) {
-      const send = (turn: number) =>
-        queueOf(payerOfFlood(link, turn)).push(SHORT, () => {
-          keepBusy(2);
-          floodTurns++;
-          if (!isOver) send(turn + 1);
-        });
-      send(0);
-    }
-    await eventually(() => assert.ok(floodTurns > 40));
-
-    const quiet = queueOf(quietPayer);
-    const turnsBefore = floodTurns;
-    let turnsMeanwhile = 0;
-    let readCount = 0;
-    const sendQuietly = () =>
-      quiet.push(SHORT, () => {
-        turnsMeanwhile = floodTurns - turnsBefore;
-        if (++readCount < 5) sendQuietly();
-        else isOver = true;
+    const world = new World(t);
+    const send = (link: number, turn: number) =>
+      world.queueOf(payerOfFlood(link, turn)).push(SHORT, () => {
+        world.take(20);
+        if (!world.isOver) send(link, turn + 1);
       });
-    sendQuietly();
-    await eventually(() => assert.ok(isOver));
-    // By links, it would be 100. A fair share is 10, and a busy machine adds some.
-    assert.ok(turnsMeanwhile <= 50, `${turnsMeanwhile} turns`);
+    for (let link = 0; link < linkCount; link++) send(link, 0);
+    await world.until(() => world.stepCount > 100);
+
+    const quiet = world.queueOf(quietPayer);
+    const stepsBefore = world.stepCount;
+    for (let message = 0; message < 5; message++) quiet.push(SHORT, () => world.take(1));
+    await world.until(() => quiet.isEmpty);
+    const turnsMeanwhile = world.stepCount - stepsBefore - 5;
+    assert.ok(turnsMeanwhile <= 30, `${turnsMeanwhile} turns`); // by links, it would be 100
+    await world.end();
   }
 });
 
-test('whoever shakes hands waits for few of the long turns that a crowd of members takes', async () => {
-  let now = 0;
-  const time = new TimeForOthers(() => now);
-  const queueOf = (account: string) =>
-    Object.assign(new PacedQueue(time), { getPayer: () => ({ account }) });
-  let longTurns = 0;
-  let isOver = false;
-  for (let member = 0; member < 20; member++) {
-    const queue = queueOf(`member ${member}`);
-    const send = () =>
-      queue.push(SHORT, () => {
-        now += 20;
-        longTurns++;
-        if (!isOver) send();
-      });
-    send();
+test('peers get some time in advance, and then their share, which a crowd cannot make larger', async (t) => {
+  for (const memberCount of [1, 27]) {
+    const world = new World(t);
+    for (let member = 0; member < memberCount; member++) {
+      world.keepTaking(world.queueOf({ account: member }), 20);
+    }
+    const takenMsBy = async (time: number) => {
+      await world.until(() => Date.now() >= time);
+      return world.stepCount * 20;
+    };
+    assert.ok((await takenMsBy(2000)) >= 2000);
+    const takenMs = -(await takenMsBy(20_000)) + (await takenMsBy(100_000));
+    assert.ok(takenMs > 16_000 && takenMs < 24_000, `${takenMs} of 80000 ms`);
+    await world.end();
   }
-  while (longTurns < 25) await nextTurn();
-  const turnsBefore = longTurns;
-  const newcomer = queueOf('handshakes');
-  for (let message = 0; message < 5; message++) {
-    await newcomer.turn();
-    now += 3;
-  }
-  isOver = true;
-  // It takes less in all than each of them in one turn.
-  assert.ok(longTurns - turnsBefore <= 5, `${longTurns - turnsBefore} turns`);
 });
 
 test('what we hold for one person has a bound over all links, but a long message and a new link have room', () => {
@@ -161,7 +207,7 @@ test('what we hold for one person has a bound over all links, but a long message
     const time = new TimeForOthers();
     const [queue, sameSender, other] = [1, 2, 3].map(() => new PacedQueue(time));
     sameSender!.getPayer = queue!.getPayer;
-    queue!.push(SHORT, () => keepBusy(400));
+    queue!.push(SHORT, () => {});
     hold(queue!);
     const hasRoom = [queue, sameSender, sameSender, other, other].map((each) =>
       each!.push(new Uint8Array(2 * MIB), () => {}),

@@ -5,9 +5,11 @@ import { onNextTurn, unrefTimer } from '../../util/timers';
 const SHARE = 1 / 4;
 /** So that a group of a hundred thousand rows is fetched at once, and what comes after a silence. */
 const MAX_AHEAD_MS = 10_000;
-/** A longer step is paid for at once: some of these in a row, and the user's own calls would wait. */
+/** Some longer ones in a row, and the user's own calls would wait. */
 const LONGEST_SHORT_STEP_MS = 100;
-/** About as many as ever wait at once. */
+/** Whoever owes less has taken short steps only, and need not rest after somebody's long one. */
+const LITTLE_AHEAD_MS = 1000;
+/** About as many as ever take turns at once. */
 const CROWD = 32;
 /** Far more than an honest peer can have on its way: it waits for its answers. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
@@ -25,82 +27,60 @@ export interface Payer {
   readonly account: unknown;
   /** Of those who share an account, too, each gets as much time, however many links they have. */
   readonly person?: string;
+  /** How many times as much the account gets. */
+  readonly weight?: number;
 }
 
-interface WaitingMessage {
+interface Step {
   readonly bytes: number;
-  read(): void;
+  /** Others wait for it too, so it may be taken however much the peer owes. */
+  readonly isUrgent?: boolean;
+  take(): void;
   /** Called instead when the link has ended. */
   drop?(): void;
 }
 
 interface Turn extends Payer {
   readonly queue: PacedQueue;
-  readonly restsUntil: number;
-  readonly takenByAccount: number;
-  readonly takenByPerson: number;
+  readonly mayBeginAt: number;
 }
 
-/** What each has taken of the time that they share. */
-class TakenTime {
-  readonly #msByTaker = new BoundedMap<unknown, number>(MAX_ACCOUNTS);
-  /** What their last turn has cost, with all its later steps. */
-  readonly #lastTurnMsByTaker = new BoundedMap<unknown, number>(MAX_ACCOUNTS);
-  /** Those whose last turn had no long step. */
-  readonly #quickTakers = new BoundedMap<unknown, true>(MAX_ACCOUNTS);
-  /** What counts as taken for whoever begins to wait: nobody saves up time by being silent. */
-  #startMs = 0;
+/**
+ * Start-time fair queuing. Each taker has a clock that goes on by the time they take, and whoever's is furthest
+ * behind comes next. None stays far behind the common clock, which follows the turns, so nobody saves up time by
+ * being silent.
+ */
+class FairOrder {
+  readonly #clocksByTaker = new BoundedMap<unknown, number>(MAX_ACCOUNTS);
+  #commonClock = 0;
 
-  beginToWait(taker: unknown): void {
-    this.#msByTaker.set(taker, Math.max(this.#startMs, this.#by(taker)));
+  /** A newcomer's is a little behind, so that they need not wait until each of a crowd has had a turn. */
+  clockOf(taker: unknown): number {
+    const newClock = this.#commonClock - LONGEST_SHORT_STEP_MS;
+    return Math.max(newClock, this.#clocksByTaker.get(taker) ?? newClock);
   }
 
-  /**
-   * What they will have taken after a turn like their last. By what they have taken before it, a short message
-   * would wait for a long turn of everybody else.
-   */
-  afterNextTurn(taker: unknown): number {
-    const lastTurnMs = this.#lastTurnMsByTaker.get(taker) ?? 0;
-    return this.#by(taker) + Math.min(lastTurnMs, LONGEST_SHORT_STEP_MS);
-  }
-
-  isQuick(taker: unknown): boolean {
-    return this.#quickTakers.has(taker);
-  }
-
-  noteTurnOf(taker: unknown): void {
-    this.#startMs = Math.max(this.#startMs, this.#by(taker));
-    this.#lastTurnMsByTaker.set(taker, 0);
-    this.#quickTakers.set(taker, true);
-  }
-
-  add(taker: unknown, ms: number): void {
-    this.#msByTaker.set(taker, this.#by(taker) + ms);
-    this.#lastTurnMsByTaker.set(taker, (this.#lastTurnMsByTaker.get(taker) ?? 0) + ms);
-    if (ms > LONGEST_SHORT_STEP_MS) this.#quickTakers.delete(taker);
-    // Else those who always come under new names would for ever go before whoever has had a turn.
-    this.#startMs += ms / CROWD;
-  }
-
-  #by(taker: unknown): number {
-    return this.#msByTaker.getOrMake(taker, () => this.#startMs);
+  charge(taker: unknown, tookMs: number): void {
+    const clock = this.clockOf(taker);
+    this.#clocksByTaker.set(taker, clock + tookMs);
+    // It goes on at every turn. Else those who always come under new names would for ever be before the others.
+    this.#commonClock = Math.max(this.#commonClock, clock) + tookMs / CROWD;
   }
 }
 
 /**
  * The time for reading and answering, of which all peers together have one share: anybody can open
- * many links. The next turn goes to whoever will have taken the least by its end, over all their links, so a
- * flood holds up only its senders. What we hold for them until then is counted in the same way.
+ * many links. Each account pays for its own steps with an equal part of that share, and waits for nobody
+ * else's debts. So a flood holds up only its senders. What we hold for them until then is counted by person, too.
  */
 export class TimeForOthers {
   readonly #now: () => number;
-  /** All that hold something. Of one person's, the first has the next turn. */
+  /** All that hold something. Of equals, the first comes next. */
   readonly #queues = new Set<PacedQueue>();
-  readonly #takenByAccounts = new TakenTime();
-  /** Within an account. Whoever has just come to shake hands goes before a crowd that always does. */
-  readonly #takenByPersons = new BoundedMap<unknown, TakenTime>(MAX_ACCOUNTS);
-  #paidUntil = 0;
-  /** After a long step. Whoever took none in their last turn goes on meanwhile. */
+  readonly #accounts = new FairOrder();
+  readonly #personsByAccount = new BoundedMap<unknown, FairOrder>(MAX_ACCOUNTS);
+  readonly #paidUntilByAccount = new BoundedMap<unknown, number>(MAX_ACCOUNTS);
+  /** After a long step, the user's own calls come first. */
   #restsUntil = 0;
   #pause: ReturnType<typeof setTimeout> | undefined;
   #isBusy = false;
@@ -110,38 +90,17 @@ export class TimeForOthers {
   }
 
   await(queue: PacedQueue): void {
-    const { account, person } = queue.getPayer();
-    const others = [...this.#queues]
-      .filter((other) => other !== queue && !other.isEmpty)
-      .map((other) => other.getPayer())
-      .filter((payer) => payer.account === account);
-    if (others.length === 0) this.#takenByAccounts.beginToWait(account);
-    if (!others.some((payer) => payer.person === person)) {
-      this.#takenWithin(account).beginToWait(person);
-    }
-    this.#queues.add(queue);
+    this.#queues.delete(queue);
+    this.#queues.add(queue); // behind the person's other links
     if (!this.#isBusy) this.#giveTurn();
   }
 
-  /** Runs `work` in the next turn of the event loop, however much the queue owes, and charges it. */
-  lend(queue: PacedQueue, work: () => void, onCharged?: () => void): void {
-    const payer = queue.getPayer(); // the work may end the link, and then nobody could tell
-    let startedAt = 0;
-    onNextTurn(() => {
-      startedAt = this.#now();
-      work();
-    });
-    // Right after that, and all that it has set off in promises: most of an answer is made there.
-    onNextTurn(() => {
-      this.#charge(payer, startedAt);
-      onCharged?.();
-    });
-  }
-
   /** Whether we hold too much already for the same person, on all their links together. */
-  isFullFor(payer: Payer): boolean {
+  isFullFor({ account, person }: Payer): boolean {
     let [waitingBytes, unfinishedBytes] = [0, 0];
-    for (const queue of this.#queuesOf(payer)) {
+    for (const queue of this.#queues) {
+      const payer = queue.getPayer();
+      if (payer.account !== account || payer.person !== person) continue;
       waitingBytes += queue.waitingBytes;
       unfinishedBytes += queue.getUnfinishedBytes();
     }
@@ -150,82 +109,87 @@ export class TimeForOthers {
 
   #giveTurn(): void {
     clearTimeout(this.#pause);
-    const next = this.#findNext();
-    if (!next) return;
-    const { queue, account, person, restsUntil } = next;
-    const pauseMs = Math.max(this.#paidUntil - MAX_AHEAD_MS, restsUntil) - this.#now();
-    if (pauseMs > 0) {
-      this.#pause = unrefTimer(setTimeout(() => this.#giveTurn(), pauseMs));
-      return;
-    }
     this.#isBusy = true;
-    this.#takenByAccounts.noteTurnOf(account);
-    this.#takenWithin(account).noteTurnOf(person);
-    this.#queues.delete(queue);
-    this.#queues.add(queue); // behind the person's other links
-    this.lend(
-      queue,
-      () => queue.readNext(),
-      () => {
-        this.#isBusy = false;
-        this.#giveTurn();
-      },
-    );
-  }
-
-  #findNext(): Turn | undefined {
+    let startedAt = 0;
     let next: Turn | undefined;
-    for (const queue of this.#queues) {
-      if (queue.isEmpty) {
-        if (queue.getUnfinishedBytes() === 0) this.#queues.delete(queue);
-        continue;
-      }
-      const turn = this.#turnOf(queue);
-      if (!next || isBefore(turn, next)) next = turn;
-    }
-    return next;
-  }
-
-  #turnOf(queue: PacedQueue): Turn {
-    const { account, person } = queue.getPayer();
-    const persons = this.#takenWithin(account);
-    const isQuick = this.#takenByAccounts.isQuick(account) || persons.isQuick(person);
-    return {
-      queue,
-      account,
-      person,
-      restsUntil: isQuick || this.#restsUntil <= this.#now() ? 0 : this.#restsUntil,
-      takenByAccount: this.#takenByAccounts.afterNextTurn(account),
-      takenByPerson: persons.afterNextTurn(person),
-    };
-  }
-
-  #queuesOf({ account, person }: Payer): PacedQueue[] {
-    return [...this.#queues].filter((queue) => {
-      const payer = queue.getPayer();
-      return payer.account === account && payer.person === person;
+    onNextTurn(() => {
+      startedAt = this.#now();
+      next = this.#findNext(startedAt);
+      this.#isBusy = next !== undefined;
+      next?.queue.takeStep();
+    });
+    // Right after that, and all that it has set off in promises: most of an answer is made there.
+    onNextTurn(() => {
+      if (!next) return;
+      this.#charge(next, startedAt);
+      this.#isBusy = false;
+      this.await(next.queue);
     });
   }
 
-  #takenWithin(account: unknown): TakenTime {
-    return this.#takenByPersons.getOrMake(account, () => new TakenTime());
+  #findNext(now: number): Turn | undefined {
+    const turns = this.#findTurns(now);
+    const ready = turns.filter(({ mayBeginAt }) => mayBeginAt <= now);
+    const first = leastOf(ready, ({ account }) => this.#accounts.clockOf(account));
+    if (first) {
+      const persons = this.#personsOf(first.account);
+      const sharers = ready.filter(({ account }) => account === first.account);
+      return leastOf(sharers, ({ person }) => persons.clockOf(person));
+    }
+    const soonest = leastOf(turns, ({ mayBeginAt }) => mayBeginAt);
+    if (soonest) {
+      this.#pause = unrefTimer(setTimeout(() => this.#giveTurn(), soonest.mayBeginAt - now));
+    }
+    return undefined;
   }
 
-  #charge({ account, person }: Payer, startedAt: number): void {
-    const tookMs = this.#now() - startedAt;
-    const priceMs = tookMs / SHARE;
-    this.#takenByAccounts.add(account, tookMs);
-    this.#takenWithin(account).add(person, tookMs);
-    this.#paidUntil = Math.max(this.#paidUntil, startedAt) + priceMs;
-    if (tookMs > LONGEST_SHORT_STEP_MS) this.#restsUntil = startedAt + priceMs;
+  #findTurns(now: number): Turn[] {
+    const turns: Turn[] = [];
+    for (const queue of this.#queues) {
+      const { nextStep } = queue;
+      if (nextStep) {
+        const payer = queue.getPayer();
+        const mayBeginAt = nextStep.isUrgent ? now : this.#mayBeginAt(payer, now);
+        turns.push({ queue, ...payer, mayBeginAt });
+      } else if (queue.getUnfinishedBytes() === 0) this.#queues.delete(queue);
+    }
+    return turns;
+  }
+
+  #mayBeginAt({ account }: Payer, now: number): number {
+    const paidUntil = this.#paidUntilByAccount.get(account) ?? 0;
+    const owesLittle = paidUntil - now < LITTLE_AHEAD_MS;
+    return Math.max(paidUntil - MAX_AHEAD_MS, owesLittle ? 0 : this.#restsUntil);
+  }
+
+  #charge({ account, person, weight = 1 }: Payer, startedAt: number): void {
+    const now = this.#now();
+    const tookMs = now - startedAt;
+    this.#accounts.charge(account, tookMs / weight);
+    this.#personsOf(account).charge(person, tookMs);
+    if (tookMs > LONGEST_SHORT_STEP_MS) this.#restsUntil = now + tookMs;
+
+    const owesFrom = Math.max(startedAt, this.#paidUntilByAccount.get(account) ?? 0);
+    this.#paidUntilByAccount.set(account, owesFrom);
+    const debtors = [...this.#paidUntilByAccount.values()].filter((until) => until >= startedAt);
+    const part = Math.min(1, weight / Math.min(debtors.length, CROWD));
+    this.#paidUntilByAccount.set(account, owesFrom + tookMs / (SHARE * part));
+  }
+
+  #personsOf(account: unknown): FairOrder {
+    return this.#personsByAccount.getOrMake(account, () => new FairOrder());
   }
 }
 
-/** Of equals, the first to come has the next turn. */
-function isBefore(turn: Turn, other: Turn): boolean {
-  if (turn.restsUntil !== other.restsUntil) return turn.restsUntil < other.restsUntil;
-  if (turn.account === other.account) return turn.takenByPerson < other.takenByPerson;
-  return turn.takenByAccount < other.takenByAccount;
+/** Of equals, the first. */
+function leastOf<Item>(items: readonly Item[], measure: (item: Item) => number): Item | undefined {
+  let least: Item | undefined;
+  let leastValue = Number.POSITIVE_INFINITY;
+  for (const item of items) {
+    const value = measure(item);
+    if (value < leastValue) [least, leastValue] = [item, value];
+  }
+  return least;
 }
 
 const timeForOthers = new TimeForOthers();
@@ -233,7 +197,8 @@ const timeForOthers = new TimeForOthers();
 /** Reads a peer's messages in their order, one in each turn of the event loop, and in its time. */
 export class PacedQueue {
   readonly #time: TimeForOthers;
-  readonly #waiting: WaitingMessage[] = [];
+  readonly #urgentSteps: Step[] = [];
+  readonly #steps: Step[] = [];
   readonly #payer: Payer = { account: Symbol('one link') };
   #waitingBytes = 0;
 
@@ -246,8 +211,12 @@ export class PacedQueue {
   /** What has been read of messages whose ends have yet to come. */
   getUnfinishedBytes = () => 0;
 
+  get nextStep(): Step | undefined {
+    return this.#urgentSteps[0] ?? this.#steps[0];
+  }
+
   get isEmpty(): boolean {
-    return this.#waiting.length === 0;
+    return this.nextStep === undefined;
   }
 
   get waitingBytes(): number {
@@ -258,37 +227,46 @@ export class PacedQueue {
   push({ length }: Uint8Array, read: () => void): boolean {
     const isFree = this.#waitingBytes + this.getUnfinishedBytes() < FREE_BYTES;
     if (!isFree && this.#time.isFullFor(this.getPayer())) return false;
-    this.#add({ bytes: length + OVERHEAD_BYTES, read });
+    this.#add({ bytes: length + OVERHEAD_BYTES, take: read });
     return true;
   }
 
   /** Completes when the peer has its turn for other work than reading, or its link has ended. */
   turn(): Promise<void> {
-    return new Promise((resolve) => this.#add({ bytes: 0, read: resolve, drop: resolve }));
+    return this.#await(false);
   }
 
   /**
-   * Completes in the next turn of the event loop. For the later steps of work that others wait for
-   * too: it goes on whatever the peer owes, which delays the peer's next turn instead.
+   * The same for the later steps of work that others wait for too: it goes on whatever the peer owes, which
+   * delays the peer's next turn instead.
    */
   pause(): Promise<void> {
-    return new Promise((resolve) => this.#time.lend(this, resolve));
+    return this.#await(true);
   }
 
-  readNext(): void {
-    const next = this.#waiting.shift();
+  takeStep(): void {
+    const next = this.#urgentSteps.shift() ?? this.#steps.shift();
     if (!next) return;
     this.#waitingBytes -= next.bytes;
-    next.read();
+    next.take();
   }
 
   dispose(): void {
     this.#waitingBytes = 0;
-    for (const message of this.#waiting.splice(0)) message.drop?.();
+    for (const steps of [this.#urgentSteps, this.#steps]) {
+      for (const step of steps.splice(0)) step.drop?.();
+    }
   }
 
-  #add(message: WaitingMessage): void {
-    this.#waitingBytes += message.bytes;
-    if (this.#waiting.push(message) === 1) this.#time.await(this);
+  #await(isUrgent: boolean): Promise<void> {
+    return new Promise((resolve) =>
+      this.#add({ bytes: 0, isUrgent, take: resolve, drop: resolve }),
+    );
+  }
+
+  #add(step: Step): void {
+    this.#waitingBytes += step.bytes;
+    const steps = step.isUrgent ? this.#urgentSteps : this.#steps;
+    if (steps.push(step) === 1) this.#time.await(this);
   }
 }
