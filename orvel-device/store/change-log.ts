@@ -155,6 +155,12 @@ export class ChangeLog {
     return this.#db.getSync<{ time: number | null }>(sql)?.time ?? 0;
   }
 
+  /** When this store took the change. */
+  appliedAtOf(changeId: string): number {
+    const sql = 'SELECT appliedAt FROM ChangeTrackingV2 WHERE changeId = ?';
+    return this.#db.getSync<{ appliedAt: number }>(sql, [changeId])?.appliedAt ?? 0;
+  }
+
   tableNames(): string[] {
     return this.#db.allSync<{ name: string }>(TABLE_NAMES_SQL).map(({ name }) => name);
   }

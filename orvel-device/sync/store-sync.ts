@@ -18,6 +18,7 @@ import { changesAuthority, changesDefinitions } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
 import { openTrackedStore } from '../store/tracked-tables';
 import { applyChanges } from './apply/apply-changes';
+import { noteReading } from './apply/heard-since';
 import { renewRemovals } from './apply/memberships';
 import { Retries } from './apply/retries';
 import { accessLevelOf, isOwnDevice, type SyncContext, writeCheckOf } from './context';
@@ -133,7 +134,10 @@ export class StoreSync {
         if (this.store.checkpoints.isEmpty()) {
           await pullStartTables(this.#context, remote).catch(() => {}); // the log has them too
         }
-        return puller.pull(remote, options);
+        const since = this.store.log.latestAppliedAt();
+        const isWhole = await puller.pull(remote, options);
+        if (isWhole) noteReading(this.store, peer.userId, since);
+        return isWhole;
       });
     } finally {
       this.#pullCount--;

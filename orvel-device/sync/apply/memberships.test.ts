@@ -103,7 +103,7 @@ test('nobody is back because whoever had removed them has a new key, or because 
     deleted: true,
   };
   await GroupMembers(e.dataContext).signAndSave(farewell, { endsApprovals: true });
-  for (const one of [b, e]) await a.pullFrom(one);
+  for (const one of [b, e, b]) await a.pullFrom(one);
   const members = GroupMembers(group);
   const rolesNow = () => Promise.all([dan, fay, eve].map(({ userId }) => members.roleOf(userId)));
   assert.deepEqual(await rolesNow(), [None, None, None]);

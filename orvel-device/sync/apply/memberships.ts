@@ -35,6 +35,7 @@ import { pastVersionsOf } from '../../store/past-versions';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import type { Verdict } from './check-changes';
+import { isHeardSince } from './heard-since';
 import {
   MembershipVersions,
   type SignedVersion,
@@ -71,8 +72,8 @@ const leadersAtLastLook = new WeakMap<TrackedStore, Roles>();
 
 /**
  * Signs removals again that somebody has undone unheard, or that rest on the word of somebody who has left: see
- * `findBackUnheard` and `findLeavers`. Each Admin's device does so once it knows of both. What they sign follows what
- * it ends, so all say the same.
+ * `findBackUnheard` and `findLeavers`. Each Admin's device does so once it knows of both, and has heard another Admin's
+ * since. What they sign follows what it ends, so all say the same.
  */
 export async function renewRemovals(context: SyncContext): Promise<void> {
   const { dataContext, store } = context;
@@ -85,20 +86,33 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
   if (ownRole < GroupMemberRole.Admin || leadersAtLastLook.get(store) === leaders) return;
   const members = GroupMembers(dataContext);
   const membershipOf = (userId: string) => members.findOne(membershipFilter({ groupId, userId }));
+  let isDone = true;
+  const mayRenew = async (word: SignedVersion) => {
+    const role = leaders.get(word.signingKey) ?? GroupMemberRole.None;
+    const isHeard = await isHeardSince(context, word, role);
+    isDone &&= isHeard;
+    return isHeard;
+  };
   for (const userId of await findBackUnheard(context)) {
+    const { byUserId } = await MembershipVersions.of(store);
+    const removals = (byUserId.get(userId) ?? []).filter(isOver).toSorted(compareChanges);
+    const removal = removals.at(-1);
+    if (removal && !(await mayRenew(removal))) continue;
     await context.exclusively(async () => {
       const member = await membershipOf(userId);
       if (member && ownRole >= member.role && !isOver(member)) await members.renewRemoval(member);
     });
   }
-  for (const { key, userId } of await findLeavers(context)) {
+  for (const farewell of await findLeavers(context)) {
+    const { signingKey: key, userId } = farewell;
     if (ownRole < (leaders.get(key) ?? GroupMemberRole.None)) continue;
+    if (!(await mayRenew(farewell))) continue;
     await context.exclusively(async () => {
       const member = await membershipOf(userId);
       if (member && signedByKey(member) === key) await endWordOf(member, members, authority);
     });
   }
-  leadersAtLastLook.set(store, leaders);
+  if (isDone) leadersAtLastLook.set(store, leaders);
 }
 
 /**
@@ -127,14 +141,14 @@ async function endWordOf(
 }
 
 /** Whoever has given up their role by their own word, which still counts: see `endWordOf`. */
-async function findLeavers(group: GroupStore): Promise<{ key: string; userId: string }[]> {
+async function findLeavers(group: GroupStore): Promise<SignedVersion[]> {
   const { byUserId, userIdsOfAdmins } = await MembershipVersions.of(group.store);
   const { authority, leaders } = await Memberships.of(group, []);
   return [...userIdsOfAdmins].flatMap((userId) => {
     const versions = membershipAmong(byUserId.get(userId) ?? [], authority);
-    const { key, signingKey } = countedVersions(versions, leaders).at(-1) ?? {};
-    const hasLeft = key !== undefined && key === signingKey && !authority.signersByKey.has(key);
-    return hasLeft ? { key, userId } : [];
+    const latest = countedVersions(versions, leaders).at(-1);
+    const isOwn = latest !== undefined && latest.key === latest.signingKey;
+    return isOwn && !authority.signersByKey.has(latest.signingKey) ? latest : [];
   });
 }
 

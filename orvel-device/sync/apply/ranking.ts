@@ -1,6 +1,7 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import { groupsTableName } from '../../../sdk/data/authority/tables';
 import {
+  type GroupMember,
   GroupMembers,
   groupMembersTableName,
   membershipFilter,
@@ -51,7 +52,11 @@ export async function rankVersions(
     const isMembership = row && (check as unknown) === checkGroupMember;
     if (row) assertDatedRightly(record, change, row);
     if (isMembership && memberships.counts(change)) return;
-    // A delete that was accepted stays, though the check would no longer find what it went by.
+    const isOldDelete = !row && !waiting.has(change);
+    if (isOldDelete && (check as unknown) === checkGroupMember && before) {
+      await assertIsElsewhere(context, before as GroupMember);
+    }
+    // Any other delete that was accepted stays, though the check would no longer find what it went by.
     if (waiting.has(change) || (row && !isMembership)) {
       await check(before, row, {
         ...options,
@@ -86,6 +91,16 @@ export async function rankVersions(
   }
   verdict.waiting = withoutExcess([...waiting], verdict);
   verdict.hasStanding ||= await hasLostItsWord(context, record);
+}
+
+/**
+ * A membership is only deleted for another row of the same member. That one goes if its signer loses the right to it,
+ * and then the member is still in by this one.
+ */
+async function assertIsElsewhere({ dataContext }: SyncContext, member: GroupMember): Promise<void> {
+  const other = await GroupMembers(dataContext).findOne(membershipFilter(member));
+  if (other && other.groupMemberId !== member.groupMemberId) return;
+  throw writeNotAuthorized(groupMembersTableName, 'the member has no other row');
 }
 
 /** What was held already stays so: to give it up would keep it from ever being fetched again. */
@@ -138,6 +153,17 @@ export function recordsToRank(
       WHERE ${isWithinAdmin}
         AND substr(signature, 1, instr(signature, ':') - 1) IN (SELECT value FROM json_each(?)))`,
     [tableName, JSON.stringify(adminKeys)],
+  );
+  return found.map(({ recordId }) => recordId);
+}
+
+/** To be ranked after the others: see `assertIsElsewhere`. */
+export function deletedMemberships({ store, tableName }: TrackedRows): string[] {
+  if (tableName !== groupMembersTableName) return [];
+  const found = store.db.allSync<{ recordId: string }>(
+    `SELECT recordId FROM ChangeTrackingV2
+    WHERE tableName = ? AND supersededAt IS NULL AND op = 'delete'`,
+    [tableName],
   );
   return found.map(({ recordId }) => recordId);
 }

@@ -5,7 +5,7 @@ import { isRanked } from '../../store/table-kinds';
 import { type SyncContext, writeCheckOf } from '../context';
 import { firstInOrder, openForSync, retryRecords, TABLES_IN_A_TURN } from './apply-changes';
 import { type GroupLeader, leadersOfGroup } from './memberships';
-import { recordsToRank } from './ranking';
+import { deletedMemberships, recordsToRank } from './ranking';
 import { recheckUnsignedEra } from './unsigned-era';
 
 const RECORDS_AT_ONCE = 200;
@@ -99,13 +99,17 @@ export class Retries {
     const { rows } = opened.source;
     const leaders = due.scope && rows.isRanked ? await this.#newLeaders(tableName) : undefined;
     for (const id of leaders ? recordsToRank(rows, leaders) : []) due.recordIds.add(id);
-    for (const recordIds of this.#pagesOf(tableName, due, !!writeCheckOf(context, opened.table))) {
+    const retry = async (recordIds: readonly string[]) => {
       await context.exclusively(async () => {
         const tracked = await openForSync(context, tableName);
         if (typeof tracked !== 'string') await retryRecords(context, tracked, recordIds, { pause });
       });
       await pause();
-    }
+    };
+    const hasCheck = !!writeCheckOf(context, opened.table);
+    for (const recordIds of this.#pagesOf(tableName, due, hasCheck)) await retry(recordIds);
+    const deletedIds = leaders ? deletedMemberships(rows) : [];
+    while (deletedIds.length > 0) await retry(deletedIds.splice(0, RECORDS_AT_ONCE));
     if (leaders) this.#rankedUnder.set(tableName, JSON.stringify(leaders));
   }
 

@@ -1,0 +1,104 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  type GroupMember,
+  GroupMembers,
+  groupMembersTableName,
+  membershipFilter,
+} from '../../../sdk/data/groups/members';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { deterministicGroupMemberId, newid } from '../../../sdk/util/ids';
+import { openGroupStore } from '../../../test/support/group-store';
+import {
+  addMember,
+  foundGroup,
+  type Identity,
+  joinGroup,
+  newIdentity,
+  openPerson,
+  signedMembership,
+} from '../../../test/support/people';
+import { converge, forgeChange } from '../../../test/support/synced-stores';
+
+const { None, Reader, Writer, Admin } = GroupMemberRole;
+
+test('a removed Admin takes nobody along by the device of another who has yet to hear of the removal', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const [mo, dan, eve, fay] = [newIdentity(), newIdentity(), newIdentity(), newIdentity()];
+  const letIn = async (member: Identity, role: GroupMemberRole) => {
+    hour++;
+    return addMember(group, member, role);
+  };
+  await joinGroup(group, ben, Admin);
+  for (const one of [dan, eve, fay]) await letIn(one, Writer);
+  await letIn(mo, Admin);
+  const { signedAt: promotedAt = 0 } = await letIn(fay, Admin);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  await converge(a, b);
+  hour++;
+  await GroupMembers(group).delete(deterministicGroupMemberId(groupId, mo.userId));
+
+  const tellBen = async (...words: GroupMember[]) => {
+    await b.receive(words.map(changeTo), { ...mo.user });
+    await b.sync.settle();
+  };
+  hour++;
+  // Ben's device would sign this removal again, as if nobody had heard of it who made her an Admin.
+  await tellBen(signedMembership(groupId, mo, fay, None, { signedAt: promotedAt - 1 }));
+  await tellBen(
+    signedMembership(groupId, mo, dan, Reader),
+    signedMembership(groupId, mo, eve, None),
+  );
+  hour++;
+  await tellBen(signedMembership(groupId, mo, mo, None)); // and these, for somebody who leaves
+  await converge(a, b);
+  for (const { dataContext } of [a, b]) {
+    const members = GroupMembers(dataContext);
+    const roles = [mo, dan, eve, fay].map(({ userId }) => members.roleOf(userId));
+    assert.deepEqual(await Promise.all(roles), [None, Writer, Writer, Admin]);
+  }
+});
+
+test('whom a removed Admin has put in under a second id is in as before once that is heard', async () => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const [mo, dan, eve] = [newIdentity(), newIdentity(), newIdentity()];
+  await joinGroup(group, ben, Admin);
+  await addMember(group, mo, Admin);
+  for (const one of [dan, eve]) await addMember(group, one, Writer);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  await converge(a, b);
+  await GroupMembers(group).delete(deterministicGroupMemberId(groupId, mo.userId));
+
+  const signedAt = Date.now() + 1;
+  const forged = [ben, dan, eve].map((member) =>
+    signedMembership(groupId, mo, member, None, { groupMemberId: newid(), signedAt }),
+  );
+  await b.receive(forged.map(changeTo), { ...mo.user });
+  const [atAnn, atBen] = [GroupMembers(group), GroupMembers(b.dataContext)];
+  const agreeOn = async (expected: GroupMemberRole[]) => {
+    await converge(a, b);
+    for (const members of [atAnn, atBen]) {
+      const roles = [mo, ben, dan, eve].map(({ userId }) => members.roleOf(userId));
+      assert.deepEqual(await Promise.all(roles), expected);
+    }
+  };
+  assert.equal(await atBen.roleOf(dan.userId), None);
+  await agreeOn([None, Admin, Writer, Writer]);
+  const membershipOf = async (member: Identity) =>
+    (await atBen.findOne(membershipFilter({ groupId, ...member })))!;
+  await atBen.signAndSave({ ...(await membershipOf(dan)), role: Reader });
+  await atBen.delete(await membershipOf(eve));
+  await agreeOn([None, Admin, Reader, None]);
+});
+
+function changeTo(value: GroupMember) {
+  const about = { tableName: groupMembersTableName, recordId: value.groupMemberId };
+  return forgeChange({ ...about, value, createdAt: value.signedAt });
+}
