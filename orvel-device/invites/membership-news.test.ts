@@ -7,6 +7,7 @@ import { Notifications } from '../../sdk/data/notifications/notifications';
 import { createInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
+import { eventually } from '../../test/support/eventually';
 import {
   foundGroup,
   joinGroup,
@@ -84,6 +85,7 @@ test('whoever is let in again no longer reads that they are out', async (t) => {
     const dataObject = { ...change, groupMemberId: stored.groupMemberId };
     await members.save(dataObject);
     await members.dataChangedEmitter.emit({ op: 'update', source, dataObject });
+    await eventually(() => assert.equal(notify.mock.callCount(), 1));
   }
   await stop();
   const [told, retracted] = [notify, retract].map(({ mock }) => mock.calls[0]?.arguments[0].key);

@@ -29,6 +29,7 @@ import { cutText, joinNames } from '../../sdk/util/text';
 import type { NotificationsService } from '../notifications/notifications-service';
 import { trackedStoreOf } from '../store/past-versions';
 import { grantEndedByOthers, membershipOf } from './ended-grant';
+import { findDoubtfulGuests } from './lost-roles';
 import { findUnheardDecision } from './unheard-decisions';
 
 /** Whoever has a link to a group can ask to join it under any number of made-up names. */
@@ -49,6 +50,7 @@ export function announceMembershipNews(
   const allowance = new Allowance(ANNOUNCED_AN_HOUR, HOUR_MS);
   // In turn: a notification that came after its retraction would stay.
   const turns = new KeyedQueue();
+  const followed = new WeakSet<DataContext>();
   const inTurn = (announce: () => Promise<unknown>) => {
     turns
       .run(userId, announce)
@@ -158,7 +160,8 @@ export function announceMembershipNews(
     for (const groupId of userContext.groupIds()) {
       if (userContext.disposed) return;
       const store = userContext.getDataContext(groupId);
-      await followUnheardDecisions(store);
+      await followDecisions(store);
+      inTurn(() => tellOfDoubtfulGuests(store));
       const own = await membershipOf(store, userId);
       const removal = own && isOver(own) ? own : undefined;
       if (own && !hasLeft(own))
@@ -176,31 +179,54 @@ export function announceMembershipNews(
     if (!decision || !allowance.take(groupMemberId)) return;
     const groupId = store.dataContextId;
     const nameOf = async (id: string) => (await Users(store).get(id))?.name ?? 'Somebody';
-    const [name, granter] = [await nameOf(decision.userId), await nameOf(decision.granterId)];
+    const [name, admin] = [await nameOf(decision.userId), await nameOf(decision.adminId)];
     const group = (await Groups(userDataContext).get(groupId))?.name;
     const { title, body } = {
       out: {
         title: `${name} is not in ${group}`,
-        body: `${granter} had let them in, and lost that role before your device had heard of it. Invite them if they should stay.`,
+        body: `${admin} had let them in, and lost that role before your device had heard of it. Invite them if they should stay.`,
       },
       back: {
         title: `${name} is in ${group} again`,
-        body: `${granter} gave them a role, perhaps without having heard that you had removed them. Remove them again if they should stay out.`,
+        body: `${admin} gave them a role, perhaps without having heard that you had removed them. Remove them again if they should stay out.`,
+      },
+      in: {
+        title: `${name} is still in ${group}`,
+        body: `${admin} had removed them, and lost that role before your device had heard of it. Remove them if they should be out.`,
       },
     }[decision.outcome];
     const key = `${decision.outcome}:${groupId}:${decision.userId}:${decision.signedAt}`;
     await tell(key, title, { body, link: `identity/groups/${groupId}` });
   }
 
+  /** Whoever has lost a role has the open links still, which ask nobody until their maker's device has heard of it. */
+  async function tellOfDoubtfulGuests(store: DataContext): Promise<void> {
+    const groupId = store.dataContextId;
+    for (const { guest, lost } of await findDoubtfulGuests(store)) {
+      const key = `doubtful-guest:${guest.inviteId}`;
+      const isTold = await Notifications(userDataContext).findOne({ key });
+      if (isTold || !allowance.take(groupId)) continue;
+      const name = nameOfCounterpart(guest);
+      const loser = (await Users(store).get(lost.userId))?.name ?? 'Somebody';
+      const loss = lost.isRemoved ? 'was out of the group' : 'had been given a lower role';
+      await tell(key, `Do you know ${name} in ${guest.groupName}?`, {
+        body: `${name} joined by an open link when ${loser} ${loss}, of which your device had not heard. Whoever has the link can use it under any name, so remove ${name} if you do not know them.`,
+        link: `identity/groups/${groupId}`,
+      });
+    }
+  }
+
   /** By the store's commits: a grant that does not count is kept, but no row is written and no event tells of it. */
-  async function followUnheardDecisions(store: DataContext): Promise<void> {
+  async function followDecisions(store: DataContext): Promise<void> {
+    if (followed.has(store)) return;
+    followed.add(store);
     const tracked = await trackedStoreOf(GroupMembers(store));
     const stop = tracked?.onCommit(({ recordIdsByTableName, isLocal }) => {
       const ownRole = followerOf(store).latest.roles.get(userId) ?? GroupMemberRole.None;
-      if (isLocal || ownRole < GroupMemberRole.Admin) return;
-      for (const groupMemberId of recordIdsByTableName.get(groupMembersTableName) ?? []) {
-        inTurn(() => tellIfUnheard(store, groupMemberId));
-      }
+      const writtenIds = recordIdsByTableName.get(groupMembersTableName);
+      if (isLocal || ownRole < GroupMemberRole.Admin || !writtenIds) return;
+      for (const groupMemberId of writtenIds) inTurn(() => tellIfUnheard(store, groupMemberId));
+      inTurn(() => tellOfDoubtfulGuests(store));
     });
     if (stop) stops.push(stop);
   }
@@ -244,12 +270,17 @@ export function announceMembershipNews(
       else if (invite.groupId && invite.status === 'accepted') {
         inTurn(() => tellIfUsedTwice(invite));
         inTurn(() => tellIfRevokedBefore(invite));
+        if (userContext.groupIds().includes(invite.groupId)) {
+          const store = userContext.getDataContext(invite.groupId);
+          inTurn(() => tellOfDoubtfulGuests(store));
+        }
       }
     }),
     userContext.subscribeToDataChangedAcrossAllGroups<GroupMember>(
       groupMembersTableName,
       (change) => {
         const { op, source: origin, dataObject: member } = change.data;
+        if (!followed.has(change.dataContext)) inTurn(() => followDecisions(change.dataContext));
         const isOwn = member.userId === userId;
         const isRemoval = isOwn && (op === 'delete' || isOver(member));
         if (isOwn && !isRemoval) inTurn(() => retractLosses(member));

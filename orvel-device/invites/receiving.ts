@@ -5,7 +5,6 @@ import type { DataBox } from '../../sdk/crypto/boxes';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { GroupMembers } from '../../sdk/data/groups/members';
-import { lastRemovalAt } from '../../sdk/data/groups/removals';
 import type { Invite } from '../../sdk/data/invites';
 import { isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
@@ -32,6 +31,7 @@ import { membershipOf } from './ended-grant';
 import { acceptanceOf, declineOf, type InviteContext, ownKeyFor } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from './issuing';
+import { hasBeenRemoved, rolesLostSince } from './lost-roles';
 import { join, roleOf } from './membership';
 import { withdrawGrant } from './taking-back';
 
@@ -227,8 +227,8 @@ export async function approveIfOpen(
   try {
     if (mayBeRevoked) throw new Error(MAYBE_REVOKED);
     if (mayBeRemoved) throw new Error(MAYBE_REMOVED);
-    await assertNobodyWasRemovedSince(context, link);
-    await assertSenderWasNotLowered(context, request);
+    await assertNobodyHasLostSuchRole(context, link);
+    await assertSenderHasLostNothing(context, request);
     await assertLinkIsNotFlooded(context, request);
     // The user decided when they made the link. A removal since then may not have reached this device.
     const writtenAt = Math.min(link.createdAt.getTime(), Date.now());
@@ -259,25 +259,31 @@ async function hasHeardOfRemovals(
   return !hasOthers || ((await heard.has([groupId])) && (await heard.hasFromAdmin(groupId)));
 }
 
-/** Whoever was removed still has the link, and can ask under another name. */
-async function assertNobodyWasRemovedSince(
+/** They still have the link, and can ask under another name. */
+async function assertNobodyHasLostSuchRole(
   { userContext }: InviteContext,
-  { groupId, createdAt }: Invite,
+  link: Invite,
 ): Promise<void> {
+  const { groupId } = link;
   if (!groupId || !userContext.groupIds().includes(groupId)) return;
-  const removedAt = await lastRemovalAt(userContext.getDataContext(groupId));
-  if (removedAt < createdAt.getTime()) return;
-  throw new Error('A member was removed after this link was made, and may be asking again.');
+  const [lost] = await rolesLostSince(userContext.getDataContext(groupId), link);
+  if (!lost) return;
+  const event = lost.isRemoved ? 'removed' : 'given a lower role';
+  throw new Error(`A member was ${event} after this link was made, and may be asking again.`);
 }
 
-/** The link would give back to them what an Admin has taken away, perhaps since it was made. */
-async function assertSenderWasNotLowered(
+/** The link would give back to them what an Admin has taken away, whether or not that was before it was made. */
+async function assertSenderHasLostNothing(
   { userContext }: InviteContext,
   { groupId, counterpart, role = GroupMemberRole.None }: Invite,
 ): Promise<void> {
-  const held = groupId && counterpart && (await roleOf(userContext, groupId, counterpart));
-  if (!held || held >= role) return;
+  if (!groupId || !counterpart || !userContext.groupIds().includes(groupId)) return;
   const group = userContext.getDataContext(groupId);
+  const held = await roleOf(userContext, groupId, counterpart);
+  if (!held && (await hasBeenRemoved(group, counterpart.userId))) {
+    throw new Error('This person has been in the group before, and was removed.');
+  }
+  if (!held || held >= role) return;
   const member = await membershipOf(group, counterpart.userId);
   const versions = member && (await pastVersionsOf(GroupMembers(group), member.groupMemberId));
   if (!versions?.some((version) => version.role >= role)) return;

@@ -10,12 +10,12 @@ import { membershipOf } from './ended-grant';
 
 /** Something that became of a member because one device had not heard of what another had decided. */
 export interface UnheardDecision {
-  readonly outcome: 'out' | 'back';
+  readonly outcome: 'out' | 'back' | 'in';
   readonly userId: string;
-  /** Of the grant that is not in force, or of the user's removal, which is told of once. */
+  /** Of the word that is not in force, or of the user's removal, which is told of once. */
   readonly signedAt: number;
-  /** The Admin who had let them in, or has let them in again. */
-  readonly granterId: string;
+  /** The Admin who had let them in, has let them in again, or had removed them. */
+  readonly adminId: string;
 }
 
 /**
@@ -23,7 +23,7 @@ export interface UnheardDecision {
  *
  * - Whoever is out since the user took the role of the Admin who had let them in. Those of whom this device had
  *   heard were signed for or ended then. To keep the others takes a person, since a former Admin can date a grant as
- *   they like.
+ *   they like. Likewise, whoever is in though that Admin had removed them.
  * - Whoever is back after the user had removed them, by somebody who does not say that they knew. Devices on an
  *   earlier version never say so, and date every new role now.
  */
@@ -40,24 +40,25 @@ export async function findUnheardDecision(
   if (!latest || latest.userId === ownUserId) return undefined;
   const { userId, signedAt } = latest;
   const authority = await authorityOf(group);
-  if (authority.roles.get(userId)) {
-    const isOwn = ({ signingKey }: SignedVersion) =>
-      known.userIdsByKey.get(signingKey)?.has(ownUserId);
-    const removal = versions.find((version) => isOwn(version) && isOver(version));
-    if (!removal) return undefined;
+  const isIn = Boolean(authority.roles.get(userId));
+  const isOwn = ({ signingKey }: SignedVersion) =>
+    known.userIdsByKey.get(signingKey)?.has(ownUserId);
+  const removal = versions.find((version) => isOwn(version) && isOver(version));
+  if (isIn && removal) {
     const member = await membershipOf(group, userId);
-    const granterId = member?.deleted === undefined && groupSigner(authority, member ?? {})?.signer;
-    if (!granterId || granterId === ownUserId) return undefined;
+    const adminId = member?.deleted === undefined && groupSigner(authority, member ?? {})?.signer;
+    if (!adminId || adminId === ownUserId) return undefined;
     // The program is just about to sign that removal again.
     if ((await findBackUnheard({ dataContext: group, store })).includes(userId)) return undefined;
-    return { outcome: 'back', userId, granterId, signedAt: removal.signedAt };
+    return { outcome: 'back', userId, adminId, signedAt: removal.signedAt };
   }
-  if (isOver(latest) || authority.roles.has(userId)) return undefined;
-  for (const granterId of known.userIdsByKey.get(latest.signingKey) ?? []) {
-    const granter = granterId !== ownUserId && (await membershipOf(group, granterId));
-    if (!granter || mayGrant(granter.role, latest.role)) continue;
-    const isEndedByUser = groupSigner(authority, granter)?.signer === ownUserId;
-    if (isEndedByUser) return { outcome: 'out', userId, granterId, signedAt };
+  const isInForce = isIn !== isOver(latest) || (!isIn && authority.roles.has(userId));
+  if (isInForce) return undefined;
+  for (const adminId of known.userIdsByKey.get(latest.signingKey) ?? []) {
+    const admin = adminId !== ownUserId && (await membershipOf(group, adminId));
+    if (!admin || mayGrant(admin.role, latest.role)) continue;
+    const isEndedByUser = groupSigner(authority, admin)?.signer === ownUserId;
+    if (isEndedByUser) return { outcome: isIn ? 'in' : 'out', userId, adminId, signedAt };
   }
   return undefined;
 }

@@ -20,6 +20,7 @@ import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import { openGroupStore } from '../../test/support/group-store';
+import { inviteContextOf } from '../../test/support/invite-context';
 import {
   addMember,
   foundGroup,
@@ -27,39 +28,17 @@ import {
   joinGroup,
   newIdentity,
   openPerson,
-  type Person,
   rotated,
   signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
 import { converge, forgeChange } from '../../test/support/synced-stores';
 import { acceptLink, approveRequest, declineRow, denyRequest } from './answering';
-import type { InviteContext } from './invite-context';
 import { InviteRows, inviteIdOf } from './invite-rows';
 import { inviteDirectly, issueGroupLink, revoke } from './issuing';
 import { admit } from './membership';
 import { applyMessage, openMessage } from './receiving';
 import { decideOpenRequests, renewInvites, takeEarlyApprovals, tidyInvites } from './upkeep';
-
-/** There is nobody else to hear from. */
-const heard = { has: async () => true };
-
-/** Nobody is connected, or can be dialled. */
-function contextOf(
-  { userContext, userId, keys }: Person,
-  told: Partial<InviteContext['heard']> = heard,
-): InviteContext {
-  return {
-    userContext,
-    localDevice: { ...keys, userId, deviceId: newid(), keys },
-    rows: new InviteRows(userContext),
-    heard: told,
-    network: {
-      connectionManager: { getLinks: () => [] },
-      networkManager: { connectToDevice: async () => undefined },
-    },
-  } as unknown as InviteContext;
-}
 
 test('an invite for a lost key takes its grant with it, but not that of an Admin for the next key', async () => {
   const ann = await openPerson('Ann');
@@ -98,7 +77,7 @@ test('an invite for a lost key takes its grant with it, but not that of an Admin
     const counterpart = { userId, publicKey, publicBoxKey };
     const form = { direction: 'out', type: 'group', mode: 'direct' } as const;
     await rows.add({ inviteId, ...about, ...form, counterpart });
-    await tidyInvites({ userContext: ann.userContext, rows, heard } as unknown as InviteContext);
+    await tidyInvites(inviteContextOf(ann));
     assert.equal((await rows.table.get(inviteId))?.status, 'expired');
     const member = await GroupMembers(group).findOne(membershipFilter({ groupId, userId }));
     assert.equal(member !== undefined && !isOver(member), isKept);
@@ -137,7 +116,7 @@ test('a revoked invite takes its role back, whichever of our stores has heard of
       epoch: 0,
       expiresAt: new Date(Date.now() + 60_000),
     });
-    const context = { userContext: ann.userContext, rows, heard } as unknown as InviteContext;
+    const context = inviteContextOf(ann);
     await revoke(context, await rows.pending(inviteId));
     const member = await GroupMembers(group).findOne(membershipFilter({ groupId, userId }));
     assert.ok(!member || isOver(member), heardBy);
@@ -147,7 +126,7 @@ test('a revoked invite takes its role back, whichever of our stores has heard of
 test('what an invite does by itself undoes no decision about the person that has yet to arrive', async () => {
   const before = newIdentity('Ann');
   const ann = await openPerson(rotated(before));
-  const context = contextOf(ann);
+  const context = inviteContextOf(ann);
   const { rows } = context;
   const { None, Reader, Writer, Admin } = GroupMemberRole;
   for (const [event, roleMeanwhile, decidedRole] of [
@@ -193,7 +172,7 @@ test('what an invite does by itself undoes no decision about the person that has
 
 test('a link gives nobody back by itself what an Admin has taken away, here or on another device', async () => {
   const ann = await openPerson('Ann');
-  const context = contextOf(ann);
+  const context = inviteContextOf(ann);
   const { rows } = context;
   const { None, Reader, Writer, Admin } = GroupMemberRole;
   const group = await foundGroup(ann);
@@ -242,7 +221,7 @@ test('a link gives nobody back by itself what an Admin has taken away, here or o
 
 test('to take back an invite ends only what it gave, and a grant without its invite bars no way', async () => {
   const ann = await openPerson('Ann');
-  const context = contextOf(ann);
+  const context = inviteContextOf(ann);
   const { rows } = context;
   const { None, Reader, Writer, Admin } = GroupMemberRole;
   const group = await foundGroup(ann);
@@ -324,7 +303,7 @@ test('to take back an invite ends only what it gave, and a grant without its inv
 
 test('a declined invite takes no role from whom another Admin had let in, of which we hear later', async () => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-  const context = contextOf(ann);
+  const context = inviteContextOf(ann);
   const { None, Reader, Writer, Admin } = GroupMemberRole;
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
@@ -402,14 +381,14 @@ test('whoever is removed stays out, whatever dates others have given what they s
     await members.delete(groupMemberId);
     const removedAt = (await members.get(groupMemberId))!.signedAt!;
     await passOn(signedMembership(groupId, formerAdmin, bob, Reader, { signedAt: removedAt - 1 }));
-    await tidyInvites(contextOf(ann));
+    await tidyInvites(inviteContextOf(ann));
     assert.equal(await members.roleOf(bob.userId), None, `${isInvitedByUs}, ${aheadMs}`);
   }
 });
 
 test('whoever was removed by another Admin comes back by no earlier request, and under no other name', async () => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-  const context = contextOf(ann);
+  const context = inviteContextOf(ann);
   const { None, Reader, Admin } = GroupMemberRole;
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
@@ -452,7 +431,7 @@ test('whoever was removed by another Admin comes back by no earlier request, and
 test('a request by an open link waits for whoever may know that the link was revoked', async (t) => {
   const ann = await openPerson('Ann');
   let isHeard = false;
-  const context = contextOf(ann, { has: async () => isHeard });
+  const context = inviteContextOf(ann, { has: async () => isHeard });
   const { rows } = context;
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
@@ -493,7 +472,10 @@ test('a request by an open link waits for whoever may know that the link was rev
 test('an open link from before the start lets nobody in until an Admin has told who was removed since', async () => {
   const ann = await openPerson('Ann');
   let isHeard = false;
-  const context = contextOf(ann, { has: async () => true, hasFromAdmin: async () => isHeard });
+  const context = inviteContextOf(ann, {
+    has: async () => true,
+    hasFromAdmin: async () => isHeard,
+  });
   const { rows } = context;
   const group = await foundGroup(ann);
   const about = { groupId: group.dataContextId, role: GroupMemberRole.Reader } as const;
@@ -520,7 +502,7 @@ test('an open link from before the start lets nobody in until an Admin has told 
 
 test('an approval finds a request of which only another device knew, and goes again while its reader is away', async (t) => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
-  const [anns, bobs] = [contextOf(ann), contextOf(bob)];
+  const [anns, bobs] = [inviteContextOf(ann), inviteContextOf(bob)];
   const group = await foundGroup(ann);
   const terms = { groupId: group.dataContextId, role: GroupMemberRole.Reader } as const;
   const { token } = await issueGroupLink(anns, { ...terms, mode: 'approve', uses: 'unlimited' });
@@ -569,7 +551,7 @@ test('an approval finds a request of which only another device knew, and goes ag
 test('whoever has said yes but not come stays when another invite runs out a month later', async (t) => {
   const ann = await openPerson('Ann');
   let isHeard = true;
-  const context = contextOf(ann, { has: async () => isHeard });
+  const context = inviteContextOf(ann, { has: async () => isHeard });
   const group = await foundGroup(ann);
   const bob = newIdentity('Bob');
   await Users(ann.personal).save({ ...bob.user });
@@ -593,7 +575,7 @@ test('whoever has said yes but not come stays when another invite runs out a mon
 
 test('to decline an invite is to accept it only for whoever has said yes to another since it came', async () => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
-  const [anns, bobs] = [contextOf(ann), contextOf(bob)];
+  const [anns, bobs] = [inviteContextOf(ann), inviteContextOf(bob)];
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
   await joinGroup(group, bob, GroupMemberRole.Writer);

@@ -129,6 +129,9 @@ test('an Admin is told when one who had not heard of their decision has let some
   const notify = t.mock.fn(async (_input: NotifyInput) => 1);
   const stop = announceMembershipNews(ann.userContext, { notify, retract: async () => 0 });
   await joinGroup(b.dataContext, await openPerson('Eve'), Reader);
+  const fay = await addMember(a.dataContext, newIdentity('Fay'), Writer);
+  await b.pullFrom(a);
+  await GroupMembers(b.dataContext).delete(fay.groupMemberId);
   const members = GroupMembers(a.dataContext);
   const grant = await members.findOne({ userId: ben.userId });
   await members.signAndSave({ ...grant!, role: Writer }); // whomever she knows of stays
@@ -138,16 +141,15 @@ test('an Admin is told when one who had not heard of their decision has let some
   const told = () =>
     new Map(notify.mock.calls.map(({ arguments: [{ key, title }] }) => [key, title]));
   const titles = () => [...told().values()].sort();
-  await eventually(() =>
-    assert.deepEqual(titles(), ['Dan is in Team again', 'Eve is not in Team']),
-  );
+  const news = ['Dan is in Team again', 'Eve is not in Team', 'Fay is still in Team'];
+  await eventually(() => assert.deepEqual(titles(), news));
 
   // An earlier version does not say that he had been back before.
   const again = signedMembership(a.dataContext.dataContextId, cleo, dan, Reader);
   await GroupMembers(c.dataContext).save(again);
   await converge(a, b, c);
   await stop();
-  assert.deepEqual(titles(), ['Dan is in Team again', 'Eve is not in Team']);
+  assert.deepEqual(titles(), news);
 });
 
 test("a member's new device takes a group that it has half read for no loss of their role", async (t) => {

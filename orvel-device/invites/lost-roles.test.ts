@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
+import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { ASKED } from '../../sdk/orm/unasked';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { newid } from '../../sdk/util/ids';
+import { eventually } from '../../test/support/eventually';
+import { openGroupStore } from '../../test/support/group-store';
+import { inviteContextOf } from '../../test/support/invite-context';
+import {
+  addMember,
+  foundGroup,
+  joinGroup,
+  newIdentity,
+  openPerson,
+} from '../../test/support/people';
+import { converge } from '../../test/support/synced-stores';
+import { inviteIdOf } from './invite-rows';
+import { issueGroupLink } from './issuing';
+import { announceMembershipNews } from './membership-news';
+import { applyMessage } from './receiving';
+
+const { None, Reader, Writer, Admin } = GroupMemberRole;
+
+test('whoever has lost a role gets it back by no open link under another name, unless its maker had yet to hear, who is told', async (t) => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const context = inviteContextOf(ann);
+  const notify = t.mock.fn(async (_input: NotifyInput) => 1);
+  const stop = announceMembershipNews(ann.userContext, { notify, retract: async () => 0 });
+  const titles = () => notify.mock.calls.map(({ arguments: [{ title }] }) => title);
+  for (const [roleLeft, linkRole, isAskedFirst] of [
+    [None, Reader, true],
+    [Reader, Writer, true],
+    [Reader, Reader, false],
+  ] as const) {
+    const group = await foundGroup(ann, 'Team');
+    const groupId = group.dataContextId;
+    const bob = newIdentity('Bob');
+    await addMember(group, bob, Writer);
+    const bens = await joinGroup(group, ben, Admin);
+    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+    await converge(a, b);
+    const terms = { groupId, role: linkRole, mode: 'open', uses: 'unlimited' } as const;
+    let { token } = await issueGroupLink(context, terms);
+    const ask = async (displayName: string, who = newIdentity(displayName)) => {
+      const { userId, keys } = who;
+      const { publicKey, publicBoxKey } = keys;
+      const sender = { userId, publicKey, publicBoxKey, displayName };
+      const request = { token, requester: sender, requesterDeviceId: newid() };
+      const message = { kind: 'group-join-request', ...request } as const;
+      await applyMessage(context, { message, sender, box: {} as never });
+      return (await context.rows.get(inviteIdOf.request(token.nonce, sender)))?.mode;
+    };
+    assert.equal(await ask('Early'), 'open');
+    await delay(5);
+    const members = GroupMembers(bens);
+    const stored = (await members.findOne(membershipFilter({ groupId, ...bob })))!;
+    if (roleLeft === None) await members.delete(stored, ASKED);
+    else await members.signAndSave({ ...stored, role: roleLeft }, ASKED);
+    await delay(5);
+    assert.equal(await ask('Late'), 'open');
+    notify.mock.resetCalls();
+    await converge(a, b);
+    assert.equal(await ask('Last'), isAskedFirst ? 'approve' : 'open');
+    if (isAskedFirst) {
+      await eventually(() => assert.ok(titles().includes('Do you know Late in Team?')));
+    }
+    assert.ok(!titles().includes('Do you know Early in Team?'));
+
+    await delay(5);
+    token = (await issueGroupLink(context, terms)).token;
+    const isBobAskedFirst = roleLeft < linkRole;
+    assert.equal(await ask('Bob', bob), isBobAskedFirst ? 'approve' : 'open');
+    assert.equal(await ask('Somebody new'), 'open');
+  }
+  await stop();
+  assert.ok(!titles().some((title) => title.startsWith('Do you know')));
+});

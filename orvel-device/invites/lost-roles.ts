@@ -1,0 +1,109 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
+import { hasCome } from '../../sdk/data/groups/has-come';
+import { GroupMembers } from '../../sdk/data/groups/members';
+import { hasLeft } from '../../sdk/data/groups/membership';
+import { type Invite, Invites } from '../../sdk/data/invites';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { idTime } from '../../sdk/util/ids';
+import { pastVersionsOf, trackedStoreOf } from '../store/past-versions';
+import { MembershipVersions } from '../sync/apply/membership-versions';
+import { membershipOf } from './ended-grant';
+
+/** Somebody who had the role that a link gives, or was a member at least, until another took it from them. */
+export interface LostRole {
+  readonly userId: string;
+  readonly lostAt: number;
+  readonly isRemoved: boolean;
+}
+
+/** Since the link was made. They still have it, and can ask by it under another name. */
+export async function rolesLostSince(
+  group: DataContext,
+  { createdAt, role = GroupMemberRole.None }: Pick<Invite, 'createdAt' | 'role'>,
+): Promise<LostRole[]> {
+  const since = createdAt.getTime();
+  return [...(await removalsSince(group, since)), ...(await loweredSince(group, since, role))];
+}
+
+export async function hasBeenRemoved(group: DataContext, userId: string): Promise<boolean> {
+  return (await removalsSince(group, 0)).some((removed) => removed.userId === userId);
+}
+
+/** Somebody whom an open link let in after another had lost such a role, of which this device had yet to hear. */
+export interface DoubtfulGuest {
+  readonly guest: Invite;
+  readonly lost: LostRole;
+}
+
+export async function findDoubtfulGuests(group: DataContext): Promise<DoubtfulGuest[]> {
+  const invites = Invites(group.userContext.userDataContext);
+  const terms = { groupId: group.dataContextId, direction: 'in', mode: 'open' } as const;
+  const found: DoubtfulGuest[] = [];
+  const lostByLinkId = new Map<string, LostRole[]>();
+  for (const guest of await invites.list({ ...terms, status: 'accepted' })) {
+    const { counterpart, parentInviteId, resolvedAt = 0 } = guest;
+    const link = parentInviteId && (await invites.get(parentInviteId));
+    if (!link || !counterpart) continue;
+    const known = lostByLinkId.get(parentInviteId) ?? (await rolesLostSince(group, link));
+    lostByLinkId.set(parentInviteId, known);
+    const lost = known.find((one) => one.lostAt < +resolvedAt);
+    const isHere = (await authorityOf(group)).roles.get(counterpart.userId);
+    if (lost && isHere) found.push({ guest, lost });
+  }
+  return found;
+}
+
+/** Those who left do not count, nor those whom the user has invited in vain: that ends a membership too. */
+async function removalsSince(group: DataContext, since: number): Promise<LostRole[]> {
+  const removed = await GroupMembers(group).list({
+    $or: [{ deleted: true }, { role: GroupMemberRole.None }],
+  });
+  const invitedInVain = await userIdsInvitedInVain(group);
+  const authority = await authorityOf(group);
+  const losses: LostRole[] = [];
+  for (const member of removed) {
+    const { userId, signedAt = 0 } = member;
+    if (signedAt < since || hasLeft(member)) continue;
+    const isByUser = groupSigner(authority, member)?.signer === group.userContext.userId;
+    const isInVain = isByUser && invitedInVain.has(userId);
+    // Somebody may have altered their device to leave no trace.
+    if (isInVain && !(await hasCome(group, userId))) continue;
+    losses.push({ userId, lostAt: signedAt, isRemoved: true });
+  }
+  return losses;
+}
+
+async function userIdsInvitedInVain(group: DataContext): Promise<Set<string | undefined>> {
+  const invites = await Invites(group.userContext.userDataContext).list({
+    groupId: group.dataContextId,
+    direction: 'out',
+    mode: 'direct',
+    status: { $in: ['declined', 'expired', 'revoked'] },
+  });
+  return new Set(invites.map(({ counterpart }) => counterpart?.userId));
+}
+
+/** A lower role is dated like the grant that it changes. When somebody gave it shows by the id of the change. */
+async function loweredSince(
+  group: DataContext,
+  since: number,
+  role: GroupMemberRole,
+): Promise<LostRole[]> {
+  const members = GroupMembers(group);
+  const store = await trackedStoreOf(members);
+  if (!store || role <= GroupMemberRole.Reader) return [];
+  const { roles } = await authorityOf(group);
+  const losses: LostRole[] = [];
+  for (const [userId, versions] of (await MembershipVersions.of(store)).byUserId) {
+    const held = roles.get(userId) ?? GroupMemberRole.None;
+    if (held === GroupMemberRole.None || held >= role) continue;
+    const lowered = versions.find((one) => one.role === held && idTime(one.changeId) >= since);
+    if (!lowered) continue;
+    const member = await membershipOf(group, userId);
+    const past = member ? await pastVersionsOf(members, member.groupMemberId) : [];
+    if (!past.some((version) => version.role >= role)) continue;
+    losses.push({ userId, lostAt: idTime(lowered.changeId), isRemoved: false });
+  }
+  return losses;
+}
