@@ -50,7 +50,7 @@ test('whoever has lost a role gets it back by no open link under another name, u
       const sender = { userId, publicKey, publicBoxKey, displayName };
       const request = { token, requester: sender, requesterDeviceId: newid() };
       const message = { kind: 'group-join-request', ...request } as const;
-      await applyMessage(context, { message, sender, box: {} as never });
+      await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
       return (await context.rows.get(inviteIdOf.request(token.nonce, sender)))?.mode;
     };
     assert.equal(await ask('Early'), 'open');
