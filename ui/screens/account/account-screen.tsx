@@ -9,7 +9,9 @@ import { Icon } from '../../components/icon';
 import { Initials } from '../../components/initials';
 import { LoadingIndicator } from '../../components/loading-indicator';
 import { Muted } from '../../components/muted';
+import { ScreenLink } from '../../components/screen-link';
 import { Tooltip } from '../../mentions/tooltip';
+import { IDENTITY_DEVICES_PATH, IDENTITY_PAIR_PATH } from '../../navigation/routes/identity-routes';
 import { AnchorsCard } from './anchors-card';
 import { AccountCard, Buttons, Code, Outcome } from './card-parts';
 import { KeyRecoveryCard } from './key-recovery-card';
@@ -72,12 +74,12 @@ function ProfileCard({ name }: { name: string }) {
         <a className="btn btn-sm btn-outline-secondary" href="#settings">
           Edit display name
         </a>
-        <a className="btn btn-sm btn-outline-secondary" href="#identity/devices">
+        <ScreenLink className="btn btn-sm btn-outline-secondary" route={IDENTITY_DEVICES_PATH}>
           Manage devices
-        </a>
-        <a className="btn btn-sm btn-outline-secondary" href="#identity/devices/pair">
+        </ScreenLink>
+        <ScreenLink className="btn btn-sm btn-outline-secondary" route={IDENTITY_PAIR_PATH}>
           Add device
-        </a>
+        </ScreenLink>
       </Buttons>
     </section>
   );

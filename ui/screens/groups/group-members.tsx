@@ -10,6 +10,7 @@ import { ErrorAlert } from '../../components/error-alert';
 import { Icon } from '../../components/icon';
 import { GrowingList } from '../../components/lists/growing-list';
 import { LoadingIndicator } from '../../components/loading-indicator';
+import { ScreenLink } from '../../components/screen-link';
 import { StatusAlert } from '../../components/status-alert';
 import { IDENTITY_PEOPLE_PATH } from '../../navigation/routes/identity-routes';
 import { GroupInvitePanel } from './group-invite-panel';
@@ -58,12 +59,12 @@ export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
       <div className="d-flex flex-wrap align-items-center gap-2 mb-3">
         <h2 className="h5 mb-0 me-auto">Group Members</h2>
         {founder && founder.userId !== userContext.userId && (
-          <a
+          <ScreenLink
             className="small text-decoration-none text-truncate me-2"
-            href={`#${IDENTITY_PEOPLE_PATH}/${founder.userId}`}
+            route={`${IDENTITY_PEOPLE_PATH}/${founder.userId}`}
           >
             Founder: {founder.name || founder.userId}
-          </a>
+          </ScreenLink>
         )}
         <span className={`alert alert-${isMember ? 'primary' : 'warning'} small px-2 py-1 mb-0`}>
           <Icon name={isMember ? 'bi-person-badge' : 'bi-exclamation-triangle'} className="me-2" />

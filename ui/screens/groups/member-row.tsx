@@ -10,6 +10,7 @@ import { ask, choose, tell } from '../../base/message-boxes';
 import { QuietBadge } from '../../components/badge';
 import { Icon } from '../../components/icon';
 import { Initials } from '../../components/initials';
+import { ScreenLink } from '../../components/screen-link';
 import { TrustLevelBadge } from '../../components/trust-level';
 import { IDENTITY_PEOPLE_PATH } from '../../navigation/routes/identity-routes';
 import { GRANTABLE_ROLES } from './roles';
@@ -57,9 +58,12 @@ export function MemberRow({ member, user, isInvited, store, myRole, canEdit }: M
         <TrustLevelBadge
           level={isOneself ? TrustLevel.Self : (user?.trustLevel ?? TrustLevel.Unknown)}
         />
-        <a className="btn btn-sm btn-outline-secondary" href={`#${IDENTITY_PEOPLE_PATH}/${userId}`}>
+        <ScreenLink
+          className="btn btn-sm btn-outline-secondary"
+          route={`${IDENTITY_PEOPLE_PATH}/${userId}`}
+        >
           View
-        </a>
+        </ScreenLink>
         {canEdit && role !== GroupMemberRole.Founder ? (
           <MemberControls member={member} user={user} store={store} myRole={myRole} />
         ) : (

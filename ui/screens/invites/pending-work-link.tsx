@@ -1,5 +1,6 @@
 import { countOf } from '../../../sdk/util/text';
 import { Icon } from '../../components/icon';
+import { ScreenLink } from '../../components/screen-link';
 import {
   type ActivityFilterType,
   identityActivityFilterPath,
@@ -11,13 +12,13 @@ export function PendingWorkLink({ type, groupId }: { type: ActivityFilterType; g
   const count = useInviteRows({ type, groupId })?.rows.length;
   if (!count) return null;
   return (
-    <a
+    <ScreenLink
       className="alert alert-info d-flex gap-2 py-2 small text-decoration-none"
-      href={`#${identityActivityFilterPath(type, groupId)}`}
+      route={identityActivityFilterPath(type, groupId)}
     >
       <Icon name="bi-envelope-paper" />
       <span>{countOf(count, `pending ${type} invite`)}</span>{' '}
       <span className="ms-auto fw-semibold text-nowrap">View in Activity</span>
-    </a>
+    </ScreenLink>
   );
 }
