@@ -33,7 +33,6 @@ interface LoadedRoutes {
 const { runtimeStates } = packagesContract.observables;
 /** One package's steps take turns, so that an older entry or bundle never lands after a newer. */
 const stepsByPackageId = new KeyedQueue();
-const idsWithRoutesLoad = new Set<string>();
 const loadedRoutesByPackageId = new Map<string, LoadedRoutes>();
 let loadCount = 0;
 /** Of the versions whose apps the launcher shows. */
@@ -95,8 +94,7 @@ function refreshAppEntry(packageId: string): void {
     }
     watchDeviceChoice(packageId);
     publishEntry(await attachAppNavs(row));
-    if (idsWithRoutesLoad.has(packageId)) reloadRoutesBundle(packageId);
-    else await loadRoutesBundle(row);
+    reloadRoutesBundle(packageId);
   });
 }
 
@@ -139,7 +137,6 @@ function publishEntry(entry: AppPackage): void {
 }
 
 async function loadRoutesBundle(owner: NamedPackage): Promise<void> {
-  idsWithRoutesLoad.add(owner.packageId);
   console.log(`loading routes bundle for ${owner.name}`);
   try {
     const version = await resolveRunnableVersion(owner);
