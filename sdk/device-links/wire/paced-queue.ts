@@ -9,8 +9,8 @@ const MAX_AHEAD_MS = 10_000;
 const LONGEST_SHORT_STEP_MS = 100;
 /** Whoever owes less has taken short steps only, and need not rest after somebody's long one. */
 const LITTLE_AHEAD_MS = 1000;
-/** About as many as ever take turns at once. */
-const CROWD = 32;
+/** About as many as ever take turns at once, by their weight. */
+const CROWD = 40;
 /** Far more than an honest peer can have on its way: it waits for its answers. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 /** Of messages whose ends have yet to come: room for some of the longest, from several devices. */
@@ -38,6 +38,11 @@ interface Step {
   take(): void;
   /** Called instead when the link has ended. */
   drop?(): void;
+}
+
+interface Debt {
+  readonly weight: number;
+  paidUntil: number;
 }
 
 interface Turn extends Payer {
@@ -79,7 +84,7 @@ export class TimeForOthers {
   readonly #queues = new Set<PacedQueue>();
   readonly #accounts = new FairOrder();
   readonly #personsByAccount = new BoundedMap<unknown, FairOrder>(MAX_ACCOUNTS);
-  readonly #paidUntilByAccount = new BoundedMap<unknown, number>(MAX_ACCOUNTS);
+  readonly #debtsByAccount = new BoundedMap<unknown, Debt>(MAX_ACCOUNTS);
   /** After a long step, the user's own calls come first. */
   #restsUntil = 0;
   #pause: ReturnType<typeof setTimeout> | undefined;
@@ -157,7 +162,7 @@ export class TimeForOthers {
   }
 
   #mayBeginAt({ account }: Payer, now: number): number {
-    const paidUntil = this.#paidUntilByAccount.get(account) ?? 0;
+    const paidUntil = this.#debtsByAccount.get(account)?.paidUntil ?? 0;
     const owesLittle = paidUntil - now < LITTLE_AHEAD_MS;
     return Math.max(paidUntil - MAX_AHEAD_MS, owesLittle ? 0 : this.#restsUntil);
   }
@@ -169,11 +174,15 @@ export class TimeForOthers {
     this.#personsOf(account).charge(person, tookMs);
     if (tookMs > LONGEST_SHORT_STEP_MS) this.#restsUntil = now + tookMs;
 
-    const owesFrom = Math.max(startedAt, this.#paidUntilByAccount.get(account) ?? 0);
-    this.#paidUntilByAccount.set(account, owesFrom);
-    const debtors = [...this.#paidUntilByAccount.values()].filter((until) => until >= startedAt);
-    const part = Math.min(1, weight / Math.min(debtors.length, CROWD));
-    this.#paidUntilByAccount.set(account, owesFrom + tookMs / (SHARE * part));
+    const owesFrom = Math.max(startedAt, this.#debtsByAccount.get(account)?.paidUntil ?? 0);
+    const debt = { weight, paidUntil: owesFrom };
+    this.#debtsByAccount.set(account, debt);
+    let debtorsWeight = 0;
+    for (const { weight, paidUntil } of this.#debtsByAccount.values()) {
+      if (paidUntil >= startedAt) debtorsWeight += weight;
+    }
+    const part = weight / Math.min(debtorsWeight, CROWD);
+    debt.paidUntil += tookMs / (SHARE * part);
   }
 
   #personsOf(account: unknown): FairOrder {
