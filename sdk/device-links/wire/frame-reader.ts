@@ -17,6 +17,9 @@ interface Reassembly {
   timer: ReturnType<typeof setTimeout>;
 }
 
+/** Somebody may send a long message by single bytes. */
+const PIECE_OVERHEAD_BYTES = 256;
+
 type MessageKind = 'RPC' | 'stream';
 
 /** Puts opened frames together into messages, within the receive limits. */
@@ -31,9 +34,12 @@ export class FrameReader {
     this.#events = events;
   }
 
+  /** What the pieces that have come take up here. */
   get unfinishedBytes(): number {
     let bytes = 0;
-    for (const { receivedBytes } of this.#reassembliesByLabel.values()) bytes += receivedBytes;
+    for (const { receivedBytes, pieces } of this.#reassembliesByLabel.values()) {
+      bytes += receivedBytes + pieces.length * PIECE_OVERHEAD_BYTES;
+    }
     return bytes;
   }
 

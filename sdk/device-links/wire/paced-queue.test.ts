@@ -215,3 +215,19 @@ test('what we hold for one person has a bound over all links, but a long message
     assert.deepEqual(hasRoom, [false, true, false, true, true]);
   }
 });
+
+test('what we hold for all together has a bound, at which only those must stop who have more than others', () => {
+  const time = new TimeForOthers();
+  const queueWith = (unfinishedMiB: number) => {
+    const queue = new PacedQueue(time);
+    queue.push(SHORT, () => {});
+    return Object.assign(queue, { getUnfinishedBytes: () => unfinishedMiB * 1024 * 1024 });
+  };
+  const hasRoom = (queue: PacedQueue) => queue.push(SHORT, () => {});
+  const crowd = Array.from({ length: 27 }, () => queueWith(18));
+  const other = queueWith(9);
+  assert.ok([...crowd, other].every(hasRoom));
+  for (const queue of crowd) queue.getUnfinishedBytes = () => 20 * 1024 * 1024;
+  assert.ok(!crowd.some(hasRoom));
+  assert.ok(hasRoom(other));
+});

@@ -13,8 +13,8 @@ const LITTLE_AHEAD_MS = 1000;
 const CROWD = 40;
 /** Far more than an honest peer can have on its way: it waits for its answers. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
-/** Of messages whose ends have yet to come: room for some of the longest, from several devices. */
-const MAX_UNFINISHED_BYTES = 512 * 1024 * 1024;
+/** For all together, with the messages whose ends have yet to come: room for some of the longest. */
+const MAX_HELD_BYTES = 512 * 1024 * 1024;
 /** Free for each link, since a newcomer may have the same address as somebody who sends too much. */
 const FREE_BYTES = 1024 * 1024;
 const OVERHEAD_BYTES = 1024;
@@ -76,7 +76,7 @@ class FairOrder {
 /**
  * The time for reading and answering, of which all peers together have one share: anybody can open
  * many links. Each account pays for its own steps with an equal part of that share, and waits for nobody
- * else's debts. So a flood holds up only its senders. What we hold for them until then is counted by person, too.
+ * else's debts. So a flood holds up only its senders, and what we hold for them until then has a bound, too.
  */
 export class TimeForOthers {
   readonly #now: () => number;
@@ -100,16 +100,25 @@ export class TimeForOthers {
     if (!this.#isBusy) this.#giveTurn();
   }
 
-  /** Whether we hold too much already for the same person, on all their links together. */
+  /**
+   * Whether we hold too much already: for the same person on all their links, or for all together, and then it is
+   * whoever has more than an equal part that must stop.
+   */
   isFullFor({ account, person }: Payer): boolean {
-    let [waitingBytes, unfinishedBytes] = [0, 0];
+    const accounts = new Set<unknown>();
+    let [allBytes, ownBytes, ownWaitingBytes] = [0, 0, 0];
     for (const queue of this.#queues) {
       const payer = queue.getPayer();
+      const { waitingBytes } = queue;
+      const heldBytes = waitingBytes + queue.getUnfinishedBytes();
+      accounts.add(payer.account);
+      allBytes += heldBytes;
       if (payer.account !== account || payer.person !== person) continue;
-      waitingBytes += queue.waitingBytes;
-      unfinishedBytes += queue.getUnfinishedBytes();
+      ownBytes += heldBytes;
+      ownWaitingBytes += waitingBytes;
     }
-    return waitingBytes > MAX_WAITING_BYTES || unfinishedBytes > MAX_UNFINISHED_BYTES;
+    if (ownWaitingBytes > MAX_WAITING_BYTES) return true;
+    return allBytes > MAX_HELD_BYTES && ownBytes >= allBytes / accounts.size;
   }
 
   #giveTurn(): void {
