@@ -26,8 +26,8 @@ export interface HostLinkOptions {
    * default the transport becomes the one over which this process reaches the host's contracts.
    */
   registerTransport?(transport: IContractTransport): () => void;
-  /** Hears what each call had taken to the host, once that has answered it without a failure. */
-  onAnswer?(args: readonly unknown[]): void;
+  /** Hears of each call what it takes to the host. */
+  onCall?(args: readonly unknown[], answer: Promise<unknown>): void;
   /** Hears of every attempt that fails, with "unauthorized" for a refused token. */
   onConnectError?(error: Error): void;
 }
@@ -89,13 +89,9 @@ export class HostLink {
     const transport = socketIoContractTransport(this.#socket);
     this.#unregisterTransport = registerTransport({
       ...transport,
-      emit: async (channel, ...args) => {
-        const answer = await transport.emit(channel, ...args);
-        this.#options.onAnswer?.(args);
-        return answer;
-      },
+      emit: (channel, ...args) => this.#reported(args, transport.emit(channel, ...args)),
     });
-    bindCallTable(rpcServerCalls, (name, args) => this.#callHost(name, args));
+    bindCallTable(rpcServerCalls, (name, args) => this.#reported(args, this.#callHost(name, args)));
     this.#connected(true);
     notifyClientConnected();
   }
@@ -116,6 +112,11 @@ export class HostLink {
     this.#options.onConnectError?.(error);
   }
 
+  #reported(args: readonly unknown[], answer: Promise<unknown>): Promise<unknown> {
+    this.#options.onCall?.(args, answer);
+    return answer;
+  }
+
   /** Fails with a bare text, not an error object: screens show it as it is. */
   async #callHost(name: string, args: unknown[]): Promise<unknown> {
     let answer: unknown;
@@ -125,7 +126,6 @@ export class HostLink {
       throw errorMessage(error);
     }
     if (isErrorAnswer(answer)) throw answer.error;
-    this.#options.onAnswer?.(args);
     return answer;
   }
 }

@@ -2,7 +2,7 @@ import { observable } from '../../sdk/events/observable';
 import { sleep } from '../../sdk/util/timers';
 import { HostLink } from '../../shared/host-link';
 import { installUIBridge } from './bridge/ui-bridge';
-import { noteSent } from './typed-text';
+import { noteCall } from './typed-text';
 
 /** What the link needs of the page's `desktopAPI`. */
 interface Bridge {
@@ -22,7 +22,7 @@ async function connect(): Promise<void> {
   const link = new HostLink({
     port: await bridge.getPort(),
     getToken: () => bridge.getClientToken(),
-    onAnswer: noteSent,
+    onCall: noteCall,
   });
   link.connected.subscribe((isConnected) => {
     if (isConnected) console.log('connected');

@@ -1,9 +1,14 @@
+import { nextTurn, sleep } from '../../sdk/util/timers';
 import { ask } from './message-boxes';
 
 const isAny = (_field: Element) => true;
 
+/** For a save that is under way when somebody leaves. It takes several calls, each a few milliseconds. */
+const SAVE_PATIENCE_MS = 2000;
+
 /** Those whose text no call has yet taken to the host. */
 const typedFields = new Set<Element>();
+const callsUnderWay = new Set<Promise<void>>();
 
 export function listenForTyping(): void {
   const note = ({ type }: Event) => {
@@ -21,8 +26,16 @@ export function listenForTyping(): void {
   });
 }
 
-/** For each call that the host has answered: an app that saves while one types must not lead to a question. */
-export function noteSent(args: readonly unknown[]): void {
+/** Of a text that is stored nobody shall be asked: apps save while one types. */
+export function noteCall(args: readonly unknown[], answer: Promise<unknown>): void {
+  const call = answer
+    .then(() => forgetSent(args))
+    .catch(() => {}) // for the caller
+    .finally(() => callsUnderWay.delete(call));
+  callsUnderWay.add(call);
+}
+
+function forgetSent(args: readonly unknown[]): void {
   if (typedFields.size === 0) return;
   // By words, since editors send their text in a form of its own.
   const sentWords = new Set(textsIn(args).flatMap(wordsOf));
@@ -35,6 +48,11 @@ export function noteSent(args: readonly unknown[]): void {
 /** Asks before something takes away what somebody has typed, be it in a tab that is not on show. */
 export async function mayLoseTypedText(doing: string, isTaken = isAny): Promise<boolean> {
   const question = `What you have typed and not saved will be lost. ${doing} all the same?`;
+  const givesUpAt = performance.now() + SAVE_PATIENCE_MS;
+  while (isTypedTextLeft(isTaken) && callsUnderWay.size > 0 && performance.now() < givesUpAt) {
+    await Promise.race([...callsUnderWay, sleep(SAVE_PATIENCE_MS)]);
+    await nextTurn(); // until then, the save's next call has begun
+  }
   if (isTypedTextLeft(isTaken) && !(await ask(question))) return false;
   if (isTaken === isAny) forgetTypedText();
   return true;
