@@ -64,6 +64,26 @@ test('a removed Admin takes nobody along by the device of another who has yet to
   }
 });
 
+test('whoever leaves takes along nobody whose role they had changed, though the other Admins are away', async () => {
+  const [ann, ben, cat] = [await openPerson('Ann'), await openPerson('Ben'), await openPerson()];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const dan = await addMember(group, newIdentity(), Writer);
+  for (const one of [ben, cat]) await joinGroup(group, one, Admin);
+  const a = await openGroupStore(ann, groupId);
+  const [b, c] = [await openGroupStore(ben, groupId), await openGroupStore(cat, groupId)];
+  await converge(a, b, c);
+  const [atBen, atCat] = [b, c].map(({ dataContext }) => GroupMembers(dataContext));
+  await atBen!.signAndSave({ ...dan, role: Reader });
+  await converge(a, b, c);
+  const own = await atBen!.findOne(membershipFilter({ groupId, ...ben }));
+  const farewell = { ...own!, role: None, deleted: true };
+  await atBen!.signAndSave(farewell, { endsApprovals: true });
+  await c.pullFrom(b);
+  const roles = [ben, dan].map(({ userId }) => atCat!.roleOf(userId));
+  assert.deepEqual(await Promise.all(roles), [None, Reader]);
+});
+
 test('whom a removed Admin has put in under a second id is in as before once that is heard', async () => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   const group = await foundGroup(ann);

@@ -5,9 +5,11 @@ import { GroupMemberRole } from '../../../sdk/system/levels';
 import { BoundedMap } from '../../../sdk/util/bounded-map';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
-import { MembershipVersions, type SignedVersion } from './membership-versions';
+import { MembershipVersions } from './membership-versions';
 
 const REMEMBERED_USERS = 200;
+/** Whoever has not come in all that time counts as gone. */
+const LONGEST_WAIT_MS = 7 * 86_400_000;
 
 /** By user, when this device last began to read the store from one of theirs, which it then did to the end. */
 const readingsByStore = new WeakMap<TrackedStore, BoundedMap<string, number>>();
@@ -20,18 +22,18 @@ export function noteReading(store: TrackedStore, userId: string, since: number):
 }
 
 /**
- * Whether another Admin's device has been read since that word came. Whoever signed it may have been removed by then,
- * and what we sign for them stands on our word. Of those who could have done that, the ones who are Admins only by the
- * signer do not count: they may be made up.
+ * Which words of that signer another Admin's device has been read after: those that had come here by the time that this
+ * answers. Whoever signed them may have been removed before, and what we sign for them stands on our word. Of those who
+ * could have done that, the ones who are Admins only by the signer do not count: they may be made up.
  */
-export async function isHeardSince(
+export async function heardUpTo(
   { dataContext, store }: Pick<SyncContext, 'dataContext' | 'store'>,
-  { changeId, signingKey }: SignedVersion,
+  signingKey: string,
   signerRole: GroupMemberRole,
-): Promise<boolean> {
+): Promise<number> {
   const ownId = dataContext.userContext.userId;
   const signerIds = (await MembershipVersions.of(store)).userIdsByKey.get(signingKey);
-  if (signerIds?.has(ownId)) return true;
+  if (signerIds?.has(ownId)) return Number.POSITIVE_INFINITY;
   const authority = await authorityOf(dataContext);
   const admins = await GroupMembers(dataContext).list({ role: { $gte: GroupMemberRole.Admin } });
   const adminsByUserId = new Map(admins.map((admin) => [admin.userId, admin]));
@@ -41,8 +43,8 @@ export async function isHeardSince(
     const chain = [...chainOfGrants(id, adminsByUserId, authority)];
     return chain.some((granterId) => signerIds?.has(granterId)) ? [] : id;
   });
-  if (others.length === 0) return true;
-  const cameAt = store.log.appliedAtOf(changeId);
+  if (others.length === 0) return Number.POSITIVE_INFINITY;
   const readings = readingsByStore.get(store);
-  return [ownId, ...others].some((id) => (readings?.get(id) ?? 0) >= cameAt);
+  const readAt = [ownId, ...others].map((id) => readings?.get(id) ?? 0);
+  return Math.max(store.now() - LONGEST_WAIT_MS, ...readAt);
 }

@@ -35,7 +35,7 @@ import { pastVersionsOf } from '../../store/past-versions';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import type { Verdict } from './check-changes';
-import { isHeardSince } from './heard-since';
+import { heardUpTo } from './heard-since';
 import {
   MembershipVersions,
   type SignedVersion,
@@ -73,7 +73,7 @@ const leadersAtLastLook = new WeakMap<TrackedStore, Roles>();
 /**
  * Signs removals again that somebody has undone unheard, or that rest on the word of somebody who has left: see
  * `findBackUnheard` and `findLeavers`. Each Admin's device does so once it knows of both, and has heard another Admin's
- * since. What they sign follows what it ends, so all say the same.
+ * since, see `heardUpTo`. What they sign follows what it ends, so all say the same.
  */
 export async function renewRemovals(context: SyncContext): Promise<void> {
   const { dataContext, store } = context;
@@ -86,18 +86,18 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
   if (ownRole < GroupMemberRole.Admin || leadersAtLastLook.get(store) === leaders) return;
   const members = GroupMembers(dataContext);
   const membershipOf = (userId: string) => members.findOne(membershipFilter({ groupId, userId }));
+  const known = await MembershipVersions.of(store);
+  const cameAt = (word?: SignedVersion) => (word ? store.log.appliedAtOf(word.changeId) : 0);
+  const heardUpToFor = (signingKey: string) =>
+    heardUpTo(context, signingKey, leaders.get(signingKey) ?? GroupMemberRole.None);
   let isDone = true;
-  const mayRenew = async (word: SignedVersion) => {
-    const role = leaders.get(word.signingKey) ?? GroupMemberRole.None;
-    const isHeard = await isHeardSince(context, word, role);
-    isDone &&= isHeard;
-    return isHeard;
-  };
   for (const userId of await findBackUnheard(context)) {
-    const { byUserId } = await MembershipVersions.of(store);
-    const removals = (byUserId.get(userId) ?? []).filter(isOver).toSorted(compareChanges);
-    const removal = removals.at(-1);
-    if (removal && !(await mayRenew(removal))) continue;
+    const removals = (known.byUserId.get(userId) ?? []).filter(isOver);
+    const removal = removals.toSorted(compareChanges).at(-1);
+    if (removal && cameAt(removal) > (await heardUpToFor(removal.signingKey))) {
+      isDone = false;
+      continue;
+    }
     await context.exclusively(async () => {
       const member = await membershipOf(userId);
       if (member && ownRole >= member.role && !isOver(member)) await members.renewRemoval(member);
@@ -106,10 +106,15 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
   for (const farewell of await findLeavers(context)) {
     const { signingKey: key, userId } = farewell;
     if (ownRole < (leaders.get(key) ?? GroupMemberRole.None)) continue;
-    if (!(await mayRenew(farewell))) continue;
+    const heardAt = await heardUpToFor(key);
+    const isHeard = ({ groupMemberId }: GroupMember) => {
+      const words = known.ofRecord(groupMemberId).filter(({ signingKey }) => signingKey === key);
+      return cameAt(farewell) <= heardAt || words.every((word) => cameAt(word) <= heardAt);
+    };
     await context.exclusively(async () => {
       const member = await membershipOf(userId);
-      if (member && signedByKey(member) === key) await endWordOf(member, members, authority);
+      if (!member || signedByKey(member) !== key) return;
+      if (!(await endWordOf(member, members, authority, isHeard))) isDone = false;
     });
   }
   if (isDone) leadersAtLastLook.set(store, leaders);
@@ -118,26 +123,34 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
 /**
  * An Admin's word outlives their farewell, so that whomever they had removed stays out. They could go on removing
  * others with it. So we sign for those removals, and then for theirs. Of those who are in the group, whoever was let in
- * by others stays, in the role that the leaver has given them.
+ * by others stays, in the role that the leaver has given them. Answers whether that is all: what `isHeard` does not
+ * pass has to wait.
  */
 async function endWordOf(
   leaver: GroupMember,
   members: GroupMembersTable,
   authority: GroupAuthority,
-): Promise<void> {
+  isHeard: (row: GroupMember) => boolean,
+): Promise<boolean> {
   const key = signedByKey(leaver);
   const isInByOthers = async (row: GroupMember) => {
     const versions = await pastVersionsOf(members, row.groupMemberId);
     const removedAt = removedBefore(row, versions) ?? Number.POSITIVE_INFINITY;
     return grantsInForce(authority, versions, removedAt).length > 0;
   };
+  let isWhole = true;
   for (const row of await members.list({ groupId: leaver.groupId })) {
     if (signedByKey(row) !== key || row.userId === leaver.userId) continue;
+    if (!isHeard(row)) {
+      isWhole = false;
+      continue;
+    }
     const isKept = !isOver(row) && (await isInByOthers(row));
     // Without rows of their own, whatever these people had been before would come to count again.
     await (isKept ? members.signAndSave(row, UNASKED) : members.renewRemoval(row));
   }
-  await members.renewRemoval(leaver);
+  if (isWhole) await members.renewRemoval(leaver);
+  return isWhole;
 }
 
 /** Whoever has given up their role by their own word, which still counts: see `endWordOf`. */
