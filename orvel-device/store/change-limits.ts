@@ -48,7 +48,7 @@ export function isWithinLimits(
   const isSmall = isSigned || isReadAtStart(tableName);
   const maxUnsignedParts = isShared ? MAX_SHARED_VALUE_PARTS : MAX_VALUE_PARTS;
   const maxParts = isSmall ? MAX_SIGNED_VALUE_PARTS : maxUnsignedParts;
-  if (value.length > maxParts && hasMoreParts(value, maxParts)) return false;
+  if (hasMoreParts(value, maxParts)) return false;
   if (isShared && isDeeper(value, MAX_SHARED_VALUE_DEPTH)) return false;
   return !value.includes(SHARED_PART) || isReadable(value);
 }
@@ -65,6 +65,7 @@ function isReadable(json: string): boolean {
 
 /** Counts the lists, records, members and names of a JSON text without building them. */
 export function hasMoreParts(json: string, maxParts: number): boolean {
+  if (json.length <= maxParts) return false; // each takes a character at least
   let count = 0;
   let isInText = false;
   for (let at = 0; at < json.length && count <= maxParts; at++) {

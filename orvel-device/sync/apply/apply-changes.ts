@@ -213,9 +213,12 @@ async function writeRecords(
     // From here to the commit there is no wait, so the other verdicts still hold.
     recordIds = recordIds.filter((id) => writtenMeanwhile.has(id));
     const current = verdicts.filter(({ record }) => !writtenMeanwhile.has(record.recordId));
+    // Asked before the transaction, in which a read goes by a connection that each commit makes forget.
+    const hasEntries = store.db.getSync('SELECT 1 FROM SyncRecoveryQueue LIMIT 1') !== undefined;
     const collisions = store.commit(
       (commit) => {
-        const colliding = writeVerdicts(context, commit, current, { ...cause, keepsEdits });
+        const options = { ...cause, keepsEdits, hasEntries };
+        const colliding = writeVerdicts(context, commit, current, options);
         if (recordIds.length === 0) finish?.(commit);
         return colliding;
       },
@@ -251,9 +254,8 @@ function writeVerdicts(
   { store }: SyncContext,
   commit: Commit,
   verdicts: readonly Verdict[],
-  cause: ApplyCause,
+  { hasEntries, ...cause }: ApplyCause & { hasEntries: boolean },
 ): Verdict[] {
-  const hasEntries = store.db.getSync('SELECT 1 FROM SyncRecoveryQueue LIMIT 1') !== undefined;
   // Deletes first: they free unique values that rows of the same page may need.
   const isDelete = ({ accepted }: Verdict) => Number(accepted.some(({ op }) => op === 'delete'));
   return verdicts
