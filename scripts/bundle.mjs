@@ -12,6 +12,7 @@ export const nodeBundleOptions = {
   packages: 'external',
   jsx: 'automatic',
   sourcemap: 'linked',
+  sourcesContent: false, // Node parses the whole map at each start, and finds the sources beside it
   loader: { '.css': 'empty', '.md': 'text' },
   plugins: [pageScripts],
   logLevel: 'warning',

@@ -24,8 +24,9 @@ import { OpenFolder } from './open-folder';
 import { relocate } from './relocation';
 import { moveInto } from './trash';
 
-const OTHER_DISK = '/dev/shm';
-const hasOtherDisk = existsSync(OTHER_DISK) && statSync(OTHER_DISK).dev !== statSync(tmpdir()).dev;
+const otherDisk = ['/dev/shm', '/var/tmp'].find(
+  (path) => existsSync(path) && statSync(path).dev !== statSync(tmpdir()).dev,
+);
 
 async function openOn(t: TestContext, disk: string) {
   const path = realpathSync(scratchFolder(disk));
@@ -34,8 +35,8 @@ async function openOn(t: TestContext, disk: string) {
   return { folder, at: (relPath: string) => join(path, relPath) };
 }
 
-test('a folder moves whole to another disk, or not at all', { skip: !hasOtherDisk }, async (t) => {
-  const [here, there] = [await openOn(t, tmpdir()), await openOn(t, OTHER_DISK)];
+test('a folder moves whole to another disk, or not at all', { skip: !otherDisk }, async (t) => {
+  const [here, there] = [await openOn(t, tmpdir()), await openOn(t, otherDisk!)];
   const time = new Date('2026-01-02T03:04:05.678Z');
   mkdirSync(here.at('docs/in'), { recursive: true });
   writeFileSync(here.at('docs/in/run'), 'text', { mode: 0o750 });
