@@ -2,11 +2,13 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
+import { isTakenBack } from '../../sdk/data/groups/membership-history';
 import { mayGrant } from '../../sdk/system/levels';
 import { trackedStoreOf } from '../store/past-versions';
 import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
 import { findBackUnheard } from '../sync/apply/memberships';
 import { membershipOf } from './ended-grant';
+import { readMembership } from './known-membership';
 
 /** Something that became of a member because one device had not heard of what another had decided. */
 export interface UnheardDecision {
@@ -45,6 +47,9 @@ export async function findUnheardDecision(
     known.userIdsByKey.get(signingKey)?.has(ownUserId);
   const removal = versions.find((version) => isOwn(version) && isOver(version));
   if (isIn && removal) {
+    const heard = await readMembership(group.userContext, group.dataContextId, userId);
+    const own = heard?.history.words.find(({ version }) => version.signedAt === removal.signedAt);
+    if (own && isTakenBack(own)) return undefined; // only an invite has come to nothing
     const member = await membershipOf(group, userId);
     const adminId = member?.deleted === undefined && groupSigner(authority, member ?? {})?.signer;
     if (!adminId || adminId === ownUserId) return undefined;

@@ -8,7 +8,7 @@ import { type InviteContext, partiesOf } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { admit, roleOf } from './membership';
 import { applyMessage, approveIfOpen, isUnanswered, openMessage } from './receiving';
-import { giveBackOthersGrants, withdrawGrant } from './taking-back';
+import { settleEndedInvites, withdrawGrant } from './taking-back';
 
 const KEY_IS_LOST =
   'This person has recovered their account with a new key since. It takes a new invite.';
@@ -27,8 +27,8 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
       counterpart && (await hasLostKey(userContext.userDataContext, counterpart));
     if (isForLostKey) await end(inviteId, KEY_IS_LOST);
   }
-  await giveBackOthersGrants(context).catch((error) =>
-    console.error('[invites] could not give back a role beside an invite', error),
+  await settleEndedInvites(context).catch((error) =>
+    console.error('[invites] could not settle invites that have ended', error),
   );
   const cutOff = new Date(Date.now() - INVITE_HISTORY_RETENTION_MS);
   for (const row of await rows.table.list({ resolvedAt: { $lt: cutOff } })) {

@@ -13,7 +13,7 @@ import type { HybridLogicalClock } from '../../sdk/util/hybrid-logical-clock';
 import { newid } from '../../sdk/util/ids';
 import { foldIfPossible } from './active-set';
 import type { Commit } from './commit';
-import { deleteRecord, nextWriteTime, saveRecord } from './local-writes';
+import { deleteRecord, nextWriteTime, recordWholeRow, saveRecord } from './local-writes';
 import { isForWritersOnly } from './table-kinds';
 import type { RecordState, TrackedRows } from './tracked-rows';
 
@@ -44,6 +44,12 @@ export class TrackedDataSource implements DataSource {
     await this.rows.open();
     const { active } = this.rows.readRecord(recordId);
     return active.map((change) => foldIfPossible([change])).filter((row) => row !== undefined);
+  }
+
+  /** Adds what one of them would have said before the version that stands. */
+  addEarlierVersion(row: Row): Promise<void> {
+    const signedAt = Number(row.signedAt);
+    return this.write((commit) => recordWholeRow(commit, this.#read(row), row, signedAt, {}));
   }
 
   get(id: string): Promise<Row | undefined> {

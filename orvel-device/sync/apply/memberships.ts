@@ -19,12 +19,8 @@ import {
   groupMembersTableName,
   membershipFilter,
 } from '../../../sdk/data/groups/members';
-import {
-  grantsInForce,
-  isBackUnheard,
-  isOver,
-  removedBefore,
-} from '../../../sdk/data/groups/membership';
+import { isBackUnheard, isOver } from '../../../sdk/data/groups/membership';
+import { MembershipHistory } from '../../../sdk/data/groups/membership-history';
 import type { Row } from '../../../sdk/orm/types';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
@@ -135,8 +131,7 @@ async function endWordOf(
   const key = signedByKey(leaver);
   const isInByOthers = async (row: GroupMember) => {
     const versions = await pastVersionsOf(members, row.groupMemberId);
-    const removedAt = removedBefore(row, versions) ?? Number.POSITIVE_INFINITY;
-    return grantsInForce(authority, versions, removedAt).length > 0;
+    return new MembershipHistory(versions, { authority }).givenBeside() !== undefined;
   };
   let isWhole = true;
   for (const row of await members.list({ groupId: leaver.groupId })) {

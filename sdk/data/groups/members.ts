@@ -24,6 +24,7 @@ import { timeOfChangeTo, timeOfRemoval, timeOfRenewedRemoval } from '../signing/
 import {
   checkOwnSave,
   type RowSigner,
+  signAsStored,
   signedInUserId,
   stampSignAndSave,
   type Unsigned,
@@ -193,6 +194,25 @@ export class GroupMembersTable extends Table<GroupMember> {
     if (await this.endsOwnRole(removal)) return; // others sign it too
     const writtenAt = timeOfRenewedRemoval(stored);
     await stampSignAndSave(this, signerSlot.get(), removal, { writtenAt }, stored);
+  }
+
+  /**
+   * Replaces a version of the user's own that others have followed with theirs, which go on standing. Only once those
+   * end, it says whether the member is still let in.
+   */
+  async signBeneath(own: GroupMember, role: GroupMemberRole, signedAt: number): Promise<void> {
+    const stored = await this.get(own.groupMemberId);
+    if (signedAt >= (stored?.signedAt ?? 0)) return;
+    const { deleted: _, ...grant } = own;
+    const version = {
+      ...grant,
+      role,
+      signedAt,
+      ...(role <= GroupMemberRole.None && { deleted: true }),
+    };
+    const signed = await signAsStored(this, signerSlot.get(), version);
+    const source = dataSourceChain(this.dataSource).find(hasVersions<GroupMember>);
+    await source?.addEarlierVersion(signed);
   }
 
   /** What a person who changes a membership may know of it. The program only signs again what stands. */

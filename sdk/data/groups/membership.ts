@@ -1,8 +1,6 @@
 import { signedByKey } from '../../crypto/signatures';
-import { GroupMemberRole, mayGrant } from '../../system/levels';
-import { groupSigner } from '../authority/queries';
-import type { GroupAuthority } from '../authority/types';
-import { isSignedUnaskedAfter, isTimeOfChangeTo } from '../signing/signed-after';
+import { GroupMemberRole } from '../../system/levels';
+import { isTimeOfChangeTo } from '../signing/signed-after';
 import type { GroupMember } from './members';
 
 // Somebody is in a group on the word of its Admins. Each version of their membership is such a word, and the last
@@ -54,46 +52,4 @@ export function isBackUnheard(
     (version) => isOver(version) || version.deleted === false || !isPlacedAfterAdmins(version),
   );
   return decision !== undefined && isOver(decision) && decision !== counted.at(-1);
-}
-
-/**
- * When a person last removed the member before the version that stands, or 0. Only what was said since then counts.
- * Nothing if the log has let go of that removal.
- */
-export function removedBefore(standing: Grant, versions: readonly Grant[]): number | undefined {
-  const removals = versions.filter((it) => isOver(it) && !grantTakenBackBy(it, versions));
-  if (removals.length > 0) return Math.max(...removals.map(({ signedAt = 0 }) => signedAt));
-  return standing.deleted === false ? undefined : 0;
-}
-
-/** What people have given since `removedAt`, and neither taken back since nor lost the right to. The latest is first. */
-export function grantsInForce(
-  authority: GroupAuthority,
-  versions: readonly GroupMember[],
-  removedAt: number,
-): GroupMember[] {
-  const latestBySigner = new Map<string, GroupMember>();
-  for (const version of versions.toSorted((a, b) => (a.signedAt ?? 0) - (b.signedAt ?? 0))) {
-    const { signer, signerRole } = groupSigner(authority, version) ?? {};
-    if (!signer || !mayGrant(signerRole ?? 0, version.role)) continue;
-    latestBySigner.delete(signer); // moves it to the end
-    latestBySigner.set(signer, version);
-  }
-  return [...latestBySigner.values()]
-    .filter((version) => (version.signedAt ?? 0) > removedAt && !isOver(version))
-    .reverse();
-}
-
-/**
- * The user's grant that the program has ended with an invite. That removes nobody who was let in beside it. Anybody who
- * was an Admin can date a version of theirs just before a removal.
- */
-export function grantTakenBackBy<Version extends Grant>(
-  end: Version,
-  versions: readonly Version[],
-): Version | undefined {
-  const earlier = versions.filter((version) => isSignedUnaskedAfter(version, end));
-  const endBefore = earlier.find(isOver);
-  if (endBefore) return grantTakenBackBy(endBefore, versions);
-  return earlier.find((version) => signedByKey(version) === signedByKey(end));
 }

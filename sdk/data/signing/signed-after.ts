@@ -12,6 +12,8 @@ const SIGNED_AFTER_MS = {
   unasked: 1,
   /** The least for a removal by a person. Were it `unasked`, what others had given would be given back. */
   removal: 2,
+  /** For what others had given beside an invite that has come to nothing. */
+  givenBack: 50,
   /** For a removal that the program signs again. It comes before any change of what it ends. */
   renewedRemoval: 500,
   /**
@@ -28,6 +30,19 @@ const MAX_RENEWALS = 10;
 
 export function isSignedUnaskedAfter(earlier: Signed, later: Signed): boolean {
   return earlier.signedAt === (later.signedAt ?? 0) - SIGNED_AFTER_MS.unasked;
+}
+
+export function isGivenBackAfter(earlier: Signed, later: Signed): boolean {
+  return earlier.signedAt === (later.signedAt ?? 0) - SIGNED_AFTER_MS.givenBack;
+}
+
+/** For what the program signs by itself: see `UNASKED`. */
+export function timeOfTakingBack({ signedAt = 0 }: Signed): number {
+  return signedAt + SIGNED_AFTER_MS.unasked;
+}
+
+export function timeOfGivingBack({ signedAt = 0 }: Signed): number {
+  return signedAt + SIGNED_AFTER_MS.givenBack;
 }
 
 /** Now, or at once after what others have signed whose clocks are ahead. */

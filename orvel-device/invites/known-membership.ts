@@ -1,0 +1,57 @@
+import type { DataContext } from '../../sdk/context/data-context';
+import type { UserContext } from '../../sdk/context/user-context';
+import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
+import { hasCome } from '../../sdk/data/groups/has-come';
+import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
+import { isOver } from '../../sdk/data/groups/membership';
+import { MembershipHistory, type Word } from '../../sdk/data/groups/membership-history';
+import { keySucceeds } from '../../sdk/data/users/signing';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { pastVersionsOf } from '../store/past-versions';
+import { membershipOf } from './ended-grant';
+import { findOwnGroup } from './membership';
+
+/** A membership with all that was ever said of it, as far as this device has heard of it. */
+export interface KnownMembership {
+  readonly group: DataContext;
+  readonly authority: GroupAuthority;
+  readonly member: GroupMember;
+  /** Whether they have ever been in the group, as far as this device has heard. */
+  readonly isHere: boolean;
+  readonly history: MembershipHistory;
+  /** The latest word of the user. */
+  readonly own: Word | undefined;
+  /** What others had given until then. */
+  readonly givenBefore: GroupMember | undefined;
+}
+
+export async function readMembership(
+  userContext: UserContext,
+  groupId: string,
+  userId: string,
+): Promise<KnownMembership | undefined> {
+  if (!(await findOwnGroup(userContext, groupId))) return undefined;
+  const group = userContext.getDataContext(groupId);
+  const member = await membershipOf(group, userId);
+  if (!member) return undefined;
+  const authority = await getGroupAuthority(userContext, groupId);
+  const members = GroupMembers(group);
+  const versions = await pastVersionsOf(members, member.groupMemberId);
+  const me = await userContext.getMe();
+  const profile = { userId, publicKey: '', ...authority.users.get(userId) };
+  const isForPresentKey = ({ publicKey = '' }: GroupMember) =>
+    publicKey === member.publicKey || keySucceeds(profile, publicKey);
+  // Whoever has come may have been let in by somebody of whom this device has yet to hear.
+  const isHere = await hasCome(group, userId);
+  const admins = isHere ? [] : await members.list({ role: { $gte: GroupMemberRole.Admin } });
+  const reader = { authority, me, adminsSince: admins.map(({ signedAt = 0 }) => signedAt) };
+  const counted = versions.filter((version) => isOver(version) || isForPresentKey(version));
+  const history = new MembershipHistory(counted, reader);
+  const own = history.words.findLast(({ signer }) => signer === userContext.userId);
+  const earlier = own ? history.words.slice(0, history.words.indexOf(own) + 1) : [];
+  const givenBefore = new MembershipHistory(
+    earlier.map(({ version }) => version),
+    reader,
+  ).givenBeside(userContext.userId);
+  return { group, authority, member, isHere, history, own, givenBefore };
+}

@@ -1,0 +1,202 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
+import type { Invite } from '../../sdk/data/invites';
+import { Users } from '../../sdk/data/users/users';
+import { newInviteNonce } from '../../sdk/invites/tokens';
+import { GroupMemberRole } from '../../sdk/system/levels';
+import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
+import { openGroupStore } from '../../test/support/group-store';
+import {
+  foundGroup,
+  type Identity,
+  joinGroup,
+  newIdentity,
+  openPerson,
+  type Person,
+} from '../../test/support/people';
+import { converge, type SyncedStore } from '../../test/support/synced-stores';
+import type { InviteContext } from './invite-context';
+import { InviteRows, inviteIdOf } from './invite-rows';
+import { revoke } from './issuing';
+import { applyMessage } from './receiving';
+import { findUnheardDecision } from './unheard-decisions';
+import { tidyInvites } from './upkeep';
+
+const { None, Reader, Writer, Admin } = GroupMemberRole;
+const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
+
+/** Ann and Bob, who lead a group, and Dan, whom both may invite. Each step takes an hour. */
+class Leaders {
+  readonly dan = newIdentity('Dan');
+  readonly #setTime: (time: number) => void;
+  #time = Date.now();
+  #leaders!: Record<'ann' | 'bob', { context: InviteContext; store: SyncedStore }>;
+  readonly #invites = new Map<string, Invite>();
+
+  constructor(setTime: (time: number) => void) {
+    this.#setTime = setTime;
+  }
+
+  async found(): Promise<void> {
+    const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+    const group = await foundGroup(ann);
+    const a = await openGroupStore(ann, group.dataContextId);
+    await joinGroup(group, bob, Admin);
+    const b = await openGroupStore(bob, group.dataContextId);
+    const leads = (person: Person, store: SyncedStore) => ({ context: contextOf(person), store });
+    this.#leaders = { ann: leads(ann, a), bob: leads(bob, b) };
+    await this.meet();
+  }
+
+  /** The roles that Dan has at Ann's and at Bob's. */
+  async play(steps: string): Promise<GroupMemberRole[]> {
+    for (const step of steps.split(', ')) {
+      this.#pass(HOUR_MS);
+      const [name = '', what = '', role] = step.split(' ');
+      if (name === 'meet') await this.meet();
+      else if (name === 'dan') await this.#answer(what as 'accepts', role as 'ann');
+      else await this.#decide(name as 'ann', what, Number(role) as GroupMemberRole);
+    }
+    await this.meet();
+    const { ann, bob } = this.#leaders;
+    return Promise.all([ann, bob].map(({ store }) => this.#members(store).roleOf(this.dan.userId)));
+  }
+
+  async unheardAt(name: 'ann' | 'bob') {
+    const { store } = this.#leaders[name];
+    const { groupMemberId } = this.#grant(store, None);
+    return (await findUnheardDecision(store.dataContext, groupMemberId))?.outcome;
+  }
+
+  async meet(): Promise<void> {
+    const { ann, bob } = this.#leaders;
+    for (let round = 0; round < 3; round++) {
+      await converge(ann.store, bob.store);
+      for (const { context } of [ann, bob]) await tidyInvites(context);
+    }
+  }
+
+  async #decide(name: 'ann' | 'bob', what: string, role: GroupMemberRole): Promise<void> {
+    const { context, store } = this.#leaders[name];
+    const members = this.#members(store);
+    const invite = this.#invites.get(name);
+    if (what === 'invites') this.#invites.set(name, await this.#invite(context, members, role));
+    else if (what === 'gives') await members.signAndSave(this.#grant(store, role));
+    else if (what === 'removes') await members.delete(this.#grant(store, None).groupMemberId);
+    else if (what === 'revokes') await revoke(context, invite!);
+    else if (what === 'waits') {
+      this.#pass(8 * DAY_MS);
+      await tidyInvites(context);
+    }
+  }
+
+  async #invite(
+    context: InviteContext,
+    members: ReturnType<typeof GroupMembers>,
+    role: GroupMemberRole,
+  ) {
+    const { userId, keys } = this.dan;
+    const groupId = members.groupId!;
+    const grant = { groupId, userId, publicKey: keys.publicKey, role };
+    const groupMemberId = deterministicGroupMemberId(groupId, userId);
+    await members.signAndSave({ ...grant, groupMemberId });
+    this.#pass(1);
+    const nonce = newInviteNonce();
+    return context.rows.add({
+      ...{ inviteId: inviteIdOf.issued(nonce), nonce, groupId, role, epoch: 0 },
+      ...{ direction: 'out', type: 'group', mode: 'direct', counterpart: senderOf(this.dan) },
+      expiresAt: new Date(Date.now() + 7 * DAY_MS),
+    });
+  }
+
+  /** Whoever says yes comes, and brings their profile to whoever has invited them. */
+  async #answer(what: 'accepts' | 'declines', name: 'ann' | 'bob'): Promise<void> {
+    const { context, store } = this.#leaders[name];
+    const by = senderOf(this.dan);
+    const about = { inviteNonce: this.#invites.get(name)!.nonce!, by };
+    const box = { contents: 'a', nonce: 'a', fromPublicKey: '' };
+    const message =
+      what === 'accepts'
+        ? ({ kind: 'invite-accepted', ...about, byDeviceId: newid() } as const)
+        : ({ kind: 'invite-decline', ...about } as const);
+    await applyMessage(context, { message, sender: by, box });
+    if (what === 'accepts') await Users(store.dataContext).save({ ...this.dan.user });
+  }
+
+  #grant({ dataContext }: SyncedStore, role: GroupMemberRole): Omit<GroupMember, 'signature'> {
+    const groupId = dataContext.dataContextId;
+    const { userId, keys } = this.dan;
+    const groupMemberId = deterministicGroupMemberId(groupId, userId);
+    return { groupMemberId, groupId, userId, publicKey: keys.publicKey, role };
+  }
+
+  #members({ dataContext }: SyncedStore) {
+    return GroupMembers(dataContext);
+  }
+
+  #pass(ms: number): void {
+    this.#time += ms;
+    this.#setTime(this.#time);
+  }
+}
+
+/** There is nobody else to hear from. */
+function contextOf({ userContext, userId, keys }: Person): InviteContext {
+  return {
+    userContext,
+    localDevice: { ...keys, userId, deviceId: newid(), keys },
+    rows: new InviteRows(userContext),
+    heard: { has: async () => true },
+  } as unknown as InviteContext;
+}
+
+function senderOf({ userId, keys: { publicKey, publicBoxKey } }: Identity) {
+  return { userId, publicKey, publicBoxKey };
+}
+
+test('an invite that comes to nothing takes back what it gave, and nothing else', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const { setTime } = t.mock.timers;
+  for (const [steps, role] of [
+    // Each has invited him, not knowing of the other's invite.
+    ['ann invites 40, bob invites 20, dan accepts ann, bob revokes', Writer],
+    ['bob invites 20, ann invites 40, dan accepts ann, bob revokes', Writer],
+    ['ann invites 40, dan accepts ann, bob invites 20, bob waits', Writer],
+    ['ann invites 40, dan accepts ann, ann gives 60, bob invites 20, meet, bob waits', Admin],
+    ['ann invites 40, bob invites 20, meet, dan declines ann, dan declines bob', None],
+    ['ann invites 40, bob invites 20, meet, dan declines bob, dan declines ann', None],
+    ['ann invites 40, bob invites 20, dan declines ann, dan declines bob', None],
+    ['ann invites 40, bob invites 40, meet, dan declines bob, meet, dan declines ann', None],
+    ['ann invites 40, bob invites 20, meet, dan declines ann, dan accepts bob', Reader],
+    [
+      'bob invites 60, dan accepts bob, ann invites 40, dan declines ann, ann invites 40, dan declines ann',
+      Admin,
+    ],
+    // A change of the role that he had by the invite.
+    ['bob invites 20, meet, ann gives 40, bob revokes', None],
+    ['bob invites 20, meet, ann gives 40, meet, bob revokes', None],
+    ['bob invites 20, meet, ann gives 60, dan declines bob', None],
+    ['ann invites 20, bob invites 20, meet, ann gives 40, dan accepts ann, bob revokes', Writer],
+    // A removal ends both.
+    ['ann invites 40, bob invites 20, meet, ann removes, dan declines bob', None],
+    ['ann invites 40, meet, ann removes, bob invites 20, dan declines bob', None],
+  ] as const) {
+    const leaders = new Leaders(setTime.bind(t.mock.timers));
+    await leaders.found();
+    assert.deepEqual(await leaders.play(steps), [role, role], steps);
+  }
+});
+
+test('whoever has declined one of two invites is not told of as back after a removal', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  for (const [steps, outcome] of [
+    ['ann invites 40, bob invites 20, meet, dan declines ann, dan accepts bob', undefined],
+    ['bob invites 20, dan accepts bob, meet, ann removes, bob invites 20', 'back'],
+  ] as const) {
+    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
+    await leaders.found();
+    await leaders.play(steps);
+    assert.equal(await leaders.unheardAt('ann'), outcome, steps);
+  }
+});

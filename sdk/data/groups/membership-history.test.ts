@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type Identity, newIdentity, signedMembership } from '../../../test/support/people';
+import { GroupMemberRole } from '../../system/levels';
+import type { GroupAuthority } from '../authority/types';
+import { MembershipHistory } from './membership-history';
+
+const { Admin, None, Reader, Writer } = GroupMemberRole;
+
+test('what was said of a member tells what each Admin has given, whoever spoke first', () => {
+  const [ann, ben, eve, dan] = ['Ann', 'Ben', 'Eve', 'Dan'].map((name) => newIdentity(name)) as [
+    Identity,
+    Identity,
+    Identity,
+    Identity,
+  ];
+  const signers = [ann, ben].map(
+    ({ userId, keys }) => [keys.publicKey, { signer: userId, signerRole: Admin }] as const,
+  );
+  const authority = { keys: new Map(), signersByKey: new Map(signers) } as unknown;
+  const end = 50_000;
+  for (const [said, left] of [
+    [
+      [
+        [ann, Reader, 1],
+        [ben, Reader, 20_000],
+        [ann, Writer, 40_000],
+      ],
+      Writer,
+    ],
+    // Ben has taken back his invite, and removed Dan.
+    [
+      [
+        [ann, Reader, 1],
+        [ben, Writer, end - 1],
+        [ben, None, end],
+      ],
+      Reader,
+    ],
+    [
+      [
+        [ann, Reader, 1],
+        [ben, Writer, end - 2],
+        [ben, None, end],
+      ],
+      undefined,
+    ],
+    // Eve is no Admin any more. She has dated something just before the removal.
+    [
+      [
+        [ann, Reader, 1],
+        [eve, Writer, end - 1],
+        [ben, None, end],
+      ],
+      undefined,
+    ],
+    [
+      [
+        [ann, Reader, 1],
+        [ben, Writer, 20_000],
+        [eve, Writer, end - 1001],
+        [eve, Reader, end - 1],
+        [ben, None, end],
+      ],
+      undefined,
+    ],
+    [
+      [
+        [ann, Reader, 1],
+        [eve, Writer, end - 2],
+        [eve, None, end - 1],
+        [ben, None, end],
+      ],
+      undefined,
+    ],
+  ] as const) {
+    const versions = said.map(([signer, role, signedAt]) =>
+      signedMembership('team', signer, dan, role, { signedAt }),
+    );
+    const history = new MembershipHistory(versions, { authority: authority as GroupAuthority });
+    assert.equal(
+      history.givenBeside()?.role,
+      left,
+      said.map(([, ...word]) => word.join(' at ')).join(),
+    );
+  }
+});

@@ -1,0 +1,148 @@
+import { signedByKey } from '../../crypto/signatures';
+import { GroupMemberRole, mayGrant } from '../../system/levels';
+import { groupSigner } from '../authority/queries';
+import type { GroupAuthority } from '../authority/types';
+import { isGivenBackAfter, isSignedUnaskedAfter, isTimeOfChangeTo } from '../signing/signed-after';
+import { keySucceeds } from '../users/signing';
+import type { User } from '../users/users';
+import type { GroupMember } from './members';
+import { isOver } from './membership';
+
+/** What its signer has meant by a version of a membership. Its date tells: see `signed-after`. */
+type Meaning =
+  /** Lets somebody in. */
+  | 'grant'
+  /** Changes the role of somebody who was let in, and falls with all grants that there were. */
+  | 'change'
+  /** Ends all grants, by whomever they were. */
+  | 'removal'
+  /** Ends what the signer's own invite had given. */
+  | 'end'
+  /** The same, and says what others had given beside it. */
+  | 'stand-in';
+
+/** A version, and who has said what with it. */
+export interface Word {
+  readonly version: GroupMember;
+  readonly signer: string;
+  readonly meaning: Meaning;
+  /** The grants on which it rests: itself, if it is one. */
+  readonly grants: readonly Word[];
+}
+
+interface Reader {
+  readonly authority: GroupAuthority;
+  /** Whose earlier keys speak for them too. */
+  readonly me?: User;
+  /** When others were made Admins, after whom a new one is dated: see `isBackUnheard`. */
+  readonly adminsSince?: readonly number[];
+}
+
+/** What everybody has said of a membership, as far as this device has heard. So it tells what each of them has given. */
+export class MembershipHistory {
+  /** When somebody last removed the member, or 0. */
+  removedAt = 0;
+  readonly #words: Word[] = [];
+  readonly #ended = new Set<Word>();
+  readonly #reader: Reader;
+
+  constructor(versions: readonly GroupMember[], reader: Reader) {
+    this.#reader = reader;
+    for (const version of versions.toSorted((a, b) => timeOf(a) - timeOf(b))) {
+      // The log may have let go of a removal. Whoever is back after one says so.
+      const isBackUnexplained = version.deleted === false && !this.#words.some(isEnding);
+      if (isBackUnexplained) this.#endAll(timeOf(version) - 1);
+      const word = this.#read(version);
+      this.#words.push(word);
+      if (word.meaning === 'removal') this.#endAll(timeOf(version));
+      if (!isTakenBack(word)) continue;
+      for (const own of this.#words) if (own.signer === word.signer) this.#ended.add(own);
+    }
+  }
+
+  /** Earliest first. */
+  get words(): readonly Word[] {
+    return this.#words;
+  }
+
+  /** The latest role that anybody but `besides` has given the member with the right to it, while a grant is in force. */
+  givenBeside(besides?: string): GroupMember | undefined {
+    const isInForce = (grant: Word) => grant.signer !== besides && !this.#ended.has(grant);
+    return this.#words.findLast(
+      ({ grants, signer, version }) =>
+        signer !== besides && grants.some(isInForce) && this.#counts(version),
+    )?.version;
+  }
+
+  #read(version: GroupMember): Word {
+    const signer = this.#signerOf(version);
+    const meaning = this.#meaningOf(version, signer);
+    const word = { version, signer, meaning, grants: [] as Word[] };
+    if (meaning === 'grant') word.grants.push(word);
+    if (meaning === 'change') {
+      const earlier = this.#words.filter(({ version }) => timeOf(version) > this.removedAt);
+      word.grants.push(...earlier.filter((one) => one.meaning === 'grant'));
+    }
+    return word;
+  }
+
+  #meaningOf(version: GroupMember, signer: string): Meaning {
+    const own = this.#words.filter((earlier) => earlier.signer === signer);
+    const renewed = own.find((earlier) => isSignedUnaskedAfter(earlier.version, version));
+    if (isOver(version)) {
+      if (renewed) return isEnding(renewed) ? renewed.meaning : 'end';
+      // Anybody who was an Admin can date a version of theirs just before a removal.
+      const isChangeTakenBack = this.#words.some(
+        (earlier) =>
+          earlier.meaning === 'change' &&
+          isSignedUnaskedAfter(earlier.version, version) &&
+          this.#counts(earlier.version),
+      );
+      return isChangeTakenBack && own.some(({ grants }) => grants.length > 0) ? 'end' : 'removal';
+    }
+    if (renewed?.meaning === 'end') return 'stand-in';
+    if (renewed && !isEnding(renewed)) {
+      return renewed.version.role === version.role ? renewed.meaning : 'stand-in';
+    }
+    if (own.some((earlier) => isGivenBackAfter(earlier.version, version))) return 'stand-in';
+    const { adminsSince = [] } = this.#reader;
+    const seen = [
+      ...this.#words.map((earlier) => timeOf(earlier.version)),
+      ...(version.role >= GroupMemberRole.Admin ? adminsSince : []),
+    ];
+    const isChange = seen.some((seenAt) => isTimeOfChangeTo(seenAt, timeOf(version)));
+    return isChange && this.#words.length > 0 ? 'change' : 'grant';
+  }
+
+  #signerOf(version: GroupMember): string {
+    const { authority, me } = this.#reader;
+    const key = signedByKey(version) ?? '';
+    if (me && keySucceeds(me, key)) return me.userId;
+    return groupSigner(authority, version)?.signer ?? key;
+  }
+
+  /** Whether its signer has the right to it. */
+  #counts(version: GroupMember): boolean {
+    const { signerRole = GroupMemberRole.None } =
+      groupSigner(this.#reader.authority, version) ?? {};
+    return mayGrant(signerRole, version.role);
+  }
+
+  #endAll(removedAt: number): void {
+    this.removedAt = removedAt;
+    for (const word of this.#words) this.#ended.add(word);
+  }
+}
+
+/** Whether it says that an invite of its signer has come to nothing. */
+export function isTakenBack({ meaning }: Word): boolean {
+  return meaning === 'end' || meaning === 'stand-in';
+}
+
+function isEnding({ version }: Word): boolean {
+  return isOver(version);
+}
+
+function timeOf({ signedAt = 0 }: GroupMember): number {
+  return signedAt;
+}
