@@ -17,15 +17,18 @@ import { isAdminSigned } from '../../sdk/write-checks/packages';
 import { openGroupStore } from '../../test/support/group-store';
 import { packageRow, packageVersionRow } from '../../test/support/package-rows';
 import {
+  addMember,
   foundGroup,
   joinGroup,
+  newIdentity,
   openPerson,
   type Person,
   rotated,
   signAs,
+  signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
-import { converge, SyncedStore } from '../../test/support/synced-stores';
+import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import { finishRotation } from './finish-rotation';
 import { inheritFromRetiredKeys, leaveRetiredKey } from './retired-key';
 
@@ -95,6 +98,39 @@ test('what a founder signed stands, under her new key too, once an Admin who sig
   assert.equal(await isAdminSigned(row, a2.dataContext), true);
   assert.equal(row.versionFollowRange, undefined);
   assert.equal((await authorityOf(a2.dataContext)).group?.name, named.name);
+});
+
+test('a device that was left behind signs its own rows anew, and none that a thief of the old key has spread', async () => {
+  const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+  const group = await foundGroup(ann);
+  const { dataContextId: groupId } = group;
+  const [a, b] = [
+    await openGroupStore(ann, groupId),
+    await openGroupStore(bob, (await joinGroup(group, bob, Admin)).dataContextId),
+  ];
+  const next = rotated(ann); // on another device of hers
+  const [friend, accomplice] = [newIdentity('Friend'), newIdentity('Accomplice')];
+  await addMember(group, friend, Admin);
+  const stolen = signedMembership(groupId, ann, accomplice, Admin, { signedAt: Date.now() });
+  const { groupMemberId: recordId, signedAt: createdAt = 0 } = stolen;
+  const change = { tableName: 'GroupMembers', recordId, value: stolen, createdAt };
+  await b.receive([forgeChange(change)], { userId: ann.userId, publicKey: ann.keys.publicKey });
+  await converge(a, b);
+  const rolesAt = async ({ userContext }: Person) => {
+    const { roles } = await getGroupAuthority(userContext, groupId);
+    return [friend, accomplice].map(({ userId }) => roles.get(userId));
+  };
+  assert.deepEqual(await rolesAt(ann), [Admin, Admin]);
+
+  const [oldPublicKey, newPublicKey] = [ann.keys.publicKey, next.keys.publicKey];
+  const notice = { userId: ann.userId, oldPublicKey, newPublicKey, detectedAt: '' };
+  await leaveRetiredKey(ann, notice);
+  await a.close();
+  const paired = await openPerson(next);
+  await withSecretsOf(next, () => inheritFromRetiredKeys(paired));
+  await writeResolvedUserKey(bob.personal, next.user); // as the anchors confirm it
+  await converge(await openGroupStore(paired, groupId, a.deviceId), b);
+  for (const person of [paired, bob]) assert.deepEqual(await rolesAt(person), [Admin, undefined]);
 });
 
 test('a release that its maker deletes before they replace their key goes from devices that hear of both at once', async () => {

@@ -10,6 +10,7 @@ import { UNASKED } from '../../sdk/orm/unasked';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { readOwnProfile } from './account';
+import { signaturesBroughtSince } from './brought-signatures';
 import { resignVersions } from './resign-versions';
 import type { KeyChange } from './rewrap';
 
@@ -22,17 +23,25 @@ export interface GroupsReport {
 /**
  * Gives every group the profile under its new key, and signs there again what the old key has signed: nobody
  * counts on that key's word any more, so the members whom it had let in would be out. Safe to repeat.
+ *
+ * A device that was left behind says when the key was replaced: see `signaturesBroughtSince`.
  */
 export async function moveGroups(
   userContext: UserContext,
   change: KeyChange,
+  replacedAt?: number,
 ): Promise<GroupsReport> {
   const report: GroupsReport = { warnings: [], isComplete: true };
   const profile = await readOwnProfile(userContext);
   // Removed groups too: they can be restored.
   for (const { groupId, name, disabled } of await Groups(userContext.userDataContext).list()) {
     try {
-      const refusals = await moveGroup(userContext.getDataContext(groupId), profile, change);
+      const refusals = await moveGroup(
+        userContext.getDataContext(groupId),
+        profile,
+        change,
+        replacedAt,
+      );
       report.warnings.push(...refusals.map((refusal) => `${name}: ${refusal}`));
     } catch (error) {
       report.warnings.push(`${name}: ${errorMessage(error)}`);
@@ -63,15 +72,21 @@ export async function keysWithRoles(userContext: UserContext): Promise<Set<strin
 }
 
 /** Answers the rows that could not be signed again, as those of a role that has been taken away. */
-async function moveGroup(group: DataContext, profile: User, change: KeyChange): Promise<string[]> {
+async function moveGroup(
+  group: DataContext,
+  profile: User,
+  change: KeyChange,
+  replacedAt = Number.POSITIVE_INFINITY,
+): Promise<string[]> {
   // Without asking the anchors again: they have confirmed it, and we may be offline by now.
   const users = Users(group);
   if (!deepEqual(await users.get(profile.userId), profile))
     await users.save({ ...profile }, UNASKED);
   const signedByKey = hydrateKeys(change.oldSecretKey).publicKey;
-  const options = { signedByKey, secretKey: change.newSecretKey };
+  const except = await signaturesBroughtSince(group, signedByKey, replacedAt);
+  const options = { signedByKey, secretKey: change.newSecretKey, except };
   const authority = await resignGroupAuthority(group, options);
-  await resignVersions(group, change);
+  await resignVersions(group, change, except);
   // By now the rotation has encrypted the key anew. The next start does the same, but not for removed groups.
   await backUpGroupKey(group);
   const packageRows = await resignSignedPackageRows(group, options);

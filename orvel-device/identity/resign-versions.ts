@@ -13,6 +13,13 @@ import type { KeyChange } from './rewrap';
 const TABLE_NAMES = ['Groups', 'GroupMembers', 'Packages', 'PackageVersions'];
 const RECORDS_AT_ONCE = 100;
 
+interface Resigning {
+  readonly oldKey: string;
+  readonly newSecretKey: string;
+  /** The signatures of versions that stay as they are. */
+  readonly except: ReadonlySet<string>;
+}
+
 /**
  * Signs again what the old key has signed and the group's rows do not show, or its owner has no role for any
  * more. Other versions may stand on it: without, an app would go because whoever signed over it has left,
@@ -21,6 +28,7 @@ const RECORDS_AT_ONCE = 100;
 export async function resignVersions(
   group: DataContext,
   { oldSecretKey, newSecretKey }: KeyChange,
+  except: ReadonlySet<string>,
 ): Promise<void> {
   const oldKey = hydrateKeys(oldSecretKey).publicKey;
   for (const tableName of TABLE_NAMES) {
@@ -32,7 +40,7 @@ export async function resignVersions(
       const page = recordIds.splice(0, RECORDS_AT_ONCE);
       await source.write((commit) => {
         for (const record of source.rows.readRecords(page)) {
-          if (record.stored) resignRecord(commit, record, oldKey, newSecretKey);
+          if (record.stored) resignRecord(commit, record, { oldKey, newSecretKey, except });
         }
       });
       await nextTurn();
@@ -51,8 +59,7 @@ function recordIdsOf({ rows, tableName }: TrackedDataSource): string[] {
 function resignRecord(
   commit: Commit,
   record: RecordState,
-  oldKey: string,
-  newSecretKey: string,
+  { oldKey, newSecretKey, except }: Resigning,
 ): void {
   const versions = record.active
     .map((version) => foldIfPossible([version]))
@@ -60,6 +67,7 @@ function resignRecord(
   for (const version of versions) {
     const { signedAt } = version;
     if (typeof signedAt !== 'number' || signedByKey(version) !== oldKey) continue;
+    if (except.has(String(version.signature))) continue;
     const signed = addSignatureToObject({ ...version, signedAt: signedAt + 1 }, newSecretKey);
     if (versions.some(({ signature }) => signature === signed.signature)) continue;
     try {

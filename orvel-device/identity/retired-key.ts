@@ -81,10 +81,13 @@ export async function inheritFromRetiredKeys(
 async function inheritGroups({ userContext, keys }: Account, oldSecretKey: string) {
   const me = await userContext.getMe();
   if (me?.publicKey !== keys.publicKey) return false;
+  const oldKey = hydrateKeys(oldSecretKey).publicKey;
+  const handOver = me.keySuccession?.find(({ publicKey }) => publicKey === oldKey);
   // After a recovery the new key has no role until somebody lets it in.
-  if (!keySucceeds(me, hydrateKeys(oldSecretKey).publicKey)) return true;
+  if (!handOver || !keySucceeds(me, oldKey)) return true;
   const change = { oldSecretKey, newSecretKey: keys.secretKey };
-  const { warnings, isComplete } = await moveGroups(userContext, change);
+  const replacedAt = Date.parse(handOver.issuedAt);
+  const { warnings, isComplete } = await moveGroups(userContext, change, replacedAt);
   for (const warning of warnings) console.warn(`New key: ${warning}`);
   return isComplete;
 }

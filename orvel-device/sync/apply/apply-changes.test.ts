@@ -381,7 +381,8 @@ test("a device's own settings never leave it, and no setting of the user replace
   assert.deepEqual([await valueAt(b), await valueAt(c)], ['of b alone', 'of the user']);
   await b.sync.resetChangeTracking();
   await PersistentVars(b.dataContext).delete(deterministicPvarId('n'));
-  assert.deepEqual(b.changes('active'), a.changes('active'));
+  const idsIn = (store: SyncedStore) => store.changes('active').map(({ changeId }) => changeId);
+  assert.deepEqual(idsIn(b), idsIn(a));
   assert.equal(await valueAt(b), 'of the user');
 
   // Somebody chooses to keep it on this device, and then its app reads what all devices share.

@@ -151,8 +151,8 @@ export class RemoteStore {
   }
 }
 
+/** Without the transaction, by which a store knows what was written on its own device. */
 function offeredToChange(offered: OfferedChange, value: string | null): Change {
-  const { changeId, transactionId = null, tableName, recordId, op, path, createdAt } = offered;
-  const content = { tableName, recordId, op, path, value, createdAt };
-  return makeChange(content, idTime(changeId), transactionId);
+  const { changeId, tableName, recordId, op, path, createdAt } = offered;
+  return makeChange({ tableName, recordId, op, path, value, createdAt }, idTime(changeId), null);
 }

@@ -27,6 +27,8 @@ export interface ResignOptions {
   signedByKey?: string;
   /** The key to sign with, when it is not yet the one that the host's signers use. */
   secretKey?: string;
+  /** The signatures of rows that stay as they are. */
+  except?: ReadonlySet<string>;
 }
 
 type AuthorityTable<T extends SignedRow> = Table<T> & {
@@ -39,7 +41,7 @@ const ROWS_BETWEEN_PAUSES = 100;
 /** Signs again the rows that say who may do what in a group. A refused row does not stop the rest. */
 export async function resignGroupAuthority(
   groupContext: DataContext,
-  { signedByKey, secretKey }: ResignOptions = {},
+  { secretKey, ...wanted }: ResignOptions = {},
 ): Promise<ResignReport> {
   const { groupId } = groupContext;
   if (!groupId) throw new Error('resignGroupAuthority needs a group context');
@@ -52,7 +54,7 @@ export async function resignGroupAuthority(
     forHostSigner = (row: T): T => row,
   ): Promise<void> {
     report.resigned[table.tableName] = 0;
-    await resignEach(table, await table.list(filter), signedByKey, report, (row) =>
+    await resignEach(table, await table.list(filter), wanted, report, (row) =>
       secretKey
         ? stampSignAndSave(table, (it) => addSignatureToObject(it, secretKey), row, options, row)
         : table.signAndSave(forHostSigner(row), options),
@@ -74,7 +76,7 @@ export async function resignGroupAuthority(
 /** Signs the user's own rows in every owner-signed table again, after their key changed. */
 export async function resignSignedPackageRows(
   groupContext: DataContext,
-  { signedByKey, secretKey }: Required<ResignOptions>,
+  { secretKey, ...wanted }: ResignOptions & { secretKey: string },
 ): Promise<ResignReport> {
   if (!groupContext.groupId) throw new Error('resignSignedPackageRows needs a group context');
   const report: ResignReport = { resigned: {}, refused: [] };
@@ -83,7 +85,7 @@ export async function resignSignedPackageRows(
     try {
       const table = await signedTableOf(groupContext, definition);
       const ownRows = await table.list({ [table.ownerField]: groupContext.userContext.userId });
-      await resignEach(table, ownRows, signedByKey, report, (row) =>
+      await resignEach(table, ownRows, wanted, report, (row) =>
         SignedPackageTable.resign(table, row, secretKey),
       );
     } catch (error) {
@@ -111,7 +113,7 @@ async function signedTableOf(
 async function resignEach<T extends Row>(
   table: Table<T>,
   listed: readonly T[],
-  signedByKey: string | undefined,
+  { signedByKey, except }: Pick<ResignOptions, 'signedByKey' | 'except'>,
   report: ResignReport,
   resign: (row: T) => Promise<unknown>,
 ): Promise<void> {
@@ -122,6 +124,7 @@ async function resignEach<T extends Row>(
       // Read again: a fresh signature on the listed copy would undo a removal that came meanwhile.
       const row = await table.get(recordId);
       if (!row || (signedByKey && signingKeyOf(row) !== signedByKey)) continue;
+      if (except?.has(String(row.signature))) continue;
       await resign(row);
       report.resigned[tableName] = (report.resigned[tableName] ?? 0) + 1;
     } catch (error) {
