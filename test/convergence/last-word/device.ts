@@ -99,6 +99,7 @@ export class Device {
     if (!signedRow || !this.group) return 0;
     const { tableName, recordId } = signedRow;
     const { dataContext, sync } = this.group;
+    if (!sync.store.hasTable(tableName)) return 0; // nor is it built before its first use
     const { primaryKeyName } = dataContext.tableContainer.getTableByName(tableName);
     const sql = `SELECT signedAt FROM ${tableName} WHERE ${primaryKeyName} = ?`;
     return sync.store.db.getSync<{ signedAt: number }>(sql, [recordId])?.signedAt ?? 0;

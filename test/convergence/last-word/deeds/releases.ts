@@ -41,9 +41,10 @@ export const release: Deed = async (team, device, seed) => {
   await device.run(async () => {
     const { packages, versions, row } = await appOn(device);
     const known = await versions.list({ packageId }, { sortBy: ['packageVersionId'] });
+    const earlier = seed % 4 === 1 ? known[seed % known.length] : undefined;
     if (seed % 4 === 0) await packages.signAndSave({ ...row, disabled: !row.disabled });
-    else if (seed % 4 === 1) {
-      const { packageVersionId } = known[seed % known.length]!;
+    else if (earlier) {
+      const { packageVersionId } = earlier;
       const pinned = { activePackageVersionId: packageVersionId, versionFollowRange: 'pinned' };
       await packages.signAndSave({ ...row, ...pinned } as typeof row);
     } else {
