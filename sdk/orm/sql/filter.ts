@@ -13,6 +13,9 @@ const encoder = new TextEncoder();
 /** SQLite refuses an expression of over 1,000 levels, and each AND or OR in a row adds one. */
 const LONGEST_ROW = 100;
 
+/** SQLite binds up to 32,766 values. What is over stands in the text. */
+const MAX_PARAMS = 30_000;
+
 const SIGNS_BY_OPERATOR = new Map([
   ['$gt', '>'],
   ['$gte', '>='],
@@ -131,7 +134,8 @@ function operatorCondition(
       return `(${subject} <> ${compared(operand, params)} OR ${subject} IS NULL)`;
     case '$in':
     case '$nin': {
-      const elements = boundedSql(listOperand(operator, operand), dataFilterToSqlWhere).join(', ');
+      const values = listOperand(operator, operand);
+      const elements = boundedSql(values, (value) => compared(value, params)).join(', ');
       return `${subject} ${operator === '$in' ? 'IN' : 'NOT IN'} (${elements})`;
     }
     case '$exists':
@@ -149,7 +153,7 @@ function operatorCondition(
 }
 
 function compared(operand: unknown, params?: unknown[]): string {
-  const value = params && operandToParam(operand);
+  const value = params && params.length < MAX_PARAMS ? operandToParam(operand) : undefined;
   if (value === undefined) return dataFilterToSqlWhere(operand);
   params?.push(value);
   return '?';

@@ -255,6 +255,8 @@ test('a filter may hold thousands of words and alternatives', async () => {
   const found = async (filter: DataFilter) => (await source.list(filter)).map((row) => row.id);
   assert.deepEqual(await found({ title: { $matchWords: words.toReversed().join(' ') } }), [id]);
   assert.deepEqual(await found({ $or: [...words, id].map((each) => ({ id: each })) }), [id]);
+  const moreThanCanBeBound = Array.from({ length: 33_000 }, () => '');
+  assert.deepEqual(await found({ id: { $in: [...moreThanCanBeBound, id] } }), [id]);
   const search = (length: number) => source.list({}, { textSearch: 'é'.repeat(length) });
   assert.deepEqual(await search(24_999), []);
   await assert.rejects(search(25_000), { message: 'The search text is too long' });
