@@ -64,6 +64,11 @@ async function takeBack(known: KnownMembership): Promise<void> {
   const role = mayGrant(ownRole, before) ? before : None;
   const present = isOver(own.version) ? None : own.version.role;
   if (isTakenBack(own) && role === present) return;
+  // Another device of the user may know of grants that this one has never heard of. The two must not go on for ever.
+  const hasEndedAgain = history.words
+    .filter(({ signer }) => signer === own.signer)
+    .some(({ meaning }, at, words) => meaning === 'end' && words[at - 1]?.meaning === 'stand-in');
+  if (isTakenBack(own) && role === None && hasEndedAgain) return;
   const isEnd = role === None || present === None;
   const writtenAt = (isEnd ? timeOfTakingBack : timeOfGivingBack)(own.version);
   if (standing !== own) await members.signBeneath(own.version, role, writtenAt);
