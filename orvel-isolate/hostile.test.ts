@@ -409,11 +409,9 @@ test('the host does its other work in the midst of a burst of messages', async (
 test('callers that outrun a worker are refused, and the worker goes on', async () => {
   const large = 'x'.repeat(2 ** 20);
   const { processId } = isolate.healthOf(bystanding);
-  process.kill(processId!, 'SIGSTOP'); // or it might keep up with a host that gets little of a busy machine
-  const calls = Array.from({ length: 30 }, () => bystander.run('echo', large));
-  await Promise.race(calls).catch(() => {}); // the first refusal
-  process.kill(processId!, 'SIGCONT');
-  const outcomes = await Promise.allSettled(calls);
+  const outcomes = await Promise.allSettled(
+    Array.from({ length: 30 }, () => bystander.run('echo', large)),
+  );
   const results = outcomes.map((each) =>
     each.status === 'fulfilled' ? 'answered' : each.reason.message,
   );
