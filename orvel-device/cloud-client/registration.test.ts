@@ -5,24 +5,53 @@ import { updateVariable } from '../../sdk/data/settings/update-variable';
 import { startTestService } from '../../test/support/cloud-service';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
+import { gate } from '../../test/support/gate';
 import { openDevice } from '../../test/support/network';
 import { installEncryptData } from '../store/secrets';
-import { registerOnceReached } from './registration';
+import { register, registerOnceReached } from './registration';
 
-test('whoever finished the welcome without a network is registered once the service is reached', async (t) => {
+for (const isWithinReach of [false, true]) {
+  const place = isWithinReach ? 'beside' : 'without';
+  test(`whoever finished the welcome ${place} the service is registered without asking`, async (t) => {
+    captureConsole(t);
+    const service = await startTestService(t);
+    const { userId, keys, userContext, connectionManager } = await openDevice(t, 'Ann');
+    const { cloudServer } = connectionManager;
+    installEncryptData(() => keys.secretKey);
+    registerOnceReached(userContext, cloudServer);
+    cloudServer.start(service.url);
+    await cloudServer.reach();
+    const registeredAt = await registrationStatusOf(userContext).loadingPromise;
+    assert.deepEqual([service.accounts.keyOf(userId), registeredAt()], [undefined, '']);
+
+    if (!isWithinReach) cloudServer.current?.dispose();
+    await updateVariable(welcomeStatusOf(userContext), () => true);
+    await eventually(() => assert.notEqual(registeredAt(), ''));
+    assert.equal(service.accounts.keyOf(userId), keys.publicKey);
+  });
+}
+
+test('an answer that comes too late for the person who waits still registers them', async (t) => {
   captureConsole(t);
   const service = await startTestService(t);
   const { userId, keys, userContext, connectionManager } = await openDevice(t, 'Ann');
   const { cloudServer } = connectionManager;
   installEncryptData(() => keys.secretKey);
+  const { letters } = service;
+  const forward = letters.forward.bind(letters);
+  const answer = gate();
+  t.mock.method(letters, 'forward', async (...mail: Parameters<typeof forward>) => {
+    await answer.opened;
+    return forward(...mail);
+  });
+  await updateVariable(welcomeStatusOf(userContext), () => true);
   registerOnceReached(userContext, cloudServer);
   cloudServer.start(service.url);
-  await cloudServer.reach();
-  const registeredAt = await registrationStatusOf(userContext).loadingPromise;
-  assert.deepEqual([service.accounts.keyOf(userId), registeredAt()], [undefined, '']);
 
-  await updateVariable(welcomeStatusOf(userContext), () => true);
-  cloudServer.current?.dispose();
+  await assert.rejects(register(userContext, cloudServer), /did not answer/);
+  const registeredAt = await registrationStatusOf(userContext).loadingPromise;
+  assert.equal(registeredAt(), '');
+  answer.open();
   await eventually(() => assert.notEqual(registeredAt(), ''));
   assert.equal(service.accounts.keyOf(userId), keys.publicKey);
 });

@@ -12,13 +12,54 @@ import {
   registrationStatement,
 } from '../../sdk/services/calls';
 import { errorMessage } from '../../sdk/util/errors';
+import { withTimeout } from '../../sdk/util/timers';
+import type { CloudConnection } from '../net/cloud-connection';
 import type { CloudServer } from '../net/cloud-server';
 
-// The welcome dialog stays open until we have an answer.
-const PROMPTLY = { timeoutMs: 4000 };
+/** The welcome dialog stays open for so long. */
+const PATIENCE_MS = 4000;
+/** Of a busy service. One that is silent for longer loses the connection, and the next one registers anew. */
+const ANSWER_TIMEOUT_MS = 60_000;
 
-/** Registers the user, and notes it for all their devices. Answers the service's token. */
+const registrationsByConnection = new WeakMap<CloudConnection, Promise<string>>();
+
+/** For somebody who waits. Answers the service's token; one that comes later is kept all the same. */
 export async function register(
+  userContext: UserContext,
+  cloudServer: CloudServer,
+): Promise<string> {
+  await cloudServer.reach();
+  const registration = registerForAllDevices(userContext, cloudServer);
+  return withTimeout(registration, PATIENCE_MS, 'The cloud service did not answer yet');
+}
+
+/**
+ * Without a mailbox at the service no invite would reach the user there. At the end of the welcome, which registers
+ * them, or when they replaced the key that the service knows, it may have been out of reach.
+ */
+export function registerOnceReached(userContext: UserContext, cloudServer: CloudServer): void {
+  const welcomeStatus = welcomeStatusOf(userContext);
+  async function bringUpToDate(): Promise<void> {
+    const isWelcomed = await welcomeStatus.loadingPromise;
+    const registeredAt = await registrationStatusOf(userContext).loadingPromise;
+    const handOvers = await ownHandOvers(userContext);
+    if (registeredAt()) return void (await registerOrAuthenticate(cloudServer, handOvers));
+    // An email binds a key there too, which may have been replaced since.
+    const isKnown = isWelcomed() || handOvers.length > 0;
+    if (isKnown) await registerForAllDevices(userContext, cloudServer);
+  }
+  const begin = () => {
+    bringUpToDate().catch((error) => {
+      if (userContext.disposed) return;
+      console.warn('Could not register with the cloud service:', errorMessage(error));
+    });
+  };
+  cloudServer.onConnected(begin);
+  welcomeStatus.subscribe(() => cloudServer.current && begin());
+}
+
+/** Registers the user, and notes it for all their devices. */
+async function registerForAllDevices(
   userContext: UserContext,
   cloudServer: CloudServer,
 ): Promise<string> {
@@ -27,38 +68,27 @@ export async function register(
   return token;
 }
 
-/**
- * Without a mailbox at the service no invite would reach the user there. They may have been offline at
- * the end of the welcome, which registers them, or when they replaced the key that the service knows.
- */
-export function registerOnceReached(userContext: UserContext, cloudServer: CloudServer): void {
-  async function bringUpToDate(): Promise<void> {
-    const isWelcomed = await welcomeStatusOf(userContext).loadingPromise;
-    const registeredAt = await registrationStatusOf(userContext).loadingPromise;
-    const handOvers = await ownHandOvers(userContext);
-    if (registeredAt()) await registerOrAuthenticate(cloudServer, handOvers);
-    // An email binds a key there too, which may have been replaced since.
-    else if (isWelcomed() || handOvers.length > 0) await register(userContext, cloudServer);
-  }
-  cloudServer.onConnected(() => {
-    bringUpToDate().catch((error) => {
-      if (userContext.disposed) return;
-      console.warn('Could not register with the cloud service:', errorMessage(error));
-    });
-  });
-}
-
 /** Binds the user's id to their key at the service, or shows again that it is. Answers its token. */
 export async function registerOrAuthenticate(
   cloudServer: CloudServer,
   handOvers: AnchorKeyEntry[] = [],
 ): Promise<string> {
   const cloud = await cloudServer.reach();
+  // One at a time: with a second nonce, the service would refuse what was signed for the first.
+  const registration =
+    registrationsByConnection.get(cloud) ??
+    proveKey(cloud, handOvers).finally(() => registrationsByConnection.delete(cloud));
+  registrationsByConnection.set(cloud, registration);
+  return registration;
+}
+
+async function proveKey(cloud: CloudConnection, handOvers: AnchorKeyEntry[]): Promise<string> {
   const { localDevice } = cloud.connection;
-  const nonce = await cloud.call(REGISTRATION_NONCE_CALL, undefined, PROMPTLY);
+  const patiently = { timeoutMs: ANSWER_TIMEOUT_MS };
+  const nonce = await cloud.call(REGISTRATION_NONCE_CALL, undefined, patiently);
   const statement = registrationStatement(localDevice, cloud.origin, nonce);
   const signed = localDevice.signObjectWithSecretKey(statement);
-  const { token } = await cloud.call(REGISTER_CALL, { ...signed, handOvers }, PROMPTLY);
+  const { token } = await cloud.call(REGISTER_CALL, { ...signed, handOvers }, patiently);
   return token;
 }
 

@@ -14,10 +14,18 @@ import {
   detectIdentityRotatedAway,
   identityRotatedAwayEvent,
 } from '../../sdk/key-resolution/rotated-away';
+import { Backoff } from '../net/backoff';
 import type { NotificationsService } from '../notifications/notifications-service';
 import { type Account, readOwnProfile } from './account';
 import { addServiceAnchor } from './anchor-list';
-import { type AnchorView, entryIn, NO_DOCUMENT, viewAnchors } from './anchor-views';
+import {
+  type AnchorView,
+  entryIn,
+  hasAnswered,
+  NO_DOCUMENT,
+  viewAnchors,
+  viewToOutcome,
+} from './anchor-views';
 import { leaveRetiredKey } from './retired-key';
 import { isOtherService, isServiceAnchor, serviceAnchor } from './service-anchor';
 
@@ -29,8 +37,9 @@ const HOUR_MS = 60 * 60_000;
 const MAX_UNKNOWN_KEYS = 8;
 
 /**
- * Asks the user's own anchors now and hourly. A thief who recovers the account never presents the
- * new key to its owner, who would not hear of it in time to contest. Answers the function that stops.
+ * Asks the user's own anchors now and hourly, and sooner after a silence. A thief who recovers the account
+ * never presents the new key to its owner, who would not hear of it in time to contest. Answers the function
+ * that stops.
  */
 export function watchOwnAnchors(
   account: Account,
@@ -40,12 +49,24 @@ export function watchOwnAnchors(
   const report = (error: unknown) => {
     if (!account.userContext.disposed) console.error('Could not check the own anchors:', error);
   };
-  async function check(): Promise<void> {
+  async function check(): Promise<boolean> {
     const views = await checkOwnAnchors(account, getStagedKey);
     await remindOfRotation(account, notifications, views, await getStagedKey?.());
     await remindOfEmail(account, notifications);
     await remindOfLostRecord(account, notifications);
     await reviewAnnouncedRecoveries(account.userContext);
+    return views.every(hasAnswered);
+  }
+
+  const backoff = new Backoff(HOUR_MS);
+  let timer: NodeJS.Timeout | undefined;
+  let isStopped = false;
+  async function keepChecking(): Promise<void> {
+    const isDone = await check().catch(report);
+    if (isDone) backoff.reset();
+    else backoff.fail();
+    const pauseMs = isDone ? HOUR_MS : backoff.remainingMs;
+    if (!isStopped) timer = setTimeout(keepChecking, pauseMs).unref();
   }
 
   const subscription = identityRotatedAwayEvent.event.subscribe((notice) =>
@@ -58,10 +79,10 @@ export function watchOwnAnchors(
         remindOfEmail(account, notifications).catch(report);
     },
   );
-  const timer = setInterval(() => check().catch(report), HOUR_MS).unref();
-  check().catch(report);
+  void keepChecking();
   return () => {
-    clearInterval(timer);
+    isStopped = true;
+    clearTimeout(timer);
     subscription.unsubscribe();
     profiles.unsubscribe();
   };
@@ -92,7 +113,8 @@ export async function checkOwnAnchors(
   if (staged) unknownKeys.delete(hydrateKeys(staged.secretKey).publicKey);
   // The profile may have come by way of a group, with the new key that this device does not hold.
   const ownKeys = { publicKey: keys.publicKey, publicBoxKey: keys.publicBoxKey };
-  const me = { userId, publicKey: keys.publicKey, record: { ...profile, ...ownKeys } };
+  const record = { ...profile, ...ownKeys };
+  const me = { userId, publicKey: keys.publicKey, record, outcomes: views.map(viewToOutcome) };
   for (const publicKey of [...unknownKeys].slice(0, MAX_UNKNOWN_KEYS)) {
     const publicBoxKey = derivePublicBoxKey(publicKey);
     if (!publicBoxKey) continue;

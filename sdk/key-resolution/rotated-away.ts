@@ -4,6 +4,7 @@ import { deviceVar } from '../data/settings/persistent-var';
 import { updateVariable } from '../data/settings/update-variable';
 import type { User } from '../data/users/users';
 import { Emitter } from '../events/events';
+import type { AnchorOutcome } from './anchor-hooks';
 import { evaluatePresentedKey } from './presented-key';
 
 /** This device's key was replaced elsewhere, and it has to be paired again. */
@@ -30,9 +31,10 @@ export function rotatedAwayNoticeOf(userContext?: UserContext) {
 /**
  * Called when our own user id turns up under another key. Only the anchors' word makes it true. It is
  * judged against `record`, or else against the stored profile, which may have taken the new key already.
+ * A caller who has just asked the anchors hands their answers in as `outcomes`.
  */
 export async function detectIdentityRotatedAway(
-  me: { userId: string; publicKey: string; record?: User },
+  me: { userId: string; publicKey: string; record?: User; outcomes?: readonly AnchorOutcome[] },
   presented: { userId: string; publicKey: string; publicBoxKey: string; deviceId?: string },
   userContext = peekUserContext(),
 ): Promise<RotatedAwayNotice | undefined> {
@@ -45,6 +47,7 @@ export async function detectIdentityRotatedAway(
     presentedKey: publicKey,
     presentedBoxKey: publicBoxKey,
     record: me.record,
+    outcomes: me.outcomes,
     adopt: false,
   });
   if (state !== 'confirmed-rotation' && state !== 'confirmed-recovery') return undefined;

@@ -41,10 +41,7 @@ for (const isKeychainOld of [false, true]) {
     if (isKeychainOld) await desk.call('putKeychainBack', earlier, newKeys);
     await desk.putBackupBack();
     if (isKeychainOld) {
-      await eventually(async () => {
-        await desk.identity.getKeyInfo(); // asks the service again, which a busy machine may have kept silent
-        assert.ok(await desk.call('rotatedAway'));
-      });
+      await eventually(async () => assert.ok(await desk.call('rotatedAway')));
       await desk.restartBy(() => desk.identity.signOut());
       await desk.identity.signIn({ userId, secretKey });
     }
