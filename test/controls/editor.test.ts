@@ -71,20 +71,25 @@ async function moveCaret(...keys: string[]): Promise<void> {
 }
 
 /** What React leaves for a free moment has to wait meanwhile, as it does on a busy machine. */
-async function whileWindowIsBusy(act: () => Promise<void>): Promise<void> {
+const whileReactWaits = (act: () => Promise<void>) =>
+  whileHeldBack('MessagePort.prototype', 'postMessage', act);
+/** So does a search, which begins after a pause in the typing. */
+const whileTimersWait = (act: () => Promise<void>) => whileHeldBack('window', 'setTimeout', act);
+
+async function whileHeldBack(owner: string, name: string, act: () => Promise<void>): Promise<void> {
   await page.evaluate(`{
-    const { postMessage } = MessagePort.prototype;
+    const original = ${owner}.${name};
     const held = [];
-    MessagePort.prototype.postMessage = function (...message) {
-      held.push(() => this.postMessage(...message));
+    ${owner}.${name} = function (...given) {
+      held.push(() => original.apply(this, given));
     };
-    window.calmDown = () => {
-      MessagePort.prototype.postMessage = postMessage;
-      for (const send of held) send();
+    window.letGoOf_${name} = () => {
+      ${owner}.${name} = original;
+      for (const call of held) call();
     };
   }`);
   await act();
-  await page.evaluate('calmDown()');
+  await page.evaluate(`letGoOf_${name}()`);
 }
 
 function paste(html: string): Promise<void> {
@@ -288,25 +293,21 @@ test('Enter inserts the highlighted record, also when keys come faster than the 
   );
   const BERRIES = `[Plant berries](orvel://task/${plants[2]!.taskId}) `;
 
-  await edit();
-  await type('#plant');
-  await expectTexts(options, ...all!);
-  await whileWindowIsBusy(async () => {
-    await type(' b');
-    await press('ArrowDown', 'ArrowDown', 'Enter');
-  });
-  await expectMarkdown(BERRIES);
-
-  await edit();
-  await type('#plant');
-  await expectTexts(options, ...all!);
-  await whileWindowIsBusy(async () => {
-    await type(' b');
-    await press('ArrowDown', 'ArrowDown');
-  });
-  await expectTexts(options, ...narrowed!);
-  await press('Enter');
-  await expectMarkdown(BERRIES);
+  for (const keysBeforeResults of [3, 2, 1]) {
+    const keys = ['ArrowDown', 'ArrowDown', 'Enter'];
+    await edit();
+    await type('#plant');
+    await expectTexts(options, ...all!);
+    await whileReactWaits(async () => {
+      await whileTimersWait(async () => {
+        await type(' b');
+        await press(...keys.splice(0, keysBeforeResults));
+      });
+      if (keys.length > 0) await expectTexts(options, ...narrowed!);
+      await press(...keys);
+    });
+    await expectMarkdown(BERRIES);
+  }
 });
 
 test('a picker without results leaves the keys alone, and one low in the window opens upwards', async () => {

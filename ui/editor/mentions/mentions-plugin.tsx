@@ -17,6 +17,7 @@ import {
   type TextNode,
 } from 'lexical';
 import { useCallback, useEffect, useMemo, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { Observable } from '../../../sdk/events/observable';
 import { useLatest } from '../../base/hooks/use-latest';
 import { activeGroupId, searchMentions } from '../../clients/mentions';
@@ -104,7 +105,10 @@ function useSearch(query: string | null, groupId: string | undefined): MentionSe
     if (query === null) return setSearch(NO_SEARCH);
     let isOutdated = false;
     const timer = setTimeout(() => {
-      void runSearch(query, groupId).then((answer) => isOutdated || setSearch(answer));
+      void runSearch(query, groupId).then((answer) => {
+        // At once: an arrow key that came before the new list is shown would be meant for the old one, and be lost.
+        if (!isOutdated) flushSync(() => setSearch(answer));
+      });
     }, TYPING_PAUSE_MS);
     return () => {
       isOutdated = true;
