@@ -59,8 +59,14 @@ export async function installAndBuild(
       (error) => OFFLINE_CODE.test(errorMessage(error)), // some registries answer no ping
     );
     const isOffline = await withTimeout(ping, PING_TIMEOUT_MS, 'No answer').catch(() => true);
-    const source = isOffline ? '--offline' : '--prefer-offline';
-    await shell.exec('npm', ['install', source, '--no-audit', '--no-fund'], { cwd });
+    const install = (source: string) =>
+      shell.exec('npm', ['install', source, '--no-audit', '--no-fund'], { cwd });
+    await install(isOffline ? '--offline' : '--prefer-offline').catch(async (error) => {
+      // On a busy machine npm may only have been slow to start, and the registry has answered meanwhile.
+      const isStillOffline = await Promise.race([ping, true]);
+      if (!isOffline || isStillOffline) throw error;
+      await install('--prefer-offline');
+    });
     await shell.exec('npm', ['run', 'build'], { cwd });
   } catch (error) {
     throw rewriteMissingDevToolError(error);

@@ -9,9 +9,11 @@ import { Packages } from '../../../sdk/data/packages/packages';
 import { createIsolatedPackageTableGateway } from '../../../sdk/package-runtime/gateways/stored-tables';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
+import { nextTurn } from '../../../sdk/util/timers';
 import { linkRemoteRepo } from '../../../server/packages/link-remote-repo';
 import { fieldOf } from '../../../test/support/contracts';
 import { eventually } from '../../../test/support/eventually';
+import { gate } from '../../../test/support/gate';
 import { loadingIn, openLoadingPerson } from '../../../test/support/loading';
 import { writeFiles } from '../../../test/support/package-folder';
 import { foundGroup, joinGroup, openPerson } from '../../../test/support/people';
@@ -20,6 +22,7 @@ import { artifactText, storePackage, type TestBuild } from '../../../test/suppor
 import { buildPackageInstallerDeps } from '../installer-deps';
 import { clonePackage, createPackage, importExistingPackage } from './add-package';
 import {
+  installAndBuild,
   MISSING_GIT_MESSAGE,
   MISSING_NODE_MESSAGE,
   OFFLINE_MESSAGE,
@@ -128,6 +131,26 @@ test('a package that could not be built leaves no folder in the way of the next 
   const tries = [create, create, clone, clone]; // all at once, as two agents would
   await Promise.all(tries.map((add) => assert.rejects(add(), { message: OFFLINE_MESSAGE })));
   assert.deepEqual(readdirSync(packages), []);
+});
+
+test('an npm that is slow to start is not taken for a lost connection', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const answer = gate();
+  const done: string[] = [];
+  const exec = async (_npm: string, [command, source]: readonly string[] = []) => {
+    if (command === 'ping') await answer.opened;
+    if (source === '--offline') {
+      answer.open();
+      await nextTurn();
+      throw new Error('npm error code ENOTCACHED');
+    }
+    done.push(`${command} ${source}`);
+    return { stdout: '', stderr: '' };
+  };
+  const building = installAndBuild({ ...deps, shell: { ...deps.shell, exec } }, home);
+  t.mock.timers.tick(60_000);
+  await building;
+  assert.deepEqual(done.slice(1), ['install --prefer-offline', 'run build']);
 });
 
 test('what a killed host still writes gets into no later folder of that name', async (t) => {
