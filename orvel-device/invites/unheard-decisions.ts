@@ -6,7 +6,7 @@ import { isTakenBack } from '../../sdk/data/groups/membership-history';
 import { mayGrant } from '../../sdk/system/levels';
 import { trackedStoreOf } from '../store/past-versions';
 import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
-import { findBackUnheard } from '../sync/apply/memberships';
+import { findUndoneRemovals } from '../sync/apply/renewed-removals';
 import { membershipOf } from './ended-grant';
 import { readMembership } from './known-membership';
 
@@ -54,7 +54,8 @@ export async function findUnheardDecision(
     const adminId = member?.deleted === undefined && groupSigner(authority, member ?? {})?.signer;
     if (!adminId || adminId === ownUserId) return undefined;
     // The program is just about to sign that removal again.
-    if ((await findBackUnheard({ dataContext: group, store })).includes(userId)) return undefined;
+    const undone = await findUndoneRemovals({ dataContext: group, store });
+    if (undone.some((one) => one.userId === userId)) return undefined;
     return { outcome: 'back', userId, adminId, signedAt: removal.signedAt };
   }
   const isInForce = isIn !== isOver(latest) || (!isIn && authority.roles.has(userId));

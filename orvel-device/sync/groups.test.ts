@@ -361,31 +361,36 @@ test('a member cannot promote himself, nor pass an old grant off as new', async 
   assert.equal(await getUserAccessLevel(group, bob.userId), Writer);
 });
 
-test('a new Admin whom another had removed unheard is out again, and stays once somebody lets them in', async (t) => {
-  const { a, b } = await groupOf(Admin);
-  const [dan, eve] = [newIdentity('Dan'), newIdentity('Eve')];
+test('a new Admin whom another device had removed unheard is out again, and stays once somebody lets them in', async (t) => {
   const startedAt = Date.now();
   let hour = 0;
   t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
-  const giveRole = (store: SyncedStore, member: Identity, role: GroupMemberRole) => {
-    hour++;
-    return addMember(store.dataContext, member, role);
-  };
-  const rolesOfDan = async () => {
-    await converge(a, b);
-    const tables = [a, b].map(({ dataContext }) => GroupMembers(dataContext));
-    return Promise.all(tables.map((members) => members.roleOf(dan.userId)));
-  };
-  await giveRole(a, dan, Writer);
-  await converge(a, b);
-  await giveRole(a, dan, None);
-  await giveRole(b, eve, Admin);
-  for (const role of [Admin, Reader]) await giveRole(b, dan, role);
-  assert.deepEqual(await rolesOfDan(), [None, None]);
-  await giveRole(b, dan, Writer);
-  await giveRole(a, eve, Owner);
-  await giveRole(b, dan, Admin);
-  assert.deepEqual(await rolesOfDan(), [Admin, Admin]);
+  for (const isOfSameUser of [false, true]) {
+    const { bob, a, b, group } = await groupOf(Owner);
+    const laptop = await openPerson(bob, { storeId: newid() });
+    const c = await openStore(laptop, await joinGroup(group, laptop, Owner));
+    const remover = isOfSameUser ? c : a;
+    const [dan, eve] = [newIdentity('Dan'), newIdentity('Eve')];
+    const giveRole = (store: SyncedStore, member: Identity, role: GroupMemberRole) => {
+      hour++;
+      return addMember(store.dataContext, member, role);
+    };
+    const rolesOfDan = async () => {
+      await converge(b, remover);
+      const tables = [b, remover].map(({ dataContext }) => GroupMembers(dataContext));
+      return Promise.all(tables.map((members) => members.roleOf(dan.userId)));
+    };
+    await giveRole(remover, dan, Writer);
+    await converge(b, remover);
+    await giveRole(remover, dan, None);
+    await giveRole(b, eve, Admin);
+    for (const role of [Admin, Reader]) await giveRole(b, dan, role);
+    assert.deepEqual(await rolesOfDan(), [None, None]);
+    await giveRole(b, dan, Writer);
+    await giveRole(remover, eve, Owner);
+    await giveRole(b, dan, Admin);
+    assert.deepEqual(await rolesOfDan(), [Admin, Admin]);
+  }
 });
 
 test('whoever leaves can remove nobody any more, and takes along nobody whom others had let in', async () => {

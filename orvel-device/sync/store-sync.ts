@@ -19,7 +19,7 @@ import type { TrackedStore } from '../store/tracked-store';
 import { openTrackedStore } from '../store/tracked-tables';
 import { applyChanges } from './apply/apply-changes';
 import { noteReading } from './apply/heard-since';
-import { renewRemovals } from './apply/memberships';
+import { renewRemovals } from './apply/renewed-removals';
 import { Retries } from './apply/retries';
 import { accessLevelOf, isOwnDevice, type SyncContext, writeCheckOf } from './context';
 import { DefinitionOffers } from './exchange/definition-offers';

@@ -38,7 +38,13 @@ test('a removed Admin takes nobody along by the device of another who has yet to
   for (const one of [dan, eve, fay]) await letIn(one, Writer);
   await letIn(mo, Admin);
   const { signedAt: promotedAt = 0 } = await letIn(fay, Admin);
+  const hal = newIdentity();
+  await GroupMembers(group).delete(await letIn(hal, Admin));
   const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  await converge(a, b);
+  // A word that came before Ann was heard vouches for none that comes later.
+  const vain = signedMembership(groupId, hal, fay, None, { signedAt: promotedAt - 1 });
+  await b.receive([changeTo(vain)], { ...eve.user });
   await converge(a, b);
   hour++;
   await GroupMembers(group).delete(deterministicGroupMemberId(groupId, mo.userId));
@@ -49,7 +55,7 @@ test('a removed Admin takes nobody along by the device of another who has yet to
   };
   hour++;
   // Ben's device would sign this removal again, as if nobody had heard of it who made her an Admin.
-  await tellBen(signedMembership(groupId, mo, fay, None, { signedAt: promotedAt - 1 }));
+  await tellBen(signedMembership(groupId, mo, fay, None, { signedAt: promotedAt - 2 }));
   await tellBen(
     signedMembership(groupId, mo, dan, Reader),
     signedMembership(groupId, mo, eve, None),

@@ -7,16 +7,25 @@ import { deterministicGroupMemberId } from '../../../sdk/util/ids';
 import { pausingEvery } from '../../../sdk/util/timers';
 import { foldIfPossible, voiceOf } from '../../store/active-set';
 import type { Change } from '../../store/change';
+import { CHANGE_COLUMNS, HELD } from '../../store/change-log';
 import type { TrackedStore } from '../../store/tracked-store';
 
 /** A forged signature takes longer to refuse than a known one to recognise. */
 export const VERSIONS_IN_A_TURN = 50;
 const RECORDS_AT_ONCE = 1000;
 const DERIVED_ID_PREFIX = '000gmbr0';
+/** Every Writer can add to them without end. */
+const MAX_REPLACED = 100;
+
+const REPLACED = `SELECT ${CHANGE_COLUMNS}, value FROM ChangeTrackingV2
+  WHERE tableName = '${groupMembersTableName}' AND recordId = ? AND supersededAt < ${HELD}
+    AND op = 'set' AND value IS NOT NULL
+  ORDER BY createdAt DESC LIMIT ${MAX_REPLACED}`;
 
 /** A properly signed version of a membership, and the change that brought it. */
 export interface SignedVersion {
   readonly changeId: string;
+  readonly recordId: string;
   readonly createdAt: number;
   readonly userId: string;
   readonly role: GroupMemberRole;
@@ -36,7 +45,7 @@ export class MembershipVersions {
   readonly byUserId = new Map<string, readonly SignedVersion[]>();
   /** Of everybody whom any version makes an Admin, or more. */
   readonly userIdsOfAdmins = new Set<string>();
-  /** Of everybody whom one version removes and another gives a role. */
+  /** Of everybody whom one version removes, or once did, and another gives a role. */
   readonly userIdsOfReturned = new Set<string>();
   /** By every key for which a role has ever counted here, who had it. An Admin can give several the same. */
   readonly userIdsByKey = new Map<string, Set<string>>();
@@ -44,6 +53,8 @@ export class MembershipVersions {
   revision = 0;
   readonly #store: TrackedStore;
   readonly #byRecordId = new Map<string, readonly SignedVersion[]>();
+  /** What signers have replaced by their next word, where a removal is among it. */
+  readonly #replacedByRecordId = new Map<string, readonly SignedVersion[]>();
   readonly #unreadIds: Set<string>;
 
   /** Reads what was written since the last call. */
@@ -68,6 +79,17 @@ export class MembershipVersions {
     return this.#byRecordId.get(recordId) ?? [];
   }
 
+  /**
+   * All that was said of somebody, also what its signer has replaced since. The two devices of a user speak with one
+   * voice, and the later word may come from the one that had not heard of the earlier.
+   */
+  historyOf(userId: string): readonly SignedVersion[] {
+    const latest = this.byUserId.get(userId) ?? [];
+    const recordIds = [...new Set(latest.map(({ recordId }) => recordId))];
+    const replaced = recordIds.flatMap((id) => this.#replacedByRecordId.get(id) ?? []);
+    return [...latest, ...replaced.filter((version) => version.userId === userId)];
+  }
+
   async #read(): Promise<void> {
     const { groupId, log } = this.#store;
     const pause = pausingEvery(VERSIONS_IN_A_TURN);
@@ -80,9 +102,22 @@ export class MembershipVersions {
         const userIds = this.userIdsByKey.get(grantedKey) ?? new Set();
         this.userIdsByKey.set(grantedKey, userIds.add(userId));
       }
+      this.#readReplaced(recordId);
       this.#replace(recordId, [...accepted, ...signedVersionsIn(held, groupId)]);
       await pause();
     }
+  }
+
+  #readReplaced(recordId: string): void {
+    const { db, groupId } = this.#store;
+    const changes = db.allSync<Change>(REPLACED, [recordId]);
+    const isRemoval = (change: Change) => {
+      const row = foldIfPossible([change]) as GroupMember | undefined;
+      return row !== undefined && isOver(row);
+    };
+    if (changes.some(isRemoval)) {
+      this.#replacedByRecordId.set(recordId, signedVersionsIn(changes, groupId));
+    } else this.#replacedByRecordId.delete(recordId);
   }
 
   #replace(recordId: string, versions: readonly SignedVersion[]): void {
@@ -97,7 +132,8 @@ export class MembershipVersions {
       this.byUserId.set(userId, all);
       if (all.some(({ role }) => role >= GroupMemberRole.Admin)) this.userIdsOfAdmins.add(userId);
       else this.userIdsOfAdmins.delete(userId);
-      if (all.some(isOver) && !all.every(isOver)) this.userIdsOfReturned.add(userId);
+      const isReturned = !all.every(isOver) && this.historyOf(userId).some(isOver);
+      if (isReturned) this.userIdsOfReturned.add(userId);
       else this.userIdsOfReturned.delete(userId);
     }
   }
@@ -124,5 +160,5 @@ function signedVersionIn(change: Change, groupId: string | undefined): SignedVer
   const signingKey = signedByKey(row);
   if (!signingKey) return undefined;
   const grant = { userId, role, signedAt, signingKey, grantedKey, deleted };
-  return { changeId, createdAt, ...grant, voice: voiceOf(row) };
+  return { changeId, recordId, createdAt, ...grant, voice: voiceOf(row) };
 }

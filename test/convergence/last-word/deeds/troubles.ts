@@ -67,8 +67,12 @@ export const recovery: Deed = async (team, device, choice) => {
   const rank = team.humans.indexOf(human);
   const by = team.devices[choice % (2 * rank)]; // of somebody who may grant the role
   if (!by || team.devices.some(({ skewMs }) => skewMs !== 0)) return;
-  // Whomever the lost key had let in would be out with it, unless whoever removes it has heard of them.
-  for (const other of team.devices) if (!(await by.counts(other))) await team.meet(by, other);
+  // Whomever the lost key had let in would be out with it, unless whoever removes it has heard of them. What such people
+  // show counts only once an Admin's device has been read, such as the remover's other one.
+  for (const other of team.devices) {
+    if (await by.counts(other)) continue;
+    for (const one of [...by.human.devices, other]) await team.meet(by, one);
+  }
   team.tell(by, `lets ${human.name} in again, who has lost all devices`);
   team.ledger.removeKeyOf(human, by);
   await team.recover(human, by);

@@ -1,0 +1,176 @@
+import { signedByKey } from '../../../sdk/crypto/signatures';
+import type { GroupAuthority } from '../../../sdk/data/authority/authority';
+import { countedVersions, type Roles } from '../../../sdk/data/authority/counted-memberships';
+import {
+  type GroupMember,
+  GroupMembers,
+  type GroupMembersTable,
+  membershipFilter,
+} from '../../../sdk/data/groups/members';
+import { isBackUnheard, isOver } from '../../../sdk/data/groups/membership';
+import { MembershipHistory } from '../../../sdk/data/groups/membership-history';
+import { UNASKED } from '../../../sdk/orm/unasked';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { pastVersionsOf } from '../../store/past-versions';
+import type { TrackedStore } from '../../store/tracked-store';
+import type { SyncContext } from '../context';
+import { heardUpTo } from './heard-since';
+import { MembershipVersions, type SignedVersion } from './membership-versions';
+import { type GroupStore, historyAmong, Memberships, membershipAmong } from './memberships';
+
+// Two kinds of removals would not hold by themselves:
+//
+// - Somebody who had not heard of it has made the member an Admin. Such a role is dated after that of the other Admins,
+//   and so perhaps after the removal.
+// - Its signer has left. Their word outlives the farewell, so that whomever they had removed stays out. But they could
+//   go on removing others with it, so it has to end.
+//
+// Each Admin's device signs these again. That follows what it ends, so all say the same.
+
+/** The same for as long as no membership is written. */
+const leadersAtLastLook = new WeakMap<TrackedStore, Roles>();
+
+/** An Admin's device, and what it goes by. */
+interface Renewer {
+  readonly context: SyncContext;
+  readonly authority: GroupAuthority;
+  readonly leaders: Roles;
+  readonly known: MembershipVersions;
+  readonly members: GroupMembersTable;
+  readonly ownRole: GroupMemberRole;
+}
+
+/** Call it whenever something may have come. What has to wait for another Admin's device is done by a later call. */
+export async function renewRemovals(context: SyncContext): Promise<void> {
+  const { dataContext, store } = context;
+  const { groupDataContexts, userId } = dataContext.userContext;
+  // To ask for its authority would open a group again that the user has just removed.
+  if (!store.groupId || groupDataContexts.get(store.groupId) !== dataContext) return;
+  const known = await MembershipVersions.of(store);
+  if (known.userIdsOfReturned.size === 0) return;
+  const { authority, leaders } = await Memberships.of(context, []);
+  const ownRole = authority.roles.get(userId) ?? GroupMemberRole.None;
+  if (ownRole < GroupMemberRole.Admin || leadersAtLastLook.get(store) === leaders) return;
+  const members = GroupMembers(dataContext);
+  const renewer = { context, authority, leaders, known, members, ownRole };
+  const areOut = await removeReturned(renewer);
+  const haveLeft = await endWordsOfLeavers(renewer);
+  if (areOut && haveLeft) leadersAtLastLook.set(store, leaders);
+}
+
+/** Answers whether that is all, and nothing has to wait. */
+async function removeReturned(renewer: Renewer): Promise<boolean> {
+  const { context, members, ownRole } = renewer;
+  let isWhole = true;
+  for (const removal of await findUndoneRemovals(context)) {
+    const isHeard = await hearingOf(renewer, removal.signingKey);
+    if (!isHeard(removal)) {
+      isWhole = false;
+      continue;
+    }
+    await context.exclusively(async () => {
+      const member = await membershipOf(renewer, removal);
+      if (member && ownRole >= member.role && !isOver(member)) await members.renewRemoval(member);
+    });
+  }
+  return isWhole;
+}
+
+/** Those of the members who are back only because somebody who had not heard of it has made them an Admin. */
+export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersion[]> {
+  const known = await MembershipVersions.of(group.store);
+  if (known.userIdsOfReturned.size === 0) return [];
+  const { authority, leaders } = await Memberships.of(group, []);
+  const adminsSince = [...known.userIdsOfAdmins]
+    .map((userId) => membershipAmong(known.byUserId.get(userId) ?? [], authority))
+    .flatMap((versions) => countedVersions(versions, leaders))
+    .filter(({ role }) => role >= GroupMemberRole.Admin)
+    .map(({ signedAt }) => signedAt);
+  return [...known.userIdsOfReturned].flatMap((userId) => {
+    const history = historyAmong(known.historyOf(userId), authority);
+    const counted = countedVersions(history, leaders);
+    const present = counted.at(-1)?.role ?? GroupMemberRole.None;
+    // An Admin could date the removal of an Owner from before they were one, and have us sign it.
+    const byEquals = counted.filter(({ signingKey }) => (leaders.get(signingKey) ?? 0) >= present);
+    return isBackUnheard(byEquals, adminsSince) ? (byEquals.findLast(isOver) ?? []) : [];
+  });
+}
+
+/** Answers the same. */
+async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
+  const { context, known, leaders, ownRole } = renewer;
+  let isWhole = true;
+  for (const farewell of await findFarewells(context)) {
+    const { signingKey } = farewell;
+    if (ownRole < (leaders.get(signingKey) ?? GroupMemberRole.None)) continue;
+    const isHeard = await hearingOf(renewer, signingKey);
+    const isHeardOn = ({ groupMemberId }: GroupMember) =>
+      isHeard(farewell) ||
+      known
+        .ofRecord(groupMemberId)
+        .every((word) => word.signingKey !== signingKey || isHeard(word));
+    await context.exclusively(async () => {
+      const leaver = await membershipOf(renewer, farewell);
+      if (!leaver || signedByKey(leaver) !== signingKey) return;
+      if (!(await endWordOf(leaver, renewer, isHeardOn))) isWhole = false;
+    });
+  }
+  return isWhole;
+}
+
+/** Of whoever has given up their role by their own word, which still counts. */
+async function findFarewells(group: GroupStore): Promise<SignedVersion[]> {
+  const { byUserId, userIdsOfAdmins } = await MembershipVersions.of(group.store);
+  const { authority, leaders } = await Memberships.of(group, []);
+  return [...userIdsOfAdmins].flatMap((userId) => {
+    const versions = membershipAmong(byUserId.get(userId) ?? [], authority);
+    const latest = countedVersions(versions, leaders).at(-1);
+    const isOwn = latest !== undefined && latest.key === latest.signingKey;
+    return isOwn && !authority.signersByKey.has(latest.signingKey) ? latest : [];
+  });
+}
+
+/**
+ * Signs for whomever the leaver had removed, and then for the leaving. Of those who are in the group, whoever was let in
+ * by others stays, in the role that the leaver has given them.
+ */
+async function endWordOf(
+  leaver: GroupMember,
+  { authority, members }: Renewer,
+  isHeardOn: (row: GroupMember) => boolean,
+): Promise<boolean> {
+  const key = signedByKey(leaver);
+  const isInByOthers = async (row: GroupMember) => {
+    const versions = await pastVersionsOf(members, row.groupMemberId);
+    return new MembershipHistory(versions, { authority }).givenBeside() !== undefined;
+  };
+  let isWhole = true;
+  for (const row of await members.list({ groupId: leaver.groupId })) {
+    if (signedByKey(row) !== key || row.userId === leaver.userId) continue;
+    if (!isHeardOn(row)) {
+      isWhole = false;
+      continue;
+    }
+    const isKept = !isOver(row) && (await isInByOthers(row));
+    // Without rows of their own, whatever these people had been before would come to count again.
+    await (isKept ? members.signAndSave(row, UNASKED) : members.renewRemoval(row));
+  }
+  if (isWhole) await members.renewRemoval(leaver);
+  return isWhole;
+}
+
+/** Tells of a word of that signer whether another Admin's device has been read since it came: see `heardUpTo`. */
+async function hearingOf(
+  { context, leaders }: Renewer,
+  signingKey: string,
+): Promise<(word: SignedVersion) => boolean> {
+  const signerRole = leaders.get(signingKey) ?? GroupMemberRole.None;
+  const heardAt = await heardUpTo(context, signingKey, signerRole);
+  return ({ changeId }) => context.store.log.appliedAtOf(changeId) <= heardAt;
+}
+
+/** As it stands now, for others may have written it meanwhile. */
+function membershipOf({ context, members }: Renewer, { userId }: SignedVersion) {
+  const groupId = context.dataContext.dataContextId;
+  return members.findOne(membershipFilter({ groupId, userId }));
+}
