@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { Devices } from '../../../sdk/data/devices/devices';
+import { Groups } from '../../../sdk/data/groups/groups';
 import {
   type GroupMember,
   GroupMembers,
   groupMembersTableName,
   membershipFilter,
 } from '../../../sdk/data/groups/members';
-import { GroupMemberRole } from '../../../sdk/system/levels';
+import { GroupMemberRole, TrustLevel } from '../../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../../sdk/util/ids';
 import { openGroupStore } from '../../../test/support/group-store';
 import {
@@ -67,6 +69,39 @@ test('a removed Admin takes nobody along by the device of another who has yet to
     const members = GroupMembers(dataContext);
     const roles = [mo, dan, eve, fay].map(({ userId }) => members.roleOf(userId));
     assert.deepEqual(await Promise.all(roles), [None, Writer, Writer, Admin]);
+  }
+});
+
+test('a removed Admin takes nobody along by another device of the founder who has removed them', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const [mo, dan] = [newIdentity(), newIdentity()];
+  await addMember(group, dan, Writer);
+  await addMember(group, mo, Admin);
+  const laptop = await openPerson(ann, { storeId: newid() });
+  await Groups(laptop.personal).save((await Groups(ann.personal).get(groupId))!);
+  const now = new Date();
+  const seen = { userId: ann.userId, firstSeen: now, lastSeen: now, trustLevel: TrustLevel.Self };
+  for (const deviceId of [newid(), newid()]) {
+    await Devices(laptop.personal).save({ deviceId, ...seen });
+  }
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(laptop, groupId)];
+  await converge(a, b);
+  hour++;
+  await GroupMembers(group).delete(deterministicGroupMemberId(groupId, mo.userId));
+
+  hour++;
+  const words = [dan, mo].map((member) => signedMembership(groupId, mo, member, None));
+  await b.receive(words.map(changeTo), { ...mo.user });
+  await b.sync.settle();
+  await converge(a, b);
+  for (const { dataContext } of [a, b]) {
+    const roles = [mo, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
+    assert.deepEqual(await Promise.all(roles), [None, Writer]);
   }
 });
 

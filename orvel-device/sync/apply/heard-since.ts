@@ -1,5 +1,6 @@
 import { authorityOf } from '../../../sdk/data/authority/authority';
 import { chainOfGrants } from '../../../sdk/data/authority/grant-chain';
+import { countDevicesOf } from '../../../sdk/data/devices/devices';
 import { GroupMembers } from '../../../sdk/data/groups/members';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { BoundedMap } from '../../../sdk/util/bounded-map';
@@ -31,7 +32,7 @@ export async function heardUpTo(
   signingKey: string,
   signerRole: GroupMemberRole,
 ): Promise<number> {
-  const ownId = dataContext.userContext.userId;
+  const { userDataContext, userId: ownId } = dataContext.userContext;
   const signerIds = (await MembershipVersions.of(store)).userIdsByKey.get(signingKey);
   if (signerIds?.has(ownId)) return Number.POSITIVE_INFINITY;
   const authority = await authorityOf(dataContext);
@@ -43,7 +44,9 @@ export async function heardUpTo(
     const chain = [...chainOfGrants(id, adminsByUserId, authority)];
     return chain.some((granterId) => signerIds?.has(granterId)) ? [] : id;
   });
-  if (others.length === 0) return Number.POSITIVE_INFINITY;
+  // The user may have removed them on another device.
+  const isOnlyJudge = others.length === 0 && (await countDevicesOf(userDataContext, ownId)) <= 1;
+  if (isOnlyJudge) return Number.POSITIVE_INFINITY;
   const readings = readingsByStore.get(store);
   const readAt = [ownId, ...others].map((id) => readings?.get(id) ?? 0);
   return Math.max(store.now() - LONGEST_WAIT_MS, ...readAt);
