@@ -69,6 +69,18 @@ class Leaders {
     return (await findUnheardDecision(store.dataContext, groupMemberId))?.outcome;
   }
 
+  /** Answers the role that Dan has at Ann's once she has heard of it. */
+  async bobLeaves(): Promise<GroupMemberRole> {
+    const { ann, bob } = this.#leaders;
+    const members = this.#members(bob.store);
+    const own = await members.findOne({ userId: bob.context.userContext.userId });
+    const farewell = { ...own!, role: None, deleted: true };
+    await members.signAndSave(farewell, { endsApprovals: true });
+    await ann.store.pullFrom(bob.store);
+    await tidyInvites(ann.context);
+    return this.#members(ann.store).roleOf(this.dan.userId);
+  }
+
   async meet(): Promise<void> {
     const { ann, bob } = this.#leaders;
     for (let round = 0; round < 3; round++) {
@@ -198,5 +210,20 @@ test('whoever has declined one of two invites is not told of as back after a rem
     await leaders.found();
     await leaders.play(steps);
     assert.equal(await leaders.unheardAt('ann'), outcome, steps);
+  }
+});
+
+test('a member stays whose role two Admins have changed while apart, also when one of these leaves', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  for (const [anns, bobs] of [
+    [Writer, Admin],
+    [Admin, Writer],
+  ]) {
+    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
+    await leaders.found();
+    const steps = `ann invites 20, dan accepts ann, meet, ann gives ${anns}, bob gives ${bobs}`;
+    const [role] = await leaders.play(steps);
+    assert.equal(role, bobs, steps); // he was the last to decide
+    assert.equal(await leaders.bobLeaves(), role, steps);
   }
 });

@@ -102,7 +102,13 @@ export class MembershipHistory {
     }
     if (renewed?.meaning === 'end') return 'stand-in';
     if (renewed && !isEnding(renewed)) {
-      return renewed.version.role === version.role ? renewed.meaning : 'stand-in';
+      if (renewed.version.role === version.role) return renewed.meaning;
+      // Two who change one grant while apart date that alike. Then it may be the other's word that is signed again.
+      const isAnothers = this.#words.some(
+        (earlier) =>
+          earlier.version.role === version.role && isSignedUnaskedAfter(earlier.version, version),
+      );
+      if (!isAnothers) return 'stand-in';
     }
     if (own.some((earlier) => isGivenBackAfter(earlier.version, version))) return 'stand-in';
     const { adminsSince = [] } = this.#reader;
