@@ -51,29 +51,30 @@ test('whoever has lost a role gets it back by no open link under another name, u
       const request = { token, requester: sender, requesterDeviceId: newid() };
       const message = { kind: 'group-join-request', ...request } as const;
       await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
-      return (await context.rows.get(inviteIdOf.request(token.nonce, sender)))?.mode;
+      return context.rows.get(inviteIdOf.request(token.nonce, sender));
     };
-    assert.equal(await ask('Early'), 'open');
+    assert.equal((await ask('Early'))?.mode, 'open');
     await delay(5);
     const members = GroupMembers(bens);
     const stored = (await members.findOne(membershipFilter({ groupId, ...bob })))!;
     if (roleLeft === None) await members.delete(stored, ASKED);
     else await members.signAndSave({ ...stored, role: roleLeft }, ASKED);
     await delay(5);
-    assert.equal(await ask('Late'), 'open');
+    assert.equal((await ask('Late'))?.mode, 'open');
     notify.mock.resetCalls();
     await converge(a, b);
-    assert.equal(await ask('Last'), isAskedFirst ? 'approve' : 'open');
+    assert.equal((await ask('Last'))?.mode, isAskedFirst ? 'approve' : 'open');
     if (isAskedFirst) {
       await eventually(() => assert.ok(titles().includes('Do you know Late in Team?')));
+      assert.match((await ask('Bob', bob))?.note ?? '', /^This (person|member) has .* before/);
     }
     assert.ok(!titles().includes('Do you know Early in Team?'));
 
     await delay(5);
     token = (await issueGroupLink(context, terms)).token;
     const isBobAskedFirst = roleLeft < linkRole;
-    assert.equal(await ask('Bob', bob), isBobAskedFirst ? 'approve' : 'open');
-    assert.equal(await ask('Somebody new'), 'open');
+    assert.equal((await ask('Bob', bob))?.mode, isBobAskedFirst ? 'approve' : 'open');
+    assert.equal((await ask('Somebody new'))?.mode, 'open');
   }
   await stop();
   assert.ok(!titles().some((title) => title.startsWith('Do you know')));

@@ -227,8 +227,9 @@ export async function approveIfOpen(
   try {
     if (mayBeRevoked) throw new Error(MAYBE_REVOKED);
     if (mayBeRemoved) throw new Error(MAYBE_REMOVED);
-    await assertNobodyHasLostSuchRole(context, link);
+    // Of the two reasons this one tells the user more.
     await assertSenderHasLostNothing(context, request);
+    await assertNobodyHasLostSuchRole(context, link);
     await assertLinkIsNotFlooded(context, request);
     // The user decided when they made the link. A removal since then may not have reached this device.
     const writtenAt = Math.min(link.createdAt.getTime(), Date.now());
