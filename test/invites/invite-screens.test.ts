@@ -249,6 +249,9 @@ test('People merges contacts and members, tells namesakes apart, and heals after
 test("a contact's name is saved, their key is not, and deleting them ends their trust", async () => {
   const { userId } = bob.user;
   await ann.goTo(`identity/people/${userId}`);
+  await ann.field('Name').fill('Bobby');
+  await ann.button('Save Changes').click();
+  assert.match(await answerMessageBox(ann.page), /^Save failed: Only the person themselves/);
   await ann.field('Public Key:').fill('another key');
   await reviewScreen(ann.page, 'contact-details');
   await ann.button('Save Changes').click();

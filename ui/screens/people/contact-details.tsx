@@ -45,6 +45,7 @@ function ContactPage({ userId }: { userId: string }) {
         />
         <SaveButton
           doc={doc}
+          onClick={() => saveContact(contact)}
           onDelete={() => deleteContact(contact)}
           deleteNote="To be connected again, one of you has to invite the other."
         />
@@ -63,6 +64,17 @@ async function readContact(userId: string): Promise<Contact | { isSelf: true } |
   if (userId === ownId) return { isSelf: true };
   const doc = await openDoc(Users(personal), userId);
   return doc ? { doc, personal } : null;
+}
+
+async function saveContact({ doc }: Contact): Promise<void> {
+  try {
+    await doc.save();
+  } catch (error) {
+    if (errorMessage(error) !== 'Signature verification failed') throw error;
+    throw new Error(
+      'Only the person themselves can change this profile, since they have signed it.',
+    );
+  }
 }
 
 /** The trust goes first: left behind, it would pass to whoever shows up next under this user id. */
