@@ -70,3 +70,13 @@ test('a founder who lost their key and was let in again is listed with the role 
   const listed = entries.find(({ member }) => member.userId === ann.userId);
   assert.equal(listed?.member.role, GroupMemberRole.Writer);
 });
+
+test('members are listed by name', async () => {
+  const group = await foundGroup(await openPerson('Cat'));
+  for (const name of ['dan', 'Bob', 'Eve', 'Ann']) {
+    await addMember(group, newIdentity(name), GroupMemberRole.Reader);
+  }
+  const { entries } = await readRoster(group);
+  const names = entries.map(({ user }) => user?.name);
+  assert.deepEqual(names, ['Ann', 'Bob', 'Cat', 'dan', 'Eve']);
+});

@@ -67,7 +67,15 @@ export async function readRoster(store: DataContext): Promise<Roster> {
     store,
     entries.flatMap(({ user }) => (user?.trustLevel === TrustLevel.Unknown ? [user] : [])),
   );
-  return { entries, founder };
+  return { entries: entries.toSorted(byName), founder };
+}
+
+function byName(a: MemberEntry, b: MemberEntry): number {
+  return nameOf(a).localeCompare(nameOf(b));
+}
+
+function nameOf({ member, user }: MemberEntry): string {
+  return user?.name || member.userId;
 }
 
 /** A founder's role counts whatever their row says, and earlier versions let them take it away. */
