@@ -348,6 +348,14 @@ test('whoever is typing in a group that is removed, here or on another device, c
   await laptop.button('Restore').click();
   await ann.button('Groups').click();
   await ann.see('Sings on Sundays');
+
+  await openGroup(laptop, 'Info');
+  await laptop.field('Description').fill('Sings on Fridays');
+  await removeAt(ann);
+  await laptop.see(/^This group is removed/);
+  const question = await dialogOf(laptop, () => laptop.button('Save Changes').click());
+  assert.match(question, /Restore it, and save what you have typed\?$/);
+  await ann.see('Sings on Fridays');
 });
 
 test("another Admin's names and icon neither cover nor widen the window", async () => {
