@@ -35,7 +35,10 @@ test('saving the name keeps what the row has gained since the page was opened', 
   await reviewScreen(app.page, 'settings-user');
 
   const added = [{ type: 'https' as const, url: 'https://127.0.0.1:1/identity' }];
-  await app.host.call('changeMe', { anchors: added });
+  await app.host.call('changeMe', { anchors: added, name: 'Ada on another device' });
+  await eventually(async () =>
+    assert.equal(await app.field('Display name').inputValue(), 'Ada on another device'),
+  );
   await app.field('Display name').fill('Ada King');
   await app.button('Save').click();
   await app.button('Save').and(app.page.locator(':disabled')).waitFor();

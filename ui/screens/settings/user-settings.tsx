@@ -1,8 +1,8 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { getUserContext } from '../../../sdk/context/current';
 import { DISPLAY_NAME_MAX_LENGTH, getMe, Users } from '../../../sdk/data/users/users';
 import { alertingFailure } from '../../base/alerting-failure';
-import { usePromise } from '../../base/hooks/use-promise';
+import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { ask } from '../../base/message-boxes';
 import { identityContract } from '../../clients/identity';
 import { TextField } from '../../components/text-field';
@@ -14,7 +14,11 @@ const LOGOUT_QUESTION =
   'Are you sure you want to logout? This will clear your credentials from this browser. Make sure you have your User ID and Secret Key saved securely, or you will lose access to your account.';
 
 export function UserSettings() {
-  const user = usePromise(getMe);
+  // Another device may save a new name while the tab stays open.
+  const { value: user } = useLiveQuery({
+    read: getMe,
+    watch: ({ userDataContext }, reload) => [Users(userDataContext).dataChanged.subscribe(reload)],
+  });
   return (
     <div className="orvel-settings-column">
       {user && <Profile storedName={user.name} />}
@@ -48,6 +52,7 @@ export function UserSettings() {
 function Profile({ storedName }: { storedName: string }) {
   const [savedName, setSavedName] = useState(storedName);
   const [typedName, setTypedName] = useState<string>();
+  useEffect(() => setSavedName(storedName), [storedName]);
 
   async function save(name: string): Promise<void> {
     const { userDataContext } = await getUserContext();
