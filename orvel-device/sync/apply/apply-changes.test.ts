@@ -476,6 +476,26 @@ test('what the program writes under a wrong clock overrules nobody once that is 
   assert.deepEqual(await a.store.digest(), await b.store.digest());
 });
 
+test('of two versions with one date the last stands, though the earlier was written by a clock ahead', async () => {
+  const hour = 60 * MINUTE_MS;
+  let [passedMs, aheadMs] = [0, 0];
+  const a = await openNotes({ storeOptions: { now: () => Date.now() + passedMs + aheadMs } });
+  const b = await openNotes({ storeOptions: { now: () => Date.now() + passedMs } });
+  await a.notes.save({ noteId: one, title: 'old' });
+  await converge(a.store, b.store);
+  aheadMs = hour;
+  // Dated just after the version that it replaces, as a new name in one's profile is.
+  await a.notes.save({ noteId: one, title: 'ahead' }, UNASKED);
+  passedMs += hour / 4;
+  await b.notes.save({ noteId: one, title: 'last' }, UNASKED);
+  passedMs += hour / 4;
+  await a.store.sync.correctClock(); // as each minute
+  aheadMs = 0;
+  await converge(a.store, b.store);
+  assert.equal((await a.notes.get(one))?.title, 'last');
+  assert.deepEqual(await a.store.digest(), await b.store.digest());
+});
+
 test('an edit under a wrong clock counts over the one before, whose history went under that clock', async () => {
   const day = 24 * 60 * MINUTE_MS;
   let offsetMs = 0;

@@ -59,16 +59,11 @@ export async function rewriteFarChanges(context: SyncContext, place = () => 0): 
   }
 }
 
-type TimedChange = Pick<Change, 'changeId' | 'createdAt'>;
-
-/**
- * The right date of each of them: when it was really written, of which its id has the system time. One that was
- * dated earlier than that, so that it yields to others, still does.
- */
+/** By the system time at which one of them was written: when that really was. */
 function writingTimes(
   { checkpoints, db, now, setBackMs }: TrackedStore,
   far: readonly FarChange[],
-): (change: TimedChange) => number {
+): (time: number) => number {
   const present = now();
   const firstApplied = far.reduce((first, { appliedAt }) => Math.min(first, appliedAt), Infinity);
   const before = db.getSync<{ changeId: string | null }>(
@@ -78,8 +73,7 @@ function writingTimes(
   // Old history may be gone, and with it what this device wrote last under the right time.
   const lastRightTime =
     Math.max(idTime(before?.changeId ?? MIN_ID), checkpoints.latestBefore(present)) || present;
-  return ({ changeId, createdAt }) => {
-    const time = Math.min(idTime(changeId), createdAt);
+  return (time) => {
     // One from after the correction is dated far ahead only because the version that it replaced was.
     const written = time > present + FAR_MS ? time - setBackMs : time;
     // Where nobody can tell any more, it must overrule nothing that others have written since.
@@ -93,7 +87,7 @@ function rewriteRecord(
   commit: Commit,
   { tableName, recordId }: Pick<Change, 'tableName' | 'recordId'>,
   rows: TrackedRows | undefined,
-  { after, timeOf }: { after: number; timeOf(change: TimedChange): number },
+  { after, timeOf }: { after: number; timeOf(time: number): number },
 ): void {
   const { db, log, now } = context.store;
   const bound = now() + FAR_MS;
@@ -116,12 +110,15 @@ function rewriteRecord(
   const wrong = active.filter(({ changeId }) => wrongIds.has(changeId));
   for (const change of wrong.sort(compareChanges)) {
     let content = change;
+    const writtenAt = idTime(change.changeId);
     if (isDatedFar(change)) {
-      time = Math.ceil(Math.max(time, timeOf(change)));
+      // One that was dated earlier than it was written, so that it yields to others, still does.
+      time = Math.ceil(Math.max(time, timeOf(Math.min(writtenAt, change.createdAt))));
       const value = signAgain(context, commit, rows, change, time);
       content = { ...change, createdAt: time++, value: value ?? change.value };
     }
-    log.append(makeChange(content, now(), commit.transactionId), 'active');
+    // Between equal dates the later id wins, and others may have written since.
+    log.append(makeChange(content, timeOf(writtenAt), commit.transactionId), 'active');
   }
   commit.touch({ tableName, recordId });
   commit.hasNewChanges = true;
