@@ -17,7 +17,7 @@ export interface InviteContext {
   readonly userContext: UserContext;
   readonly localDevice: Device;
   readonly network: Network;
-  readonly heard: Pick<HeardStores, 'has' | 'hasFromAdmin'>;
+  readonly heard: Pick<HeardStores, 'awakeMs' | 'has' | 'hasFromAdmin'>;
   readonly rows: InviteRows;
 }
 

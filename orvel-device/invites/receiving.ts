@@ -221,8 +221,8 @@ export async function approveIfOpen(
   }
   const mayBeRevoked = !(await heard.has([userContext.userId]));
   const mayBeRemoved = !(await hasHeardOfRemovals(context, link));
-  // A clock that is set back must not keep it waiting.
-  const waitedMs = Math.abs(Date.now() - request.createdAt.getTime());
+  // A clock that is set back must not keep it waiting, and nobody could come while this device was off or asleep.
+  const waitedMs = Math.min(Math.abs(Date.now() - request.createdAt.getTime()), heard.awakeMs);
   if ((mayBeRevoked || mayBeRemoved) && waitedMs < PATIENCE_MS) return HANDLED;
   try {
     if (mayBeRevoked) throw new Error(MAYBE_REVOKED);

@@ -431,7 +431,8 @@ test('whoever was removed by another Admin comes back by no earlier request, and
 test('a request by an open link waits for whoever may know that the link was revoked', async (t) => {
   const ann = await openPerson('Ann');
   let isHeard = false;
-  const context = inviteContextOf(ann, { has: async () => isHeard });
+  const heard = { has: async () => isHeard, awakeMs: 0 };
+  const context = inviteContextOf(ann, heard);
   const { rows } = context;
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
@@ -439,6 +440,7 @@ test('a request by an open link waits for whoever may know that the link was rev
   for (const [event, status, mode] of [
     ['heard', 'accepted', 'open'],
     ['heard that it was revoked', 'declined', 'open'],
+    ['nobody could come while the lid was shut', 'pending', 'open'],
     ['nobody came', 'pending', 'approve'],
   ] as const) {
     isHeard = false;
@@ -458,12 +460,14 @@ test('a request by an open link waits for whoever may know that the link was rev
     };
     assert.deepEqual(await requestNow(), ['pending', 'open']);
 
-    isHeard = event !== 'nobody came';
+    isHeard = event.startsWith('heard');
+    heard.awakeMs = event === 'nobody came' ? 11 * 60_000 : 0;
     if (event === 'heard that it was revoked') {
       await rows.resolve((await rows.get(inviteIdOf.issued(token.nonce)))!, 'revoked', {}, ASKED);
     }
     if (!isHeard) t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 11 * 60_000 });
     assert.deepEqual(await requestNow(), [status, mode], event);
+    t.mock.timers.reset();
     const isMember = (await GroupMembers(group).roleOf(bob.userId)) === role;
     assert.equal(isMember, event === 'heard', event);
   }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import { Devices } from '../../sdk/data/devices/devices';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
@@ -60,8 +61,11 @@ test('a store is heard once another device has been read, to the end, since the 
   assert.deepEqual([await heard.has([userId]), told], [true, [userId]]);
   assert.equal(await heard.has([userId], -1), false, 'not so recently');
 
+  await delay(5);
+  const awakeMs = heard.awakeMs;
   resumed.notify();
   assert.equal(await heard.has([userId]), false);
+  assert.ok(heard.awakeMs < awakeMs);
 });
 
 test('what a clock that was set ahead takes for over waits until the clock of another device agrees', async (t) => {

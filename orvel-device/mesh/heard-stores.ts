@@ -56,6 +56,7 @@ export class HeardStores {
   readonly #heard = new Listeners<[storeId: string]>('A listener to heard stores failed:');
   readonly #stops: (() => void)[];
   #writes: Promise<unknown> = Promise.resolve();
+  #awakeSince = performance.now();
 
   constructor(host: HeardStoresHost) {
     const { connections, syncEngine } = host;
@@ -63,9 +64,17 @@ export class HeardStores {
     const count = unrefTimer(setInterval(() => this.#countWaits(), COUNTED_EVERY_MS));
     this.#stops = [
       () => clearInterval(count),
-      connections.onResume(() => this.#readsByStoreId.clear()),
+      connections.onResume(() => {
+        this.#readsByStoreId.clear();
+        this.#awakeSince = performance.now();
+      }),
       syncEngine.onStoreRead((storeId, userId) => this.#noteRead(storeId, userId)),
     ];
+  }
+
+  /** Since the start or the last sleep: for how long others could have come. */
+  get awakeMs(): number {
+    return performance.now() - this.#awakeSince;
   }
 
   /**

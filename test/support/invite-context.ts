@@ -4,18 +4,18 @@ import { newid } from '../../sdk/util/ids';
 import type { Person } from './people';
 
 /** There is nobody else to hear from. */
-const heard = { has: async () => true };
+const heard = { has: async () => true, awakeMs: Number.POSITIVE_INFINITY };
 
 /** Nobody is connected, or can be dialled. */
 export function inviteContextOf(
   { userContext, userId, keys }: Person,
-  told: Partial<InviteContext['heard']> = heard,
+  told: Partial<InviteContext['heard']> = {},
 ): InviteContext {
   return {
     userContext,
     localDevice: { ...keys, userId, deviceId: newid(), keys },
     rows: new InviteRows(userContext),
-    heard: told,
+    heard: Object.setPrototypeOf(told, heard),
     network: {
       connectionManager: { getLinks: () => [] },
       networkManager: { connectToDevice: async () => undefined },
