@@ -1,5 +1,12 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import { GroupMembers } from '../../sdk/data/groups/members';
+import { signedByKey } from '../../sdk/crypto/signatures';
+import {
+  type GroupMember,
+  GroupMembers,
+  groupMembersTableName,
+} from '../../sdk/data/groups/members';
+import { isSignedByProgramAfter } from '../../sdk/data/signing/signed-after';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import { isPlainObject } from '../../sdk/util/plain-object';
 import { nextTurn } from '../../sdk/util/timers';
 import { textToValue } from '../store/change';
@@ -7,14 +14,22 @@ import { trackedStoreOf } from '../store/past-versions';
 
 const CHANGES_AT_ONCE = 500;
 
-const NEXT_CHANGES = `SELECT appliedAt, iif(
-    transactionId IS NULL AND path = '/' AND instr(value, $publicKey) > 0, value, NULL) AS value
+const NEXT_CHANGES = `SELECT appliedAt, tableName, transactionId IS NOT NULL AS isOwn, iif(
+    path = '/' AND (tableName = '${groupMembersTableName}'
+      OR (transactionId IS NULL AND instr(value, $publicKey) > 0)), value, NULL) AS value
   FROM ChangeTrackingV2 WHERE appliedAt > $appliedAt ORDER BY appliedAt LIMIT ${CHANGES_AT_ONCE}`;
 
+interface AppliedChange {
+  readonly appliedAt: number;
+  readonly tableName: string;
+  readonly isOwn: number;
+  readonly value: string | null;
+}
+
 /**
- * Of the rows that a key has signed, those that others have brought here since it was replaced. A thief who has that
- * key can give them to whoever has not heard of the new one, so nobody signs them anew but the device of the user on
- * which they were written.
+ * Of the rows that a key has signed, those that others have brought here since it was replaced, and what this device
+ * has signed by itself on their word. A thief who has that key can give them to whoever has not heard of the new one,
+ * so nobody signs them anew but the device of the user on which they were written.
  */
 export async function signaturesBroughtSince(
   group: DataContext,
@@ -22,19 +37,49 @@ export async function signaturesBroughtSince(
   replacedAt: number,
 ): Promise<Set<string>> {
   const signatures = new Set<string>();
+  const [brought, own]: [GroupMember[], GroupMember[]] = [[], []];
   const store = await trackedStoreOf(GroupMembers(group));
   let appliedAt = replacedAt;
   while (store && appliedAt < Number.POSITIVE_INFINITY) {
-    const changes = store.db.allSync<{ appliedAt: number; value: string | null }>(NEXT_CHANGES, {
-      appliedAt,
-      publicKey,
-    });
-    for (const { value } of changes) {
+    const changes = store.db.allSync<AppliedChange>(NEXT_CHANGES, { appliedAt, publicKey });
+    for (const { isOwn, tableName, value } of changes) {
       const row = textToValue(value);
-      if (isPlainObject(row) && typeof row.signature === 'string') signatures.add(row.signature);
+      if (!isPlainObject(row) || typeof row.signature !== 'string') continue;
+      if (!isOwn) signatures.add(row.signature);
+      if (tableName === groupMembersTableName) (isOwn ? own : brought).push(row as GroupMember);
     }
     appliedAt = changes.at(-1)?.appliedAt ?? Number.POSITIVE_INFINITY;
     await nextTurn();
   }
+  for (const { signature } of signedOnTheirWord(own, brought, publicKey)) signatures.add(signature);
   return signatures;
+}
+
+/**
+ * What the program has signed here for others, such as for an Admin who has left, if these may be Admins only by the
+ * thief. Where they are not, the program does so again under the new key.
+ */
+function signedOnTheirWord(
+  own: readonly GroupMember[],
+  brought: readonly GroupMember[],
+  publicKey: string,
+): GroupMember[] {
+  const doubtfulKeys = new Set([publicKey]);
+  // It grows while it is walked.
+  for (const key of doubtfulKeys) {
+    for (const row of brought) {
+      const isAdmin = row.publicKey && row.role >= GroupMemberRole.Admin;
+      if (isAdmin && signedByKey(row) === key) doubtfulKeys.add(row.publicKey!);
+    }
+  }
+  const doubtful = brought.filter((row) => doubtfulKeys.has(signedByKey(row) ?? ''));
+  const found: GroupMember[] = [];
+  for (const row of own) {
+    const isOnTheirWord = [...doubtful, ...found].some(
+      (earlier) =>
+        earlier.groupMemberId === row.groupMemberId && isSignedByProgramAfter(earlier, row),
+    );
+    if (isOnTheirWord) found.push(row);
+  }
+  return found;
 }

@@ -5,7 +5,7 @@ import { hydrateKeys, newKeys } from '../../sdk/crypto/keys';
 import { authorityOf, getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
-import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { type GroupMember, GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
 import { readGroupSecretKey } from '../../sdk/data/groups/secret-key';
 import { Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
@@ -19,6 +19,7 @@ import { packageRow, packageVersionRow } from '../../test/support/package-rows';
 import {
   addMember,
   foundGroup,
+  type Identity,
   joinGroup,
   newIdentity,
   openPerson,
@@ -32,7 +33,7 @@ import { converge, forgeChange, SyncedStore } from '../../test/support/synced-st
 import { finishRotation } from './finish-rotation';
 import { inheritFromRetiredKeys, leaveRetiredKey } from './retired-key';
 
-const { Admin, None } = GroupMemberRole;
+const { Admin, None, Writer } = GroupMemberRole;
 
 /** The same device under a new key. */
 async function rotate(person: Person, store: SyncedStore): Promise<[Person, SyncedStore]> {
@@ -131,6 +132,50 @@ test('a device that was left behind signs its own rows anew, and none that a thi
   await writeResolvedUserKey(bob.personal, next.user); // as the anchors confirm it
   await converge(await openGroupStore(paired, groupId, a.deviceId), b);
   for (const person of [paired, bob]) assert.deepEqual(await rolesAt(person), [Admin, undefined]);
+});
+
+test('a device that was left behind signs nothing anew that it has signed by itself on the word of a thief', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann);
+  const { dataContextId: groupId } = group;
+  const [cat, eve, mallory] = [newIdentity('Cat'), newIdentity('Eve'), newIdentity('Mallory')];
+  const { signedAt: letInAt = 0 } = await addMember(group, cat, Writer);
+  const a = await openGroupStore(ann, groupId);
+  hour++;
+  const next = rotated(ann); // on another device of hers
+  hour++;
+  const tell = async (store: SyncedStore, ...rows: GroupMember[]) => {
+    const changes = rows.map((value) => {
+      const { groupMemberId: recordId, signedAt: createdAt } = value;
+      return forgeChange({ tableName: 'GroupMembers', recordId, value, createdAt });
+    });
+    const { publicKey, userId } = store;
+    await store.receive(changes, { publicKey, userId });
+    await store.sync.settle();
+  };
+  const signed = (signer: Identity, member: Identity, role: GroupMemberRole, agoMs: number) =>
+    signedMembership(groupId, signer, member, role, { signedAt: Date.now() - agoMs });
+  await tell(a, signed(ann, eve, Admin, 6000), signed(ann, mallory, Writer, 5000));
+  await tell(a, signed(eve, mallory, Admin, 4000), signed(eve, cat, None, 4000));
+  await tell(a, signed(eve, eve, None, 1000)); // so Ann's device signs for what Eve has decided
+  const rolesAt = ({ userContext }: Person) => {
+    const members = GroupMembers(userContext.getDataContext(groupId));
+    return Promise.all([cat, mallory].map(({ userId }) => members.roleOf(userId)));
+  };
+  assert.deepEqual(await rolesAt(ann), [None, Admin]);
+
+  const [oldPublicKey, newPublicKey] = [ann.keys.publicKey, next.keys.publicKey];
+  const notice = { userId: ann.userId, oldPublicKey, newPublicKey, detectedAt: '' };
+  await leaveRetiredKey(ann, notice);
+  await a.close();
+  const paired = await openPerson(next);
+  await withSecretsOf(next, () => inheritFromRetiredKeys(paired));
+  const renewed = signedMembership(groupId, next, cat, Writer, { signedAt: letInAt + 1 });
+  await tell(await openGroupStore(paired, groupId), renewed); // by that other device
+  assert.deepEqual(await rolesAt(paired), [Writer, None]);
 });
 
 test('a release that its maker deletes before they replace their key goes from devices that hear of both at once', async () => {

@@ -36,6 +36,13 @@ export function isGivenBackAfter(earlier: Signed, later: Signed): boolean {
   return earlier.signedAt === (later.signedAt ?? 0) - SIGNED_AFTER_MS.givenBack;
 }
 
+/** Whether the program has signed the later one by itself, because of the earlier. */
+export function isSignedByProgramAfter(earlier: Signed, later: Signed): boolean {
+  const { unasked, givenBack, renewedRemoval } = SIGNED_AFTER_MS;
+  const passedMs = (later.signedAt ?? 0) - (earlier.signedAt ?? 0);
+  return [unasked, givenBack, renewedRemoval].some((after) => after === passedMs);
+}
+
 /** For what the program signs by itself: see `UNASKED`. */
 export function timeOfTakingBack({ signedAt = 0 }: Signed): number {
   return signedAt + SIGNED_AFTER_MS.unasked;
