@@ -15,7 +15,7 @@ import {
   openPerson,
   type Person,
 } from '../../test/support/people';
-import { converge, type SyncedStore } from '../../test/support/synced-stores';
+import { converge, SyncedStore } from '../../test/support/synced-stores';
 import type { InviteContext } from './invite-context';
 import { InviteRows, inviteIdOf } from './invite-rows';
 import { revoke } from './issuing';
@@ -26,12 +26,20 @@ import { tidyInvites } from './upkeep';
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 const [HOUR_MS, DAY_MS] = [3_600_000, 86_400_000];
 
-/** Ann and Bob, who lead a group, and Dan, whom both may invite. Each step takes an hour. */
+type Name = 'ann' | 'laptop' | 'phone' | 'bob';
+
+interface Leader {
+  readonly context: InviteContext;
+  readonly store: SyncedStore;
+  readonly personal: SyncedStore;
+}
+
+/** Ann, who has three devices, and Bob lead a group. They may invite Dan. Each step takes an hour. */
 class Leaders {
   readonly dan = newIdentity('Dan');
   readonly #setTime: (time: number) => void;
   #time = Date.now();
-  #leaders!: Record<'ann' | 'bob', { context: InviteContext; store: SyncedStore }>;
+  #leaders!: Record<Name, Leader>;
   readonly #invites = new Map<string, Invite>();
 
   constructor(setTime: (time: number) => void) {
@@ -44,26 +52,38 @@ class Leaders {
     const a = await openGroupStore(ann, group.dataContextId);
     await joinGroup(group, bob, Admin);
     const b = await openGroupStore(bob, group.dataContextId);
-    const leads = (person: Person, store: SyncedStore) => ({ context: contextOf(person), store });
-    this.#leaders = { ann: leads(ann, a), bob: leads(bob, b) };
+    const leads = async (person: Person, store: SyncedStore): Promise<Leader> => {
+      const personal = await SyncedStore.open({ user: person, groupId: null });
+      return { context: contextOf(person), store, personal };
+    };
+    const first = await leads(ann, a);
+    const another = async () => {
+      const device = await openPerson(ann, { storeId: newid() });
+      const personal = await SyncedStore.open({ user: device, groupId: null });
+      await converge(first.personal, personal);
+      return leads(device, await openGroupStore(device, group.dataContextId));
+    };
+    const [laptop, phone] = [await another(), await another()];
+    this.#leaders = { ann: first, laptop, phone, bob: await leads(bob, b) };
     await this.meet();
   }
 
-  /** The roles that Dan has at Ann's and at Bob's. */
+  /** The roles that Dan has with each of them. */
   async play(steps: string): Promise<GroupMemberRole[]> {
     for (const step of steps.split(', ')) {
       this.#pass(HOUR_MS);
-      const [name = '', what = '', role] = step.split(' ');
-      if (name === 'meet') await this.meet();
-      else if (name === 'dan') await this.#answer(what as 'accepts', role as 'ann');
-      else await this.#decide(name as 'ann', what, Number(role) as GroupMemberRole);
+      const [name = '', what = '', role, at = role] = step.split(' ');
+      if (name === 'meet') await this.meet(what.split('+').filter(Boolean) as Name[]);
+      else if (name === 'dan') await this.#answer(what as 'accepts', role as Name, at as Name);
+      else await this.#decide(name as Name, what, Number(role) as GroupMemberRole);
     }
     await this.meet();
-    const { ann, bob } = this.#leaders;
-    return Promise.all([ann, bob].map(({ store }) => this.#members(store).roleOf(this.dan.userId)));
+    return Promise.all(
+      Object.values(this.#leaders).map(({ store }) => this.#members(store).roleOf(this.dan.userId)),
+    );
   }
 
-  async unheardAt(name: 'ann' | 'bob') {
+  async unheardAt(name: Name) {
     const { store } = this.#leaders[name];
     const { groupMemberId } = this.#grant(store, None);
     return (await findUnheardDecision(store.dataContext, groupMemberId))?.outcome;
@@ -81,15 +101,20 @@ class Leaders {
     return this.#members(ann.store).roleOf(this.dan.userId);
   }
 
-  async meet(): Promise<void> {
-    const { ann, bob } = this.#leaders;
+  /** All of them, or those who are named. */
+  async meet(names: readonly Name[] = []): Promise<void> {
+    const everybody = Object.keys(this.#leaders) as Name[];
+    const present = names.length > 0 ? names : everybody;
+    const leaders = present.map((name) => this.#leaders[name]);
+    const ofAnn = present.filter((name) => name !== 'bob').map((name) => this.#leaders[name]);
     for (let round = 0; round < 3; round++) {
-      await converge(ann.store, bob.store);
-      for (const { context } of [ann, bob]) await tidyInvites(context);
+      await converge(...leaders.map(({ store }) => store));
+      await converge(...ofAnn.map(({ personal }) => personal));
+      for (const { context } of leaders) await tidyInvites(context);
     }
   }
 
-  async #decide(name: 'ann' | 'bob', what: string, role: GroupMemberRole): Promise<void> {
+  async #decide(name: Name, what: string, role: GroupMemberRole): Promise<void> {
     const { context, store } = this.#leaders[name];
     const members = this.#members(store);
     const invite = this.#invites.get(name);
@@ -122,9 +147,9 @@ class Leaders {
     });
   }
 
-  /** Whoever says yes comes, and brings their profile to whoever has invited them. */
-  async #answer(what: 'accepts' | 'declines', name: 'ann' | 'bob'): Promise<void> {
-    const { context, store } = this.#leaders[name];
+  /** Whoever says yes comes, and brings their profile to the device that gets the letter. */
+  async #answer(what: 'accepts' | 'declines', name: Name, at: Name): Promise<void> {
+    const { context, store } = this.#leaders[at];
     const by = senderOf(this.dan);
     const about = { inviteNonce: this.#invites.get(name)!.nonce!, by };
     const box = { contents: 'a', nonce: 'a', fromPublicKey: '' };
@@ -193,10 +218,24 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     // A removal ends both.
     ['ann invites 40, bob invites 20, meet, ann removes, dan declines bob', None],
     ['ann invites 40, meet, ann removes, bob invites 20, dan declines bob', None],
+    // Two devices of Ann have invited him, or only one has heard his answer.
+    ['ann invites 20, dan accepts ann, laptop invites 40, dan declines laptop', Reader],
+    ['ann invites 20, laptop invites 40, meet ann+laptop, dan accepts laptop, ann waits', Writer],
+    ['ann invites 20, meet ann+laptop, dan accepts ann laptop, ann waits', Reader],
+    // The one that knows of his removal has yet to be heard.
+    ['ann invites 20, dan accepts ann, ann removes, laptop invites 40, dan declines laptop', None],
+    [
+      'ann invites 20, dan accepts ann, meet ann+phone, ann removes, laptop invites 40, dan declines laptop, meet laptop+phone',
+      None,
+    ],
+    [
+      'ann invites 20, dan accepts ann, meet ann+bob, bob removes, laptop invites 40, dan declines laptop, meet laptop+ann',
+      None,
+    ],
   ] as const) {
     const leaders = new Leaders(setTime.bind(t.mock.timers));
     await leaders.found();
-    assert.deepEqual(await leaders.play(steps), [role, role], steps);
+    assert.deepEqual(await leaders.play(steps), [role, role, role, role], steps);
   }
 });
 

@@ -2,7 +2,7 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
-import { isOver } from '../../sdk/data/groups/membership';
+import { isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
 import { isTakenBack, type Word } from '../../sdk/data/groups/membership-history';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import { timeOfGivingBack, timeOfTakingBack } from '../../sdk/data/signing/signed-after';
@@ -10,12 +10,14 @@ import { keySucceeds } from '../../sdk/data/users/signing';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
+import { groupBy } from '../../sdk/util/group-by';
 import { trackedStoreOf } from '../store/past-versions';
 import type { TrackedStore } from '../store/tracked-store';
 import { MembershipVersions } from '../sync/apply/membership-versions';
 import { presentIdentityOf } from './contacts';
 import type { InviteContext } from './invite-context';
 import { type KnownMembership, readMembership } from './known-membership';
+import { isGrantOf, letInAgain, removeAgain } from './letting-in-again';
 import { findOwnGroup } from './membership';
 
 // An invite that comes to nothing leaves the membership as if it had never been made. So the user's word becomes what
@@ -36,7 +38,7 @@ export async function withdrawGrant(
   // Whoever has recovered may have been let in again, under a key that has nothing to do with this invite.
   const isCounted = authority.roles.get(counterpart.userId);
   if (isCounted && !(await goesWithKeyOf(userContext, authority, counterpart))) return;
-  if (await hasAcceptedAnother(context, invite, history.removedAt)) return;
+  if (await isLetInByAnother(context, invite, known)) return;
   // They may have accepted, though the word has not reached this device.
   if (reason === 'expired' && isHere && !history.givenBeside(userContext.userId)) return;
   // The user has decided on the role since.
@@ -55,10 +57,13 @@ async function takeBack(known: KnownMembership): Promise<void> {
   // Another Admin may have changed the role. Whoever has come may have asked them to be let in.
   const isOfInvite =
     standing?.meaning === 'change' && standing.grants.some(({ signer }) => signer === own.signer);
-  const { None } = GroupMemberRole;
+  const { None, Reader } = GroupMemberRole;
+  // See `isEndOfInvite`. Whoever has not heard of a removal before it must not take it for less than that.
+  const end = { deleted: true, role: history.removedAt > 0 ? None : Reader };
   const ownRole = authority.roles.get(own.signer) ?? None;
   if (isOfInvite && !isHere && ownRole >= member.role && !history.givenBeside(own.signer)) {
-    return members.delete(member, UNASKED);
+    await members.signAndSave({ ...member, ...end }, UNASKED);
+    return;
   }
   const before = givenBefore?.role ?? None;
   const role = mayGrant(ownRole, before) ? before : None;
@@ -72,7 +77,7 @@ async function takeBack(known: KnownMembership): Promise<void> {
   const isEnd = role === None || present === None;
   const writtenAt = (isEnd ? timeOfTakingBack : timeOfGivingBack)(own.version);
   if (standing !== own) await members.signBeneath(own.version, role, writtenAt);
-  else if (role === None) await members.delete(member, { writtenAt });
+  else if (role === None) await members.signAndSave({ ...member, ...end }, { writtenAt });
   else {
     const { deleted: _, ...grant } = member;
     await members.signAndSave({ ...grant, role }, { writtenAt });
@@ -80,24 +85,31 @@ async function takeBack(known: KnownMembership): Promise<void> {
 }
 
 /** Two devices of the user may have invited the person before they heard of each other. */
-async function hasAcceptedAnother(
+async function isLetInByAnother(
   { rows }: InviteContext,
-  { groupId, counterpart, createdAt }: Invite,
-  removedAt: number,
+  { inviteId, groupId, counterpart, createdAt }: Invite,
+  { history: { removedAt }, own }: KnownMembership,
 ): Promise<boolean> {
-  const accepted = await rows.table.list({ groupId, status: 'accepted' });
-  return accepted.some(({ counterpart: other, resolvedAt = 0 }) => {
+  const standing = await rows.table.list({ groupId, status: { $in: ['accepted', 'pending'] } });
+  const others = standing.filter(
+    (other) => other.inviteId !== inviteId && other.counterpart?.userId === counterpart?.userId,
+  );
+  return others.some((other) => {
+    if (other.status === 'pending') {
+      return other.direction === 'out' && own !== undefined && isGrantOf(other, own);
+    }
     // What was accepted under a lost key lets nobody in under the next one.
-    const since = other?.publicKey === counterpart?.publicKey ? removedAt : +createdAt;
-    return other?.userId === counterpart?.userId && +resolvedAt > since;
+    const isUnderSameKey = other.counterpart?.publicKey === counterpart?.publicKey;
+    return +(other.resolvedAt ?? 0) > (isUnderSameKey ? removedAt : +createdAt);
   });
 }
 
-/** Which memberships were right under these Admins. We look each minute. */
-const latestLooks = new WeakMap<TrackedStore, { adminKeys: string; settled: WeakSet<object> }>();
+/** Which memberships were right under these Admins, and by what people had answered. We look each minute. */
+const latestLooks = new WeakMap<TrackedStore, { known: string; settled: WeakSet<object> }>();
 
 /** Goes on taking back invites that have come to nothing, as this device hears what others had said of the same people. */
-export async function settleEndedInvites({ userContext }: InviteContext): Promise<void> {
+export async function settleEndedInvites(context: InviteContext): Promise<void> {
+  const { rows, userContext } = context;
   for (const groupId of userContext.groupIds()) {
     if (!(await findOwnGroup(userContext, groupId))) continue;
     const store = await trackedStoreOf(GroupMembers(userContext.getDataContext(groupId)));
@@ -106,22 +118,39 @@ export async function settleEndedInvites({ userContext }: InviteContext): Promis
     const admins = [...signersByKey].filter(
       ([, { signerRole }]) => signerRole >= GroupMemberRole.Admin,
     );
-    const adminKeys = admins.map(([key]) => key).join();
+    const made = await rows.table.list({ groupId, direction: 'out', mode: 'direct' });
+    const invitesByUserId = groupBy(made, ({ counterpart }) => counterpart?.userId);
+    const answers = made.map(({ inviteId, status }) => inviteId + status);
+    const known = [...admins.map(([key]) => key), ...answers].join();
     const before = latestLooks.get(store);
-    const settled = before?.adminKeys === adminKeys ? before.settled : new WeakSet();
-    latestLooks.set(store, { adminKeys, settled });
+    const settled = before?.known === known ? before.settled : new WeakSet();
+    latestLooks.set(store, { known, settled });
     const { byUserId } = await MembershipVersions.of(store);
     for (const [userId, versions] of [...byUserId]) {
-      if (versions.length < 2 || settled.has(versions)) continue;
-      const known = await readMembership(userContext, groupId, userId);
-      if (known?.own && isTakenBack(known.own)) {
-        await takeBack(known).catch((error) =>
+      const invites = invitesByUserId.get(userId) ?? [];
+      const isSettled =
+        versions.length < 2 && invites.length === 0 && !versions.some(isEndOfInvite);
+      if (isSettled || settled.has(versions)) continue;
+      const membership = await readMembership(userContext, groupId, userId);
+      if (membership) {
+        await settle(context, membership, invites).catch((error) =>
           console.error(`[invites] could not settle the invite of ${userId}`, error),
         );
       }
       settled.add(versions);
     }
   }
+}
+
+async function settle(
+  context: InviteContext,
+  known: KnownMembership,
+  invites: readonly Invite[],
+): Promise<void> {
+  const { own } = known;
+  if (!own) return;
+  if (!isTakenBack(own)) await removeAgain(known, invites);
+  else if (!(await letInAgain(context, known, invites))) await takeBack(known);
 }
 
 /**

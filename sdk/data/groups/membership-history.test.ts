@@ -45,6 +45,30 @@ test('what was said of a member tells what each Admin has given, whoever spoke f
       ],
       undefined,
     ],
+    // Ann has signed Ben's end of his invite again, once he had lost his key. She had let Dan in before.
+    [
+      [
+        [ann, Reader, 1],
+        [ben, Writer, end - 1],
+        [ben, Reader, end, { deleted: true }],
+        [ann, Reader, end + 1, { deleted: true }],
+      ],
+      Reader,
+    ],
+    [
+      [
+        [ann, Reader, 1],
+        [ann, Reader, end + 1, { deleted: true }],
+      ],
+      Reader,
+    ],
+    [
+      [
+        [ann, Reader, 1],
+        [ann, None, end + 1, { deleted: true }],
+      ],
+      undefined,
+    ],
     // Eve is no Admin any more. She has dated something just before the removal.
     [
       [
@@ -74,8 +98,8 @@ test('what was said of a member tells what each Admin has given, whoever spoke f
       undefined,
     ],
   ] as const) {
-    const versions = said.map(([signer, role, signedAt]) =>
-      signedMembership('team', signer, dan, role, { signedAt }),
+    const versions = said.map(([signer, role, signedAt, changes = {}]) =>
+      signedMembership('team', signer, dan, role, { signedAt, ...changes }),
     );
     const history = new MembershipHistory(versions, { authority: authority as GroupAuthority });
     assert.equal(

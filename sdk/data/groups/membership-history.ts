@@ -6,7 +6,7 @@ import { isGivenBackAfter, isSignedUnaskedAfter, isTimeOfChangeTo } from '../sig
 import { keySucceeds } from '../users/signing';
 import type { User } from '../users/users';
 import type { GroupMember } from './members';
-import { isOver } from './membership';
+import { isEndOfInvite, isOver } from './membership';
 
 /** What its signer has meant by a version of a membership. Its date tells: see `signed-after`. */
 type Meaning =
@@ -55,8 +55,7 @@ export class MembershipHistory {
       const word = this.#read(version);
       this.#words.push(word);
       if (word.meaning === 'removal') this.#endAll(timeOf(version));
-      if (!isTakenBack(word)) continue;
-      for (const own of this.#words) if (own.signer === word.signer) this.#ended.add(own);
+      if (isTakenBack(word)) for (const own of this.#takenBackBy(word)) this.#ended.add(own);
     }
   }
 
@@ -65,9 +64,14 @@ export class MembershipHistory {
     return this.#words;
   }
 
+  /** Whether no end and no removal has followed the grant, as far as this device has heard. */
+  isInForce(grant: Word): boolean {
+    return !this.#ended.has(grant);
+  }
+
   /** The latest role that anybody but `besides` has given the member with the right to it, while a grant is in force. */
   givenBeside(besides?: string): GroupMember | undefined {
-    const isInForce = (grant: Word) => grant.signer !== besides && !this.#ended.has(grant);
+    const isInForce = (grant: Word) => grant.signer !== besides && this.isInForce(grant);
     return this.#words.findLast(
       ({ grants, signer, version }) =>
         signer !== besides && grants.some(isInForce) && this.#counts(version),
@@ -89,6 +93,7 @@ export class MembershipHistory {
   #meaningOf(version: GroupMember, signer: string): Meaning {
     const own = this.#words.filter((earlier) => earlier.signer === signer);
     const renewed = own.find((earlier) => isSignedUnaskedAfter(earlier.version, version));
+    if (isEndOfInvite(version)) return 'end';
     if (isOver(version)) {
       if (renewed) return isEnding(renewed) ? renewed.meaning : 'end';
       // Anybody who was an Admin can date a version of theirs just before a removal.
@@ -120,6 +125,25 @@ export class MembershipHistory {
     return isChange && this.#words.length > 0 ? 'change' : 'grant';
   }
 
+  /**
+   * The grant that the word follows, and what its signer has said since. What they had given before it, as on another
+   * device, has nothing to do with that invite.
+   */
+  #takenBackBy({ signer, version }: Word): readonly Word[] {
+    const isFollowed = (earlier: Word) =>
+      isSignedUnaskedAfter(earlier.version, version) || isGivenBackAfter(earlier.version, version);
+    const isOfInvite = this.#words.some(
+      (earlier) =>
+        isFollowed(earlier) && (earlier.signer === signer || earlier.meaning === 'change'),
+    );
+    if (!isOfInvite) return [];
+    const own = this.#words.filter((earlier) => earlier.signer === signer);
+    // What is only signed again is dated at once after it.
+    const isInvite = ({ meaning, version }: Word, at: number) =>
+      meaning === 'grant' && timeOf(version) - timeOf(own[at - 1]?.version) > 1;
+    return own.slice(Math.max(0, own.findLastIndex(isInvite)));
+  }
+
   #signerOf(version: GroupMember): string {
     const { authority, me } = this.#reader;
     const key = signedByKey(version) ?? '';
@@ -149,6 +173,6 @@ function isEnding({ version }: Word): boolean {
   return isOver(version);
 }
 
-function timeOf({ signedAt = 0 }: GroupMember): number {
+function timeOf({ signedAt = 0 }: Partial<GroupMember> = {}): number {
   return signedAt;
 }

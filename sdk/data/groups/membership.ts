@@ -21,6 +21,14 @@ export function isOver({ deleted, role }: Pick<Grant, 'deleted' | 'role'>): bool
   return deleted === true || role <= GroupMemberRole.None;
 }
 
+/**
+ * Whether it ends only what one invite had given. Such an end keeps the lowest role, as a removal does not: the version
+ * that it ends is soon gone, and whoever signs the end again may never have seen that.
+ */
+export function isEndOfInvite({ deleted, role }: Pick<Grant, 'deleted' | 'role'>): boolean {
+  return deleted === true && role > GroupMemberRole.None;
+}
+
 /** By their own word, which no other Admin has followed with one of theirs. */
 export function hasLeft(member: GroupMember): boolean {
   return isOver(member) && !!member.publicKey && signedByKey(member) === member.publicKey;

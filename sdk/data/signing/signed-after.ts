@@ -14,6 +14,8 @@ const SIGNED_AFTER_MS = {
   removal: 2,
   /** For what others had given beside an invite that has come to nothing. */
   givenBack: 50,
+  /** For what the user had given by another invite than that. It is a grant like the one that it repeats. */
+  letInAgain: 400,
   /** For a removal that the program signs again. It comes before any change of what it ends. */
   renewedRemoval: 500,
   /**
@@ -50,6 +52,10 @@ export function timeOfTakingBack({ signedAt = 0 }: Signed): number {
 
 export function timeOfGivingBack({ signedAt = 0 }: Signed): number {
   return signedAt + SIGNED_AFTER_MS.givenBack;
+}
+
+export function timeOfLettingInAgain({ signedAt = 0 }: Signed): number {
+  return signedAt + SIGNED_AFTER_MS.letInAgain;
 }
 
 /** Now, or at once after what others have signed whose clocks are ahead. */

@@ -1,0 +1,83 @@
+import { addSignatureToObject } from '../../sdk/crypto/signatures';
+import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
+import { isOver } from '../../sdk/data/groups/membership';
+import type { Word } from '../../sdk/data/groups/membership-history';
+import type { Invite } from '../../sdk/data/invites';
+import { timeOfLettingInAgain } from '../../sdk/data/signing/signed-after';
+import { stampSignAndSave } from '../../sdk/data/signing/signed-save';
+import type { InviteContext } from './invite-context';
+import type { KnownMembership } from './known-membership';
+
+// All devices of a user speak with one voice, so the end of an invite also covers what another of them had said before
+// of the same person. Whichever device knows that says it again. A removal is dated after a grant, and so it stands.
+
+/** At most, between the signature of a grant and the row of its invite. */
+const SIGNED_BEFORE_MS = 350;
+/** What is signed again comes at once after it. */
+const SIGNED_AGAIN_MS = 20;
+
+/**
+ * Lets somebody in again who has accepted an invite of the user, though another device that had yet to hear of that has
+ * ended it, or has invited them too, in vain.
+ */
+export async function letInAgain(
+  { localDevice }: InviteContext,
+  { givenBefore, group, history, isHere, member, own }: KnownMembership,
+  invites: readonly Invite[],
+): Promise<boolean> {
+  const isStanding = own?.version.signature === member.signature;
+  if (!own || !isStanding || !isOver(member) || givenBefore) return false;
+  const isAccepted = (grant: Word) =>
+    (isHere && history.isInForce(grant)) ||
+    invites.some((invite) => invite.status === 'accepted' && isGrantOf(invite, grant));
+  const given = history.words.findLast(
+    ({ grants, signer, version: { signedAt = 0 } }) =>
+      signer === own.signer && signedAt > history.removedAt && grants.some(isAccepted),
+  );
+  if (!given) return false;
+  // With what its signer knew then: see `markedAsReturn`.
+  const { deleted, publicKey, role } = given.version;
+  const { deleted: _, ...ended } = member;
+  const grant: GroupMember = { ...ended, publicKey, role, ...(deleted === false && { deleted }) };
+  const sign = (row: GroupMember) => addSignatureToObject(row, localDevice.keys.secretKey);
+  const writtenAt = timeOfLettingInAgain(member);
+  await stampSignAndSave(GroupMembers(group), sign, grant, { writtenAt }, member);
+  return true;
+}
+
+/** Removes somebody again whom another device has let in again without having heard of their removal. */
+export async function removeAgain(
+  { group, history, member, own }: KnownMembership,
+  invites: readonly Invite[],
+): Promise<void> {
+  const { removedAt, words } = history;
+  const isStanding = own?.version.signature === member.signature;
+  if (!own || !isStanding || isOver(member) || member.deleted === false || !removedAt) return;
+  const inVain = invites.filter((invite) => invite.status !== 'accepted');
+  if (!inVain.some((invite) => isInPlaceOf(invite, own))) return;
+  const isLetInSince = words.some(
+    (word) =>
+      word !== own &&
+      word.signer === own.signer &&
+      word.meaning === 'grant' &&
+      timeOf(word) > removedAt &&
+      !inVain.some((invite) => isGrantOf(invite, word) || isInPlaceOf(invite, word)),
+  );
+  if (!isLetInSince) await GroupMembers(group).renewRemoval(member);
+}
+
+/** Whether it is what that invite has given. Where a clock was wrong, nothing shows it. */
+export function isGrantOf({ createdAt }: Invite, grant: Word): boolean {
+  const signedAfterMs = timeOf(grant) - createdAt.getTime();
+  return signedAfterMs > -SIGNED_BEFORE_MS && signedAfterMs < SIGNED_AGAIN_MS;
+}
+
+/** Whether the grant was signed by `letInAgain` after the end of that invite. */
+function isInPlaceOf({ createdAt }: Invite, grant: Word): boolean {
+  const latest = timeOfLettingInAgain({ signedAt: createdAt.getTime() }) + SIGNED_AGAIN_MS;
+  return timeOf(grant) >= createdAt.getTime() + SIGNED_AGAIN_MS && timeOf(grant) < latest;
+}
+
+function timeOf({ version: { signedAt = 0 } }: Word): number {
+  return signedAt;
+}
