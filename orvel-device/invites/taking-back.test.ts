@@ -39,14 +39,15 @@ class Leaders {
   readonly dan = newIdentity('Dan');
   readonly #setTime: (time: number) => void;
   #time = Date.now();
-  #leaders!: Record<Name, Leader>;
+  #leaders!: Record<'ann' | 'bob', Leader> & Partial<Record<Name, Leader>>;
   readonly #invites = new Map<string, Invite>();
 
   constructor(setTime: (time: number) => void) {
     this.#setTime = setTime;
   }
 
-  async found(): Promise<void> {
+  /** Ann's other devices are there if the steps name them. */
+  async found(steps: string): Promise<void> {
     const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
     const group = await foundGroup(ann);
     const a = await openGroupStore(ann, group.dataContextId);
@@ -56,15 +57,18 @@ class Leaders {
       const personal = await SyncedStore.open({ user: person, groupId: null });
       return { context: contextOf(person), store, personal };
     };
-    const first = await leads(ann, a);
-    const another = async () => {
+    this.#leaders = { ann: await leads(ann, a), bob: await leads(bob, b) };
+    const another = async (): Promise<Leader> => {
       const device = await openPerson(ann, { storeId: newid() });
       const personal = await SyncedStore.open({ user: device, groupId: null });
-      await converge(first.personal, personal);
-      return leads(device, await openGroupStore(device, group.dataContextId));
+      await converge(this.#leaders.ann.personal, personal);
+      const store = await openGroupStore(device, group.dataContextId);
+      await store.pullFrom(a);
+      return { context: contextOf(device), store, personal };
     };
-    const [laptop, phone] = [await another(), await another()];
-    this.#leaders = { ann: first, laptop, phone, bob: await leads(bob, b) };
+    for (const name of ['laptop', 'phone'] as const) {
+      if (steps.includes(name)) this.#leaders[name] = await another();
+    }
     await this.meet();
   }
 
@@ -84,7 +88,7 @@ class Leaders {
   }
 
   async unheardAt(name: Name) {
-    const { store } = this.#leaders[name];
+    const { store } = this.#leaders[name]!;
     const { groupMemberId } = this.#grant(store, None);
     return (await findUnheardDecision(store.dataContext, groupMemberId))?.outcome;
   }
@@ -105,8 +109,8 @@ class Leaders {
   async meet(names: readonly Name[] = []): Promise<void> {
     const everybody = Object.keys(this.#leaders) as Name[];
     const present = names.length > 0 ? names : everybody;
-    const leaders = present.map((name) => this.#leaders[name]);
-    const ofAnn = present.filter((name) => name !== 'bob').map((name) => this.#leaders[name]);
+    const leaders = present.map((name) => this.#leaders[name]!);
+    const ofAnn = present.filter((name) => name !== 'bob').map((name) => this.#leaders[name]!);
     for (let round = 0; round < 3; round++) {
       await converge(...leaders.map(({ store }) => store));
       await converge(...ofAnn.map(({ personal }) => personal));
@@ -115,7 +119,7 @@ class Leaders {
   }
 
   async #decide(name: Name, what: string, role: GroupMemberRole): Promise<void> {
-    const { context, store } = this.#leaders[name];
+    const { context, store } = this.#leaders[name]!;
     const members = this.#members(store);
     const invite = this.#invites.get(name);
     if (what === 'invites') this.#invites.set(name, await this.#invite(context, members, role));
@@ -149,7 +153,7 @@ class Leaders {
 
   /** Whoever says yes comes, and brings their profile to the device that gets the letter. */
   async #answer(what: 'accepts' | 'declines', name: Name, at: Name): Promise<void> {
-    const { context, store } = this.#leaders[at];
+    const { context, store } = this.#leaders[at]!;
     const by = senderOf(this.dan);
     const about = { inviteNonce: this.#invites.get(name)!.nonce!, by };
     const box = { contents: 'a', nonce: 'a', fromPublicKey: '' };
@@ -234,8 +238,8 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     ],
   ] as const) {
     const leaders = new Leaders(setTime.bind(t.mock.timers));
-    await leaders.found();
-    assert.deepEqual(await leaders.play(steps), [role, role, role, role], steps);
+    await leaders.found(steps);
+    assert.deepEqual(new Set(await leaders.play(steps)), new Set([role]), steps);
   }
 });
 
@@ -246,7 +250,7 @@ test('whoever has declined one of two invites is not told of as back after a rem
     ['bob invites 20, dan accepts bob, meet, ann removes, bob invites 20', 'back'],
   ] as const) {
     const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
-    await leaders.found();
+    await leaders.found(steps);
     await leaders.play(steps);
     assert.equal(await leaders.unheardAt('ann'), outcome, steps);
   }

@@ -57,7 +57,9 @@ export function isBackUnheard(
   const isPlacedAfterAdmins = ({ signedAt = 0 }: Pick<Grant, 'signedAt'>) =>
     adminsSince.some((since) => isTimeOfChangeTo(since, signedAt));
   const decision = counted.findLast(
-    (version) => isOver(version) || version.deleted === false || !isPlacedAfterAdmins(version),
+    (version) =>
+      !isEndOfInvite(version) &&
+      (isOver(version) || version.deleted === false || !isPlacedAfterAdmins(version)),
   );
   return decision !== undefined && isOver(decision) && decision !== counted.at(-1);
 }
