@@ -47,7 +47,7 @@ class Leaders {
   }
 
   /** Ann's other devices are there if the steps name them. */
-  async found(steps: string): Promise<void> {
+  async found(steps = ''): Promise<void> {
     const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
     const group = await foundGroup(ann);
     const a = await openGroupStore(ann, group.dataContextId);
