@@ -138,9 +138,9 @@ export class MembershipHistory {
     );
     if (!isOfInvite) return [];
     const own = this.#words.filter((earlier) => earlier.signer === signer);
-    // What is only signed again is dated at once after it.
+    // Whatever the program signs by itself is dated within half a second of what it follows, which may not be here.
     const isInvite = ({ meaning, version }: Word, at: number) =>
-      meaning === 'grant' && timeOf(version) - timeOf(own[at - 1]?.version) > 1;
+      meaning === 'grant' && timeOf(version) - timeOf(own[at - 1]?.version) > 500;
     return own.slice(Math.max(0, own.findLastIndex(isInvite)));
   }
 
