@@ -12,8 +12,10 @@ import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import {
   addMember,
   foundGroup,
+  type Identity,
   newIdentity,
   openPerson,
+  signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
 import { assertKeyOnRecord } from './contacts';
@@ -64,4 +66,33 @@ test('who greeted first under the id of a member neither passes for them nor bar
   await assert.rejects(approve(), /Identity → Account/);
   await acceptRecovery(ann.personal, userId, publicKey);
   assert.equal((await approve()).membership.publicKey, publicKey);
+});
+
+test('a group that has a grant without its profile vouches for a later key by the anchors that the granted key has signed', async (t) => {
+  t.after(() => setAnchorFetcher(undefined));
+  process.env.ORVEL_RECOVERY_DELAY_MS = '0';
+  t.after(() => delete process.env.ORVEL_RECOVERY_DELAY_MS);
+  const first = newIdentity('Bob');
+  const [second, third, thief] = ['bob', 'bob', 'thief'].map((place) =>
+    anchored(newIdentity('Bob', first.userId), anchorAt(place)),
+  ) as [Identity, Identity, Identity];
+  const thiefsAnchor = JSON.stringify(anchorAt('thief'));
+  setAnchorFetcher(async (anchor) =>
+    listing(JSON.stringify(anchor) === thiefsAnchor ? thief : third, 0),
+  );
+
+  async function isTaken(presented: Identity, { user: own }: Identity): Promise<boolean> {
+    const ann = await openPerson('Ann');
+    const group = await foundGroup(ann);
+    await Users(group).save({ ...first.user });
+    const grant = signedMembership(group.dataContextId, ann, second, GroupMemberRole.Admin);
+    await GroupMembers(group).save(grant);
+    await Users(ann.personal).save({ ...own });
+    const { userId, keys } = presented;
+    // When the invite comes, and when it is accepted.
+    for (const _moment of [1, 2]) await assertKeyOnRecord(ann.personal, { userId, ...keys });
+    return true;
+  }
+  assert.ok(await isTaken(third, second));
+  await assert.rejects(isTaken(thief, thief), /another key than the one on record/);
 });

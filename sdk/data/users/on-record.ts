@@ -6,7 +6,13 @@ import { GroupMemberRole } from '../../system/levels';
 import { authorityOf, isGroupMember } from '../authority/authority';
 import type { DeviceRow } from '../devices/devices';
 import { isContact } from './contacts';
-import { keySucceeds, replacesKeyOf, sameUserIdentity } from './signing';
+import {
+  anchorFields,
+  hasSignedUserAnchors,
+  keySucceeds,
+  replacesKeyOf,
+  sameUserIdentity,
+} from './signing';
 import { type User, Users } from './users';
 
 /** The profile of a user in the store of one group. */
@@ -87,7 +93,17 @@ export async function findUserOnRecord(
   const members = profiles.filter(({ isMember }) => isMember);
   if (own && members.some(({ user }) => keySucceeds(own, user.publicKey))) return own;
   const found = members.find(({ user }) => user.publicKey !== presentedKey) ?? members[0];
-  return found && { ...found.user, groupName: found.groupName };
+  return found && { ...withOwnAnchors(found.user, own), groupName: found.groupName };
+}
+
+/**
+ * A group may have the grant before the profile, and so no anchors to ask about a later key. Those that the granted
+ * key has signed are still on the user's own record, also once that has the later key.
+ */
+function withOwnAnchors(user: User, own: User | undefined): User {
+  if (!own || user.signature || user.anchors) return user;
+  const anchored = { ...user, ...anchorFields(own) };
+  return hasSignedUserAnchors(anchored) ? anchored : user;
 }
 
 /**
