@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
 import type { Invite } from '../../sdk/data/invites';
-import { Users } from '../../sdk/data/users/users';
+import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
@@ -103,6 +103,27 @@ class Leaders {
     await ann.store.pullFrom(bob.store);
     await tidyInvites(ann.context);
     return this.#members(ann.store).roleOf(this.dan.userId);
+  }
+
+  /** Only Ann's laptop hears in time that Bob has let Dan in. Bob may be back under a new key before she does. */
+  async removeBobUnheard({ isBack }: { isBack: boolean }): Promise<void> {
+    const { ann, bob, laptop } = this.#leaders;
+    await this.#decide('bob', 'invites', Reader);
+    await this.#answer('accepts', 'bob', 'bob');
+    await laptop!.store.pullFrom(bob.store);
+    this.#pass(HOUR_MS);
+    const members = this.#members(ann.store);
+    const { userId } = bob.context.userContext;
+    const { signature: _, ...grant } = (await members.findOne({ userId }))!;
+    await members.delete(grant.groupMemberId);
+    this.#pass(HOUR_MS);
+    if (isBack) {
+      // He has yet to bring the profile that he signs himself.
+      const { signature: _byBob, ...user } = newIdentity('Bob', userId).user;
+      await members.signAndSave({ ...grant, publicKey: user.publicKey });
+      await writeResolvedUserKey(ann.store.dataContext, user);
+    }
+    await ann.store.pullFrom(laptop!.store);
   }
 
   /** All of them, or those who are named. */
@@ -253,6 +274,16 @@ test('whoever has declined one of two invites is not told of as back after a rem
     await leaders.found(steps);
     await leaders.play(steps);
     assert.equal(await leaders.unheardAt('ann'), outcome, steps);
+  }
+});
+
+test('whoever removes an Admin is told who is out with them, also once that Admin is back under another key', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  for (const isBack of [false, true]) {
+    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
+    await leaders.found('laptop');
+    await leaders.removeBobUnheard({ isBack });
+    assert.equal(await leaders.unheardAt('ann'), 'out', `is back: ${isBack}`);
   }
 });
 

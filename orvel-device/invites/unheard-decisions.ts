@@ -3,6 +3,7 @@ import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
 import { GroupMembers } from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
 import { isTakenBack } from '../../sdk/data/groups/membership-history';
+import { keySucceeds } from '../../sdk/data/users/signing';
 import { mayGrant } from '../../sdk/system/levels';
 import { trackedStoreOf } from '../store/past-versions';
 import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
@@ -62,7 +63,10 @@ export async function findUnheardDecision(
   if (isInForce) return undefined;
   for (const adminId of known.userIdsByKey.get(latest.signingKey) ?? []) {
     const admin = adminId !== ownUserId && (await membershipOf(group, adminId));
-    if (!admin || mayGrant(admin.role, latest.role)) continue;
+    // Whoever has lost their key and was let in again has the role, but not for what the lost key had signed.
+    const profile = authority.userRows.get(adminId)?.inGroup;
+    const isTheirKey = !profile || keySucceeds(profile, latest.signingKey);
+    if (!admin || (isTheirKey && mayGrant(admin.role, latest.role))) continue;
     const isEndedByUser = groupSigner(authority, admin)?.signer === ownUserId;
     if (isEndedByUser) return { outcome: isIn ? 'in' : 'out', userId, adminId, signedAt };
   }
