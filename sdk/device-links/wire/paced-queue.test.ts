@@ -92,6 +92,21 @@ test('work that others wait for goes on at once, and its sender pays for it afte
   await world.until(() => steps.length === 3);
 });
 
+test('whoever has proved who they are waits no longer for what strangers owe', async (t) => {
+  const world = new World(t);
+  const strangers: Payer = { account: 'strangers' };
+  world.queueOf(strangers).push(SHORT, () => world.take(60_000));
+  await world.settle();
+  const queue = world.queueOf(strangers);
+  queue.push(SHORT, () => {});
+  await world.settle();
+  assert.equal(queue.isEmpty, false);
+  queue.getPayer = () => ({ account: 'a member' });
+  const cameInAt = Date.now();
+  await world.until(() => queue.isEmpty || Date.now() > cameInAt + 1000);
+  assert.ok(queue.isEmpty);
+});
+
 test('whoever waits for a turn of a link that ends goes on', async () => {
   const queue = new PacedQueue(new TimeForOthers());
   const turns = [queue.turn(), queue.pause()];

@@ -7,6 +7,8 @@ const SHARE = 1 / 4;
 const MAX_AHEAD_MS = 10_000;
 /** Some longer ones in a row, and the user's own calls would wait. */
 const LONGEST_SHORT_STEP_MS = 100;
+/** Meanwhile a stranger may have become a member, who pays for themselves. */
+const LONGEST_PAUSE_MS = 100;
 /** Whoever owes less has taken short steps only, and need not rest after somebody's long one. */
 const LITTLE_AHEAD_MS = 1000;
 /** About as many as ever take turns at once, by their weight. */
@@ -152,7 +154,8 @@ export class TimeForOthers {
     }
     const soonest = leastOf(turns, ({ mayBeginAt }) => mayBeginAt);
     if (soonest) {
-      this.#pause = unrefTimer(setTimeout(() => this.#giveTurn(), soonest.mayBeginAt - now));
+      const waitMs = Math.min(soonest.mayBeginAt - now, LONGEST_PAUSE_MS);
+      this.#pause = unrefTimer(setTimeout(() => this.#giveTurn(), waitMs));
     }
     return undefined;
   }
