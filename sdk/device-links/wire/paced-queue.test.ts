@@ -107,6 +107,18 @@ test('whoever has proved who they are waits no longer for what strangers owe', a
   assert.ok(queue.isEmpty);
 });
 
+test('whoever took a long step pays for longer only while others do', async (t) => {
+  const world = new World(t);
+  for (let other = 0; other < 30; other++) world.queueOf().push(SHORT, () => world.take(1));
+  await world.settle();
+  const queue = world.queueOf();
+  queue.push(SHORT, () => world.take(2000));
+  queue.push(SHORT, () => {});
+  const startedAt = Date.now();
+  await world.until(() => queue.isEmpty || Date.now() > startedAt + 10_000);
+  assert.ok(queue.isEmpty);
+});
+
 test('whoever waits for a turn of a link that ends goes on', async () => {
   const queue = new PacedQueue(new TimeForOthers());
   const turns = [queue.turn(), queue.pause()];

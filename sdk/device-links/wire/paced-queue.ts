@@ -7,7 +7,7 @@ const SHARE = 1 / 4;
 const MAX_AHEAD_MS = 10_000;
 /** Some longer ones in a row, and the user's own calls would wait. */
 const LONGEST_SHORT_STEP_MS = 100;
-/** Meanwhile a stranger may have become a member, who pays for themselves. */
+/** Meanwhile others may have paid, or a stranger become a member, who pays for themselves. */
 const LONGEST_PAUSE_MS = 100;
 /** Whoever owes less has taken short steps only, and need not rest after somebody's long one. */
 const LITTLE_AHEAD_MS = 1000;
@@ -43,8 +43,10 @@ interface Step {
 }
 
 interface Debt {
+  readonly account: unknown;
   readonly weight: number;
-  paidUntil: number;
+  /** What `#paid` comes to by then. */
+  readonly paidBy: number;
 }
 
 interface Turn extends Payer {
@@ -76,6 +78,57 @@ class FairOrder {
 }
 
 /**
+ * Who owes time, since they took it in advance. All pay at once, each by their weight, out of the share for others. So
+ * whoever is alone again pays faster.
+ */
+class Debts {
+  readonly #debtsByAccount = new BoundedMap<unknown, Debt>(MAX_ACCOUNTS);
+  /** By each account, for each unit of its weight. */
+  #paid = 0;
+  /** How much of that comes with each millisecond. */
+  #pace = SHARE;
+  #paidUntil = 0;
+
+  /** How long the account will go on paying, if nothing changes. */
+  lengthOf(account: unknown, now: number): number {
+    this.#payUntil(now);
+    const debt = this.#debtsByAccount.get(account);
+    return debt ? (debt.paidBy - this.#paid) / this.#pace : 0;
+  }
+
+  add({ account, weight = 1 }: Payer, startedAt: number, tookMs: number): void {
+    this.#payUntil(startedAt);
+    const owedFrom = this.#debtsByAccount.get(account)?.paidBy ?? this.#paid;
+    this.#debtsByAccount.set(account, { account, weight, paidBy: owedFrom + tookMs / weight });
+    this.#setPace();
+  }
+
+  #payUntil(now: number): void {
+    let leftMs = now - this.#paidUntil;
+    this.#paidUntil = now;
+    while (leftMs > 0) {
+      const first = leastOf(this.#debtsByAccount.values(), ({ paidBy }) => paidBy);
+      if (!first) return;
+      const neededMs = (first.paidBy - this.#paid) / this.#pace;
+      if (neededMs > leftMs) {
+        this.#paid += leftMs * this.#pace;
+        return;
+      }
+      this.#paid = first.paidBy;
+      this.#debtsByAccount.delete(first.account);
+      this.#setPace();
+      leftMs -= neededMs;
+    }
+  }
+
+  #setPace(): void {
+    let allWeights = 0;
+    for (const { weight } of this.#debtsByAccount.values()) allWeights += weight;
+    this.#pace = SHARE / Math.min(allWeights, CROWD);
+  }
+}
+
+/**
  * The time for reading and answering, of which all peers together have one share: anybody can open
  * many links. Each account pays for its own steps with an equal part of that share, and waits for nobody
  * else's debts. So a flood holds up only its senders, and what we hold for them until then has a bound, too.
@@ -86,7 +139,7 @@ export class TimeForOthers {
   readonly #queues = new Set<PacedQueue>();
   readonly #accounts = new FairOrder();
   readonly #personsByAccount = new BoundedMap<unknown, FairOrder>(MAX_ACCOUNTS);
-  readonly #debtsByAccount = new BoundedMap<unknown, Debt>(MAX_ACCOUNTS);
+  readonly #debts = new Debts();
   /** After a long step, the user's own calls come first. */
   #restsUntil = 0;
   #pause: ReturnType<typeof setTimeout> | undefined;
@@ -174,27 +227,18 @@ export class TimeForOthers {
   }
 
   #mayBeginAt({ account }: Payer, now: number): number {
-    const paidUntil = this.#debtsByAccount.get(account)?.paidUntil ?? 0;
-    const owesLittle = paidUntil - now < LITTLE_AHEAD_MS;
-    return Math.max(paidUntil - MAX_AHEAD_MS, owesLittle ? 0 : this.#restsUntil);
+    const owedMs = this.#debts.lengthOf(account, now);
+    return Math.max(now + owedMs - MAX_AHEAD_MS, owedMs < LITTLE_AHEAD_MS ? 0 : this.#restsUntil);
   }
 
-  #charge({ account, person, weight = 1 }: Payer, startedAt: number): void {
+  #charge(payer: Turn, startedAt: number): void {
+    const { account, person, weight = 1 } = payer;
     const now = this.#now();
     const tookMs = now - startedAt;
     this.#accounts.charge(account, tookMs / weight);
     this.#personsOf(account).charge(person, tookMs);
+    this.#debts.add(payer, startedAt, tookMs);
     if (tookMs > LONGEST_SHORT_STEP_MS) this.#restsUntil = now + tookMs;
-
-    const owesFrom = Math.max(startedAt, this.#debtsByAccount.get(account)?.paidUntil ?? 0);
-    const debt = { weight, paidUntil: owesFrom };
-    this.#debtsByAccount.set(account, debt);
-    let debtorsWeight = 0;
-    for (const { weight, paidUntil } of this.#debtsByAccount.values()) {
-      if (paidUntil >= startedAt) debtorsWeight += weight;
-    }
-    const part = weight / Math.min(debtorsWeight, CROWD);
-    debt.paidUntil += tookMs / (SHARE * part);
   }
 
   #personsOf(account: unknown): FairOrder {
@@ -203,7 +247,7 @@ export class TimeForOthers {
 }
 
 /** Of equals, the first. */
-function leastOf<Item>(items: readonly Item[], measure: (item: Item) => number): Item | undefined {
+function leastOf<Item>(items: Iterable<Item>, measure: (item: Item) => number): Item | undefined {
   let least: Item | undefined;
   let leastValue = Number.POSITIVE_INFINITY;
   for (const item of items) {
