@@ -110,7 +110,8 @@ export class Device {
     const { userId, keys, user } = this.identity;
     const localDevice = new LocalDevice(userId, this.deviceId, keys, { userName: user.name });
     const rows = new InviteRows(userContext);
-    const heard = {
+    const heard: InviteContext['heard'] = {
+      awakeMs: Number.POSITIVE_INFINITY, // so that only the trial's clock counts
       has: async (storeIds: readonly string[], withinMs = Number.POSITIVE_INFINITY) =>
         storeIds.every((id) => {
           const [trueTime, time] = this.#readAt.get(id) ?? [];
