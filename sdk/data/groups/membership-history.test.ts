@@ -69,6 +69,18 @@ test('what was said of a member tells what each Admin has given, whoever spoke f
       ],
       undefined,
     ],
+    // Ann has let Dan in again at once after she had removed him, and has replaced her key twice since.
+    [
+      [
+        [ann, None, end, { deleted: true }],
+        [ann, Writer, end + 1],
+        [ann, None, end + 1, { deleted: true }],
+        [ann, None, end + 2, { deleted: true }],
+        [ann, Writer, end + 2],
+        [ann, Writer, end + 3],
+      ],
+      Writer,
+    ],
     // Eve is no Admin any more. She has dated something just before the removal.
     [
       [

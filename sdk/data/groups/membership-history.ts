@@ -92,7 +92,11 @@ export class MembershipHistory {
 
   #meaningOf(version: GroupMember, signer: string): Meaning {
     const own = this.#words.filter((earlier) => earlier.signer === signer);
-    const renewed = own.find((earlier) => isSignedUnaskedAfter(earlier.version, version));
+    const followed = own.filter((earlier) => isSignedUnaskedAfter(earlier.version, version));
+    // Somebody removed and let in again at once has a grant dated just after the removal. What is signed again for a
+    // new key says the same as before.
+    const renewed =
+      followed.find((earlier) => saysTheSame(earlier.version, version)) ?? followed[0];
     if (isEndOfInvite(version)) return 'end';
     if (isOver(version)) {
       if (renewed) return isEnding(renewed) ? renewed.meaning : 'end';
@@ -167,6 +171,10 @@ export class MembershipHistory {
 /** Whether it says that an invite of its signer has come to nothing. */
 export function isTakenBack({ meaning }: Word): boolean {
   return meaning === 'end' || meaning === 'stand-in';
+}
+
+function saysTheSame(one: GroupMember, other: GroupMember): boolean {
+  return one.role === other.role && isOver(one) === isOver(other);
 }
 
 function isEnding({ version }: Word): boolean {
