@@ -27,9 +27,13 @@ export async function letInAgain(
 ): Promise<boolean> {
   const isStanding = own?.version.signature === member.signature;
   if (!own || !isStanding || !isOver(member) || givenBefore) return false;
-  const isAccepted = (grant: Word) =>
-    (isHere && history.isInForce(grant)) ||
-    invites.some((invite) => invite.status === 'accepted' && isGrantOf(invite, grant));
+  const isAccepted = (grant: Word) => {
+    const answers = invites.filter((invite) => isGrantOf(invite, grant)).map((it) => it.status);
+    if (answers.includes('accepted')) return true;
+    // What another device has said at its end may never come here, so the grant would seem to be in force.
+    const isRefused = answers.includes('revoked') || answers.includes('declined');
+    return isHere && history.isInForce(grant) && !isRefused;
+  };
   const given = history.words.findLast(
     ({ grants, signer, version: { signedAt = 0 } }) =>
       signer === own.signer && signedAt > history.removedAt && grants.some(isAccepted),

@@ -145,6 +145,8 @@ class Leaders {
     const invite = this.#invites.get(name);
     if (what === 'invites') this.#invites.set(name, await this.#invite(context, members, role));
     else if (what === 'gives') await members.signAndSave(this.#grant(store, role));
+    else if (what === 'appoints')
+      await members.signAndSave(this.#grant(store, role, newIdentity('Eve')));
     else if (what === 'removes') await members.delete(this.#grant(store, None).groupMemberId);
     else if (what === 'revokes') await revoke(context, invite!);
     else if (what === 'waits') {
@@ -186,9 +188,12 @@ class Leaders {
     if (what === 'accepts') await Users(store.dataContext).save({ ...this.dan.user });
   }
 
-  #grant({ dataContext }: SyncedStore, role: GroupMemberRole): Omit<GroupMember, 'signature'> {
+  #grant(
+    { dataContext }: SyncedStore,
+    role: GroupMemberRole,
+    { userId, keys } = this.dan,
+  ): Omit<GroupMember, 'signature'> {
     const groupId = dataContext.dataContextId;
-    const { userId, keys } = this.dan;
     const groupMemberId = deterministicGroupMemberId(groupId, userId);
     return { groupMemberId, groupId, userId, publicKey: keys.publicKey, role };
   }
@@ -247,6 +252,15 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     ['ann invites 20, dan accepts ann, laptop invites 40, dan declines laptop', Reader],
     ['ann invites 20, laptop invites 40, meet ann+laptop, dan accepts laptop, ann waits', Writer],
     ['ann invites 20, meet ann+laptop, dan accepts ann laptop, ann waits', Reader],
+    [
+      'bob invites 20, ann invites 60, meet ann+laptop, meet ann+bob, dan accepts ann laptop, ann revokes, dan declines bob, meet ann+bob',
+      None,
+    ],
+    // His new role is dated after that of another Admin, and so after the end of an invite.
+    [
+      'bob invites 40, ann invites 20, dan accepts ann, meet, ann appoints 60, ann gives 60, dan declines bob',
+      Admin,
+    ],
     // The one that knows of his removal has yet to be heard.
     ['ann invites 20, dan accepts ann, ann removes, laptop invites 40, dan declines laptop', None],
     [

@@ -76,11 +76,11 @@ async function takeBack(known: KnownMembership): Promise<void> {
   if (isTakenBack(own) && role === None && hasEndedAgain) return;
   const isEnd = role === None || present === None;
   const writtenAt = (isEnd ? timeOfTakingBack : timeOfGivingBack)(own.version);
-  if (standing !== own) await members.signBeneath(own.version, role, writtenAt);
-  else if (role === None) await members.signAndSave({ ...member, ...end }, { writtenAt });
+  const said = role === None ? end : { role };
+  if (standing !== own) await members.signBeneath(own.version, said, writtenAt);
   else {
     const { deleted: _, ...grant } = member;
-    await members.signAndSave({ ...grant, role }, { writtenAt });
+    await members.signAndSave({ ...grant, ...said }, { writtenAt });
   }
 }
 

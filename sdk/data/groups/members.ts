@@ -200,17 +200,15 @@ export class GroupMembersTable extends Table<GroupMember> {
    * Replaces a version of the user's own that others have followed with theirs, which go on standing. Only once those
    * end, it says whether the member is still let in.
    */
-  async signBeneath(own: GroupMember, role: GroupMemberRole, signedAt: number): Promise<void> {
+  async signBeneath(
+    own: GroupMember,
+    said: Pick<GroupMember, 'deleted' | 'role'>,
+    signedAt: number,
+  ): Promise<void> {
     const stored = await this.get(own.groupMemberId);
     if (signedAt >= (stored?.signedAt ?? 0)) return;
     const { deleted: _, ...grant } = own;
-    const version = {
-      ...grant,
-      role,
-      signedAt,
-      ...(role <= GroupMemberRole.None && { deleted: true }),
-    };
-    const signed = await signAsStored(this, signerSlot.get(), version);
+    const signed = await signAsStored(this, signerSlot.get(), { ...grant, ...said, signedAt });
     const source = dataSourceChain(this.dataSource).find(hasVersions<GroupMember>);
     await source?.addEarlierVersion(signed);
   }

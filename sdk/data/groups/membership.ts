@@ -42,7 +42,8 @@ export function markedAsReturn<Version extends Pick<Grant, 'deleted' | 'role'>>(
   version: Version,
   known: readonly Pick<Grant, 'deleted' | 'role'>[],
 ): Version {
-  const isReturn = !isOver(version) && known.some((it) => isOver(it) || it.deleted === false);
+  const isRemoved = (it: Pick<Grant, 'deleted' | 'role'>) => isOver(it) && !isEndOfInvite(it);
+  const isReturn = !isOver(version) && known.some((it) => isRemoved(it) || it.deleted === false);
   return isReturn ? { ...version, deleted: false } : version;
 }
 
