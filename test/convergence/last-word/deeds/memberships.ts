@@ -306,18 +306,21 @@ function rolesThatMayStand(team: Team, last: readonly Act[], acts: readonly Act[
   if (standing.some(isWanted)) return standing;
   // Nobody has to stay in a group that they never said yes to.
   const unwanted = standing
-    .filter((act) => !isEnding(act))
+    .filter(({ value }) => value !== `${None}`)
     .map((act) => ({ ...act, value: `${None}`, line: `${act.line}, which nobody accepted` }));
   return [...standing.filter((act) => !guestbook.declined.has(act)), ...unwanted];
 }
 
-/** Those on which a role rests: what came before the latest removal doesn't count. */
+/**
+ * Those on which a role rests: what came before the latest removal doesn't count. Whoever takes back an invite leaves
+ * what others have given.
+ */
 function invitesBehind(act: Act): Act[] {
   const known = [act, ...act.knew].filter(({ thing }) => thing.name === act.thing.name);
   const removals = known.filter(isEnding);
-  return known.filter(
-    (one) => one.kind === 'invite' && !removals.some(({ knew }) => knew.has(one)),
-  );
+  const isEnded = (one: Act) =>
+    removals.some(({ by, knew, value }) => knew.has(one) && (value === `${None}` || by === one.by));
+  return known.filter((one) => one.kind === 'invite' && !isEnded(one));
 }
 
 /**
