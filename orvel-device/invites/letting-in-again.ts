@@ -77,7 +77,7 @@ export function isGrantOf({ createdAt }: Invite, grant: Word): boolean {
 }
 
 /** Whether the grant was signed by `letInAgain` after the end of that invite. */
-function isInPlaceOf({ createdAt }: Invite, grant: Word): boolean {
+export function isInPlaceOf({ createdAt }: Invite, grant: Word): boolean {
   const latest = timeOfLettingInAgain({ signedAt: createdAt.getTime() }) + SIGNED_AGAIN_MS;
   return timeOf(grant) >= createdAt.getTime() + SIGNED_AGAIN_MS && timeOf(grant) < latest;
 }

@@ -261,6 +261,11 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'bob invites 40, ann invites 20, dan accepts ann, meet, ann appoints 60, ann gives 60, dan declines bob',
       Admin,
     ],
+    // The laptop hears of the role that she gave him last, and not of what her invite had given.
+    [
+      'bob invites 40, dan accepts bob, meet laptop+bob, ann invites 20, meet ann+bob, ann gives 60, bob waits',
+      Admin,
+    ],
     // The one that knows of his removal has yet to be heard.
     ['ann invites 20, dan accepts ann, ann removes, laptop invites 40, dan declines laptop', None],
     [

@@ -17,7 +17,7 @@ import { MembershipVersions } from '../sync/apply/membership-versions';
 import { presentIdentityOf } from './contacts';
 import type { InviteContext } from './invite-context';
 import { type KnownMembership, readMembership } from './known-membership';
-import { isGrantOf, letInAgain, removeAgain } from './letting-in-again';
+import { isGrantOf, isInPlaceOf, letInAgain, removeAgain } from './letting-in-again';
 import { findOwnGroup } from './membership';
 
 // An invite that comes to nothing leaves the membership as if it had never been made. So the user's word becomes what
@@ -41,9 +41,11 @@ export async function withdrawGrant(
   if (await isLetInByAnother(context, invite, known)) return;
   // They may have accepted, though the word has not reached this device.
   if (reason === 'expired' && isHere && !history.givenBeside(userContext.userId)) return;
-  // The user has decided on the role since.
-  const isChanged = own.meaning === 'change' && (own.version.signedAt ?? 0) > createdAt.getTime();
-  if (isChanged && givenBefore) return;
+  // The user has decided on the role since. A device that has yet to see what the invite gave takes that for a grant.
+  const isDecidedSince =
+    (own.version.signedAt ?? 0) > createdAt.getTime() &&
+    (own.meaning === 'change' || !(isGrantOf(invite, own) || isInPlaceOf(invite, own)));
+  if (isDecidedSince && givenBefore) return;
   const hasComeByIt = isHere && !givenBefore && own.version.signature === member.signature;
   if (reason === 'revoked' && hasComeByIt) await GroupMembers(group).delete(member, ASKED);
   else await takeBack(known);
