@@ -141,7 +141,10 @@ export async function revoke(context: InviteContext, row: Invite): Promise<Invit
   if (row.direction !== 'out') throw new Error('Only an invite that you issued can be revoked');
   if (row.mode === 'direct') {
     await withdrawGrant(context, row, 'revoked');
-    const isKnownToThem = row.deliveryState === 'sent';
+    // Signed anew under another key, it waits to be sent once more.
+    const { keySuccession = [] } = (await context.userContext.getMe()) ?? {};
+    const isRenewed = keySuccession.some(({ issuedAt }) => new Date(issuedAt) > row.createdAt);
+    const isKnownToThem = row.deliveryState === 'sent' || isRenewed;
     return rows.resolve(
       row,
       'revoked',

@@ -104,6 +104,8 @@ export function announceMembershipNews(
     const key = `removal:${groupId}:${own.signedAt}`;
     const link = `identity/groups/${groupId}`;
     await retractAll(`reading:${groupId}:`, link);
+    // Others may sign for it once more, when whoever gave the role has left.
+    if ((await openKeys(`removal:${groupId}:`, link)).length > 0) return;
     await tell(key, `You are no longer a member of ${group?.name}`, {
       body: 'What you have of it stays on your devices, but your changes reach nobody.',
       link,
@@ -149,10 +151,12 @@ export function announceMembershipNews(
   }
 
   async function retractAll(keyPrefix: string, link: string): Promise<void> {
+    for (const key of await openKeys(keyPrefix, link)) await notifications.retract({ key }, source);
+  }
+
+  async function openKeys(prefix: string, link: string): Promise<string[]> {
     const open = await Notifications(userDataContext).list({ handledAt: { $exists: false }, link });
-    for (const { key } of open) {
-      if (key?.startsWith(keyPrefix)) await notifications.retract({ key }, source);
-    }
+    return open.flatMap(({ key }) => (key?.startsWith(prefix) ? key : []));
   }
 
   /** The program may have ended after it heard of something, and before it told of it. */

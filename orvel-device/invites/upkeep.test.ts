@@ -170,6 +170,25 @@ test('what an invite does by itself undoes no decision about the person that has
   }
 });
 
+test('whoever has an invite hears that it is revoked, also while it waits to be sent again under a new key', async () => {
+  const before = newIdentity('Ann');
+  const ann = await openPerson(rotated(before));
+  const context = inviteContextOf(ann);
+  const group = await foundGroup(ann);
+  const bob = newIdentity('Bob');
+  await Users(ann.personal).save({ ...bob.user });
+  await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
+  const about = { groupId: group.dataContextId, role: GroupMemberRole.Reader };
+  const { inviteId, ...invite } = await inviteDirectly(context, { ...about, userId: bob.userId });
+  const payload = { contents: 'a', nonce: 'a', fromPublicKey: before.keys.publicBoxKey };
+  const sent = { createdAt: new Date(0), deliveryState: 'sent', payload } as const;
+  await context.rows.change({ inviteId, ...invite }, sent, ASKED);
+  await renewInvites(context);
+  const renewed = await context.rows.pending(inviteId);
+  assert.equal(renewed.deliveryState, 'queued');
+  assert.ok((await revoke(context, renewed)).payload);
+});
+
 test('a link gives nobody back by itself what an Admin has taken away, here or on another device', async () => {
   const ann = await openPerson('Ann');
   const context = inviteContextOf(ann);
