@@ -53,7 +53,7 @@ export function watchOwnAnchors(
     const views = await checkOwnAnchors(account, getStagedKey);
     await remindOfRotation(account, notifications, views, await getStagedKey?.());
     await remindOfEmail(account, notifications);
-    await remindOfLostRecord(account, notifications);
+    await remindOfLostRecord(account, notifications, views);
     await reviewAnnouncedRecoveries(account.userContext);
     return views.every(hasAnswered);
   }
@@ -189,10 +189,15 @@ async function remindOfEmail({ userContext }: Account, notifications: Notifier):
 }
 
 /** As after a backup that is older than the email. Nobody could recover the account, and all else works. */
-async function remindOfLostRecord({ userContext }: Account, notifications: Notifier) {
+async function remindOfLostRecord(
+  { userContext }: Account,
+  notifications: Notifier,
+  views: readonly AnchorView[],
+): Promise<void> {
   const { userId, anchors = [] } = await readOwnProfile(userContext);
-  const [service] = await viewAnchors(anchors.filter(isServiceAnchor), userId);
-  if (!service) return;
+  const service = views.find(isServiceAnchor);
+  // An account without anchors has asked the service too, where it may never have been.
+  if (!service || !anchors.some(isServiceAnchor)) return;
   const { url, document, error } = service;
   const source = { groupId: userId };
   const key = `record-lost-at:${url}`;

@@ -7,6 +7,7 @@ import {
 } from '../../sdk/data/groups/members';
 import { isSignedByProgramAfter } from '../../sdk/data/signing/signed-after';
 import { GroupMemberRole } from '../../sdk/system/levels';
+import { groupBy } from '../../sdk/util/group-by';
 import { isPlainObject } from '../../sdk/util/plain-object';
 import { nextTurn } from '../../sdk/util/timers';
 import { textToValue } from '../store/change';
@@ -64,22 +65,20 @@ function signedOnTheirWord(
   brought: readonly GroupMember[],
   publicKey: string,
 ): GroupMember[] {
+  const broughtByKey = groupBy(brought, signedByKey);
   const doubtfulKeys = new Set([publicKey]);
   // It grows while it is walked.
   for (const key of doubtfulKeys) {
-    for (const row of brought) {
-      const isAdmin = row.publicKey && row.role >= GroupMemberRole.Admin;
-      if (isAdmin && signedByKey(row) === key) doubtfulKeys.add(row.publicKey!);
+    for (const { publicKey: adminKey, role } of broughtByKey.get(key) ?? []) {
+      if (adminKey && role >= GroupMemberRole.Admin) doubtfulKeys.add(adminKey);
     }
   }
-  const doubtful = brought.filter((row) => doubtfulKeys.has(signedByKey(row) ?? ''));
-  const found: GroupMember[] = [];
-  for (const row of own) {
-    const isOnTheirWord = [...doubtful, ...found].some(
-      (earlier) =>
-        earlier.groupMemberId === row.groupMemberId && isSignedByProgramAfter(earlier, row),
-    );
-    if (isOnTheirWord) found.push(row);
-  }
-  return found;
+  const doubtful = [...doubtfulKeys].flatMap((key) => broughtByKey.get(key) ?? []);
+  const doubtfulByRecord = groupBy(doubtful, ({ groupMemberId }) => groupMemberId);
+  return own.filter((row) => {
+    const earlier = doubtfulByRecord.get(row.groupMemberId);
+    if (!earlier?.some((version) => isSignedByProgramAfter(version, row))) return false;
+    earlier.push(row); // what the program has signed after that rests on it
+    return true;
+  });
 }
