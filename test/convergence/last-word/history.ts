@@ -133,11 +133,7 @@ export async function play(steps: readonly Step[]): Promise<Outcome> {
       await attempt(letLettersArrive(team, 2));
       await team.comeToRest();
     }
-    const faults = [
-      ...refusals,
-      ...(await team.strangers()),
-      ...(await team.ledger.faults(team.devices)),
-    ];
+    const faults = [...refusals, ...(await team.strangers()), ...(await team.faults())];
     return { steps, faults, lines: team.lines };
   } finally {
     await team.scrap();

@@ -74,7 +74,7 @@ export class Ledger {
     }
   }
 
-  /** After the loss of a disk: what no other device has heard of is undone. */
+  /** What went with a disk is undone if no other device, and no backup that was put back, has it. */
   forgetLost(devices: readonly Device[]): void {
     this.#acts = this.#acts.filter((act) =>
       devices.some((device) => device.knownOf(act.thing).has(act)),

@@ -122,7 +122,7 @@ export class Team {
     const { userId, user } = human.identity;
     human.identity = anchored(newIdentity(user.name, userId), ...(user.anchors ?? []));
     for (const device of human.devices) await device.replace();
-    this.forgetLost();
+    this.noteStoreGoneBack();
     const members = GroupMembers(by.group!.dataContext);
     await by.run(() => members.delete(deterministicGroupMemberId(this.groupId, userId)));
     const [desk] = human.devices as [Device];
@@ -131,10 +131,15 @@ export class Team {
     await this.#openOnLaptop(human);
   }
 
-  /** A store went back, and with it whatever nobody else has heard of. All who have read it need the daily check. */
-  forgetLost(): void {
+  /** A store went back. All who have read it need the daily check. */
+  noteStoreGoneBack(): void {
     this.#hasStoreGoneBack = true;
+  }
+
+  /** What stands against somebody's will. */
+  faults(): Promise<string[]> {
     this.ledger.forgetLost([...this.devices, ...this.guests.flatMap(({ devices }) => devices)]);
+    return this.ledger.faults(this.devices);
   }
 
   async scrap(): Promise<void> {

@@ -47,7 +47,7 @@ export const backup: Deed = async (team, device) => {
   backups.delete(team);
   if (!(await made.putBack())) return;
   team.tell(made.device, 'is put back from the backup');
-  team.forgetLost();
+  team.noteStoreGoneBack();
 };
 
 export const loss: Deed = async (team, device) => {
@@ -55,7 +55,7 @@ export const loss: Deed = async (team, device) => {
   if (other.identity !== device.identity || other.skewMs !== device.skewMs) return;
   team.tell(device, 'loses its personal store');
   await device.losePersonalStore(other);
-  team.forgetLost();
+  team.noteStoreGoneBack();
 };
 
 /**
