@@ -365,7 +365,12 @@ test('a new Admin whom another device had removed unheard is out again, and stay
   const startedAt = Date.now();
   let hour = 0;
   t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
-  for (const isOfSameUser of [false, true]) {
+  for (const [isOfSameUser, fateOfEve] of [
+    [false, 'stays'],
+    [true, 'stays'],
+    [false, 'removed'],
+    [true, 'declined'],
+  ] as const) {
     const { bob, a, b, group } = await groupOf(Owner);
     const laptop = await openPerson(bob, { storeId: newid() });
     const c = await openStore(laptop, await joinGroup(group, laptop, Owner));
@@ -385,6 +390,13 @@ test('a new Admin whom another device had removed unheard is out again, and stay
     await giveRole(remover, dan, None);
     await giveRole(b, eve, Admin);
     for (const role of [Admin, Reader]) await giveRole(b, dan, role);
+    // His new role is dated after hers, which may be gone by now.
+    if (fateOfEve === 'removed') await giveRole(b, eve, None);
+    if (fateOfEve === 'declined') {
+      const atBob = GroupMembers(b.dataContext);
+      const grant = (await atBob.findOne({ userId: eve.userId }))!;
+      await atBob.signAndSave({ ...grant, deleted: true, role: Reader }, UNASKED);
+    }
     assert.deepEqual(await rolesOfDan(), [None, None]);
     await giveRole(b, dan, Writer);
     await giveRole(remover, eve, Owner);

@@ -1,6 +1,6 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import { type GroupMember, groupMembersTableName } from '../../../sdk/data/groups/members';
-import { isOver } from '../../../sdk/data/groups/membership';
+import { isEndOfInvite, isOver } from '../../../sdk/data/groups/membership';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
 import { deterministicGroupMemberId } from '../../../sdk/util/ids';
@@ -45,6 +45,8 @@ export class MembershipVersions {
   readonly byUserId = new Map<string, readonly SignedVersion[]>();
   /** Of everybody whom any version makes an Admin, or more. */
   readonly userIdsOfAdmins = new Set<string>();
+  /** Of everybody who was ever made one, as far as the store can tell: see `mayHaveMadeAdmin`. */
+  readonly userIdsOfFormerAdmins = new Set<string>();
   /** Of everybody whom one version removes, or once did, and another gives a role. */
   readonly userIdsOfReturned = new Set<string>();
   /** By every key for which a role has ever counted here, who had it. An Admin can give several the same. */
@@ -53,7 +55,7 @@ export class MembershipVersions {
   revision = 0;
   readonly #store: TrackedStore;
   readonly #byRecordId = new Map<string, readonly SignedVersion[]>();
-  /** What signers have replaced by their next word, where a removal is among it. */
+  /** What signers have replaced by their next word, where a removal or the role of an Admin is among it. */
   readonly #replacedByRecordId = new Map<string, readonly SignedVersion[]>();
   readonly #unreadIds: Set<string>;
 
@@ -111,11 +113,11 @@ export class MembershipVersions {
   #readReplaced(recordId: string): void {
     const { db, groupId } = this.#store;
     const changes = db.allSync<Change>(REPLACED, [recordId]);
-    const isRemoval = (change: Change) => {
+    const isTelling = (change: Change) => {
       const row = foldIfPossible([change]) as GroupMember | undefined;
-      return row !== undefined && isOver(row);
+      return row !== undefined && (isOver(row) || mayHaveMadeAdmin(row));
     };
-    if (changes.some(isRemoval)) {
+    if (changes.some(isTelling)) {
       this.#replacedByRecordId.set(recordId, signedVersionsIn(changes, groupId));
     } else this.#replacedByRecordId.delete(recordId);
   }
@@ -130,13 +132,23 @@ export class MembershipVersions {
       const others = (this.byUserId.get(userId) ?? []).filter((other) => !before.has(other));
       const all = [...others, ...(versionsByUserId.get(userId) ?? [])];
       this.byUserId.set(userId, all);
-      if (all.some(({ role }) => role >= GroupMemberRole.Admin)) this.userIdsOfAdmins.add(userId);
-      else this.userIdsOfAdmins.delete(userId);
-      const isReturned = !all.every(isOver) && this.historyOf(userId).some(isOver);
-      if (isReturned) this.userIdsOfReturned.add(userId);
-      else this.userIdsOfReturned.delete(userId);
+      const history = this.historyOf(userId);
+      const isAdmin = ({ role }: SignedVersion) => role >= GroupMemberRole.Admin;
+      putIf(all.some(isAdmin), this.userIdsOfAdmins, userId);
+      putIf(history.some(mayHaveMadeAdmin), this.userIdsOfFormerAdmins, userId);
+      putIf(!all.every(isOver) && history.some(isOver), this.userIdsOfReturned, userId);
     }
   }
+}
+
+/** The end of an invite is dated like the grant that it has replaced, and does not tell its role. */
+export function mayHaveMadeAdmin(version: Pick<GroupMember, 'deleted' | 'role'>): boolean {
+  return version.role >= GroupMemberRole.Admin || isEndOfInvite(version);
+}
+
+function putIf(isIn: boolean, userIds: Set<string>, userId: string): void {
+  if (isIn) userIds.add(userId);
+  else userIds.delete(userId);
 }
 
 export function signedVersionsIn(

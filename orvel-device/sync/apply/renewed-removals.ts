@@ -15,7 +15,7 @@ import { pastVersionsOf } from '../../store/past-versions';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import { heardUpTo } from './heard-since';
-import { MembershipVersions, type SignedVersion } from './membership-versions';
+import { MembershipVersions, mayHaveMadeAdmin, type SignedVersion } from './membership-versions';
 import { type GroupStore, historyAmong, Memberships, membershipAmong } from './memberships';
 
 // Two kinds of removals would not hold by themselves:
@@ -81,10 +81,10 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
   const known = await MembershipVersions.of(group.store);
   if (known.userIdsOfReturned.size === 0) return [];
   const { authority, leaders } = await Memberships.of(group, []);
-  const adminsSince = [...known.userIdsOfAdmins]
-    .map((userId) => membershipAmong(known.byUserId.get(userId) ?? [], authority))
+  const adminsSince = [...known.userIdsOfFormerAdmins]
+    .map((userId) => historyAmong(known.historyOf(userId), authority))
     .flatMap((versions) => countedVersions(versions, leaders))
-    .filter(({ role }) => role >= GroupMemberRole.Admin)
+    .filter(mayHaveMadeAdmin)
     .map(({ signedAt }) => signedAt);
   return [...known.userIdsOfReturned].flatMap((userId) => {
     const history = historyAmong(known.historyOf(userId), authority);
