@@ -39,7 +39,7 @@ class Leaders {
   readonly dan = newIdentity('Dan');
   readonly #setTime: (time: number) => void;
   #time = Date.now();
-  #leaders!: Record<'ann' | 'bob', Leader> & Partial<Record<Name, Leader>>;
+  #leaders!: Record<'ann', Leader> & Partial<Record<Name, Leader>>;
   readonly #invites = new Map<string, Invite>();
 
   constructor(setTime: (time: number) => void) {
@@ -79,6 +79,7 @@ class Leaders {
       const [name = '', what = '', role, at = role] = step.split(' ');
       if (name === 'meet') await this.meet(what.split('+').filter(Boolean) as Name[]);
       else if (name === 'dan') await this.#answer(what as 'accepts', role as Name, at as Name);
+      else if (what === 'revokes') await this.#revoke(name as Name, role as Name);
       else await this.#decide(name as Name, what, Number(role) as GroupMemberRole);
     }
     await this.meet();
@@ -93,27 +94,15 @@ class Leaders {
     return (await findUnheardDecision(store.dataContext, groupMemberId))?.outcome;
   }
 
-  /** Answers the role that Dan has at Ann's once she has heard of it. */
-  async bobLeaves(): Promise<GroupMemberRole> {
-    const { ann, bob } = this.#leaders;
-    const members = this.#members(bob.store);
-    const own = await members.findOne({ userId: bob.context.userContext.userId });
-    const farewell = { ...own!, role: None, deleted: true };
-    await members.signAndSave(farewell, { endsApprovals: true });
-    await ann.store.pullFrom(bob.store);
-    await tidyInvites(ann.context);
-    return this.#members(ann.store).roleOf(this.dan.userId);
-  }
-
   /** Only Ann's laptop hears in time that Bob has let Dan in. Bob may be back under a new key before she does. */
   async removeBobUnheard({ isBack }: { isBack: boolean }): Promise<void> {
     const { ann, bob, laptop } = this.#leaders;
     await this.#decide('bob', 'invites', Reader);
     await this.#answer('accepts', 'bob', 'bob');
-    await laptop!.store.pullFrom(bob.store);
+    await laptop!.store.pullFrom(bob!.store);
     this.#pass(HOUR_MS);
     const members = this.#members(ann.store);
-    const { userId } = bob.context.userContext;
+    const { userId } = bob!.context.userContext;
     const { signature: _, ...grant } = (await members.findOne({ userId }))!;
     await members.delete(grant.groupMemberId);
     this.#pass(HOUR_MS);
@@ -142,17 +131,26 @@ class Leaders {
   async #decide(name: Name, what: string, role: GroupMemberRole): Promise<void> {
     const { context, store } = this.#leaders[name]!;
     const members = this.#members(store);
-    const invite = this.#invites.get(name);
     if (what === 'invites') this.#invites.set(name, await this.#invite(context, members, role));
     else if (what === 'gives') await members.signAndSave(this.#grant(store, role));
     else if (what === 'appoints')
       await members.signAndSave(this.#grant(store, role, newIdentity('Eve')));
     else if (what === 'removes') await members.delete(this.#grant(store, None).groupMemberId);
-    else if (what === 'revokes') await revoke(context, invite!);
-    else if (what === 'waits') {
+    else if (what === 'leaves') {
+      const own = await members.findOne({ userId: context.userContext.userId });
+      const farewell = { ...own!, role: None, deleted: true };
+      await members.signAndSave(farewell, { endsApprovals: true });
+      await this.#leaders.ann.store.pullFrom(store);
+      delete this.#leaders[name];
+    } else if (what === 'waits') {
       this.#pass(8 * DAY_MS);
       await tidyInvites(context);
     }
+  }
+
+  /** Their own invite, or that of another device of theirs. */
+  #revoke(name: Name, issuer = name) {
+    return revoke(this.#leaders[name]!.context, this.#invites.get(issuer)!);
   }
 
   async #invite(
@@ -256,6 +254,8 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'bob invites 20, ann invites 60, meet ann+laptop, meet ann+bob, dan accepts ann laptop, ann revokes, dan declines bob, meet ann+bob',
       None,
     ],
+    // A role that was changed falls with the invite by which he had come, though the laptop had not heard that he had.
+    ['ann invites 40, meet, dan accepts ann, meet ann+bob, bob gives 20, laptop revokes ann', None],
     // His new role is dated after that of another Admin, and so after the end of an invite.
     [
       'bob invites 40, ann invites 20, dan accepts ann, meet, ann appoints 60, ann gives 60, dan declines bob',
@@ -306,17 +306,18 @@ test('whoever removes an Admin is told who is out with them, also once that Admi
   }
 });
 
-test('a member stays whose role two Admins have changed while apart, also when one of these leaves', async (t) => {
+test('whoever others have let in stays when an Admin leaves', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-  for (const [anns, bobs] of [
-    [Writer, Admin],
-    [Admin, Writer],
-  ]) {
+  for (const [steps, role] of [
+    // Two have changed his role while apart, and Bob was the last to decide.
+    ['ann invites 20, dan accepts ann, meet, ann gives 40, bob gives 60, meet', Admin],
+    ['ann invites 20, dan accepts ann, meet, ann gives 60, bob gives 40, meet', Writer],
+    // Bob's invite has come to nothing, and he has never heard of hers.
+    ['ann invites 20, dan accepts ann, bob invites 40, dan declines bob', Reader],
+  ] as const) {
     const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
     await leaders.found();
-    const steps = `ann invites 20, dan accepts ann, meet, ann gives ${anns}, bob gives ${bobs}`;
-    const [role] = await leaders.play(steps);
-    assert.equal(role, bobs, steps); // he was the last to decide
-    assert.equal(await leaders.bobLeaves(), role, steps);
+    const [atAnn] = await leaders.play(`${steps}, bob leaves`);
+    assert.equal(atAnn, role, steps);
   }
 });

@@ -51,19 +51,20 @@ export async function withdrawGrant(
   else await takeBack(known);
 }
 
-async function takeBack(known: KnownMembership): Promise<void> {
+async function takeBack(known: KnownMembership, { hasComeByIt = false } = {}): Promise<void> {
   const { authority, givenBefore, group, history, isHere, member, own } = known;
   if (!own) return;
   const members = GroupMembers(group);
   const standing = history.words.find(({ version }) => version.signature === member.signature);
-  // Another Admin may have changed the role. Whoever has come may have asked them to be let in.
+  // Another Admin may have changed the role. Whoever has come without the invite may have asked them to be let in.
   const isOfInvite =
     standing?.meaning === 'change' && standing.grants.some(({ signer }) => signer === own.signer);
   const { None, Reader } = GroupMemberRole;
   // See `isEndOfInvite`. Whoever has not heard of a removal before it must not take it for less than that.
   const end = { deleted: true, role: history.removedAt > 0 ? None : Reader };
   const ownRole = authority.roles.get(own.signer) ?? None;
-  if (isOfInvite && !isHere && ownRole >= member.role && !history.givenBeside(own.signer)) {
+  const isLetInBeside = (isHere && !hasComeByIt) || history.givenBeside(own.signer);
+  if (isOfInvite && !isLetInBeside && ownRole >= member.role) {
     await members.signAndSave({ ...member, ...end }, UNASKED);
     return;
   }
@@ -122,7 +123,7 @@ export async function settleEndedInvites(context: InviteContext): Promise<void> 
     );
     const made = await rows.table.list({ groupId, direction: 'out', mode: 'direct' });
     const invitesByUserId = groupBy(made, ({ counterpart }) => counterpart?.userId);
-    const answers = made.map(({ inviteId, status }) => inviteId + status);
+    const answers = made.map((invite) => invite.inviteId + invite.status + hasAccepted(invite));
     const known = [...admins.map(([key]) => key), ...answers].join();
     const before = latestLooks.get(store);
     const settled = before?.known === known ? before.settled : new WeakSet();
@@ -152,7 +153,16 @@ async function settle(
   const { own } = known;
   if (!own) return;
   if (!isTakenBack(own)) await removeAgain(known, invites);
-  else if (!(await letInAgain(context, known, invites))) await takeBack(known);
+  else if (!(await letInAgain(context, known, invites))) {
+    const isRevoked = invites.some((it) => it.status === 'revoked' && hasAccepted(it));
+    const hasComeByIt = isRevoked && !invites.some(({ status }) => status === 'accepted');
+    await takeBack(known, { hasComeByIt });
+  }
+}
+
+/** Another device of the user may have revoked the invite all the same, not having heard of that. */
+function hasAccepted({ counterpartDeviceId }: Invite): boolean {
+  return counterpartDeviceId !== undefined;
 }
 
 /**

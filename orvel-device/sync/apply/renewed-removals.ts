@@ -7,7 +7,7 @@ import {
   type GroupMembersTable,
   membershipFilter,
 } from '../../../sdk/data/groups/members';
-import { isBackUnheard, isOver } from '../../../sdk/data/groups/membership';
+import { isBackUnheard, isEndOfInvite, isOver } from '../../../sdk/data/groups/membership';
 import { MembershipHistory } from '../../../sdk/data/groups/membership-history';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../../sdk/system/levels';
@@ -151,7 +151,8 @@ async function endWordOf(
       isWhole = false;
       continue;
     }
-    const isKept = !isOver(row) && (await isInByOthers(row));
+    // The end of an invite ends nothing that others have given, of whom we may have yet to hear.
+    const isKept = isEndOfInvite(row) || (!isOver(row) && (await isInByOthers(row)));
     // Without rows of their own, whatever these people had been before would come to count again.
     await (isKept ? members.signAndSave(row, UNASKED) : members.renewRemoval(row));
   }
