@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Keychain } from '../../server/credentials/keychain';
 import { eventually } from './eventually';
-import { endWithUs, startPrivateBus } from './private-desktop';
+import { startPrivateBus } from './private-desktop';
 
 export class MemoryKeychain implements Keychain {
   readonly secretsByAccount = new Map<string, string>();
@@ -28,16 +29,13 @@ export const NO_KEYRING = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent' }
  * leads a process to it. Both end with this process.
  */
 export async function startKeyring(): Promise<typeof NO_KEYRING> {
-  const { address, env, ask, untilServed } = await startPrivateBus();
-  const keyringArgs = ['--foreground', '--unlock', '--components=secrets'];
-  const keyring = spawn('gnome-keyring-daemon', keyringArgs, {
-    env,
-    stdio: ['pipe', 'ignore', 'ignore'],
-  });
-  await endWithUs(keyring);
-  keyring.stdin.end('password');
-  // Asked for too early, the bus would start a second keyring, a locked one.
-  await untilServed('org.freedesktop.secrets');
+  const { address, env, ask } = await startPrivateBus();
+  // A keyring crashes when a program is killed that was just opening a session with it, and tests kill programs.
+  // The system's own service would then start one that is locked.
+  const services = join(env.XDG_RUNTIME_DIR, 'dbus-1', 'services');
+  mkdirSync(services, { recursive: true });
+  writeFileSync(join(services, 'org.freedesktop.secrets.service'), KEYRING_SERVICE);
+  await ask('--dest=org.freedesktop.DBus', '/', 'org.freedesktop.DBus.ReloadConfig');
   const defaultCollection = () =>
     ask(
       '--dest=org.freedesktop.secrets',
@@ -48,3 +46,8 @@ export async function startKeyring(): Promise<typeof NO_KEYRING> {
   await eventually(async () => assert.match(await defaultCollection(), /collection/));
   return { DBUS_SESSION_BUS_ADDRESS: address };
 }
+
+const KEYRING_SERVICE = `[D-BUS Service]
+Name=org.freedesktop.secrets
+Exec=/bin/sh -c "printf password | gnome-keyring-daemon --foreground --unlock --components=secrets"
+`;
