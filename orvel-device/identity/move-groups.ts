@@ -2,7 +2,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { hydrateKeys } from '../../sdk/crypto/keys';
 import { Groups } from '../../sdk/data/groups/groups';
-import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { membershipOf } from '../../sdk/data/groups/members';
 import { resignGroupAuthority, resignSignedPackageRows } from '../../sdk/data/groups/re-sign';
 import { backUpGroupKey } from '../../sdk/data/groups/secret-key';
 import { type User, Users } from '../../sdk/data/users/users';
@@ -59,8 +59,7 @@ export async function keysWithRoles(userContext: UserContext): Promise<Set<strin
   const keys = new Set<string>();
   for (const { groupId, disabled } of await Groups(userContext.userDataContext).list()) {
     try {
-      const members = GroupMembers(userContext.getDataContext(groupId));
-      const own = await members.findOne(membershipFilter({ groupId, userId }));
+      const own = await membershipOf(userContext.getDataContext(groupId), userId);
       if (own?.publicKey) keys.add(own.publicKey);
     } catch {
       // `moveGroups` tells of a store that fails.

@@ -2,11 +2,11 @@ import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
 import { boxDataWithKeys } from '../crypto/boxes';
 import type { KeySet, PublicKeys } from '../crypto/keys';
-import { getGroupAuthority, getUserRole } from '../data/authority/authority';
+import { authorityOf, getUserRole } from '../data/authority/authority';
 import { readmitsFounder, roleInGroupAuthority } from '../data/authority/queries';
 import { Devices } from '../data/devices/devices';
 import type { Group } from '../data/groups/groups';
-import { type GroupMember, GroupMembers, membershipFilter } from '../data/groups/members';
+import { type GroupMember, GroupMembers, membershipOf } from '../data/groups/members';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { groupRowToShare } from '../data/groups/share';
 import { findGrantedKey, KEY_IS_RECOVERED, noteFellowMember } from '../data/users/on-record';
@@ -78,7 +78,7 @@ export async function buildGroupApproval(
     await writeResolvedUserKey(groupContext, introduced);
   }
 
-  const { founderKey } = await getGroupAuthority(userContext, groupId);
+  const { founderKey } = await authorityOf(groupContext);
   const approver = { userId, publicKey, publicBoxKey };
   const deviceName = (await Devices(userDataContext).get(approverDeviceId))?.name;
   const device = { ...approver, deviceId: approverDeviceId, ...(deviceName && { deviceName }) };
@@ -109,11 +109,11 @@ async function withNewKey(known: User, profile: User): Promise<User> {
 /** A founder counts without a membership, but the seed has to show one. */
 async function ensureOwnMembership(
   groupContext: DataContext,
-  { groupId, founderUserId }: Group,
+  { founderUserId }: Group,
   publicKey: string,
 ): Promise<GroupMember | undefined> {
   const { userId } = groupContext.userContext;
-  const stored = await GroupMembers(groupContext).findOne(membershipFilter({ groupId, userId }));
+  const stored = await membershipOf(groupContext, userId);
   if (stored || userId !== founderUserId) return stored;
   return grant(groupContext, { userId, publicKey }, GroupMemberRole.Founder);
 }
@@ -127,10 +127,9 @@ async function heldMembership(
   { userId, publicKey }: GroupApprovalRequest['joiner'],
   role: GroupMemberRole,
 ): Promise<GroupMember | undefined> {
-  const { userContext, dataContextId: groupId } = groupContext;
-  const authority = await getGroupAuthority(userContext, groupId);
+  const authority = await authorityOf(groupContext);
   if (roleInGroupAuthority(authority, userId, publicKey) !== role) return undefined;
-  return GroupMembers(groupContext).findOne(membershipFilter({ groupId, userId }));
+  return membershipOf(groupContext, userId);
 }
 
 /** Anyone can ask to join under a member's id; the grant would put their key in that member's place. */
@@ -139,10 +138,9 @@ async function assertKeyIsTheirs(
   { userId, publicKey, publicBoxKey }: GroupApprovalRequest['joiner'],
   knownKey: string | undefined,
 ): Promise<void> {
-  const { userContext, dataContextId: groupId } = groupContext;
-  const dataContext = userContext.userDataContext;
+  const dataContext = groupContext.userContext.userDataContext;
   let personal = await Users(dataContext).get(userId);
-  const authority = await getGroupAuthority(userContext, groupId);
+  const authority = await authorityOf(groupContext);
   const counted = knownKey === undefined ? undefined : authority.users.get(userId);
   const inGroup = await Users(groupContext).get(userId);
   const isTheirProfile = inGroup && isProfileOf(knownKey ?? '', inGroup);
@@ -167,7 +165,7 @@ async function assertKeyIsTheirs(
   if (!accepted && state !== 'no-record') throw new Error(KEY_NOT_CONFIRMED);
 
   // Our record is of whoever we met first under this id, who need not be the member.
-  const member = await GroupMembers(groupContext).findOne(membershipFilter({ groupId, userId }));
+  const member = await membershipOf(groupContext, userId);
   const grantedKey = member?.deleted ? undefined : member?.publicKey;
   if (!grantedKey || grantedKey === publicKey) return;
   if (readmitsFounder(authority, { userId, publicKey })) return;
@@ -186,8 +184,8 @@ async function grant(
   options?: SaveOptions,
 ): Promise<GroupMember> {
   const groupId = groupContext.dataContextId;
-  const members = GroupMembers(groupContext);
-  const stored = await members.findOne(membershipFilter({ groupId, userId }));
+  const stored = await membershipOf(groupContext, userId);
   const groupMemberId = stored?.groupMemberId ?? deterministicGroupMemberId(groupId, userId);
-  return members.signAndSave({ groupMemberId, groupId, userId, role, publicKey }, options);
+  const row = { groupMemberId, groupId, userId, role, publicKey };
+  return GroupMembers(groupContext).signAndSave(row, options);
 }

@@ -6,7 +6,7 @@ import {
   type GroupSigner,
   groupSigner,
 } from '../data/authority/authority';
-import { type GroupMember, GroupMembers, membershipFilter } from '../data/groups/members';
+import { type GroupMember, GroupMembers, membershipOf } from '../data/groups/members';
 import { keySucceeds } from '../data/users/signing';
 import { Users } from '../data/users/users';
 import { writeNotAuthorized } from '../data/write-check';
@@ -69,7 +69,7 @@ async function formerMember(
     : ((await members.findOne(hasKey)) ?? (await users.findOne(hasKey)));
   if (!holder) return undefined;
   const { userId } = holder;
-  const member = await members.findOne(membershipFilter({ groupId: group.dataContextId, userId }));
+  const member = await membershipOf(group, userId);
   if (!member?.publicKey) return undefined;
   if (member.publicKey === publicKey) return member;
   const profile = await users.get(userId);

@@ -1,5 +1,5 @@
 import type { DataContext } from '../context/data-context';
-import { GroupMembers, membershipFilter } from '../data/groups/members';
+import { membershipOf } from '../data/groups/members';
 import { hasLeft } from '../data/groups/membership';
 import { dropGreeting, findGrantedKey } from '../data/users/on-record';
 import {
@@ -73,8 +73,7 @@ export const checkUser: TableWriteCheck<User> = async (stored, incoming, options
 };
 
 async function hasLeftGroup(group: DataContext, userId: string): Promise<boolean> {
-  const about = { groupId: group.dataContextId, userId };
-  const member = await GroupMembers(group).findOne(membershipFilter(about));
+  const member = await membershipOf(group, userId);
   return !!member && hasLeft(member);
 }
 

@@ -1,9 +1,5 @@
 import { authorityOf } from '../../../sdk/data/authority/authority';
-import {
-  GroupMembers,
-  groupMembersTableName,
-  membershipFilter,
-} from '../../../sdk/data/groups/members';
+import { groupMembersTableName, membershipOf } from '../../../sdk/data/groups/members';
 import { applyChanges } from '../apply/apply-changes';
 import { MembershipVersions } from '../apply/membership-versions';
 import type { SyncContext } from '../context';
@@ -42,9 +38,7 @@ export async function fetchEndOfOwnRole(context: SyncContext, remote: RemoteStor
   if (!groupId) return;
   const { userId } = userContext;
   const { roles } = await authorityOf(context.dataContext);
-  const own = await GroupMembers(context.dataContext).findOne(
-    membershipFilter({ groupId, userId }),
-  );
+  const own = await membershipOf(context.dataContext, userId);
   if (!own || !roles.get(userId)) return;
   const shown = await grantsToShow(context);
   const changes = await remote.endOfOwnRole(own.groupMemberId, shown);

@@ -1,5 +1,5 @@
 import { authorityOf } from '../../../sdk/data/authority/authority';
-import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
+import { membershipOf } from '../../../sdk/data/groups/members';
 import { findUserOnRecord } from '../../../sdk/data/users/on-record';
 import { Users } from '../../../sdk/data/users/users';
 import type { Change } from '../../store/change';
@@ -62,9 +62,8 @@ async function isKnown(
   { dataContext }: SyncContext,
   { userId, publicKey }: PeerIdentity,
 ): Promise<boolean> {
-  const { dataContextId: groupId, userContext } = dataContext;
-  const personal = userContext.userDataContext;
-  const membership = await GroupMembers(dataContext).findOne(membershipFilter({ groupId, userId }));
+  const personal = dataContext.userContext.userDataContext;
+  const membership = await membershipOf(dataContext, userId);
   if (membership?.publicKey === publicKey) return true;
   const profile = await Users(personal).get(userId);
   // A signed one was once a fellow member's.

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { dataContextOfTable } from '../../context/current';
+import type { DataContext } from '../../context/data-context';
 import { escapeFilterText } from '../../orm/query/filter-operands';
 import { recordIdOf } from '../../orm/record-id';
 import { zodPeerId } from '../../orm/schema/field-schemas';
@@ -286,6 +287,12 @@ export const GroupMembers = defineSystemTable({
 /** Finds the membership of that user in that group, whatever its id. */
 export function membershipFilter(member: Pick<GroupMember, 'groupId' | 'userId'>): DataFilter {
   return { groupId: escapeFilterText(member.groupId), userId: escapeFilterText(member.userId) };
+}
+
+/** Their row, also once they have been removed. */
+export function membershipOf(group: DataContext, userId: string): Promise<GroupMember | undefined> {
+  const groupId = group.dataContextId;
+  return GroupMembers(group).findOne(membershipFilter({ groupId, userId }));
 }
 
 /** Whether two rows of one member say the same. */

@@ -2,7 +2,7 @@ import { getDefaultDataContext } from '../../../sdk/context/current';
 import type { DataContext } from '../../../sdk/context/data-context';
 import { getUserRole } from '../../../sdk/data/authority/authority';
 import { Groups } from '../../../sdk/data/groups/groups';
-import { GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
+import { membershipOf } from '../../../sdk/data/groups/members';
 import { Packages } from '../../../sdk/data/packages/packages';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { plainFailure } from '../../base/plain-failure';
@@ -45,6 +45,5 @@ async function isRemovedFrom({ groupId, userContext }: DataContext): Promise<boo
   if (!groupId) return false;
   const { userId } = userContext;
   if ((await getUserRole(groupId, userId)) !== GroupMemberRole.None) return false;
-  const members = GroupMembers(userContext.getDataContext(groupId));
-  return (await members.findOne(membershipFilter({ groupId, userId }))) !== undefined;
+  return (await membershipOf(userContext.getDataContext(groupId), userId)) !== undefined;
 }

@@ -1,6 +1,6 @@
 import type { DataContext } from '../../../sdk/context/data-context';
 import { Groups } from '../../../sdk/data/groups/groups';
-import { type GroupMember, GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
+import { type GroupMember, GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
 import { awaitedUserIds } from '../../../sdk/data/invites';
 import { getUserById, type UserLookupResult, usersCursor } from '../../../sdk/data/users/lookup';
 import { keySucceeds } from '../../../sdk/data/users/signing';
@@ -87,10 +87,7 @@ async function withFounder(
   const isFounders = ({ userId, role }: GroupMember) =>
     userId === founderId && role === GroupMemberRole.Founder;
   if (!founderId || rows.some(isFounders)) return rows;
-  const groupId = store.dataContextId;
-  const founders = await GroupMembers(store).findOne(
-    membershipFilter({ groupId, userId: founderId }),
-  );
+  const founders = await membershipOf(store, founderId);
   if (!founders) return rows;
   const others = rows.filter(({ userId }) => userId !== founderId);
   return [{ ...founders, role: GroupMemberRole.Founder, deleted: false }, ...others];
