@@ -4,7 +4,7 @@ import { personalCopyOfGroupRow } from '../data/groups/lifecycle';
 import { backUpGroupKey, GROUP_SECRET_KEY_PVAR_PREFIX } from '../data/groups/secret-key';
 import type { PersistentVarRow } from '../data/settings/persistent-vars-table';
 import { hasSameKeysAndAnchors, type User, Users } from '../data/users/users';
-import { AS_FIRST_NOTE, UNASKED } from '../orm/unasked';
+import { AS_FIRST_NOTE, ASKED, UNASKED } from '../orm/unasked';
 import { deepEqual } from '../util/deep-equal';
 import { nextTurn } from '../util/timers';
 import type { CrossStoreChange } from './cross-store-changes';
@@ -73,8 +73,8 @@ export async function refreshPersonalUserRow(change: CrossStoreChange<User>): Pr
     const isPlaceholder = !user.signature;
     if (!stored || isPlaceholder || deepEqual(stored, user)) return;
     // Another key is news that must reach the user's other devices, whatever they have written.
-    const options = hasSameKeysAndAnchors(user, stored) ? UNASKED : undefined;
-    await personalUsers.save({ ...user }, options);
+    const decision = hasSameKeysAndAnchors(user, stored) ? UNASKED : ASKED;
+    await personalUsers.save({ ...user }, decision);
   } catch (error) {
     console.error(`Error saving user ${user.userId} to personal db:`, error);
   }

@@ -18,6 +18,7 @@ import { findResolution } from '../key-resolution/resolutions';
 import { fetchSuccessionTo } from '../key-resolution/succession';
 import { KEY_NOT_CONFIRMED } from '../key-resolution/user-row-guard';
 import type { SaveOptions } from '../orm/types';
+import { ASKED } from '../orm/unasked';
 import { GroupMemberRole } from '../system/levels';
 import { deterministicGroupMemberId } from '../util/ids';
 import { cutText } from '../util/text';
@@ -115,7 +116,7 @@ async function ensureOwnMembership(
   const { userId } = groupContext.userContext;
   const stored = await membershipOf(groupContext, userId);
   if (stored || userId !== founderUserId) return stored;
-  return grant(groupContext, { userId, publicKey }, GroupMemberRole.Founder);
+  return grant(groupContext, { userId, publicKey }, GroupMemberRole.Founder, ASKED);
 }
 
 /**
@@ -181,11 +182,11 @@ async function grant(
   groupContext: DataContext,
   { userId, publicKey }: Pick<GroupApprovalRequest['joiner'], 'userId' | 'publicKey'>,
   role: GroupMemberRole,
-  options?: SaveOptions,
+  decision: SaveOptions,
 ): Promise<GroupMember> {
   const groupId = groupContext.dataContextId;
   const stored = await membershipOf(groupContext, userId);
   const groupMemberId = stored?.groupMemberId ?? deterministicGroupMemberId(groupId, userId);
   const row = { groupMemberId, groupId, userId, role, publicKey };
-  return GroupMembers(groupContext).signAndSave(row, options);
+  return GroupMembers(groupContext).signAndSave(row, decision);
 }
