@@ -17,8 +17,6 @@ export interface PlanInput {
 }
 
 export interface StoreCoverage {
-  storeId: string;
-  knownDevices: number;
   connectedDevices: number;
   isCovered: boolean;
   /** There is a device to dial, and no slot for it. */
@@ -54,8 +52,6 @@ export function planConnections(input: PlanInput): ConnectionPlan {
     const isAlone = connectedDevices + underWay.length === 0;
     const slots = isAlone ? Math.max(freeSlots, 1) : freeSlots;
     return {
-      storeId,
-      knownDevices: devices.length,
       connectedDevices,
       isCovered: connectedDevices >= wanted,
       isLimitedByCapacity: picks.map((device) => choose(device, slots)).includes(false),

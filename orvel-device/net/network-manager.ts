@@ -14,7 +14,6 @@ import type { KnownDevice, StoreDevices } from './store-directory';
 
 export interface SchedulerState {
   coverage: StoreCoverage[];
-  diallingDeviceIds: string[];
 }
 
 interface DialHistory {
@@ -69,7 +68,7 @@ export class NetworkManager {
   }
 
   getSchedulerState(): SchedulerState {
-    return { coverage: this.#coverage, diallingDeviceIds: [...this.#dialsByDeviceId.keys()] };
+    return { coverage: this.#coverage };
   }
 
   /** Dials now, whatever failed before. Answers within 15 seconds whether there is a connection. */
