@@ -4,7 +4,6 @@ import type { DataContext } from '../../context/data-context';
 import { escapeFilterText } from '../../orm/query/filter-operands';
 import { recordIdOf } from '../../orm/record-id';
 import { zodPeerId } from '../../orm/schema/field-schemas';
-import { dataSourceChain } from '../../orm/sources/data-source-chain';
 import { ProxyClientTableMethodCalls } from '../../orm/table/remote-table-methods';
 import { Table } from '../../orm/table/table';
 import type {
@@ -13,7 +12,6 @@ import type {
   SaveOptions,
   UniqueConflictResolution,
 } from '../../orm/types';
-import { ASKED } from '../../orm/unasked';
 import { GroupMemberRole } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
 import { followerOf } from '../authority/followers';
@@ -33,7 +31,7 @@ import {
 import { defineSystemTable } from '../system-table';
 import { settleApprovals, takesApprovals } from './approvals';
 import { isOver, markedAsReturn } from './membership';
-import { hasVersions } from './versions-source';
+import { versionsOf, versionsSourceOf } from './versions-source';
 
 export { groupMembersTableName };
 
@@ -100,7 +98,9 @@ export class GroupMembersTable extends Table<GroupMember> {
       (await this.get(member.groupMemberId)) ?? (await this.findOne(membershipFilter(member)));
     const publicKey = await this.#keyToGrant(member, stored);
     const version = { signature: '', ...member, ...(publicKey && { publicKey }) };
-    const known = await this.#knownOf(stored, options);
+    // A person may know of all that was said. The program only signs again what stands.
+    const isUnasked = options.writtenAt !== undefined;
+    const known = stored && isUnasked ? [stored] : await versionsOf(this, stored);
     const grant = markedAsReturn(version, known);
     const writtenAt = options.writtenAt ?? (await this.#dateOf(grant, stored, known));
     const saveOptions = { restoreIfDeleted: true, ...options, writtenAt };
@@ -189,7 +189,7 @@ export class GroupMembersTable extends Table<GroupMember> {
    * not kept, as with the first removal.
    */
   async renewRemoval(stored: GroupMember): Promise<void> {
-    const known = await this.#knownOf(stored, ASKED);
+    const known = await versionsOf(this, stored);
     const isBlocked = known.some((version) => isOver(version) && !version.deleted);
     const removal = { ...stored, deleted: !isBlocked, role: GroupMemberRole.None };
     if (await this.endsOwnRole(removal)) return; // others sign it too
@@ -210,19 +210,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     if (signedAt >= (stored?.signedAt ?? 0)) return;
     const { deleted: _, ...grant } = own;
     const signed = await signAsStored(this, signerSlot.get(), { ...grant, ...said, signedAt });
-    const source = dataSourceChain(this.dataSource).find(hasVersions<GroupMember>);
-    await source?.addEarlierVersion(signed);
-  }
-
-  /** What a person who changes a membership may know of it. The program only signs again what stands. */
-  async #knownOf(
-    stored: GroupMember | undefined,
-    { writtenAt }: SaveOptions,
-  ): Promise<GroupMember[]> {
-    if (!stored) return [];
-    const source = dataSourceChain(this.dataSource).find(hasVersions<GroupMember>);
-    const isAsked = writtenAt === undefined;
-    return [stored, ...((isAsked && (await source?.getVersions(stored.groupMemberId))) || [])];
+    await versionsSourceOf(this)?.addEarlierVersion(signed);
   }
 
   /**

@@ -1,10 +1,8 @@
 import type { DataContext } from '../../context/data-context';
 import { signedByKey } from '../../crypto/signatures';
-import { dataSourceChain } from '../../orm/sources/data-source-chain';
 import { ASKED } from '../../orm/unasked';
 import { authorityTables } from '../authority/tables';
-import type { Group } from './groups';
-import { hasVersions } from './versions-source';
+import { versionsOf } from './versions-source';
 
 /**
  * Closes the group to strangers if the owner of this key was the one who opened it. Whoever was removed would read on as
@@ -14,10 +12,8 @@ export async function takeBackPublicRole(group: DataContext, publicKey: string):
   const { groups } = authorityTables(group);
   const stored = await groups.get(group.dataContextId);
   if (!stored?.publicRole) return;
-  const source = dataSourceChain(groups.dataSource).find(hasVersions<Group>);
-  const versions = [stored, ...((await source?.getVersions(stored.groupId)) ?? [])];
   // Whoever has changed the name since has only carried it on.
-  const [opening] = versions
+  const [opening] = (await versionsOf(groups, stored))
     .filter(({ publicRole }) => publicRole)
     .sort((a, b) => (a.signedAt ?? 0) - (b.signedAt ?? 0));
   if (!opening || signedByKey(opening) !== publicKey) return;

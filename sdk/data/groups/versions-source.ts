@@ -1,3 +1,5 @@
+import { dataSourceChain } from '../../orm/sources/data-source-chain';
+import type { Table } from '../../orm/table/table';
 import type { DataSource, Row } from '../../orm/types';
 
 /** A layer of a table whose rows several people sign. It knows what each of them has said last. */
@@ -7,7 +9,19 @@ export interface VersionsSource<T extends Row> {
   addEarlierVersion(row: T): Promise<void>;
 }
 
-export function hasVersions<T extends Row>(
+/** Nothing in the window, which has no store. */
+export function versionsSourceOf<T extends Row>(table: Table<T>): VersionsSource<T> | undefined {
+  return dataSourceChain(table.dataSource).find(hasVersions<T>);
+}
+
+/** A stored row, and what each of those who have signed it has said last. */
+export async function versionsOf<T extends Row>(table: Table<T>, row: T | undefined): Promise<T[]> {
+  if (!row) return [];
+  const versions = await versionsSourceOf(table)?.getVersions(table.getRecordId(row));
+  return [row, ...(versions ?? [])];
+}
+
+function hasVersions<T extends Row>(
   layer: DataSource<T>,
 ): layer is DataSource<T> & VersionsSource<T> {
   return 'getVersions' in layer;
