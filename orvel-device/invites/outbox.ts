@@ -10,6 +10,7 @@ export class Outbox {
   readonly #rows: InviteRows;
   readonly #courier: Courier;
   readonly #sendsByInviteId = new KeyedQueue();
+  readonly #sendsByNonce = new Map<string, Promise<boolean>>();
   #isDisposed = false;
 
   constructor(rows: InviteRows, courier: Courier) {
@@ -17,13 +18,18 @@ export class Outbox {
     this.#courier = courier;
   }
 
-  /** Tries a row's message, if it waits. Answers whether it went. */
-  async send(row: Invite, search = { mayScan: true }): Promise<boolean> {
-    if (row.deliveryState !== 'queued') return false;
-    const { counterpart } = (await this.#read(row.inviteId)) ?? {};
-    if (!counterpart) return false;
-    await this.#courier.reach(counterpart, search);
-    return this.#deliver(row);
+  /**
+   * Tries a row's message, if it waits. Answers whether it went. Whoever asks for it meanwhile gets the same
+   * answer: a link that has died silently takes long to fail, and would do so for each of them in turn.
+   */
+  async send(row: Invite): Promise<boolean> {
+    const { payload } = row;
+    if (row.deliveryState !== 'queued' || !payload) return false;
+    const sending =
+      this.#sendsByNonce.get(payload.nonce) ??
+      this.#try(row, { mayScan: true }).finally(() => this.#sendsByNonce.delete(payload.nonce));
+    this.#sendsByNonce.set(payload.nonce, sending);
+    return sending;
   }
 
   /** Answers how many messages went. One who cannot be reached holds up nobody else. */
@@ -33,7 +39,7 @@ export class Outbox {
     let sentCount = 0;
     await Promise.all(
       [...byRecipient.values()].map(async (rows) => {
-        for (const row of rows) if (await this.send(row, search)) sentCount++;
+        for (const row of rows) if (await this.#try(row, search)) sentCount++;
       }),
     );
     return sentCount;
@@ -53,6 +59,13 @@ export class Outbox {
 
   dispose(): void {
     this.#isDisposed = true;
+  }
+
+  async #try(row: Invite, search: { mayScan: boolean }): Promise<boolean> {
+    const { counterpart } = (await this.#read(row.inviteId)) ?? {};
+    if (!counterpart) return false;
+    await this.#courier.reach(counterpart, search);
+    return this.#deliver(row);
   }
 
   #deliver({ inviteId }: Invite): Promise<boolean> {
