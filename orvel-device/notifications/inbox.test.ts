@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { newid } from '../../sdk/util/ids';
+import { openPerson } from '../../test/support/people';
+import { Inbox } from './inbox';
+import { makeDelivery } from './records';
+
+test('a retraction takes back what its sender had sent until then, and nothing later when it comes again', async () => {
+  const { userContext, userId } = await openPerson('Ann');
+  const inbox = new Inbox(userContext);
+  const sender = { groupId: newid(), fromUserId: newid() };
+  const minutesAgo = (minutes: number) => Date.now() - minutes * 60_000;
+  const add = (title: string, createdAt: number) => {
+    const delivery = makeDelivery({ level: 'loud', title, key: 'door' }, sender, userId);
+    return inbox.add({ ...delivery, createdAt }, {});
+  };
+  const retraction = { ...sender, retract: true, recipientUserId: userId, key: 'door' } as const;
+  const retract = (createdAt: number) => inbox.retract({ ...retraction, createdAt });
+
+  await add('Sent by a device whose clock is ahead', minutesAgo(60));
+  assert.equal(await retract(minutesAgo(62)), 1);
+  await add('First', minutesAgo(4));
+  const retractedAt = minutesAgo(3);
+  assert.equal(await retract(retractedAt), 1);
+  await add('Second', minutesAgo(1));
+  assert.equal(await retract(retractedAt), 0);
+  assert.equal(await retract(minutesAgo(0)), 1);
+});
