@@ -23,6 +23,7 @@ import {
   acceptanceOf,
   declineOf,
   type InviteContext,
+  noOfMember,
   outgoing,
   ownIdentity,
   ownKeyFor,
@@ -107,10 +108,10 @@ export async function acceptRow(
 
 export async function declineRow(context: InviteContext, row: Invite): Promise<Invite> {
   assertIsOffer(row);
-  const answer = await ((await hasSaidYesSince(context, row)) ? acceptanceOf : declineOf)(
-    context,
-    row,
-  );
+  const { groupId } = row;
+  const isMember = groupId && (await isStillMember(context, groupId, partiesOf(row).counterpart));
+  const no = isMember ? noOfMember : declineOf;
+  const answer = await ((await hasSaidYesSince(context, row)) ? acceptanceOf : no)(context, row);
   return context.rows.resolve(row, 'declined', answer, ASKED);
 }
 

@@ -28,7 +28,13 @@ import { pastVersionsOf } from '../store/past-versions';
 import { approveRequest, isRevoked } from './answering';
 import { addContact, isSamePerson } from './contacts';
 import { membershipOf } from './ended-grant';
-import { acceptanceOf, declineOf, type InviteContext, ownKeyFor } from './invite-context';
+import {
+  acceptanceOf,
+  declineOf,
+  type InviteContext,
+  isNoOfMember,
+  ownKeyFor,
+} from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from './issuing';
 import { hasBeenRemoved, rolesLostSince } from './lost-roles';
@@ -401,9 +407,9 @@ async function takeAnswer(
     (await rows.get(inviteIdOf.issued(answer.inviteNonce)));
   if (!row) return DEFERRED;
   if (!(await isSamePerson(userContext.userDataContext, row.counterpart, sender))) return HANDLED;
-  return answer.kind === 'invite-accepted'
-    ? takeAcceptance(context, row, answer)
-    : takeDecline(context, row, answer);
+  if (answer.kind === 'invite-decline') return takeDecline(context, row, answer.reason);
+  if (isNoOfMember(answer)) return takeDecline(context, row);
+  return takeAcceptance(context, row, answer);
 }
 
 async function takeAcceptance(
@@ -426,11 +432,7 @@ async function takeAcceptance(
   return isMember ? HANDLED : { reply: (await declineOf(context, row, REVOKED)).payload };
 }
 
-async function takeDecline(
-  context: InviteContext,
-  row: Invite,
-  { reason }: InviteDecline,
-): Promise<Outcome> {
+async function takeDecline(context: InviteContext, row: Invite, reason?: string): Promise<Outcome> {
   const note = reason ? toNote(reason) : undefined;
   if (row.direction === 'in' && row.mode === 'direct') {
     // Also after our acceptance, which may have crossed it: the membership is gone either way.

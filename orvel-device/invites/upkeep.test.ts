@@ -596,7 +596,7 @@ test('whoever has said yes but not come stays when another invite runs out a mon
   assert.equal(await GroupMembers(group).roleOf(bob.userId), about.role);
 });
 
-test('to decline an invite is to accept it only for whoever has said yes to another since it came', async () => {
+test('whoever is in a group declines an invite so that no version takes it for the end of their membership', async () => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
   const [anns, bobs] = [inviteContextOf(ann), inviteContextOf(bob)];
   const group = await foundGroup(ann);
@@ -619,13 +619,15 @@ test('to decline an invite is to accept it only for whoever has said yes to anot
   const answerTo = async (row: Invite) => {
     const { payload } = await declineRow(bobs, row);
     const envelope = { v: 1, to: userId, box: payload! } as const;
-    return openInviteEnvelope(envelope, { userId, secretKey: keys.secretKey }).message.kind;
+    const { message } = openInviteEnvelope(envelope, { userId, secretKey: keys.secretKey });
+    return [message.kind, 'groupId' in message && message.groupId];
   };
   const [first, second] = [await offer(), await offer()];
   await delay(5);
   await bobs.rows.resolve(first, 'accepted', {}, ASKED);
-  assert.equal(await answerTo(second), 'invite-accepted');
+  assert.deepEqual(await answerTo(second), ['invite-accepted', groupId]);
   await delay(5);
-  // He may have been removed before this one, though his device still has the group.
-  assert.equal(await answerTo(await offer()), 'invite-decline');
+  // He may have been removed before this one, though his device still has the group. Only earlier versions take it for
+  // a yes.
+  assert.deepEqual(await answerTo(await offer()), ['invite-accepted', bob.userId]);
 });
