@@ -15,7 +15,7 @@ import {
 } from '../../../../sdk/data/groups/members';
 import { setUserTrustLevel } from '../../../../sdk/data/users/trust-levels';
 import { Users } from '../../../../sdk/data/users/users';
-import type { InviteAccepted } from '../../../../sdk/invites/replies';
+import type { InviteAccepted, InviteDecline } from '../../../../sdk/invites/replies';
 import type { OrvelInvite } from '../../../../sdk/invites/shapes';
 import { encodeInviteToken } from '../../../../sdk/invites/tokens';
 import { GroupMemberRole, TrustLevel } from '../../../../sdk/system/levels';
@@ -36,7 +36,7 @@ class Guestbook {
   readonly invites = new Map<string, Act>();
   readonly accepted = new Set<Act>();
   readonly declined = new Set<Act>();
-  /** Those of `accepted` of which an inviter's device has heard. It keeps that in the personal store. */
+  /** Those of the two of which an inviter's device has heard. It keeps that in the personal store. */
   readonly heard = new Set<Act>();
 }
 
@@ -179,7 +179,8 @@ async function bringLetters(team: Team, choice: number): Promise<void> {
       if (!message) return {};
       team.tell(device, `gets a letter: ${message.kind}`);
       if (message.kind === 'group-approval') learnOfInvite(team, device, message.inviteNonce);
-      if (message.kind === 'invite-accepted') hearAcceptance(team, device, message);
+      const isAnswer = message.kind === 'invite-accepted' || message.kind === 'invite-decline';
+      if (isAnswer) hearAnswer(team, device, message);
       if (message.kind !== 'group-join-request') return {};
       return decisionOfLink(team, message.token.nonce);
     });
@@ -209,7 +210,11 @@ function learnOfInvite(team: Team, phone: Device, nonce = ''): void {
   if (act) for (const known of [act, ...act.knew]) phone.knownOf(act.thing).add(known);
 }
 
-function hearAcceptance(team: Team, device: Device, { by, inviteNonce }: InviteAccepted): void {
+function hearAnswer(
+  team: Team,
+  device: Device,
+  { by, inviteNonce }: InviteAccepted | InviteDecline,
+): void {
   const { heard, invites } = guestbookOf(team);
   const one = team.guests.find(({ identity }) => identity.userId === by.userId);
   const act = invites.get(inviteNonce + one?.name);
@@ -219,10 +224,10 @@ function hearAcceptance(team: Team, device: Device, { by, inviteNonce }: InviteA
 }
 
 /** Unless only a disk that was lost since had heard of it. */
-function isAcceptanceKnown({ devices }: Team, { accepted, heard }: Guestbook, act: Act): boolean {
+function isAnswerKnown({ devices }: Team, { heard }: Guestbook, act: Act): boolean {
   const isHeld = () =>
     devices.some((device) => device.knownOf({ personalTo: device.human }).has(act));
-  return accepted.has(act) && (!heard.has(act) || isHeld());
+  return !heard.has(act) || isHeld();
 }
 
 async function answerOffers(team: Team, one: Human, choice: number): Promise<void> {
@@ -295,7 +300,9 @@ function roleThing(team: Team, member: Human): Thing {
 
 function rolesThatMayStand(team: Team, last: readonly Act[], acts: readonly Act[]): readonly Act[] {
   const guestbook = guestbookOf(team);
-  const isAccepted = (act: Act) => isAcceptanceKnown(team, guestbook, act);
+  const isAnswered = (answers: ReadonlySet<Act>, act: Act) =>
+    answers.has(act) && isAnswerKnown(team, guestbook, act);
+  const isAccepted = (act: Act) => isAnswered(guestbook.accepted, act);
   // An invite that comes to nothing leaves everything as it was, such as a removal before it.
   const inForce = acts.filter((act) => act.kind !== 'invite' || isAccepted(act));
   const lastInForce = inForce.filter((act) => !inForce.some(({ knew }) => knew.has(act)));
@@ -308,7 +315,7 @@ function rolesThatMayStand(team: Team, last: readonly Act[], acts: readonly Act[
   const unwanted = standing
     .filter(({ value }) => value !== `${None}`)
     .map((act) => ({ ...act, value: `${None}`, line: `${act.line}, which nobody accepted` }));
-  return [...standing.filter((act) => !guestbook.declined.has(act)), ...unwanted];
+  return [...standing.filter((act) => !isAnswered(guestbook.declined, act)), ...unwanted];
 }
 
 /**
