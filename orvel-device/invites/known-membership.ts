@@ -21,8 +21,8 @@ export interface KnownMembership {
   readonly history: MembershipHistory;
   /** The latest word of the user. */
   readonly own: Word | undefined;
-  /** What others had given until then. */
-  readonly givenBefore: GroupMember | undefined;
+  /** What was given until then, beside the user's invites: see `givenBeside`. */
+  readonly givenBefore: Word | undefined;
 }
 
 export async function readMembership(

@@ -266,6 +266,11 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'bob invites 40, dan accepts bob, meet laptop+bob, ann invites 20, meet ann+bob, ann gives 60, bob waits',
       Admin,
     ],
+    // The later invite has taken the place of the role that she gave him, which the laptop had yet to hear of.
+    [
+      'bob invites 60, dan accepts bob, meet ann+bob, laptop invites 20, ann gives 40, laptop waits',
+      Writer,
+    ],
     // The one that knows of his removal has yet to be heard.
     ['ann invites 20, dan accepts ann, ann removes, laptop invites 40, dan declines laptop', None],
     [

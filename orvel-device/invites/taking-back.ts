@@ -5,7 +5,11 @@ import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
 import { isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
 import { isTakenBack, type Word } from '../../sdk/data/groups/membership-history';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
-import { timeOfGivingBack, timeOfTakingBack } from '../../sdk/data/signing/signed-after';
+import {
+  timeOfChangeTo,
+  timeOfGivingBack,
+  timeOfTakingBack,
+} from '../../sdk/data/signing/signed-after';
 import { keySucceeds } from '../../sdk/data/users/signing';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
@@ -68,7 +72,7 @@ async function takeBack(known: KnownMembership, { hasComeByIt = false } = {}): P
     await members.signAndSave({ ...member, ...end }, UNASKED);
     return;
   }
-  const before = givenBefore?.role ?? None;
+  const before = givenBefore?.version.role ?? None;
   const role = mayGrant(ownRole, before) ? before : None;
   const present = isOver(own.version) ? None : own.version.role;
   if (isTakenBack(own) && role === present) return;
@@ -78,7 +82,10 @@ async function takeBack(known: KnownMembership, { hasComeByIt = false } = {}): P
     .some(({ meaning }, at, words) => meaning === 'end' && words[at - 1]?.meaning === 'stand-in');
   if (isTakenBack(own) && role === None && hasEndedAgain) return;
   const isEnd = role === None || present === None;
-  const writtenAt = (isEnd ? timeOfTakingBack : timeOfGivingBack)(own.version);
+  // The user's own change is made again as one. Their other device, which may never hear of it, leaves that alone.
+  const isOwnChange = givenBefore?.signer === own.signer;
+  const timeOf = isOwnChange ? timeOfChangeTo : isEnd ? timeOfTakingBack : timeOfGivingBack;
+  const writtenAt = timeOf(own.version);
   const said = role === None ? end : { role };
   if (standing !== own) await members.signBeneath(own.version, said, writtenAt);
   else {

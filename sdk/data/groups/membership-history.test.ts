@@ -115,7 +115,7 @@ test('what was said of a member tells what each Admin has given, whoever spoke f
     );
     const history = new MembershipHistory(versions, { authority: authority as GroupAuthority });
     assert.equal(
-      history.givenBeside()?.role,
+      history.givenBeside()?.version.role,
       left,
       said.map(([, ...word]) => word.join(' at ')).join(),
     );

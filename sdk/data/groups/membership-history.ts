@@ -69,13 +69,17 @@ export class MembershipHistory {
     return !this.#ended.has(grant);
   }
 
-  /** The latest role that anybody but `besides` has given the member with the right to it, while a grant is in force. */
-  givenBeside(besides?: string): GroupMember | undefined {
-    const isInForce = (grant: Word) => grant.signer !== besides && this.isInForce(grant);
+  /**
+   * The latest role that the member was given with the right to it, while a grant is in force of anybody but `besides`.
+   * That may be a change by this user, unless it followed an invite that has come to nothing.
+   */
+  givenBeside(besides?: string): Word | undefined {
+    const isOfOthers = (grant: Word) => grant.signer !== besides && this.isInForce(grant);
+    const isBeside = (word: Word) =>
+      word.signer !== besides || (word.meaning === 'change' && this.isInForce(word));
     return this.#words.findLast(
-      ({ grants, signer, version }) =>
-        signer !== besides && grants.some(isInForce) && this.#counts(version),
-    )?.version;
+      (word) => isBeside(word) && word.grants.some(isOfOthers) && this.#counts(word.version),
+    );
   }
 
   #read(version: GroupMember): Word {
