@@ -5,12 +5,14 @@ import { nextTurn } from '../../sdk/util/timers';
 import { foldIfPossible } from '../store/active-set';
 import type { Commit } from '../store/commit';
 import { recordWholeRow } from '../store/local-writes';
+import { isRanked, SIGNED_TABLES } from '../store/table-kinds';
 import type { TrackedDataSource } from '../store/tracked-data-source';
 import type { RecordState } from '../store/tracked-rows';
 import { openTrackedTable } from '../store/tracked-tables';
 import type { KeyChange } from './rewrap';
 
-const TABLE_NAMES = ['Groups', 'GroupMembers', 'Packages', 'PackageVersions'];
+/** Of their rows, a version that others have overruled can come to count again. */
+const TABLE_NAMES = [...SIGNED_TABLES].filter((name) => isRanked(name, true));
 const RECORDS_AT_ONCE = 100;
 
 interface Resigning {
