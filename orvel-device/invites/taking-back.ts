@@ -77,20 +77,22 @@ async function takeBack(known: KnownMembership, { hasComeByIt = false } = {}): P
   const present = isOver(own.version) ? None : own.version.role;
   if (isTakenBack(own) && role === present) return;
   // Another device of the user may know of grants that this one has never heard of. The two must not go on for ever.
-  const hasEndedAgain = history.words
-    .filter(({ signer }) => signer === own.signer)
-    .some(({ meaning }, at, words) => meaning === 'end' && words[at - 1]?.meaning === 'stand-in');
-  if (isTakenBack(own) && role === None && hasEndedAgain) return;
+  const words = history.words.filter(({ signer }) => signer === own.signer);
+  const said = words
+    .slice(words.findLastIndex((word) => !isTakenBack(word)) + 1)
+    .map(({ version }) => (isOver(version) ? None : version.role));
+  const isSaidAgain = said.some((it, at) => at > 0 && it === role && said[at - 1] !== role);
+  if (isTakenBack(own) && isSaidAgain) return;
   const isEnd = role === None || present === None;
   // The user's own change is made again as one. Their other device, which may never hear of it, leaves that alone.
   const isOwnChange = givenBefore?.signer === own.signer;
   const timeOf = isOwnChange ? timeOfChangeTo : isEnd ? timeOfTakingBack : timeOfGivingBack;
   const writtenAt = timeOf(own.version);
-  const said = role === None ? end : { role };
-  if (standing !== own) await members.signBeneath(own.version, said, writtenAt);
+  const next = role === None ? end : { role };
+  if (standing !== own) await members.signBeneath(own.version, next, writtenAt);
   else {
     const { deleted: _, ...grant } = member;
-    await members.signAndSave({ ...grant, ...said }, { writtenAt });
+    await members.signAndSave({ ...grant, ...next }, { writtenAt });
   }
 }
 
