@@ -91,22 +91,14 @@ export class ToolCatalog {
     return this.#enqueue(async () => {
       // Descriptions follow the commit: a publication that fails before it leaves the old ones.
       this.#validate(providerPackageId, registrations);
-      const stored = await materialize(this.#rows, this.#desiredRows(registrations));
+      const desired = this.#desiredRows(registrations);
+      const stored = await materialize(this.#rows, desired);
       await commit();
       this.#validate(providerPackageId, registrations);
-      await materialize(this.#rows, this.#desiredRows(registrations), providerPackageId, stored);
+      await materialize(this.#rows, desired, providerPackageId, stored);
       for (const entry of metadata) await this.#describe(entry);
-      return this.guardActivation(new Map([[providerPackageId, registrations]]), activate);
+      return this.#guard(new Map([[providerPackageId, registrations]]), desired, activate);
     });
-  }
-
-  /** Runs `activate` only while every catalog row of the providers' tools stands as expected. */
-  async guardActivation<Result>(
-    batchesByPackageId: ReadonlyMap<string, Registrations>,
-    activate: ActivateStep<Result>,
-  ): Promise<Result> {
-    const expected = [...batchesByPackageId.values()].flatMap((batch) => this.#desiredRows(batch));
-    return this.#guard(batchesByPackageId, expected, activate);
   }
 
   /** The registrations' own definitions, and those of the versions that they also implement. */
@@ -222,6 +214,7 @@ export class ToolCatalog {
     });
   }
 
+  /** Runs `activate` only while every catalog row of the providers' tools stands as expected. */
   async #guard<Result>(
     batchesByPackageId: ReadonlyMap<string, Registrations>,
     expected: readonly Tool[],

@@ -62,6 +62,7 @@ interface ReconcileOptions extends BuildOptions {
 
 /** A declared table, held against the definition that the store has of it. */
 interface Reconciled {
+  declared: PackageTableMetaData;
   /** What this device goes by. */
   effective: PackageTableMetaData;
   /** What every device is told. */
@@ -126,10 +127,6 @@ class StoredTables implements TableKeeper {
       const table = await this.#reconcileWithRow(declared, storedRow, { isDraft, use });
       if (table.needsSave) await this.#save(table);
       this.#putInEffect([table]);
-      // No row tells of the release that may yet raise a table whose row has a planted version.
-      const isSettled =
-        storedRow && !table.needsSave && storedRow.versionNumber <= declared.versionNumber;
-      if (isSettled) this.#checkedRows.set(declared, storedRow);
     }
     return this.#dataContext.tableContainer.getTableByName(getFullTableName(declared));
   }
@@ -143,10 +140,11 @@ class StoredTables implements TableKeeper {
     storedRow: TableDefinitionRecord | undefined,
     { isDraft, use }: ReconcileOptions,
   ): Promise<Reconciled> {
-    if (!storedRow) return { effective: declared, shared: declared, needsSave: true };
+    if (!storedRow) return { declared, effective: declared, shared: declared, needsSave: true };
     // To store ours instead would go on for ever between two devices that each hold to their own.
     const { metaData, deleted } = storedRow;
-    const besideIt = { effective: declared, shared: metaData, storedRow, needsSave: !!deleted };
+    const row = { declared, storedRow };
+    const besideIt = { ...row, effective: declared, shared: metaData, needsSave: !!deleted };
     let known: PackageTableMetaData;
     try {
       known = storedRowToMetaData(storedRow, declared);
@@ -163,7 +161,7 @@ class StoredTables implements TableKeeper {
     // Raised by a draft, a version would stop the released package on everybody's devices.
     const shared = isDraft ? known : effective;
     // While a table is marked as deleted, no other device takes what the package writes to it.
-    return { effective, shared, storedRow, needsSave: shared !== known || !!deleted };
+    return { ...row, effective, shared, needsSave: shared !== known || !!deleted };
   }
 
   /** In a group, the row does not prove it: any Writer can store the highest version there is. */
@@ -207,6 +205,11 @@ class StoredTables implements TableKeeper {
     }));
     this.#dataContext.tableContainer.registerTableDefinitions(definitions, { overwrite: true });
     for (const { metaData } of definitions) tableWriteCheckFor(metaData);
+    for (const { declared, storedRow, needsSave } of tables) {
+      // No row tells of the release that may yet raise a table whose row has a planted version.
+      if (storedRow && !needsSave && storedRow.versionNumber <= declared.versionNumber)
+        this.#checkedRows.set(declared, storedRow);
+    }
   }
 }
 
