@@ -58,7 +58,7 @@ export interface SyncRules {
   isOwnKey(publicKey: string): boolean;
   /** By default the registered check, or the one that an owner-signed table's definition gives. */
   writeCheckFor(metaData: ITableMetaData): TableWriteCheck | undefined;
-  /** Whether an Admin's device would have told us by now of whoever was removed. Without it, nobody ever did. */
+  /** Whether an Admin's device would have told us by now of whoever was removed. Without it, none has. */
   hasHeardAdmins?(groupId: string): Promise<boolean>;
   /** The row with this user's signature over it. Without it no row is signed again. */
   resign?(row: Row, tableName: string): Row;

@@ -54,9 +54,9 @@ export async function grantsToShow({ dataContext, store }: SyncContext): Promise
 /**
  * Lets somebody in of whom this group has never heard, or not under this key, if what they show still counts. An
  * Admin may have removed them since, and whoever was away as well may not know of that: so we hear an Admin's device
- * first. If it does not, answers what ended it: whoever let them in may have lost the right to, and they would go on
- * writing what nobody gets. We ask no stranger for grants: whoever has only seen a group's id, in a link, say, would
- * learn from that who is in it.
+ * first. Where it counts no more, answers what ended it: whoever let them in may have lost the right to, and they
+ * would go on writing what nobody gets. We ask no stranger for grants: whoever has only seen a group's id, in a link,
+ * say, would learn from that who is in it.
  */
 export async function judgeShownGrants(
   context: SyncContext,

@@ -8,7 +8,7 @@ export interface Grant {
   /** The member's key as the row names it. */
   readonly publicKey: string | undefined;
   readonly signingKey: string;
-  /** The member was removed. All that is left tells is whether a founder has returned. */
+  /** The member was removed. It still tells whether a founder has returned. */
   readonly hasEnded: boolean;
 }
 

@@ -109,7 +109,7 @@ export class PackagesTable extends Table<Package> {
 
   /**
    * Otherwise the version that a group runs would go with the role of the Admin who released it. The
-   * founder's stays, also after a change of her key, as long as nobody has signed over it.
+   * founder's stays, also after a change of their key, as long as nobody has signed over it.
    */
   async #vouchForSelected({ activePackageVersionId, signature }: Package): Promise<void> {
     const group = await dataContextOfTable(this);
