@@ -126,22 +126,23 @@ test('a contact is invited to a group, and declines or accepts under Activity', 
   const groupId = await ann.host.call('createGroup', 'Choir');
   const title = 'Ann Archer invited you to Choir';
   const member = ann.page.getByLabel('Bob Baker', { exact: true });
-  const invite = async () => {
+  const invite = async (role: string) => {
     await ann.page.getByPlaceholder('Search contacts…').fill('Bob');
     await ann.page.getByRole('option', { name: /^Bob Baker/ }).click();
     await ann.button('Invite contact').click();
     await ann.see('Invited 1. They will appear once they accept.');
     await member.waitFor();
     await bob.button('Activity 1').waitFor();
-    await bob.see('You would join as Writer.');
+    await bob.see(`You would join as ${role}.`);
   };
 
   await openMembers(ann, groupId);
-  await invite();
+  await ann.page.getByRole('combobox', { name: 'Role', exact: true }).selectOption('Admin');
+  await invite('Admin');
   await rowButton(bob, title, 'Decline').click();
   await member.waitFor({ state: 'detached' });
   await bob.see('No invites need attention.');
-  await invite();
+  await invite('Writer'); // as the form offers it to each next person
   await rowButton(bob, title, 'Accept').click();
   await bob.see('No invites need attention.');
   assert.equal(await bob.host.call('roleOf', groupId, userId), GroupMemberRole.Writer);

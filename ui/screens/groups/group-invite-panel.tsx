@@ -119,6 +119,7 @@ function ContactsForm({
       if (result.deliveryState === 'queued') queuedCount++;
     }
     setPicks([]);
+    setRole(GroupMemberRole.Writer); // the next person may get less than these
     const outlook = queuedCount
       ? `${queuedCount} will be delivered when they are reachable.`
       : 'They will appear once they accept.';
@@ -203,28 +204,36 @@ async function findPeople(
     .slice(0, SUGGESTION_COUNT);
 }
 
-function LinkForm({ groupId, myRole }: GroupInvitePanelProps) {
+function LinkForm(props: GroupInvitePanelProps) {
+  const [invite, setInvite] = useState<IssuedInvite>();
+  if (!invite) return <LinkTerms {...props} onCreate={setInvite} />;
+  const { name, mode = 'approve' } = invite.token.group ?? {};
+  return (
+    <InviteShare
+      invite={invite}
+      description={DESCRIPTIONS_BY_MODE[mode]}
+      shareText={`Join ${name || 'my group'} on Orvel:`}
+      onDone={() => setInvite(undefined)}
+    />
+  );
+}
+
+/** Each link begins with the same terms, whatever the last one offered. */
+function LinkTerms({
+  groupId,
+  myRole,
+  onCreate,
+}: GroupInvitePanelProps & { onCreate(invite: IssuedInvite): void }) {
   const [role, setRole] = useState<GroupMemberRole>(GroupMemberRole.Reader);
   const [mode, setMode] = useState<GroupInviteMode>('approve');
   const [expiresInMs, setExpiresInMs] = useState(DAY_MS);
-  const [invite, setInvite] = useState<IssuedInvite>();
   const { isBusy, error, run } = useAction('Could not create the link.');
 
   async function create(): Promise<void> {
     const terms = { groupId, role, mode, expiresInMs };
-    setInvite((await invitesContract.tools.createGroupInvite(terms)).invite);
+    onCreate((await invitesContract.tools.createGroupInvite(terms)).invite);
   }
 
-  if (invite) {
-    return (
-      <InviteShare
-        invite={invite}
-        description={DESCRIPTIONS_BY_MODE[mode]}
-        shareText={`Join ${invite.token.group?.name || 'my group'} on Orvel:`}
-        onDone={() => setInvite(undefined)}
-      />
-    );
-  }
   return (
     <>
       <fieldset className={ROW_CLASS} disabled={isBusy}>
