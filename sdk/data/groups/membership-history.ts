@@ -71,12 +71,14 @@ export class MembershipHistory {
 
   /**
    * The latest role that the member was given with the right to it, while a grant is in force of anybody but `besides`.
-   * That may be a change by this user, unless it followed an invite that has come to nothing.
+   * That may be a change by this user, unless it is their latest word or has followed an invite that came to nothing.
    */
   givenBeside(besides?: string): Word | undefined {
     const isOfOthers = (grant: Word) => grant.signer !== besides && this.isInForce(grant);
+    const latest = this.#words.findLast(({ signer }) => signer === besides);
     const isBeside = (word: Word) =>
-      word.signer !== besides || (word.meaning === 'change' && this.isInForce(word));
+      word.signer !== besides ||
+      (word !== latest && word.meaning === 'change' && this.isInForce(word));
     return this.#words.findLast(
       (word) => isBeside(word) && word.grants.some(isOfOthers) && this.#counts(word.version),
     );
