@@ -88,6 +88,10 @@ class Leaders {
     );
   }
 
+  latestWrites(): number[] {
+    return Object.values(this.#leaders).map(({ store }) => store.sync.store.log.latestAppliedAt());
+  }
+
   async unheardAt(name: Name) {
     const { store } = this.#leaders[name]!;
     const { groupMemberId } = this.#grant(store, None);
@@ -271,6 +275,8 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'bob invites 60, dan accepts bob, meet ann+bob, laptop invites 20, ann gives 40, laptop waits',
       Writer,
     ],
+    // She has changed the role there that she had taken back here.
+    ['ann invites 40, meet ann+laptop, ann revokes, laptop gives 20', None],
     // The one that knows of his removal has yet to be heard.
     ['ann invites 20, dan accepts ann, ann removes, laptop invites 40, dan declines laptop', None],
     [
@@ -286,6 +292,19 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     await leaders.found(steps);
     assert.deepEqual(new Set(await leaders.play(steps)), new Set([role]), steps);
   }
+});
+
+test('two devices that know of different roles do not go on for ever to say what an invite has left', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
+  const steps =
+    'bob invites 20, meet laptop+bob, bob gives 60, ann invites 40, meet ann+bob, bob removes, meet laptop+bob, meet ann+bob, dan declines ann';
+  await leaders.found(steps);
+  await leaders.play(steps);
+  await leaders.meet();
+  const before = leaders.latestWrites();
+  await leaders.meet();
+  assert.deepEqual(leaders.latestWrites(), before);
 });
 
 test('whoever has declined one of two invites is not told of as back after a removal', async (t) => {

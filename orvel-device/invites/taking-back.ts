@@ -159,13 +159,18 @@ async function settle(
   known: KnownMembership,
   invites: readonly Invite[],
 ): Promise<void> {
-  const { own } = known;
+  const { history, own } = known;
   if (!own) return;
-  if (!isTakenBack(own)) await removeAgain(known, invites);
+  const isAccepted = invites.some(({ status }) => status === 'accepted');
+  const inVain = isAccepted
+    ? []
+    : invites.filter(({ status }) => status === 'revoked' || status === 'declined');
+  // Another device of the user, which had yet to hear of the end, has changed the role that it ended.
+  const isOfEnded = own.meaning === 'change' && !own.grants.some((it) => history.isInForce(it));
+  const isToEnd = isTakenBack(own) || (isOfEnded && inVain.length > 0);
+  if (!isToEnd) await removeAgain(known, invites);
   else if (!(await letInAgain(context, known, invites))) {
-    const isRevoked = invites.some((it) => it.status === 'revoked' && hasAccepted(it));
-    const hasComeByIt = isRevoked && !invites.some(({ status }) => status === 'accepted');
-    await takeBack(known, { hasComeByIt });
+    await takeBack(known, { hasComeByIt: inVain.some(hasAccepted) });
   }
 }
 
