@@ -56,13 +56,19 @@ export async function removeAgain(
 ): Promise<void> {
   const { removedAt, words } = history;
   const isStanding = own?.version.signature === member.signature;
-  if (!own || !isStanding || isOver(member) || member.deleted === false || !removedAt) return;
+  if (!own || !isStanding || isOver(member) || !removedAt) return;
+  const isByUser = ({ signer }: Word) => signer === own.signer;
+  // Whoever let them in again had heard of a removal: of this one, unless they had been back before it.
+  const wasBackBefore = words.some(
+    (word) => isByUser(word) && word.version.deleted === false && timeOf(word) < removedAt,
+  );
+  if (member.deleted === false && !wasBackBefore) return;
   const inVain = invites.filter((invite) => invite.status !== 'accepted');
   if (!inVain.some((invite) => isInPlaceOf(invite, own))) return;
   const isLetInSince = words.some(
     (word) =>
       word !== own &&
-      word.signer === own.signer &&
+      isByUser(word) &&
       word.meaning === 'grant' &&
       timeOf(word) > removedAt &&
       !inVain.some((invite) => isGrantOf(invite, word) || isInPlaceOf(invite, word)),

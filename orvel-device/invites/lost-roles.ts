@@ -2,7 +2,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { GroupMembers } from '../../sdk/data/groups/members';
-import { hasLeft } from '../../sdk/data/groups/membership';
+import { hasLeft, isOver } from '../../sdk/data/groups/membership';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { idTime } from '../../sdk/util/ids';
@@ -102,7 +102,7 @@ async function loweredSince(
     if (!lowered) continue;
     const member = await membershipOf(group, userId);
     const past = member ? await pastVersionsOf(members, member.groupMemberId) : [];
-    if (!past.some((version) => version.role >= role)) continue;
+    if (!past.some((version) => !isOver(version) && version.role >= role)) continue;
     losses.push({ userId, lostAt: idTime(lowered.changeId), isRemoved: false });
   }
   return losses;

@@ -5,6 +5,7 @@ import type { DataBox } from '../../sdk/crypto/boxes';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { GroupMembers } from '../../sdk/data/groups/members';
+import { isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
@@ -293,7 +294,7 @@ async function assertSenderHasLostNothing(
   if (!held || held >= role) return;
   const member = await membershipOf(group, counterpart.userId);
   const versions = member && (await pastVersionsOf(GroupMembers(group), member.groupMemberId));
-  if (!versions?.some((version) => version.role >= role)) return;
+  if (!versions?.some((version) => !isOver(version) && version.role >= role)) return;
   throw new Error('This member has had such a role before, and was given a lower one.');
 }
 

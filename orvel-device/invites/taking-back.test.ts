@@ -277,6 +277,15 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     ],
     // She has changed the role there that she had taken back here.
     ['ann invites 40, meet ann+laptop, ann revokes, laptop gives 20', None],
+    // Two devices of Ann have invited him after a removal of which both, or all but her phone, had heard.
+    [
+      'ann invites 20, dan accepts ann, ann removes, meet, ann invites 20, dan accepts ann, laptop invites 40, dan declines laptop',
+      Reader,
+    ],
+    [
+      'ann invites 20, dan accepts ann, ann removes, meet, ann invites 20, dan accepts ann, meet ann+phone, ann removes, meet ann+laptop, laptop invites 40, dan declines laptop, meet laptop+phone',
+      None,
+    ],
     // The one that knows of his removal has yet to be heard.
     ['ann invites 20, dan accepts ann, ann removes, laptop invites 40, dan declines laptop', None],
     [

@@ -2,7 +2,7 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
-import { isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
+import { endOfInvite, isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
 import { isTakenBack, type Word } from '../../sdk/data/groups/membership-history';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import {
@@ -63,9 +63,8 @@ async function takeBack(known: KnownMembership, { hasComeByIt = false } = {}): P
   // Another Admin may have changed the role. Whoever has come without the invite may have asked them to be let in.
   const isOfInvite =
     standing?.meaning === 'change' && standing.grants.some(({ signer }) => signer === own.signer);
-  const { None, Reader } = GroupMemberRole;
-  // See `isEndOfInvite`. Whoever has not heard of a removal before it must not take it for less than that.
-  const end = { deleted: true, role: history.removedAt > 0 ? None : Reader };
+  const { None } = GroupMemberRole;
+  const end = endOfInvite(history.removedAt > 0);
   const ownRole = authority.roles.get(own.signer) ?? None;
   const isLetInBeside = (isHere && !hasComeByIt) || history.givenBeside(own.signer);
   if (isOfInvite && !isLetInBeside && ownRole >= member.role) {

@@ -6,7 +6,7 @@ import { isGivenBackAfter, isSignedUnaskedAfter, isTimeOfChangeTo } from '../sig
 import { keySucceeds } from '../users/signing';
 import type { User } from '../users/users';
 import type { GroupMember } from './members';
-import { isEndOfInvite, isOver } from './membership';
+import { isAfterRemoval, isEndOfInvite, isOver } from './membership';
 
 /** What its signer has meant by a version of a membership. Its date tells: see `signed-after`. */
 type Meaning =
@@ -49,9 +49,9 @@ export class MembershipHistory {
   constructor(versions: readonly GroupMember[], reader: Reader) {
     this.#reader = reader;
     for (const version of versions.toSorted((a, b) => timeOf(a) - timeOf(b))) {
-      // The log may have let go of a removal. Whoever is back after one says so.
-      const isBackUnexplained = version.deleted === false && !this.#words.some(isEnding);
-      if (isBackUnexplained) this.#endAll(timeOf(version) - 1);
+      // The log may have let go of a removal. Whatever follows one says so.
+      const isUnexplained = isAfterRemoval(version) && !this.#words.some(isEnding);
+      if (isUnexplained) this.#endAll(timeOf(version) - 1);
       const word = this.#read(version);
       this.#words.push(word);
       if (word.meaning === 'removal') this.#endAll(timeOf(version));

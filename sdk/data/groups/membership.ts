@@ -22,11 +22,26 @@ export function isOver({ deleted, role }: Pick<Grant, 'deleted' | 'role'>): bool
 }
 
 /**
- * Whether it ends only what one invite had given. Such an end keeps the lowest role, as a removal does not: the version
- * that it ends is soon gone, and whoever signs the end again may never have seen that.
+ * What ends only what one invite had given. It keeps a role, as a removal does not: the version that it ends is soon
+ * gone, and whoever signs the end again may never have seen that. A higher one than the lowest says that the person had
+ * been removed before, for the end takes the place of that removal too.
  */
+export function endOfInvite(wasRemoved: boolean): Pick<GroupMember, 'deleted' | 'role'> {
+  const { Reader, Writer } = GroupMemberRole;
+  return { deleted: true, role: wasRemoved ? Writer : Reader };
+}
+
 export function isEndOfInvite({ deleted, role }: Pick<Grant, 'deleted' | 'role'>): boolean {
   return deleted === true && role > GroupMemberRole.None;
+}
+
+/** Whether it says that the person had been removed before. */
+export function isAfterRemoval(version: Pick<Grant, 'deleted' | 'role'>): boolean {
+  return isEndOfInvite(version) ? version.role > GroupMemberRole.Reader : version.deleted === false;
+}
+
+function tellsOfRemoval(version: Pick<Grant, 'deleted' | 'role'>): boolean {
+  return isAfterRemoval(version) || (isOver(version) && !isEndOfInvite(version));
 }
 
 /** By their own word, which no other Admin has followed with one of theirs. */
@@ -42,8 +57,7 @@ export function markedAsReturn<Version extends Pick<Grant, 'deleted' | 'role'>>(
   version: Version,
   known: readonly Pick<Grant, 'deleted' | 'role'>[],
 ): Version {
-  const isRemoved = (it: Pick<Grant, 'deleted' | 'role'>) => isOver(it) && !isEndOfInvite(it);
-  const isReturn = !isOver(version) && known.some((it) => isRemoved(it) || it.deleted === false);
+  const isReturn = !isOver(version) && known.some(tellsOfRemoval);
   return isReturn ? { ...version, deleted: false } : version;
 }
 
@@ -58,9 +72,7 @@ export function isBackUnheard(
   const isPlacedAfterAdmins = ({ signedAt = 0 }: Pick<Grant, 'signedAt'>) =>
     adminsSince.some((since) => isTimeOfChangeTo(since, signedAt));
   const decision = counted.findLast(
-    (version) =>
-      !isEndOfInvite(version) &&
-      (isOver(version) || version.deleted === false || !isPlacedAfterAdmins(version)),
+    (version) => tellsOfRemoval(version) || !(isOver(version) || isPlacedAfterAdmins(version)),
   );
   return decision !== undefined && isOver(decision) && decision !== counted.at(-1);
 }
