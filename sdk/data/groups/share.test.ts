@@ -56,6 +56,7 @@ test('seeding fills gaps, counts at once, and replaces nothing but an older grou
     signedMembership(groupId, ann, bob, Owner, { groupMemberId: newid() }),
     signedMembership(groupId, ann, newIdentity(), Owner, { groupMemberId: own.groupMemberId }),
     signedMembership(newid(), ann, newIdentity(), Owner),
+    signedMembership(groupId, ann, bob, Writer, { signedAt: Date.now() + 3_600_000 }),
   ];
   await seedGroupContextFromShare(bob.userContext, share, [own, ...unwanted]);
   assert.equal(await getUserAccessLevel(store, bob.userId), Reader);

@@ -6,6 +6,7 @@ import type { Table } from '../../orm/table/table';
 import type { DataSource, Row } from '../../orm/types';
 import { GroupMemberRole } from '../../system/levels';
 import { getGroupAuthority, groupSigner, invalidateGroupAuthority } from '../authority/authority';
+import { FAR_MS } from '../changes/change-tracking-table';
 import { checkOwnSave, type SignedRow } from '../signing/signed-save';
 import { isWriteRefusal } from '../write-check';
 import { type Group, Groups } from './groups';
@@ -87,7 +88,7 @@ export async function seedGroupContextFromShare(
       await storeOf(groups).save(row);
     }
     for (const member of [...groupMembers, ...extraMembers]) {
-      if (!member.userId || member.groupId !== group.groupId) continue;
+      if (!member.userId || member.groupId !== group.groupId || isDatedAhead(member)) continue;
       const known = await members.findOne(membershipFilter(member));
       // A member has one row. An id that is not theirs might be that of somebody else's.
       if (known && known.groupMemberId !== member.groupMemberId) continue;
@@ -115,6 +116,14 @@ async function maySeed<T extends SignedRow>(
     if (isWriteRefusal(error)) return false;
     throw error;
   }
+}
+
+/**
+ * By a clock that was ahead. Its device dates the grant anew once that is right. Whoever kept the first one could show
+ * it later, and would be back after a removal that came before that date.
+ */
+function isDatedAhead({ signedAt = 0 }: SignedRow): boolean {
+  return signedAt > Date.now() + FAR_MS;
 }
 
 function isSignedLater(row: SignedRow, other: SignedRow): boolean {
