@@ -6,10 +6,12 @@ import type { TrackedStore } from './tracked-store';
 
 export type FarChange = Pick<Change, 'changeId' | 'tableName' | 'recordId' | 'createdAt'> & {
   readonly appliedAt: number;
+  /** 0 or 1 */
+  readonly isActive: number;
 };
 
 export const FAR_COLUMNS =
-  'SELECT changeId, tableName, recordId, createdAt, appliedAt FROM ChangeTrackingV2';
+  'SELECT changeId, tableName, recordId, createdAt, appliedAt, supersededAt IS NULL AS isActive FROM ChangeTrackingV2';
 const FAR_CHANGES = `
   ${FAR_COLUMNS} WHERE createdAt > ? AND tableName != '${DEFINITIONS_TABLE}' AND supersededAt IS NOT ${HELD}
   UNION ALL ${FAR_COLUMNS} WHERE changeId >= ? AND supersededAt IS NOT ${HELD}`;

@@ -535,6 +535,26 @@ test('an edit on one of two devices that were ahead for weeks counts over the on
   assert.deepEqual(await a.store.digest(), await b.store.digest());
 });
 
+test('an edit made once two clocks are right reaches also whoever had the last word before', async () => {
+  const day = 24 * 60 * MINUTE_MS;
+  let offsetMs = 0;
+  const options = { storeOptions: { now: () => Date.now() + offsetMs } };
+  const [a, b] = [await openNotes(options), await openNotes(options)];
+  await a.notes.save({ noteId: one, title: 'old' });
+  await converge(a.store, b.store);
+  offsetMs = 30 * day;
+  await a.notes.save({ noteId: one, title: 'ahead' }, { saveAsSnapshot: true });
+  await b.store.pullFrom(a.store);
+  await b.notes.save({ noteId: one, title: 'last ahead' }, { saveAsSnapshot: true });
+  offsetMs = day;
+  for (const { store } of [a, b]) await store.sync.correctClock(); // as each minute
+  offsetMs = 2 * day;
+  await a.notes.save({ noteId: one, title: 'ahead', stars: 1 });
+  await converge(b.store, a.store);
+  assert.deepEqual(await b.notes.list(), [{ noteId: one, title: 'last ahead', stars: 1 }]);
+  assert.deepEqual(await a.store.digest(), await b.store.digest());
+});
+
 test('two devices whose clocks are both behind leave the changes they share as they are', async () => {
   let offsetMs = 0;
   const options = { storeOptions: { now: () => Date.now() + offsetMs } };

@@ -26,9 +26,12 @@ import type { RemoteStore } from '../exchange/remote-store';
 
 const RECORDS_AT_ONCE = 500;
 
-/** If so, they are right and both clocks are behind. */
+/**
+ * If so, they are right and both clocks are behind. Only what is active on both devices tells, or one of the two could
+ * date its changes anew and the other not.
+ */
 export async function hasAnyOf(remote: RemoteStore, far: readonly FarChange[]): Promise<boolean> {
-  const ids = new Set(far.map(({ changeId }) => changeId));
+  const ids = new Set(far.filter(({ isActive }) => isActive).map(({ changeId }) => changeId));
   for await (const found of remote.get([...ids])) {
     if (found.some(({ changeId }) => ids.has(changeId))) return true;
   }
