@@ -26,7 +26,7 @@ import type { Team } from '../team';
 import type { Deed } from './deed';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
-const DAY_MS = 86_400_000;
+const [SECOND_MS, DAY_MS] = [1000, 86_400_000];
 
 /** What the guests have in their hands, and what they made of it. */
 class Guestbook {
@@ -173,6 +173,7 @@ async function bringLetters(team: Team, choice: number): Promise<void> {
     const reached = devices.filter((device) => device.identity.keys === identity.keys);
     return choice % 2 > 0 ? reached.toReversed() : reached;
   };
+  team.time += SECOND_MS; // or an answer would be as old as what it answers
   await team.post.bring(recipientsOf, async (device, open) => {
     await followingRoles(team, device, 'invite', async () => {
       const message = (await open())?.message;
