@@ -155,9 +155,7 @@ export class Collection {
       const { dataContext } = store;
       if (!dataContext || !isRuntimeBundleFile(file)) continue;
       // Nobody would take a Reader's delete, and the stores would differ for good.
-      const mayWrite =
-        !dataContext.groupId ||
-        (await getCurrentUserAccessLevel(dataContext)) >= AccessLevel.Writer;
+      const mayWrite = (await getCurrentUserAccessLevel(dataContext)) >= AccessLevel.Writer;
       // Others may keep an older one for an app that has gone from the group, of which they alone know.
       const hasSeenItsUse = await hasWitnessed(Files(dataContext), file.fileId);
       await nextTurn();
