@@ -193,14 +193,14 @@ test('a release reaches a group that has released its copy of an earlier dev bui
   assert.ok((await promoteVersion(store, last, 'stable', true)).activated);
 });
 
-test("a release whose file's row comes late is tried again", async (t) => {
+test("a release whose file's row comes late goes on then", async (t) => {
   const { person, store, logged } = await openLoadingPerson(t);
   const [elsewhere, group] = [await foundGroup(person), await foundGroup(person)];
   const { packageId } = await storePackage(group, {}, following);
   const version = await storeVersion(elsewhere, packageId, { version: '2.0.0' });
   await propagatePvOnChanged(person.userContext);
   await saveSigned(store, version);
-  await eventually(() => assert.match(logged(), /missing files for \w+, retrying/));
+  await eventually(() => assert.match(logged(), /propagation\] \w+ waits for its files/));
   await Files(store).saveFileRecord((await Files(elsewhere).get(version.packageBundleFileId))!);
   await eventually(async () =>
     assert.equal(

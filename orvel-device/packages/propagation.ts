@@ -1,7 +1,6 @@
 // A release that its author has signed spreads from any of the user's stores into every group in
 // which the user is an Admin and which has approved that package. It never adds a package.
 
-import { setTimeout as delay } from 'node:timers/promises';
 import { getUserContext } from '../../sdk/context/current';
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
@@ -31,8 +30,10 @@ export interface PropagationResult {
 
 type CopyOutcome = 'copied' | 'present' | 'refused' | 'missing-files';
 
-/** A version's row may arrive by synchronisation before the rows of its files. */
-const RETRY_DELAYS_MS = [2000, 10_000, 30_000, 60_000, 120_000];
+interface Release {
+  readonly version: PackageVersion;
+  readonly source: DataContext;
+}
 
 /** Spreads each release when its row changes. It ends with the user context. */
 export async function propagatePvOnChanged(given?: UserContext): Promise<void> {
@@ -42,6 +43,35 @@ export async function propagatePvOnChanged(given?: UserContext): Promise<void> {
    * signature, or a forged row in any of the user's groups would stand for the real one.
    */
   const handledKeys = new Set<string>();
+  /** Synchronisation may bring a version's row long before the rows of its files. */
+  const lackingFiles = new Set<Release>();
+
+  async function spread(release: Release): Promise<void> {
+    const { packageVersionId } = release.version;
+    lackingFiles.add(release); // first, or the rows could slip by
+    const isDeleted = !(await PackageVersions(release.source).get(packageVersionId));
+    if (isDeleted || (await propagateToAdminGroups(release))) lackingFiles.delete(release);
+    else console.warn(`[propagation] ${packageVersionId} waits for its files`);
+  }
+  function spreadInBackground(release: Release): void {
+    spread(release).catch((error) => {
+      if (userContext.disposed) return;
+      const { packageVersionId } = release.version;
+      console.error(`[propagation] Unhandled error for ${packageVersionId}:`, error);
+    });
+  }
+
+  userContext.subscribeToDataChangedAcrossAllGroups<FileRow>(
+    Files(userContext.userDataContext),
+    ({ dataContext, data: { dataObject: file } }) => {
+      for (const release of lackingFiles) {
+        const isItsFile = BUNDLE_KINDS.some(
+          (kind) => release.version[`${kind}BundleFileId`] === file.fileId,
+        );
+        if (isItsFile && release.source === dataContext) spreadInBackground(release);
+      }
+    },
+  );
   userContext.subscribeToDataChangedAcrossAllGroups<PackageVersion>(
     PackageVersions(userContext.userDataContext),
     (change) => {
@@ -49,9 +79,7 @@ export async function propagatePvOnChanged(given?: UserContext): Promise<void> {
       const key = `${version.packageVersionId}:${version.versionTag}:${version.packageAuthorSignature}`;
       if (op === 'delete' || !isPropagatable(version) || handledKeys.has(key)) return;
       handledKeys.add(key);
-      propagateToAdminGroups(version, change.dataContext).catch((error) => {
-        console.error(`[propagation] Unhandled error for ${version.packageVersionId}:`, error);
-      });
+      spreadInBackground({ version, source: change.dataContext });
     },
   );
 }
@@ -136,9 +164,10 @@ export async function takenNumberWarning(
   return `${joinNames(names)} already had another v${version}, and keeps it. To update it there, bump the version in package.json, rebuild, reload, and release again.`;
 }
 
-async function propagateToAdminGroups(version: PackageVersion, source: DataContext): Promise<void> {
+/** Answers false while the source has yet to get the files. */
+async function propagateToAdminGroups({ version, source }: Release): Promise<boolean> {
   const targets = (await findAdminGroups(source.userContext)).filter((group) => group !== source);
-  await Promise.all(
+  const outcomes = await Promise.all(
     targets.map((target) =>
       propagate(version, source, target).catch((error) => {
         if (source.userContext.disposed) return;
@@ -149,23 +178,17 @@ async function propagateToAdminGroups(version: PackageVersion, source: DataConte
       }),
     ),
   );
+  return !outcomes.includes('missing-files');
 }
 
 async function propagate(
   version: PackageVersion,
   source: DataContext,
   target: DataContext,
-): Promise<void> {
-  const missing = `[propagation] missing files for ${version.packageVersionId}`;
-  let outcome = await copyVersion(version, source, target);
-  for (const delayMs of RETRY_DELAYS_MS) {
-    if (outcome !== 'missing-files') break;
-    console.warn(`${missing}, retrying...`);
-    await delay(delayMs, undefined, { ref: false });
-    outcome = await copyVersion(version, source, target);
-  }
-  if (outcome === 'missing-files') console.error(`${missing}, giving up`);
-  else if (outcome !== 'refused') await activate(target, version.packageId);
+): Promise<CopyOutcome> {
+  const outcome = await copyVersion(version, source, target);
+  if (outcome === 'copied' || outcome === 'present') await activate(target, version.packageId);
+  return outcome;
 }
 
 function copyVersion(
