@@ -16,7 +16,7 @@ const mailKindSchema = z.enum(['invite', 'notification']);
 export type MailKind = z.infer<typeof mailKindSchema>;
 
 const box = boundedBoxSchema(MAX_LETTER_LENGTH);
-export const mailEnvelopeSchema = z.union([
+const mailEnvelopeSchema = z.union([
   inviteEnvelopeSchema.extend({ box }),
   notificationEnvelopeSchema.extend({ box }),
 ]);

@@ -8,7 +8,7 @@ export function Initials({ name, sizePx }: { name: string | undefined; sizePx?: 
   );
 }
 
-export function initialsOf(name = ''): string {
+function initialsOf(name = ''): string {
   // By code point, or a name that begins with an emoji would show half of it.
   const letters = name
     .trim()

@@ -43,7 +43,7 @@ export function showInTab(tab: Tab, path: string): void {
 }
 
 /** The launcher stays. The place of the active tab goes to its right neighbour, else its left. */
-export function closeTab(tabId: string): void {
+function closeTab(tabId: string): void {
   const index = activeTabs().findIndex((tab) => tab.tabId === tabId && !isLauncher(tab));
   if (index < 0) return;
   const remaining = activeTabs().toSpliced(index, 1);
