@@ -90,11 +90,14 @@ export const settle: Deed = async (team, device, choice) => {
   const isApproved = isRequest && choice % 3 > 0;
   const step = isApproved ? approveRequest : isRequest ? denyRequest : revoke;
   const what = isApproved ? 'approves a request' : isRequest ? 'denies a request' : 'revokes';
+  // Whoever takes back an invite says nothing about what others have given.
+  const own = [...device.countedOf({})].filter(({ by }) => by === device.human);
+  const knew = isRequest ? undefined : new Set(own);
   await followingRoles(team, device, isApproved ? 'invite' : 'removal', async () => {
     const current = await device.run(() => rows.get(row.inviteId));
     await device.run(() => step(device.inviteContext, current!));
     team.tell(device, `${what}${row.counterpart ? ` of ${row.counterpart.displayName}` : ''}`);
-    return { isAccepted: isRequest, nonce: row.nonce };
+    return { isAccepted: isRequest, knew, nonce: row.nonce };
   });
 };
 
