@@ -5,6 +5,7 @@ import { signedByKey } from '../../sdk/crypto/signatures';
 import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { restoreGroup } from '../../sdk/data/groups/lifecycle';
+import { membershipOf } from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isContact } from '../../sdk/data/users/contacts';
@@ -18,7 +19,6 @@ import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import type { TrustLevel } from '../../sdk/system/levels';
 import { withoutDirectionMarks } from '../../sdk/util/text';
 import { addContact, presentIdentityOf } from './contacts';
-import { membershipOf } from './ended-grant';
 import {
   acceptanceOf,
   declineOf,

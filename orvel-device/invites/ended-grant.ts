@@ -1,6 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { signedByKey } from '../../sdk/crypto/signatures';
-import { type GroupMember, GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
 import { Users } from '../../sdk/data/users/users';
 import { escapeFilterText } from '../../sdk/orm/query/filter-operands';
@@ -32,9 +32,4 @@ async function granterOf(group: DataContext, member: GroupMember) {
     (await Users(group).findOne({ publicKey })) ??
     (await GroupMembers(group).findOne({ publicKey })); // their profile may be yet to come
   return granter && membershipOf(group, granter.userId);
-}
-
-export function membershipOf(group: DataContext, userId: string): Promise<GroupMember | undefined> {
-  const groupId = group.dataContextId;
-  return GroupMembers(group).findOne(membershipFilter({ groupId, userId }));
 }

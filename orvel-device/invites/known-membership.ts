@@ -2,13 +2,12 @@ import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
 import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
-import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
+import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
 import { MembershipHistory, type Word } from '../../sdk/data/groups/membership-history';
 import { keySucceeds } from '../../sdk/data/users/signing';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { pastVersionsOf } from '../store/past-versions';
-import { membershipOf } from './ended-grant';
 import { findOwnGroup } from './membership';
 
 /** A membership with all that was ever said of it, as far as this device has heard of it. */

@@ -1,14 +1,13 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
-import { GroupMembers } from '../../sdk/data/groups/members';
+import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { hasLeft, isOver } from '../../sdk/data/groups/membership';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { idTime } from '../../sdk/util/ids';
 import { pastVersionsOf, trackedStoreOf } from '../store/past-versions';
 import { MembershipVersions } from '../sync/apply/membership-versions';
-import { membershipOf } from './ended-grant';
 
 /** Somebody who had the role that a link gives, or was a member at least, until another took it from them. */
 export interface LostRole {

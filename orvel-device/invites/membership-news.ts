@@ -11,6 +11,7 @@ import {
   type GroupMember,
   GroupMembers,
   groupMembersTableName,
+  membershipOf,
 } from '../../sdk/data/groups/members';
 import { hasLeft, isOver } from '../../sdk/data/groups/membership';
 import {
@@ -28,7 +29,7 @@ import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { cutText, joinNames } from '../../sdk/util/text';
 import type { NotificationsService } from '../notifications/notifications-service';
 import { trackedStoreOf } from '../store/past-versions';
-import { grantEndedByOthers, membershipOf } from './ended-grant';
+import { grantEndedByOthers } from './ended-grant';
 import { findDoubtfulGuests } from './lost-roles';
 import { findUnheardDecision } from './unheard-decisions';
 

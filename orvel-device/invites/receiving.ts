@@ -4,7 +4,7 @@ import { decodeBase64, encodeBase64 } from '../../sdk/crypto/base64url';
 import type { DataBox } from '../../sdk/crypto/boxes';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
-import { GroupMembers } from '../../sdk/data/groups/members';
+import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isWelcome } from '../../sdk/data/users/contacts';
@@ -28,7 +28,6 @@ import { cutText } from '../../sdk/util/text';
 import { pastVersionsOf } from '../store/past-versions';
 import { approveRequest, isRevoked } from './answering';
 import { addContact, isSamePerson } from './contacts';
-import { membershipOf } from './ended-grant';
 import {
   acceptanceOf,
   declineOf,

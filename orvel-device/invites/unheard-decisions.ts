@@ -1,6 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
-import { GroupMembers } from '../../sdk/data/groups/members';
+import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
 import { isTakenBack } from '../../sdk/data/groups/membership-history';
 import { keySucceeds } from '../../sdk/data/users/signing';
@@ -8,7 +8,6 @@ import { mayGrant } from '../../sdk/system/levels';
 import { trackedStoreOf } from '../store/past-versions';
 import { MembershipVersions, type SignedVersion } from '../sync/apply/membership-versions';
 import { findUndoneRemovals } from '../sync/apply/renewed-removals';
-import { membershipOf } from './ended-grant';
 import { readMembership } from './known-membership';
 
 /** Something that became of a member because one device had not heard of what another had decided. */

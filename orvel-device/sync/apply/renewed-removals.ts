@@ -5,7 +5,7 @@ import {
   type GroupMember,
   GroupMembers,
   type GroupMembersTable,
-  membershipFilter,
+  membershipOf,
 } from '../../../sdk/data/groups/members';
 import { isBackUnheard, isEndOfInvite, isOver } from '../../../sdk/data/groups/membership';
 import { MembershipHistory } from '../../../sdk/data/groups/membership-history';
@@ -69,7 +69,7 @@ async function removeReturned(renewer: Renewer): Promise<boolean> {
       continue;
     }
     await context.exclusively(async () => {
-      const member = await membershipOf(renewer, removal);
+      const member = await membershipOf(context.dataContext, removal.userId);
       if (member && ownRole >= member.role && !isOver(member)) await members.renewRemoval(member);
     });
   }
@@ -110,7 +110,7 @@ async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
         .ofRecord(groupMemberId)
         .every((word) => word.signingKey !== signingKey || isHeard(word));
     await context.exclusively(async () => {
-      const leaver = await membershipOf(renewer, farewell);
+      const leaver = await membershipOf(context.dataContext, farewell.userId);
       if (!leaver || signedByKey(leaver) !== signingKey) return;
       if (!(await endWordOf(leaver, renewer, isHeardOn))) isWhole = false;
     });
@@ -168,10 +168,4 @@ async function hearingOf(
   const signerRole = leaders.get(signingKey) ?? GroupMemberRole.None;
   const heardAt = await heardUpTo(context, signingKey, signerRole);
   return ({ changeId }) => context.store.log.appliedAtOf(changeId) <= heardAt;
-}
-
-/** As it stands now, for others may have written it meanwhile. */
-function membershipOf({ context, members }: Renewer, { userId }: SignedVersion) {
-  const groupId = context.dataContext.dataContextId;
-  return members.findOne(membershipFilter({ groupId, userId }));
 }
