@@ -342,8 +342,8 @@ test('whoever removes an Admin is told who is out with them, also once that Admi
 test('whoever others have let in stays when an Admin leaves', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   for (const [steps, role] of [
-    // Two have changed his role while apart, and Bob was the last to decide.
-    ['ann invites 20, dan accepts ann, meet, ann gives 40, bob gives 60, meet', Admin],
+    // Of the two roles that they have given while apart, the lower stands.
+    ['ann invites 20, dan accepts ann, meet, ann gives 40, bob gives 60, meet', Writer],
     ['ann invites 20, dan accepts ann, meet, ann gives 60, bob gives 40, meet', Writer],
     // Bob's invite has come to nothing, and he has never heard of hers.
     ['ann invites 20, dan accepts ann, bob invites 40, dan declines bob', Reader],

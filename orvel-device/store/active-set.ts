@@ -1,8 +1,16 @@
 import { getPublicKeyFromObjectSignature } from '../../sdk/crypto/signatures';
+import type { GroupMember } from '../../sdk/data/groups/members';
 import type { Row } from '../../sdk/orm/types';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { isPlainObject } from '../../sdk/util/plain-object';
-import { type Change, compareChanges, isWholeRow, pathToField, takeValue } from './change';
+import {
+  type Change,
+  type ChangePlace,
+  compareChanges,
+  isWholeRow,
+  pathToField,
+  takeValue,
+} from './change';
 
 /**
  * Of a record's changes: the latest for the whole row, and for each field the latest after that.
@@ -12,11 +20,12 @@ import { type Change, compareChanges, isWholeRow, pathToField, takeValue } from 
  */
 export function activeOf(changes: readonly Change[], isRanked = false): Change[] {
   if (changes.length < 2) return [...changes];
+  const compare = isRanked ? compareVersions : compareChanges;
   const latestByKey = new Map<string, Change>();
   for (const change of changes) {
     const key = isRanked ? voiceOf(foldIfPossible([change])) : change.path;
     const rival = latestByKey.get(key);
-    if (!rival || compareChanges(change, rival) > 0) latestByKey.set(key, change);
+    if (!rival || compare(change, rival) > 0) latestByKey.set(key, change);
   }
   const latest = [...latestByKey.values()];
   const whole = isRanked ? undefined : wholeRowOf(latest);
@@ -35,6 +44,23 @@ export function voiceOf(row: Row = {}): string {
   return [getPublicKeyFromObjectSignature(row), needsOwner, isRelease, selectsVersion].join(' ');
 }
 
+/** Of a ranked row: as it was written, or a membership as it was read from that. */
+type Version = Change | (ChangePlace & Pick<GroupMember, 'role' | 'deleted'>);
+
+/**
+ * The one order of a ranked row's versions on every device. Two who change a role while apart date that alike, and
+ * anybody can pass on what one of them has signed under a later id. So the one that lets people do less comes last.
+ */
+export function compareVersions(a: Version, b: Version): number {
+  return a.createdAt - b.createdAt || roleIn(b) - roleIn(a) || compareChanges(a, b);
+}
+
+/** What the version lets its member do, or strangers. */
+function roleIn(version: Version): number {
+  const row: Row = ('value' in version ? foldIfPossible([version]) : version) ?? {};
+  return (!row.deleted && Number(row.role ?? row.publicRole)) || 0;
+}
+
 export function wholeRowOf(active: readonly Change[]): Change | undefined {
   return active.find(isWholeRow);
 }
@@ -42,7 +68,7 @@ export function wholeRowOf(active: readonly Change[]): Change | undefined {
 /** Whether `change` adds nothing to `active`: it is among them, or one of them overrules it. */
 export function isDominated(change: Change, active: readonly Change[], isRanked = false): boolean {
   if (isRanked) {
-    const rivals = active.filter((other) => compareChanges(other, change) >= 0);
+    const rivals = active.filter((other) => compareVersions(other, change) >= 0);
     if (rivals.length === 0) return false;
     const voice = voiceOf(foldIfPossible([change]));
     return rivals.some((other) => voiceOf(foldIfPossible([other])) === voice);

@@ -57,7 +57,7 @@ export function timeToIdPrefix(time: number): string {
   return Math.floor(time).toString(36).padStart(ID_TIME_LENGTH, '0');
 }
 
-type ChangePlace = Pick<Change, 'createdAt' | 'changeId'>;
+export type ChangePlace = Pick<Change, 'createdAt' | 'changeId'>;
 
 /** The one order of a record's changes on every device. */
 export function compareChanges(a: ChangePlace, b: ChangePlace): number {

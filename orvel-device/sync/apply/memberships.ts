@@ -17,7 +17,8 @@ import type { Row } from '../../../sdk/orm/types';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
 import { pausingEvery } from '../../../sdk/util/timers';
-import { type Change, compareChanges } from '../../store/change';
+import { compareVersions } from '../../store/active-set';
+import type { Change } from '../../store/change';
 import type { SyncContext } from '../context';
 import type { Verdict } from './check-changes';
 import {
@@ -178,7 +179,7 @@ export function historyAmong(
   authority: GroupAuthority,
 ): KnownVersion[] {
   return withoutForeign(versions, authority)
-    .toSorted(compareChanges)
+    .toSorted(compareVersions)
     .map((version) => ({
       ...version,
       key: countedKey(version.grantedKey, authority.userRows.get(version.userId)),

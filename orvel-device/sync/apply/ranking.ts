@@ -10,9 +10,10 @@ import { writeNotAuthorized } from '../../../sdk/data/write-check';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import type { Row, TableWriteCheck, TableWriteCheckOptions } from '../../../sdk/orm/types';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
+import { idTime } from '../../../sdk/util/ids';
 import { checkGroupMember } from '../../../sdk/write-checks/group-members';
-import { fold, foldIfPossible } from '../../store/active-set';
-import { type Change, compareChanges } from '../../store/change';
+import { compareVersions, fold, foldIfPossible } from '../../store/active-set';
+import { type Change, makeChange } from '../../store/change';
 import { DEFINITIONS_TABLE, dictatedTime } from '../../store/table-kinds';
 import type { RecordState, TrackedRows } from '../../store/tracked-rows';
 import type { SyncContext } from '../context';
@@ -70,7 +71,8 @@ export async function rankVersions(
   }
 
   verdict.hasStanding = false;
-  for (const change of [...record.active, ...waiting].sort(compareChanges)) {
+  let standing: Change | undefined;
+  for (const change of [...record.active, ...waiting].sort(compareVersions)) {
     await pause();
     const row = fold([change]);
     // A version that was accepted can be deleted also once its signer's word counts no more. Without any to judge
@@ -82,6 +84,8 @@ export async function rankVersions(
       verdict.hasStanding = true;
       verdict.checkedRow = row;
       verdict.refusal = undefined; // nobody need look at what has been replaced since
+      standing = underLaterId(change, standing);
+      if (standing !== change) verdict.accepted.push(standing);
     } catch (error) {
       if (!waiting.has(change)) continue;
       verdict.refusal = error;
@@ -91,6 +95,12 @@ export async function rankVersions(
   }
   verdict.waiting = withoutExcess([...waiting], verdict);
   verdict.hasStanding ||= await hasLostItsWord(context, record);
+}
+
+/** Of two versions with one date, the one with the later id stands on devices that run an earlier release. */
+function underLaterId(change: Change, before: Change | undefined): Change {
+  const isLater = before?.createdAt !== change.createdAt || change.changeId >= before.changeId;
+  return isLater ? change : makeChange(change, idTime(before.changeId) + 1, change.transactionId);
 }
 
 /**

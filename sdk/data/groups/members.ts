@@ -216,7 +216,7 @@ export class GroupMembersTable extends Table<GroupMember> {
   /**
    * Nothing for a decision of now: to let somebody in, or to end their membership. Another role is dated soon after
    * the grant that it changes, or it would bring back somebody whose removal its signer has not heard of. Of two that
-   * change the same grant, the one that was made later counts, as their ids begin with that time.
+   * change the same grant, the lower role counts.
    *
    * Of Admins who remove each other the one who has led for longest stays. So a new one comes after the others, which
    * may be after such a removal. That is then signed again: see `isBackUnheard`.

@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  type GroupMember,
+  GroupMembers,
+  groupMembersTableName,
+} from '../../../sdk/data/groups/members';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { openGroupStore } from '../../../test/support/group-store';
+import {
+  addMember,
+  foundGroup,
+  joinGroup,
+  newIdentity,
+  openPerson,
+} from '../../../test/support/people';
+import { converge, forgeChange, type SyncedStore } from '../../../test/support/synced-stores';
+import { compareChanges } from '../../store/change';
+
+const { Reader, Writer, Admin } = GroupMemberRole;
+
+const changeTo = (value: GroupMember) => {
+  const about = { tableName: groupMembersTableName, recordId: value.groupMemberId };
+  return forgeChange({ ...about, value, createdAt: value.signedAt });
+};
+
+for (const roles of [
+  [Writer, Reader],
+  [Reader, Writer],
+] as const)
+  test(`whoever is lowered to ${roles.join(' and ')} by two who are apart cannot choose`, async (t) => {
+    const startedAt = Date.now();
+    let hour = 0;
+    t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+    const group = await foundGroup(ann);
+    await joinGroup(group, ben, Admin);
+    const mo = newIdentity('Mo');
+    const row = await addMember(group, mo, Admin);
+    const stores = [
+      await openGroupStore(ann, group.dataContextId),
+      await openGroupStore(ben, group.dataContextId),
+    ];
+    await converge(...stores);
+    const said: GroupMember[] = [];
+    for (const [at, { dataContext }] of stores.entries()) {
+      hour++;
+      said.push(await GroupMembers(dataContext).signAndSave({ ...row, role: roles[at]! }));
+    }
+    assert.equal(said[0]?.signedAt, said[1]?.signedAt);
+    const assertIsReader = async ({ dataContext, sync }: SyncedStore) => {
+      assert.equal(await GroupMembers(dataContext).roleOf(mo.userId), Reader);
+      // Devices on earlier versions go by the ids.
+      const changes = sync.store.log.liveChangesOf(groupMembersTableName, row.groupMemberId);
+      const latest = changes.active.toSorted(compareChanges).at(-1);
+      assert.equal(JSON.parse(latest?.value ?? '').role, Reader);
+    };
+    await converge(...stores);
+    for (const store of stores) await assertIsReader(store);
+    hour++;
+    // Nobody signs the id of a change, so Mo can send the higher role again as the later.
+    await stores[0]!.receive([changeTo(said[roles.indexOf(Writer)]!)], mo.user);
+    await converge(...stores);
+    for (const store of stores) await assertIsReader(store);
+  });
