@@ -4,8 +4,10 @@ import {
   type GroupMember,
   GroupMembers,
   groupMembersTableName,
+  membershipFilter,
 } from '../../../sdk/data/groups/members';
 import { GroupMemberRole } from '../../../sdk/system/levels';
+import { newid } from '../../../sdk/util/ids';
 import { openGroupStore } from '../../../test/support/group-store';
 import {
   addMember,
@@ -13,6 +15,7 @@ import {
   joinGroup,
   newIdentity,
   openPerson,
+  signedMembership,
 } from '../../../test/support/people';
 import { converge, forgeChange, type SyncedStore } from '../../../test/support/synced-stores';
 import { compareChanges } from '../../store/change';
@@ -63,3 +66,38 @@ for (const roles of [
     await converge(...stores);
     for (const store of stores) await assertIsReader(store);
   });
+
+test('somebody whom an Admin has put in under two ids has the same row everywhere', async () => {
+  const [ann, ben, cat] = [
+    await openPerson('Ann'),
+    await openPerson('Ben'),
+    await openPerson('Cat'),
+  ];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  for (const one of [ben, cat]) await joinGroup(group, one, Admin);
+  const a = await openGroupStore(ann, groupId);
+  const b = await openGroupStore(ben, groupId);
+  const c = await openGroupStore(cat, groupId);
+  await converge(a, b, c);
+  const signedAt = Date.now();
+  for (const laterByMs of [0, 20]) {
+    const dan = newIdentity('Dan');
+    const [first, second] = [newid(), newid()].sort().map((groupMemberId, at) => {
+      const place = { groupMemberId, signedAt: signedAt + at * laterByMs };
+      return signedMembership(groupId, ann, dan, Reader, place);
+    });
+    await a.receive([changeTo(first!)], ann.user);
+    await b.receive([changeTo(second!)], ann.user);
+    await b.pullFrom(a);
+    await c.pullFrom(b);
+    await converge(a, b, c);
+    const rows = await Promise.all(
+      [a, b, c].map(({ dataContext }) =>
+        GroupMembers(dataContext).findOne(membershipFilter({ groupId, ...dan })),
+      ),
+    );
+    assert.deepEqual(rows, [rows[0], rows[0], rows[0]]);
+    assert.ok(rows[0]);
+  }
+});

@@ -2,6 +2,7 @@ import { recordIdOf } from '../../../sdk/orm/record-id';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
 import { columnValue } from '../../../sdk/orm/sql/values';
 import type { Row, UniqueConflictResolution } from '../../../sdk/orm/types';
+import { compareVersions, standingFirst } from '../../store/active-set';
 import type { Commit } from '../../store/commit';
 import { deleteRecord, saveRecord } from '../../store/local-writes';
 import { tryRowWrite } from '../../store/row-failure';
@@ -87,9 +88,9 @@ function resolve({ table, source }: TrackedTable, collision: Collision, rival: R
     rows.store.commit((commit) => accept(commit, verdict));
     return true;
   }
-  const resolution = table.resolveUniqueConflict(rival, row) ?? lastWordOf(rows, rival, row);
-  if (!resolution) return false;
   const other = rows.readRecord(recordIdOf(rival, rows.primaryKeyName));
+  const resolution = table.resolveUniqueConflict(rival, row) ?? lastWordOf(collision, other);
+  if (!resolution) return false;
   const failure = tryRowWrite(() =>
     rows.store.commit((commit) => writeResolution(commit, collision, other, resolution)),
   );
@@ -107,16 +108,15 @@ function resolve({ table, source }: TrackedTable, collision: Collision, rival: R
  * reach those who have the other row.
  */
 function lastWordOf(
-  { primaryKeyName, tableName }: TrackedRows,
-  ...rivals: [Row, Row]
+  { verdict: { accepted, record }, row }: Collision,
+  other: RecordState,
 ): UniqueConflictResolution<Row> | undefined {
-  if (tableName !== MEMBERS_TABLE) return undefined;
-  const [lost, winner] = rivals.sort(
-    (a, b) =>
-      Number(a.signedAt) - Number(b.signedAt) ||
-      (String(a.signature) < String(b.signature) ? -1 : 1),
-  );
-  return { winner, loserId: recordIdOf(lost, primaryKeyName) };
+  if (record.tableName !== MEMBERS_TABLE || !other.stored) return undefined;
+  const [word] = standingFirst([...record.active, ...accepted], row);
+  const [otherWord] = other.active;
+  return word && otherWord && compareVersions(word, otherWord) < 0
+    ? { winner: other.stored, loserId: record.recordId }
+    : { winner: row, loserId: other.recordId };
 }
 
 /**

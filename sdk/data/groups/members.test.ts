@@ -96,12 +96,13 @@ test("nobody can take the founder's role away, which counts whatever the row say
   assert.deepEqual(await members.countedRoles(), [[ann.userId, Founder]]);
 });
 
-test('of two memberships that say the same, the derived id stays, else the smaller', async () => {
+test('of two memberships in which two people say the same, the derived id stays, else the smaller', async () => {
   const members = GroupMembers((await openPerson()).personal);
   const derived = signedMembership(newid(), newIdentity(), newIdentity(), Writer);
   const twin = (groupMemberId: string, changes?: Partial<GroupMember>) => ({
     ...derived,
     groupMemberId,
+    signature: `${groupMemberId}:`,
     ...changes,
   });
   const [small, large] = [twin('0'.repeat(25), { deleted: false }), twin(idFromKey('large'))];
@@ -113,7 +114,14 @@ test('of two memberships that say the same, the derived id stays, else the small
     assert.deepEqual(members.resolveUniqueConflict(winner, loser), resolution);
     assert.deepEqual(members.resolveUniqueConflict(loser, winner), resolution);
   }
-  const differences = [{ role: Reader }, { publicKey: 'k' }, { deleted: true }, { userId: 'u' }];
+  const { signature } = derived;
+  const differences = [
+    { role: Reader },
+    { publicKey: 'k' },
+    { deleted: true },
+    { userId: 'u' },
+    { signature },
+  ];
   for (const other of [derived, ...differences.map((changes) => twin(newid(), changes))]) {
     assert.equal(members.resolveUniqueConflict(derived, other), undefined);
   }

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { dataContextOfTable } from '../../context/current';
 import type { DataContext } from '../../context/data-context';
+import { getPublicKeyFromObjectSignature } from '../../crypto/signatures';
 import { escapeFilterText } from '../../orm/query/filter-operands';
 import { recordIdOf } from '../../orm/record-id';
 import { zodPeerId } from '../../orm/schema/field-schemas';
@@ -157,14 +158,14 @@ export class GroupMembersTable extends Table<GroupMember> {
     await this.signAndSave({ ...stored, deleted: true, role: GroupMemberRole.None }, options);
   }
 
-  /** Only two rows that say the same can be merged; between differing ones a person must choose. */
+  /** Merges what two people have said alike. Of what one has said, only the last counts on any device. */
   override resolveUniqueConflict(
     first: GroupMember,
     second: GroupMember,
   ): UniqueConflictResolution<GroupMember> | undefined {
-    if (first.groupMemberId === second.groupMemberId || !isSameGrant(first, second)) {
-      return undefined;
-    }
+    const [signer, otherSigner] = [first, second].map(getPublicKeyFromObjectSignature);
+    const isOneRow = first.groupMemberId === second.groupMemberId;
+    if (isOneRow || signer === otherSigner || !isSameGrant(first, second)) return undefined;
     const ids = [first.groupMemberId, second.groupMemberId].sort();
     const derivedId = deterministicGroupMemberId(first.groupId, first.userId);
     const winnerId = ids.includes(derivedId) ? derivedId : ids[0];
