@@ -297,7 +297,7 @@ export class PackageLoader implements IPackageLoader {
   }
 
   async #restartEarlyStarters(): Promise<void> {
-    for (const packageId of Object.keys(this.getPackageRuntimeStates())) {
+    for (const packageId of Object.keys(this.#board.states())) {
       await this.loadsSettled(packageId);
       if (!this.#running.hasStartedTooEarly(packageId)) continue;
       await this.#loads.track(packageId, this.#startHeld(packageId, { onlyIfChanged: false }));

@@ -55,10 +55,7 @@ export async function resolveDevicePackageVersion(
   if (!loader) throw new Error('This process does not load packages');
   const token = loader.resolutionStarted();
   const prefs = await readValidPackagePrefs(row, dataContext);
-  const localPath =
-    options.localPath ??
-    (await readStoredPackageLocalPath(row.packageId, dataContext).catch(() => undefined));
-  const resolution = new Resolution(row, dataContext, loader, prefs, { ...options, localPath });
+  const resolution = new Resolution(row, dataContext, loader, prefs, options);
   const result = await resolution.run();
   loader.resolutionSettled(row.packageId, resolution, token);
   return result;
@@ -256,10 +253,9 @@ class Resolution implements ResolutionOutcome {
     );
   }
 
-  async #load(
-    { packageVersionId }: PackageVersion,
-    options?: LoadPackageOptions,
-  ): Promise<boolean> {
+  async #load(version: PackageVersion, options?: LoadPackageOptions): Promise<boolean> {
+    const { packageVersionId } = version;
+    const localPath = this.#options.localPath ?? (await this.#findFolder(version));
     // A second choice would overtake the later load in its turn, or start a package just stopped.
     if (this.#isOvertaken) return false;
     this.triedIds.add(packageVersionId);
@@ -267,11 +263,19 @@ class Resolution implements ResolutionOutcome {
       ...this.#options,
       ...options,
       packageVersionId,
+      localPath,
       onOvertaken: () => {
         this.#isOvertaken = true;
       },
     });
     return instance !== undefined;
+  }
+
+  /** The package's source on this device. A release of the personal store runs the same with or without it. */
+  async #findFolder({ versionTag }: PackageVersion): Promise<string | undefined> {
+    const dataContext = this.#dataContext;
+    if (versionTag !== 'dev' && !dataContext.groupId) return undefined;
+    return readStoredPackageLocalPath(this.#row.packageId, dataContext).catch(() => undefined);
   }
 
   #updatePrefs(patch: PackagePrefs): Promise<void> {
