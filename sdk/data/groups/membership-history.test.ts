@@ -69,6 +69,14 @@ test('what was said of a member tells what each Admin has given, whoever spoke f
       ],
       undefined,
     ],
+    // Both had heard of a removal that is not here any more, and she has let Dan in again since.
+    [
+      [
+        [ann, Reader, 20_000, { deleted: false }],
+        [ben, Writer, end, { deleted: true }],
+      ],
+      Reader,
+    ],
     // Ann has let Dan in again at once after she had removed him, and has replaced her key twice since.
     [
       [

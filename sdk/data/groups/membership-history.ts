@@ -50,8 +50,8 @@ export class MembershipHistory {
     this.#reader = reader;
     for (const version of versions.toSorted((a, b) => timeOf(a) - timeOf(b))) {
       // The log may have let go of a removal. Whatever follows one says so.
-      const isUnexplained = isAfterRemoval(version) && !this.#words.some(isEnding);
-      if (isUnexplained) this.#endAll(timeOf(version) - 1);
+      const isExplained = this.removedAt > 0 || this.#words.some(isEnding);
+      if (isAfterRemoval(version) && !isExplained) this.#endAll(timeOf(version) - 1);
       const word = this.#read(version);
       this.#words.push(word);
       if (word.meaning === 'removal') this.#endAll(timeOf(version));
