@@ -308,11 +308,13 @@ function rolesThatMayStand(team: Team, last: readonly Act[], acts: readonly Act[
     answers.has(act) && isAnswerKnown(team, guestbook, act);
   const isAccepted = (act: Act) => isAnswered(guestbook.accepted, act);
   // An invite that comes to nothing leaves everything as it was, such as a removal before it.
-  const inForce = acts.filter((act) => act.kind !== 'invite' || isAccepted(act));
+  const isWanted = (act: Act) => invitesBehind(act).some(isAccepted);
+  const inForce = acts.filter((act) =>
+    act.kind === 'change' ? isWanted(act) : act.kind !== 'invite' || isAccepted(act),
+  );
   const lastInForce = inForce.filter((act) => !inForce.some(({ knew }) => knew.has(act)));
   const decisive = new Set([...last, ...lastInForce, ...lowerRanksOfLeavers(last, acts)]);
   const standing = withoutChangesOfTheRemoved([...decisive], acts);
-  const isWanted = (act: Act) => invitesBehind(act).some(isAccepted);
   // Whoever has said yes to one invite is in. Which role they have is not theirs to decline.
   if (standing.some(isWanted)) return standing;
   // Nobody has to stay in a group that they never said yes to.
