@@ -20,6 +20,7 @@ import type {
   InviteDecline,
 } from '../../sdk/invites/replies';
 import { type InviteIdentity, inviteEnvelopeSchema } from '../../sdk/invites/shapes';
+import type { SaveOptions } from '../../sdk/orm/types';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
@@ -419,15 +420,20 @@ async function takeAcceptance(
 ): Promise<Outcome> {
   const { heard, userContext, rows } = context;
   const { direction, mode, status, groupId, counterpart } = row;
-  const accept = () => rows.resolve(row, 'accepted', { counterpartDeviceId: byDeviceId }, ASKED);
-  if (row.type === 'contact' && isUnanswered(row)) await accept();
+  const accept = (options: SaveOptions) =>
+    rows.resolve(row, 'accepted', { counterpartDeviceId: byDeviceId }, options);
+  if (row.type === 'contact' && isUnanswered(row)) await accept(ASKED);
   if (direction !== 'out' || mode !== 'direct' || !groupId || !counterpart) return HANDLED;
 
   const isMember = Boolean(await roleOf(userContext, groupId, counterpart));
   const isOver = status === 'revoked' || status === 'expired' || status === 'declined';
   // A new device has the invite before it has the group.
   if (!isMember && !isOver && !(await heard.has([userContext.userId, groupId]))) return DEFERRED;
-  if (status === 'pending') await (isMember ? accept() : rows.resolve(row, 'revoked', {}, UNASKED));
+  // On another device, the user may have revoked it since, which stands. That it has run out there does not.
+  const writtenAt = row.createdAt.getTime() + 1000;
+  if (status === 'pending') {
+    await (isMember ? accept({ writtenAt }) : rows.resolve(row, 'revoked', {}, UNASKED));
+  }
   // The membership went while the invite was on their screen: they must not think they have joined.
   return isMember ? HANDLED : { reply: (await declineOf(context, row, REVOKED)).payload };
 }
