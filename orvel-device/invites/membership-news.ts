@@ -100,7 +100,7 @@ export function announceMembershipNews(
     const own = role
       ? await membershipOf(store, userId)
       : (removal ?? (await grantEndedByOthers(store, userId)));
-    if (!own) return;
+    if (!own || (await wasInvitedInVain(groupId))) return;
     const group = await Groups(userDataContext).get(groupId);
     const key = `removal:${groupId}:${own.signedAt}`;
     const link = `identity/groups/${groupId}`;
@@ -111,6 +111,17 @@ export function announceMembershipNews(
       body: 'What you have of it stays on your devices, but your changes reach nobody.',
       link,
     });
+  }
+
+  /** Since they were told that they are out. The end of such an invite takes nothing more from them. */
+  async function wasInvitedInVain(groupId: string): Promise<boolean> {
+    const link = `identity/groups/${groupId}`;
+    const told = await Notifications(userDataContext).list({ link }, { sortBy: ['-createdAt'] });
+    const loss = told.find(({ key }) => key?.startsWith(`removal:${groupId}:`));
+    if (!loss) return false;
+    const since = { direction: 'in', groupId, createdAt: { $gt: loss.createdAt } } as const;
+    const invites = await Invites(userDataContext).list(since);
+    return invites.length > 0 && invites.every(({ status }) => status !== 'accepted');
   }
 
   /** Their device shows what it has written meanwhile, and no other ever takes it. */

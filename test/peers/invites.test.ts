@@ -76,10 +76,10 @@ async function befriend(user: Peer, { userId }: PeerSetup): Promise<void> {
   await user.call('takeAsContact', userId);
 }
 
-/** The titles of the notifications that the user has yet to deal with. */
-async function announced(peer: Peer): Promise<string[]> {
+/** The titles of the notifications that the user has yet to deal with, or of all. */
+async function announced(peer: Peer, activeOnly = true): Promise<string[]> {
   const { tools } = contractOn<NotificationsContract>(peer, getNotificationsContractDefinition());
-  const { notifications } = await tools.listNotifications({ activeOnly: true });
+  const { notifications } = await tools.listNotifications({ activeOnly });
   return notifications.map(({ title }) => title);
 }
 
@@ -341,6 +341,41 @@ test('a removed member asks again by the same link, under any name, and a person
   await rowOn(bob, { groupId, status: 'accepted' });
   await eventually(async () => assert.equal(await isMember(), true));
   await eventually(async () => assert.deepEqual(await announced(bob), []));
+});
+
+test('an invite back that comes to nothing is no further loss to whoever was removed', async (t) => {
+  const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
+  await bob.call('connect', ann.address);
+  await befriend(ann, bob);
+  const groupId = await foundWithNotes(ann, 'Team');
+  await admit(ann, groupId, bob, Writer);
+  await converged([ann, bob], 3, groupId);
+  const loss = 'You are no longer a member of Team';
+  const isOut = () =>
+    eventually(async () => assert.equal(await bob.call('roleOf', groupId, bob.userId), undefined));
+  const remove = async () => {
+    await ann.call('setRole', groupId, bob.userId);
+    await eventually(async () => assert.deepEqual(await announced(bob), [loss]));
+  };
+  const invite = async () => {
+    await invitesOn(ann).inviteContactToGroup({ groupId, userId: bob.userId, role: Writer });
+    await eventually(async () =>
+      assert.equal(await bob.call('roleOf', groupId, bob.userId), Writer),
+    );
+    return rowOn(bob, { groupId, status: 'pending' });
+  };
+
+  await remove();
+  await invitesOn(bob).declineInvite(await invite());
+  await isOut();
+  await invite();
+  await invitesOn(ann).revokeInvite(await rowOn(ann, { groupId, status: 'pending' }));
+  await isOut();
+  await invitesOn(bob).acceptInvite({ inviteId: (await invite()).inviteId });
+  await rowOn(ann, { groupId, status: 'accepted' });
+  await remove();
+  const titles = await announced(bob, false);
+  assert.equal(titles.filter((title) => title === loss).length, 2);
 });
 
 test('whoever goes along with a leaving Admin is told, and writes no more of what nobody gets', async (t) => {
