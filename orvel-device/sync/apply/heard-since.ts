@@ -1,12 +1,13 @@
 import { authorityOf } from '../../../sdk/data/authority/authority';
-import { chainOfGrants } from '../../../sdk/data/authority/grant-chain';
+import { countedVersions, leadersOf } from '../../../sdk/data/authority/counted-memberships';
 import { countDevicesOf } from '../../../sdk/data/devices/devices';
-import { GroupMembers } from '../../../sdk/data/groups/members';
+import { isOver } from '../../../sdk/data/groups/membership';
+import { keySucceeds } from '../../../sdk/data/users/signing';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { BoundedMap } from '../../../sdk/util/bounded-map';
 import type { TrackedStore } from '../../store/tracked-store';
-import type { SyncContext } from '../context';
 import { MembershipVersions } from './membership-versions';
+import { type GroupStore, membershipAmong } from './memberships';
 
 const REMEMBERED_USERS = 200;
 /** Whoever has not come in all that time counts as gone. */
@@ -24,30 +25,49 @@ export function noteReading(store: TrackedStore, userId: string, since: number):
 
 /**
  * Which words of that signer another Admin's device has been read after: those that had come here by the time that this
- * answers. Whoever signed them may have been removed before, and what we sign for them stands on our word. Of those who
- * could have done that, the ones who are Admins only by the signer do not count: they may be made up.
+ * answers. Whoever signed them may have been removed before, and what we sign for them stands on our word.
  */
 export async function heardUpTo(
-  { dataContext, store }: Pick<SyncContext, 'dataContext' | 'store'>,
+  context: GroupStore,
   signingKey: string,
   signerRole: GroupMemberRole,
 ): Promise<number> {
+  const { dataContext, store } = context;
   const { userDataContext, userId: ownId } = dataContext.userContext;
-  const signerIds = (await MembershipVersions.of(store)).userIdsByKey.get(signingKey);
-  if (signerIds?.has(ownId)) return Number.POSITIVE_INFINITY;
-  const authority = await authorityOf(dataContext);
-  const admins = await GroupMembers(dataContext).list({ role: { $gte: GroupMemberRole.Admin } });
-  const adminsByUserId = new Map(admins.map((admin) => [admin.userId, admin]));
-  const others = [...authority.roles].flatMap(([id, role]) => {
-    const mayRemoveSigner = id !== ownId && role >= Math.max(signerRole, GroupMemberRole.Admin);
-    if (!mayRemoveSigner) return [];
-    const chain = [...chainOfGrants(id, adminsByUserId, authority)];
-    return chain.some((granterId) => signerIds?.has(granterId)) ? [] : id;
-  });
+  const { founderKey, founderUserId } = await authorityOf(dataContext);
+  const me = await dataContext.userContext.getMe();
+  const isOwnAsFounder = ownId === founderUserId && signingKey === founderKey;
+  if (isOwnAsFounder || (me && keySucceeds(me, signingKey))) return Number.POSITIVE_INFINITY;
+  const judges = await judgesOf(context, signingKey, signerRole);
+  const others = judges.filter((id) => id !== ownId);
   // The user may have removed them on another device.
   const isOnlyJudge = others.length === 0 && (await countDevicesOf(userDataContext, ownId)) <= 1;
   if (isOnlyJudge) return Number.POSITIVE_INFINITY;
   const readings = readingsByStore.get(store);
   const readAt = [ownId, ...others].map((id) => readings?.get(id) ?? 0);
   return Math.max(store.now() - LONGEST_WAIT_MS, ...readAt);
+}
+
+/**
+ * Who could have removed the signer, going by what others have said: the signer may have made people up, or have just
+ * removed whoever knows better.
+ */
+async function judgesOf(
+  group: GroupStore,
+  signingKey: string,
+  signerRole: GroupMemberRole,
+): Promise<string[]> {
+  const { byUserId, userIdsOfAdmins } = await MembershipVersions.of(group.store);
+  const authority = await authorityOf(group.dataContext);
+  const memberships = [...userIdsOfAdmins].map((userId) => {
+    const byOthers = byUserId.get(userId)?.filter((version) => version.signingKey !== signingKey);
+    return membershipAmong(byOthers ?? [], authority);
+  });
+  const leaders = leadersOf(authority.founderKey, memberships);
+  const leastRole = Math.max(signerRole, GroupMemberRole.Admin);
+  return memberships.flatMap((versions) => {
+    const latest = countedVersions(versions, leaders).at(-1);
+    const mayRemoveSigner = latest && !isOver(latest) && latest.role >= leastRole;
+    return mayRemoveSigner && latest.key !== signingKey ? latest.userId : [];
+  });
 }

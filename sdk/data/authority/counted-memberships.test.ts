@@ -54,6 +54,11 @@ test('nothing that a removed Admin signs counts, whatever its date', () => {
   });
 });
 
+test('whoever is removed has no say, though the removal names a role', () => {
+  const removal = { signedAt: 5, signingKey: 'fay', key: 'eve', role: Admin, deleted: true };
+  assert.equal(leadersOf('fay', [[removal], ...membershipsIn(ADMINS)]).get('eve'), undefined);
+});
+
 test('of those who remove each other, the one longest in charge stays', () => {
   const feud: Line[] = [
     [5, 'bob', 'ann', None],

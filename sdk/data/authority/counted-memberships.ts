@@ -11,6 +11,8 @@ export interface MembershipVersion {
   readonly signingKey: string;
   /** The member's key, for which the role counts. */
   readonly key: string | undefined;
+  /** Nobody leads by it, whatever role it names. */
+  readonly deleted?: boolean;
 }
 
 /** All versions of one member's membership, earliest first. */
@@ -187,7 +189,12 @@ function compareTurns(a: Leader, b: Leader): number {
 /** Somebody's own farewell does not end what they had decided before it. */
 function leaderIn(counted: Membership): Leader | undefined {
   const byOthers = counted.filter(({ key, signingKey }) => key !== signingKey);
-  const { key, role = None } = byOthers.at(-1) ?? {};
-  const since = byOthers.find((version) => version.role >= Admin)?.signedAt ?? 0;
-  return key !== undefined && role >= Admin ? { key, role, since } : undefined;
+  const latest = byOthers.at(-1);
+  const since = byOthers.find(makesLeader)?.signedAt ?? 0;
+  if (!latest || latest.key === undefined || !makesLeader(latest)) return undefined;
+  return { key: latest.key, role: latest.role, since };
+}
+
+function makesLeader({ deleted, role }: MembershipVersion): boolean {
+  return role >= Admin && !deleted;
 }
