@@ -1,11 +1,12 @@
 // Handles the messages of other people. Each may come twice, and to two of the user's devices.
 
+import type { UserContext } from '../../sdk/context/user-context';
 import { decodeBase64, encodeBase64 } from '../../sdk/crypto/base64url';
 import type { DataBox } from '../../sdk/crypto/boxes';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
-import { isOver } from '../../sdk/data/groups/membership';
+import { isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
@@ -38,6 +39,7 @@ import {
 } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from './issuing';
+import { readMembership } from './known-membership';
 import { hasBeenRemoved, rolesLostSince } from './lost-roles';
 import { join, roleOf } from './membership';
 import { withdrawGrant } from './taking-back';
@@ -425,7 +427,9 @@ async function takeAcceptance(
   if (row.type === 'contact' && isUnanswered(row)) await accept(ASKED);
   if (direction !== 'out' || mode !== 'direct' || !groupId || !counterpart) return HANDLED;
 
-  const isMember = Boolean(await roleOf(userContext, groupId, counterpart));
+  const isMember =
+    Boolean(await roleOf(userContext, groupId, counterpart)) ||
+    (await isToBeGivenBack(userContext, groupId, counterpart));
   const isOver = status === 'revoked' || status === 'expired' || status === 'declined';
   // A new device has the invite before it has the group.
   if (!isMember && !isOver && !(await heard.has([userContext.userId, groupId]))) return DEFERRED;
@@ -436,6 +440,16 @@ async function takeAcceptance(
   }
   // The membership went while the invite was on their screen: they must not think they have joined.
   return isMember ? HANDLED : { reply: (await declineOf(context, row, REVOKED)).payload };
+}
+
+/** Another Admin has taken their own invite back, and their device has yet to hear of what others have given. */
+async function isToBeGivenBack(
+  userContext: UserContext,
+  groupId: string,
+  { userId }: InviteIdentity,
+): Promise<boolean> {
+  const { member, history } = (await readMembership(userContext, groupId, userId)) ?? {};
+  return !!member && isEndOfInvite(member) && history?.givenBeside() !== undefined;
 }
 
 async function takeDecline(context: InviteContext, row: Invite, reason?: string): Promise<Outcome> {

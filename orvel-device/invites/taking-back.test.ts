@@ -78,6 +78,7 @@ class Leaders {
       this.#pass(HOUR_MS);
       const [name = '', what = '', role, at = role] = step.split(' ');
       if (name === 'meet') await this.meet(what.split('+').filter(Boolean) as Name[]);
+      else if (name === 'hear') await this.#hear(Object.values(this.#leaders));
       else if (name === 'dan') await this.#answer(what as 'accepts', role as Name, at as Name);
       else if (what === 'revokes') await this.#revoke(name as Name, role as Name);
       else await this.#decide(name as Name, what, Number(role) as GroupMemberRole);
@@ -96,6 +97,11 @@ class Leaders {
     const { store } = this.#leaders[name]!;
     const { groupMemberId } = this.#grant(store, None);
     return (await findUnheardDecision(store.dataContext, groupMemberId))?.outcome;
+  }
+
+  async statusOf(name: Name) {
+    const { inviteId } = this.#invites.get(name)!;
+    return (await this.#leaders[name]!.context.rows.get(inviteId))?.status;
   }
 
   /** Only Ann's laptop hears in time that Bob has let Dan in. Bob may be back under a new key before she does. */
@@ -126,10 +132,15 @@ class Leaders {
     const leaders = present.map((name) => this.#leaders[name]!);
     const ofAnn = present.filter((name) => name !== 'bob').map((name) => this.#leaders[name]!);
     for (let round = 0; round < 3; round++) {
-      await converge(...leaders.map(({ store }) => store));
+      await this.#hear(leaders);
       await converge(...ofAnn.map(({ personal }) => personal));
       for (const { context } of leaders) await tidyInvites(context);
     }
+  }
+
+  /** Of what the others have written, before any program has looked at what follows. */
+  async #hear(leaders: readonly Leader[]): Promise<void> {
+    await converge(...leaders.map(({ store }) => store));
   }
 
   async #decide(name: Name, what: string, role: GroupMemberRole): Promise<void> {
@@ -355,5 +366,19 @@ test('whoever others have let in stays when an Admin leaves', async (t) => {
     await leaders.found();
     const [atAnn] = await leaders.play(`${steps}, bob leaves`);
     assert.equal(atAnn, role, steps);
+  }
+});
+
+test('an invite is accepted also just after another Admin has taken theirs back', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  for (const [bobs, status, role] of [
+    ['revokes', 'accepted', Writer],
+    ['removes', 'revoked', None],
+  ] as const) {
+    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
+    await leaders.found();
+    const steps = `ann invites 40, bob invites 60, bob ${bobs}, hear, dan accepts ann`;
+    assert.deepEqual(await leaders.play(steps), [role, role], steps);
+    assert.equal(await leaders.statusOf('ann'), status, steps);
   }
 });
