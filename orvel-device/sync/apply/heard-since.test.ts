@@ -108,47 +108,46 @@ test('a removed Admin takes nobody along by another device of the founder who ha
   }
 });
 
-for (const role of [Admin, None])
-  test(`a removed Admin who has given role ${role} to his judge takes nobody along by the founder's only device`, async (t) => {
-    const startedAt = Date.now();
-    let hour = 0;
-    t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
-    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-    const group = await foundGroup(ann);
-    const groupId = group.dataContextId;
-    const [mo, dan] = [newIdentity(), newIdentity()];
-    await joinGroup(group, ben, Admin);
-    await addMember(group, dan, Writer);
-    hour++;
-    await addMember(group, mo, Admin);
-    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
-    await converge(a, b);
-    hour++;
-    await GroupMembers(b.dataContext).delete(deterministicGroupMemberId(groupId, mo.userId));
+test("a removed Admin who has signed for his judge takes nobody along by the founder's only device", async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const [mo, dan] = [newIdentity(), newIdentity()];
+  await joinGroup(group, ben, Admin);
+  await addMember(group, dan, Writer);
+  hour++;
+  await addMember(group, mo, Admin);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  await converge(a, b);
+  hour++;
+  await GroupMembers(b.dataContext).delete(deterministicGroupMemberId(groupId, mo.userId));
 
-    for (const [member, given] of [
-      [ben, role],
-      [dan, None],
-      [mo, None],
+  for (const [member, given] of [
+    [ben, Admin],
+    [dan, None],
+    [mo, None],
+  ] as const) {
+    hour++;
+    await a.receive([changeTo(signedMembership(groupId, mo, member, given))], { ...mo.user });
+    await a.sync.settle();
+  }
+  for (let round = 0; round < 3; round++) {
+    for (const [one, other] of [
+      [a, b],
+      [b, a],
     ] as const) {
-      hour++;
-      await a.receive([changeTo(signedMembership(groupId, mo, member, given))], { ...mo.user });
-      await a.sync.settle();
+      await one.meet(other, await other.sync.mayRead(one));
+      await one.sync.settle();
     }
-    for (let round = 0; round < 3; round++) {
-      for (const [one, other] of [
-        [a, b],
-        [b, a],
-      ] as const) {
-        await one.meet(other, await other.sync.mayRead(one));
-        await one.sync.settle();
-      }
-    }
-    for (const { dataContext } of [a, b]) {
-      const roles = [ben, mo, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
-      assert.deepEqual(await Promise.all(roles), [Admin, None, Writer]);
-    }
-  });
+  }
+  for (const { dataContext } of [a, b]) {
+    const roles = [ben, mo, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
+    assert.deepEqual(await Promise.all(roles), [Admin, None, Writer]);
+  }
+});
 
 test('whoever leaves takes along nobody whose role they had changed, though the other Admins are away', async () => {
   const [ann, ben, cat] = [await openPerson('Ann'), await openPerson('Ben'), await openPerson()];

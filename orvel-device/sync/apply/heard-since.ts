@@ -1,13 +1,17 @@
 import { authorityOf } from '../../../sdk/data/authority/authority';
-import { countedVersions, leadersOf } from '../../../sdk/data/authority/counted-memberships';
+import {
+  countedVersions,
+  leadersOf,
+  type Roles,
+} from '../../../sdk/data/authority/counted-memberships';
 import { countDevicesOf } from '../../../sdk/data/devices/devices';
 import { isOver } from '../../../sdk/data/groups/membership';
 import { keySucceeds } from '../../../sdk/data/users/signing';
-import { GroupMemberRole } from '../../../sdk/system/levels';
+import { type GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { BoundedMap } from '../../../sdk/util/bounded-map';
 import type { TrackedStore } from '../../store/tracked-store';
 import { MembershipVersions } from './membership-versions';
-import { type GroupStore, membershipAmong } from './memberships';
+import { type GroupStore, Memberships, membershipAmong } from './memberships';
 
 const REMEMBERED_USERS = 200;
 /** Whoever has not come in all that time counts as gone. */
@@ -48,26 +52,33 @@ export async function heardUpTo(
   return Math.max(store.now() - LONGEST_WAIT_MS, ...readAt);
 }
 
-/**
- * Who could have removed the signer, going by what others have said: the signer may have made people up, or have just
- * removed whoever knows better.
- */
+/** Who could have removed the signer. Whoever is an Admin only by the signer may be made up. */
 async function judgesOf(
   group: GroupStore,
   signingKey: string,
   signerRole: GroupMemberRole,
 ): Promise<string[]> {
   const { byUserId, userIdsOfAdmins } = await MembershipVersions.of(group.store);
-  const authority = await authorityOf(group.dataContext);
-  const memberships = [...userIdsOfAdmins].map((userId) => {
-    const byOthers = byUserId.get(userId)?.filter((version) => version.signingKey !== signingKey);
-    return membershipAmong(byOthers ?? [], authority);
-  });
-  const leaders = leadersOf(authority.founderKey, memberships);
-  const leastRole = Math.max(signerRole, GroupMemberRole.Admin);
-  return memberships.flatMap((versions) => {
-    const latest = countedVersions(versions, leaders).at(-1);
-    const mayRemoveSigner = latest && !isOver(latest) && latest.role >= leastRole;
-    return mayRemoveSigner && latest.key !== signingKey ? latest.userId : [];
+  const { authority, leaders } = await Memberships.of(group, []);
+  const memberships = [...userIdsOfAdmins].map((userId) => byUserId.get(userId) ?? []);
+  const byOthers = memberships.map((versions) =>
+    membershipAmong(
+      versions.filter((version) => version.signingKey !== signingKey),
+      authority,
+    ),
+  );
+  const leadersByOthers = leadersOf(authority.founderKey, byOthers);
+  const mayRemoveSigner = (versions: ReturnType<typeof membershipAmong>, roles: Roles) => {
+    const latest = countedVersions(versions, roles).at(-1);
+    const isTheirs = latest?.key === signingKey;
+    return (
+      latest !== undefined && !isTheirs && !isOver(latest) && mayGrant(latest.role, signerRole)
+    );
+  };
+  return memberships.flatMap((versions, at) => {
+    const isJudge =
+      mayRemoveSigner(membershipAmong(versions, authority), leaders) &&
+      mayRemoveSigner(byOthers[at] ?? [], leadersByOthers);
+    return isJudge ? (versions[0]?.userId ?? []) : [];
   });
 }
