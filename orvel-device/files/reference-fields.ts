@@ -53,7 +53,7 @@ export function derivedIdsIn(root: unknown): string[] {
   const seen = new Set<unknown>();
   const search = (value: unknown) => {
     if (typeof value === 'string') {
-      if (value.length >= ID_LENGTH) for (const [id] of value.matchAll(DERIVED_ID)) ids.push(id);
+      if (value.length >= ID_LENGTH) for (const id of value.match(DERIVED_ID) ?? []) ids.push(id);
       return;
     }
     if (!(Array.isArray(value) || isPlainObject(value)) || seen.has(value)) return;

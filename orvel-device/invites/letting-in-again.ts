@@ -1,6 +1,6 @@
 import { addSignatureToObject } from '../../sdk/crypto/signatures';
 import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
-import { isOver } from '../../sdk/data/groups/membership';
+import { isAfterRemoval, isOver } from '../../sdk/data/groups/membership';
 import type { Word } from '../../sdk/data/groups/membership-history';
 import type { Invite } from '../../sdk/data/invites';
 import { timeOfLettingInAgain } from '../../sdk/data/signing/signed-after';
@@ -32,7 +32,8 @@ export async function letInAgain(
     if (answers.includes('accepted')) return true;
     // What another device has said at its end may never come here, so the grant would seem to be in force.
     const isRefused = answers.includes('revoked') || answers.includes('declined');
-    return isHere && history.isInForce(grant) && !isRefused;
+    // Nor may a removal, of which only the end still tells.
+    return isHere && history.isInForce(grant) && !isRefused && !isAfterRemoval(member);
   };
   const given = history.words.findLast(
     ({ grants, signer, version: { signedAt = 0 } }) =>
