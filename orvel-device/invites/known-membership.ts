@@ -1,13 +1,16 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
+import { signedByKey } from '../../sdk/crypto/signatures';
 import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
 import { MembershipHistory, type Word } from '../../sdk/data/groups/membership-history';
+import { isSignedUnaskedAfter } from '../../sdk/data/signing/signed-after';
 import { keySucceeds } from '../../sdk/data/users/signing';
-import { GroupMemberRole } from '../../sdk/system/levels';
-import { pastVersionsOf } from '../store/past-versions';
+import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
+import { pastVersionsOf, trackedStoreOf } from '../store/past-versions';
+import { Memberships } from '../sync/apply/memberships';
 import { findOwnGroup } from './membership';
 
 /** A membership with all that was ever said of it, as far as this device has heard of it. */
@@ -44,7 +47,22 @@ export async function readMembership(
   const isHere = await hasCome(group, userId);
   const admins = isHere ? [] : await members.list({ role: { $gte: GroupMemberRole.Admin } });
   const reader = { authority, me, adminsSince: admins.map(({ signedAt = 0 }) => signedAt) };
-  const counted = versions.filter((version) => isOver(version) || isForPresentKey(version));
+  const store = await trackedStoreOf(members);
+  const leaders = store && (await Memberships.of({ dataContext: group, store }, [])).leaders;
+  const isRightful = (version: GroupMember) => {
+    const key = signedByKey(version) ?? '';
+    return (me && keySucceeds(me, key)) || mayGrant(leaders?.get(key) ?? 0, version.role);
+  };
+  // Whoever was an Admin before can still add a version, of any date. What others have signed again tells its meaning.
+  const isHeeded = (version: GroupMember) =>
+    isRightful(version) ||
+    versions.some(
+      (next) =>
+        next.role === version.role && isSignedUnaskedAfter(version, next) && isRightful(next),
+    );
+  const counted = versions.filter(
+    (version) => isHeeded(version) && (isOver(version) || isForPresentKey(version)),
+  );
   const history = new MembershipHistory(counted, reader);
   const own = history.words.findLast(({ signer }) => signer === userContext.userId);
   const earlier = own ? history.words.slice(0, history.words.indexOf(own) + 1) : [];

@@ -14,8 +14,9 @@ import {
   newIdentity,
   openPerson,
   type Person,
+  signedMembership,
 } from '../../test/support/people';
-import { converge, SyncedStore } from '../../test/support/synced-stores';
+import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import type { InviteContext } from './invite-context';
 import { InviteRows, inviteIdOf } from './invite-rows';
 import { revoke } from './issuing';
@@ -123,6 +124,28 @@ class Leaders {
       await writeResolvedUserKey(ann.store.dataContext, user);
     }
     await ann.store.pullFrom(laptop!.store);
+  }
+
+  /** By somebody whom Bob has made a Writer again, and dated just after Bob's invite. */
+  async forgeRemoval(): Promise<void> {
+    const { ann, bob } = this.#leaders;
+    const mo = newIdentity('Mo');
+    for (const [{ store }, role] of [
+      [ann, Admin],
+      [bob!, Writer],
+    ] as const) {
+      await this.#members(store).signAndSave(this.#grant(store, role, mo));
+      await this.meet();
+    }
+    const { createdAt, groupId } = this.#invites.get('bob')!;
+    const dated = { deleted: true, signedAt: createdAt.getTime() + 1 };
+    const value = signedMembership(groupId!, mo, this.dan, None, dated);
+    const about = { tableName: 'GroupMembers', recordId: value.groupMemberId };
+    await ann.store.receive([forgeChange({ ...about, value, createdAt: value.signedAt })], mo.user);
+  }
+
+  async roleAtAnn(): Promise<GroupMemberRole> {
+    return this.#members(this.#leaders.ann.store).roleOf(this.dan.userId);
   }
 
   /** All of them, or those who are named. */
@@ -315,6 +338,16 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     await leaders.found(steps);
     assert.deepEqual(new Set(await leaders.play(steps)), new Set([role]), steps);
   }
+});
+
+test('no former Admin can make the end of an invite take along what others have given', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
+  await leaders.found();
+  await leaders.play('bob invites 20, dan accepts bob, meet, ann invites 40, dan declines ann');
+  await leaders.forgeRemoval();
+  await leaders.meet();
+  assert.equal(await leaders.roleAtAnn(), Reader);
 });
 
 test('two devices that know of different roles do not go on for ever to say what an invite has left', async (t) => {
