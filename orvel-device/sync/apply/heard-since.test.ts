@@ -169,6 +169,28 @@ test('whoever leaves takes along nobody whose role they had changed, though the 
   assert.deepEqual(await Promise.all(roles), [None, Reader]);
 });
 
+test('whoever leaves takes along nobody of whom a former Admin says so', async () => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const [mo, dan] = [newIdentity(), newIdentity()];
+  const letIn = await addMember(group, dan, Writer);
+  await joinGroup(group, ben, Admin);
+  const admin = await addMember(group, mo, Admin);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  await converge(a, b);
+  const atBen = GroupMembers(b.dataContext);
+  await atBen.signAndSave({ ...admin, role: Writer });
+  await atBen.signAndSave({ ...letIn, role: Reader });
+  await converge(a, b);
+  const signedAt = letIn.signedAt! + 1;
+  await a.receive([changeTo(signedMembership(groupId, mo, dan, None, { signedAt }))], mo.user);
+  const own = await atBen.findOne(membershipFilter({ groupId, ...ben }));
+  await atBen.signAndSave({ ...own!, role: None, deleted: true }, { endsApprovals: true });
+  await a.pullFrom(b);
+  assert.equal(await GroupMembers(group).roleOf(dan.userId), Reader);
+});
+
 test('whom a removed Admin has put in under a second id is in as before once that is heard', async () => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   const group = await foundGroup(ann);

@@ -10,7 +10,7 @@ import {
 import { isBackUnheard, isEndOfInvite, isOver } from '../../../sdk/data/groups/membership';
 import { MembershipHistory } from '../../../sdk/data/groups/membership-history';
 import { UNASKED } from '../../../sdk/orm/unasked';
-import { GroupMemberRole } from '../../../sdk/system/levels';
+import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { pastVersionsOf } from '../../store/past-versions';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
@@ -136,13 +136,17 @@ async function findFarewells(group: GroupStore): Promise<SignedVersion[]> {
  */
 async function endWordOf(
   leaver: GroupMember,
-  { authority, members }: Renewer,
+  { authority, leaders, members }: Renewer,
   isHeardOn: (row: GroupMember) => boolean,
 ): Promise<boolean> {
   const key = signedByKey(leaver);
   const isInByOthers = async (row: GroupMember) => {
     const versions = await pastVersionsOf(members, row.groupMemberId);
-    return new MembershipHistory(versions, { authority }).givenBeside() !== undefined;
+    // Whoever was an Admin before can still add a version, of any date.
+    const rightful = versions.filter((version) =>
+      mayGrant(leaders.get(signedByKey(version) ?? '') ?? GroupMemberRole.None, version.role),
+    );
+    return new MembershipHistory(rightful, { authority }).givenBeside() !== undefined;
   };
   let isWhole = true;
   for (const row of await members.list({ groupId: leaver.groupId })) {
