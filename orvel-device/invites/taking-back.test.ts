@@ -144,10 +144,6 @@ class Leaders {
     await ann.store.receive([forgeChange({ ...about, value, createdAt: value.signedAt })], mo.user);
   }
 
-  async roleAtAnn(): Promise<GroupMemberRole> {
-    return this.#members(this.#leaders.ann.store).roleOf(this.dan.userId);
-  }
-
   /** All of them, or those who are named. */
   async meet(names: readonly Name[] = []): Promise<void> {
     const everybody = Object.keys(this.#leaders) as Name[];
@@ -342,12 +338,17 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
 
 test('no former Admin can make the end of an invite take along what others have given', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-  const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
-  await leaders.found();
-  await leaders.play('bob invites 20, dan accepts bob, meet, ann invites 40, dan declines ann');
-  await leaders.forgeRemoval();
-  await leaders.meet();
-  assert.equal(await leaders.roleAtAnn(), Reader);
+  for (const [before, after, role] of [
+    ['bob invites 20, dan accepts bob, meet, ann invites 40, dan declines ann', 'meet', Reader],
+    // Ann's change must not say that he had been removed.
+    ['bob invites 60, dan accepts bob', 'laptop invites 20, ann gives 40, laptop waits', Admin],
+  ] as const) {
+    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
+    await leaders.found(after);
+    await leaders.play(before);
+    await leaders.forgeRemoval();
+    assert.deepEqual(new Set(await leaders.play(after)), new Set([role]), before);
+  }
 });
 
 test('two devices that know of different roles do not go on for ever to say what an invite has left', async (t) => {

@@ -13,11 +13,16 @@ import type {
   SaveOptions,
   UniqueConflictResolution,
 } from '../../orm/types';
-import { GroupMemberRole } from '../../system/levels';
+import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { deterministicGroupMemberId } from '../../util/ids';
 import { followerOf } from '../authority/followers';
 import { chainOfGrants } from '../authority/grant-chain';
-import { isFounder, readmitsFounder, roleInGroupAuthority } from '../authority/queries';
+import {
+  groupSigner,
+  isFounder,
+  readmitsFounder,
+  roleInGroupAuthority,
+} from '../authority/queries';
 import { groupMembersTableName } from '../authority/tables';
 import { rowSignerSlot } from '../signing/row-signer-slot';
 import { timeOfChangeTo, timeOfRemoval, timeOfRenewedRemoval } from '../signing/signed-after';
@@ -101,7 +106,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     const version = { signature: '', ...member, ...(publicKey && { publicKey }) };
     // A person may know of all that was said. The program only signs again what stands.
     const isUnasked = options.writtenAt !== undefined;
-    const known = stored && isUnasked ? [stored] : await versionsOf(this, stored);
+    const known = stored && isUnasked ? [stored] : await this.#heededVersions(stored);
     const grant = markedAsReturn(version, known);
     const writtenAt = options.writtenAt ?? (await this.#dateOf(grant, stored, known));
     const saveOptions = { restoreIfDeleted: true, ...options, writtenAt };
@@ -236,6 +241,18 @@ export class GroupMembersTable extends Table<GroupMember> {
     const isNewAdmin = role >= GroupMemberRole.Admin && held < GroupMemberRole.Admin;
     const admins = isNewAdmin ? await this.list({ role: { $gte: GroupMemberRole.Admin } }) : [];
     return timeOfChangeTo(stored, ...admins);
+  }
+
+  /** All that stands or was said by those who are Admins: whoever was one before can add a version of any date. */
+  async #heededVersions(stored: GroupMember | undefined): Promise<GroupMember[]> {
+    const versions = await versionsOf(this, stored);
+    if (!this.groupId) return versions;
+    const authority = await followerOf(await dataContextOfTable(this)).current();
+    return versions.filter(
+      (version) =>
+        version === stored ||
+        mayGrant(groupSigner(authority, version)?.signerRole ?? 0, version.role),
+    );
   }
 
   /** The row would go from everybody's list, and the role would count all the same. */
