@@ -116,7 +116,9 @@ function rewriteRecord(
     const writtenAt = idTime(change.changeId);
     if (isDatedFar(change)) {
       // One that was dated earlier than it was written, so that it yields to others, still does.
-      time = Math.ceil(Math.max(time, timeOf(Math.min(writtenAt, change.createdAt))));
+      const wanted = timeOf(Math.min(writtenAt, change.createdAt));
+      // Where one stays that is as far ahead, it keeps its distance: that tells what it means (see `signed-after`).
+      time = Math.ceil(Math.max(time, time > bound ? change.createdAt : wanted));
       const value = signAgain(context, commit, rows, change, time);
       content = { ...change, createdAt: time++, value: value ?? change.value };
     }
