@@ -24,6 +24,8 @@ const liveChangesSql = (isOfRecords: string) => `
     WHERE tableName = $tableName AND ${isOfRecords} AND supersededAt = ${HELD}`;
 const LIVE_CHANGES_OF_ONE = liveChangesSql('recordId = $recordId');
 const LIVE_CHANGES_OF_ALL = liveChangesSql('recordId IN (SELECT value FROM json_each($recordIds))');
+const LIVE_CHANGES_WITH = `SELECT ${CHANGE_COLUMNS}, value FROM ChangeTrackingV2
+  WHERE tableName = ? AND coalesce(supersededAt, ${HELD}) = ${HELD} AND instr(value, ?) > 0`;
 
 type LiveChange = Change & { isHeld: number };
 
@@ -81,6 +83,11 @@ export class ChangeLog {
     const changes = this.#db.allSync<LiveChange>(LIVE_CHANGES_OF_ALL, params);
     const ofRecords = groupBy(changes, ({ recordId }) => recordId);
     return new Map([...ofRecords].map(([recordId, own]) => [recordId, liveChangesIn(own)]));
+  }
+
+  /** Those of the whole table that hold the text. */
+  liveChangesWith(tableName: string, text: string): Promise<Change[]> {
+    return this.#db.all<Change>(LIVE_CHANGES_WITH, [tableName, text]);
   }
 
   /** How long the values are that `liveChangesOfAll` would read. */

@@ -1,3 +1,4 @@
+import { signedByKey } from '../../sdk/crypto/signatures';
 import { recordIdOf } from '../../sdk/orm/record-id';
 import type {
   DataFilter,
@@ -44,6 +45,14 @@ export class TrackedDataSource implements DataSource {
     await this.rows.open();
     const { active } = this.rows.readRecord(recordId);
     return active.map((change) => foldIfPossible([change])).filter((row) => row !== undefined);
+  }
+
+  async getVersionsBy(publicKey: string): Promise<Row[]> {
+    await this.rows.open();
+    const changes = await this.rows.store.log.liveChangesWith(this.tableName, publicKey);
+    return changes
+      .map((change) => foldIfPossible([change]))
+      .filter((row) => row !== undefined && signedByKey(row) === publicKey) as Row[];
   }
 
   /** Adds what one of them would have said before the version that stands. */

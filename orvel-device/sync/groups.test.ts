@@ -305,6 +305,72 @@ test('an app stays when whoever added it selects a version, not knowing that the
   }
 });
 
+test('whoever is made an Admin again removes nobody by what they had said while they were none, which asks nobody for attention', async () => {
+  for (const isPassedOn of [true, false]) {
+    const { bob, a, b, group } = await groupOf(Admin);
+    const [carol, dan] = [await openPerson('Carol'), newIdentity('Dan')];
+    const c = await openStore(carol, await joinGroup(group, carol, Writer));
+    const grant = await addMember(group, dan, Writer);
+    await converge(a, b, c);
+    await addMember(group, bob, Reader);
+    await GroupMembers(b.dataContext).delete(grant, ASKED);
+    if (isPassedOn) await c.pullFrom(b);
+    await converge(a, b, c);
+    const assertStays = async () => {
+      for (const { dataContext, sync } of [a, b, c]) {
+        assert.equal(await getUserAccessLevel(dataContext, dan.userId), Writer);
+        assert.deepEqual(await sync.recovery.list(), []);
+      }
+    };
+    await assertStays();
+    await addMember(group, bob, Admin);
+    await converge(a, b, c);
+    await assertStays();
+  }
+});
+
+test('whoever makes somebody an Admin again brings back nobody whom others have removed', async () => {
+  const { bob, a, b, group } = await groupOf(Admin);
+  const [carol, dan] = [await openPerson('Carol'), newIdentity('Dan')];
+  const c = await openStore(carol, await joinGroup(group, carol, Admin));
+  const grant = await addMember(group, dan, Writer);
+  await converge(a, b, c);
+  await addMember(group, bob, Reader);
+  for (const { dataContext } of [c, b]) {
+    await GroupMembers(dataContext).delete(grant, ASKED);
+    await delay(5);
+  }
+  await converge(a, b);
+  await addMember(group, bob, Admin);
+  assert.equal(await getUserAccessLevel(group, dan.userId), Writer);
+  await converge(a, b, c);
+  for (const { dataContext } of [a, b, c]) {
+    assert.equal(await getUserAccessLevel(dataContext, dan.userId), None);
+  }
+});
+
+test('nobody makes an Admin again of whoever had removed them, and so loses their own role', async () => {
+  const { bob, a, b, group } = await groupOf(Writer);
+  const carol = await openPerson('Carol');
+  const c = await openStore(carol, await joinGroup(group, carol, Admin));
+  await c.pullFrom(a);
+  await addMember(group, bob, Admin);
+  await converge(a, b, c);
+  await addMember(c.dataContext, bob, Reader);
+  const grant = await GroupMembers(b.dataContext).findOne({ userId: carol.userId });
+  await GroupMembers(b.dataContext).delete(grant!, ASKED);
+  await a.pullFrom(c);
+  await converge(a, b);
+  await converge(a, b, c);
+  await assert.rejects(addMember(c.dataContext, bob, Admin), /would end your own/);
+  await addMember(group, bob, Admin);
+  await converge(a, b, c);
+  for (const { dataContext } of [a, b, c]) {
+    const roles = [bob, carol].map(({ userId }) => getUserAccessLevel(dataContext, userId));
+    assert.deepEqual(await Promise.all(roles), [Admin, Admin]);
+  }
+});
+
 test('what a removed Admin has called the group goes with them, also when their removal counts late', async () => {
   const { bob, a, b, group } = await groupOf(Admin);
   const former = anchored(newIdentity('Carol'), anchorAt('carol'));

@@ -68,6 +68,7 @@ export class Memberships {
   /** By key. */
   readonly leaders: Roles;
   readonly #possibleLeaders: Roles;
+  readonly #known: MembershipVersions;
   readonly #versionsById = new Map<string, KnownVersion>();
   readonly #countedIds: ReadonlySet<string>;
 
@@ -101,15 +102,18 @@ export class Memberships {
       arrived.length > 0
         ? computeLeadership()
         : knownLeadership(authority, known.revision, computeLeadership);
-    return new Memberships(authority, [...judgedByUserId.keys()].map(membershipOf), leadership);
+    const memberships = [...judgedByUserId.keys()].map(membershipOf);
+    return new Memberships(authority, known, memberships, leadership);
   }
 
   private constructor(
     authority: GroupAuthority,
+    known: MembershipVersions,
     memberships: readonly (readonly KnownVersion[])[],
     { leaders, possibleLeaders }: Leadership,
   ) {
     this.authority = authority;
+    this.#known = known;
     this.leaders = leaders;
     this.#possibleLeaders = possibleLeaders;
     for (const version of memberships.flat()) this.#versionsById.set(version.changeId, version);
@@ -123,17 +127,37 @@ export class Memberships {
   }
 
   /**
+   * Whether it is what a member says of somebody else. Most likely they had not heard that they are no Admin any more,
+   * so there is nothing to judge in it.
+   */
+  isWordOfMember(change: Change, row: Row): boolean {
+    if (change.tableName !== groupMembersTableName || !this.#isOfItsTime(change, row)) return false;
+    const signers = this.#known.userIdsByKey.get(signedByKey(row) ?? '');
+    return signers !== undefined && !signers.has(String(row.userId));
+  }
+
+  /** Their words are known to whoever makes them one again. Those of other Readers would only fill the store. */
+  isByFormerAdmin(row: Row): boolean {
+    const signers = this.#known.userIdsByKey.get(signedByKey(row) ?? '') ?? [];
+    return [...signers].some((userId) => this.#known.userIdsOfFormerAdmins.has(userId));
+  }
+
+  /**
    * Whether a version that does not count must be kept and passed on all the same. Its signer may come
    * to have a say once others lose theirs, and devices agree only if they go by the same versions.
    */
-  mayComeToCount({ changeId, createdAt, tableName }: Change, row: Row): boolean {
-    // An old row of theirs, or one from another group, must not take the place of a newer one.
-    const isOfThisGroup = (row.signedContextId ?? row.groupId) === this.authority.groupId;
-    if (!isOfThisGroup || row.signedAt !== createdAt) return false;
-    const version = this.#versionsById.get(changeId);
-    const isMembership = tableName === groupMembersTableName;
+  mayComeToCount(change: Change, row: Row): boolean {
+    if (!this.#isOfItsTime(change, row)) return false;
+    const version = this.#versionsById.get(change.changeId);
+    const isMembership = change.tableName === groupMembersTableName;
     const signingKey = isMembership ? version?.signingKey : signedByKey(row);
     return mayGrant(this.#possibleLeaders.get(signingKey ?? '') ?? 0, version?.role ?? 0);
+  }
+
+  /** An old row of theirs, or one from another group, must not take the place of a newer one. */
+  #isOfItsTime({ createdAt }: Change, row: Row): boolean {
+    const isOfThisGroup = (row.signedContextId ?? row.groupId) === this.authority.groupId;
+    return isOfThisGroup && row.signedAt === createdAt;
   }
 }
 

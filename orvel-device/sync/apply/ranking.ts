@@ -12,7 +12,7 @@ import type { Row, TableWriteCheck, TableWriteCheckOptions } from '../../../sdk/
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { idTime } from '../../../sdk/util/ids';
 import { checkGroupMember } from '../../../sdk/write-checks/group-members';
-import { compareVersions, fold, foldIfPossible } from '../../store/active-set';
+import { activeOf, compareVersions, fold, foldIfPossible } from '../../store/active-set';
 import { type Change, makeChange } from '../../store/change';
 import { DEFINITIONS_TABLE, dictatedTime } from '../../store/table-kinds';
 import type { RecordState, TrackedRows } from '../../store/tracked-rows';
@@ -71,6 +71,7 @@ export async function rankVersions(
   }
 
   verdict.hasStanding = false;
+  const ofFormerAdmins: Change[] = [];
   let standing: Change | undefined;
   for (const change of [...record.active, ...waiting].sort(compareVersions)) {
     await pause();
@@ -88,10 +89,16 @@ export async function rankVersions(
       if (standing !== change) verdict.accepted.push(standing);
     } catch (error) {
       if (!waiting.has(change)) continue;
-      verdict.refusal = error;
+      if (row && verdict.hasStanding && memberships.isWordOfMember(change, row)) {
+        if (memberships.isByFormerAdmin(row)) ofFormerAdmins.push(change);
+      } else verdict.refusal = error;
       if (!row || !isVouchedFor(change) || !memberships.mayComeToCount(change, row)) continue;
     }
     if (waiting.delete(change)) verdict.accepted.push(change);
+  }
+  verdict.ofFormerAdmins = activeOf(ofFormerAdmins, true);
+  for (const word of ofFormerAdmins) {
+    if (!verdict.ofFormerAdmins.includes(word)) waiting.delete(word);
   }
   verdict.waiting = withoutExcess([...waiting], verdict);
   verdict.hasStanding ||= await hasLostItsWord(context, record);

@@ -1,14 +1,18 @@
 import type { DataContext } from '../../context/data-context';
 import { getPublicKeyFromObjectSignature, signedByKey } from '../../crypto/signatures';
+import { escapeFilterText } from '../../orm/query/filter-operands';
 import { ASKED, UNASKED } from '../../orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../system/levels';
+import { countedKey } from '../authority/counted-key';
 import { followerOf } from '../authority/followers';
 import { isFounder } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
+import { timeOfTakingBack } from '../signing/signed-after';
 import type { MembershipChange } from './members';
 import { takeBackPublicRole } from './public-role';
+import { versionsSourceOf } from './versions-source';
 
 // What members sign counts only while they have the role for it.
 
@@ -24,14 +28,17 @@ export async function takesApprovals(
   return publicKey !== undefined && hasApprovals(group, publicKey, change.role);
 }
 
-/** Whoever takes a role away signs before for what rests on it, unless they want that to end. */
+/**
+ * A role decides only about the member who gets it. So whoever takes one away signs before for what rests on it, unless
+ * they want that to end, and whoever gives one for the members whom it would change.
+ */
 export async function settleApprovals(
   group: DataContext,
   change: MembershipChange,
   endsApprovals: boolean,
 ): Promise<void> {
   const publicKey = await keyLosingRank(group, change);
-  if (!publicKey) return;
+  if (!publicKey) return keepMembersAsTheyAre(group, change);
   if (change.userId === group.userContext.userId) {
     if (endsApprovals || !(await hasApprovals(group, publicKey, change.role))) return;
     throw new Error(TAKES_APPROVALS);
@@ -42,6 +49,29 @@ export async function settleApprovals(
   const { refused } = await groups.resignAuthority({ signedByKey: publicKey });
   // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
   if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
+}
+
+/**
+ * What somebody had said of others without the right to it, as before they heard that they were no Admin any more, comes
+ * to count once they are one. If it takes the role of the signed-in user, no word of theirs helps, and this throws.
+ */
+async function keepMembersAsTheyAre(
+  group: DataContext,
+  { userId, role, deleted, publicKey }: MembershipChange,
+): Promise<void> {
+  const { keys, roles, userRows } = await followerOf(group).current();
+  const held = roles.get(userId) ?? GroupMemberRole.None;
+  if (deleted || role < GroupMemberRole.Admin || role <= held) return;
+  const { members } = authorityTables(group);
+  const key = countedKey(publicKey ?? keys.get(userId), userRows.get(userId));
+  const words = key ? await versionsSourceOf(members)?.getVersionsBy(key) : undefined;
+  for (const word of words ?? []) {
+    if (word.groupId !== group.dataContextId || word.userId === userId) continue;
+    const member = await members.findOne({ userId: escapeFilterText(word.userId) });
+    const isLater = member && (word.signedAt ?? 0) > (member.signedAt ?? 0);
+    if (!isLater || !mayGrant(role, Math.max(word.role, member.role))) continue;
+    await members.signAndSave(member, { writtenAt: timeOfTakingBack(word) });
+  }
 }
 
 /** The member's key, when the signed-in user may make the change, and it leaves them with less to say. */

@@ -1,6 +1,6 @@
 import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
-import { isTimeOfChangeTo } from '../signing/signed-after';
+import { isSignedUnaskedAfter, isTimeOfChangeTo } from '../signing/signed-after';
 import type { GroupMember } from './members';
 
 // Somebody is in a group on the word of its Admins. Each version of their membership is such a word, and the last
@@ -13,9 +13,13 @@ import type { GroupMember } from './members';
 // - What the program signs by itself is `UNASKED`.
 //
 // A word counts while its signer has the right to it. Whoever takes that right from an Admin signs first for those
-// whom he let in and who shall stay.
+// whom he let in and who shall stay, and whoever gives it to somebody for those whom his earlier words would change.
 
 type Grant = Pick<GroupMember, 'deleted' | 'publicKey' | 'role' | 'signature' | 'signedAt'>;
+
+interface CountedVersion extends Pick<Grant, 'deleted' | 'role' | 'signedAt'> {
+  readonly signingKey: string;
+}
 
 export function isOver({ deleted, role }: Pick<Grant, 'deleted' | 'role'>): boolean {
   return deleted === true || role <= GroupMemberRole.None;
@@ -66,13 +70,23 @@ export function markedAsReturn<Version extends Pick<Grant, 'deleted' | 'role'>>(
  * Takes the versions that count, earliest first, and when others were made Admins.
  */
 export function isBackUnheard(
-  counted: readonly Pick<Grant, 'deleted' | 'role' | 'signedAt'>[],
+  counted: readonly CountedVersion[],
   adminsSince: readonly number[],
 ): boolean {
   const isPlacedAfterAdmins = ({ signedAt = 0 }: Pick<Grant, 'signedAt'>) =>
     adminsSince.some((since) => isTimeOfChangeTo(since, signedAt));
-  const decision = counted.findLast(
-    (version) => tellsOfRemoval(version) || !(isOver(version) || isPlacedAfterAdmins(version)),
-  );
+  const decision = counted.findLast((version, at) => {
+    if (isKept(counted[at - 1], version) || isKept(version, counted[at + 1])) return false;
+    return tellsOfRemoval(version) || !(isOver(version) || isPlacedAfterAdmins(version));
+  });
   return decision !== undefined && isOver(decision) && decision !== counted.at(-1);
+}
+
+/**
+ * Whether the later version is that of somebody who has made the signer of the removal an Admin, and so kept the member.
+ * Neither says anything of what others had decided before.
+ */
+function isKept(removal?: CountedVersion, later?: CountedVersion): boolean {
+  if (!removal || !later || !isOver(removal) || isOver(later)) return false;
+  return removal.signingKey !== later.signingKey && isSignedUnaskedAfter(removal, later);
 }

@@ -5,6 +5,8 @@ import type { DataSource, Row } from '../../orm/types';
 /** A layer of a table whose rows several people sign. It knows what each of them has said last. */
 export interface VersionsSource<T extends Row> {
   getVersions(recordId: string): Promise<T[]>;
+  /** What the owner of that key has said last of each row, also where it was refused. */
+  getVersionsBy(publicKey: string): Promise<T[]>;
   /** Adds a signed one that others have overruled already. The row stays as it is. */
   addEarlierVersion(row: T): Promise<void>;
 }
