@@ -27,13 +27,15 @@ export async function letInAgain(
 ): Promise<boolean> {
   const isStanding = own?.version.signature === member.signature;
   if (!own || !isStanding || !isOver(member) || givenBefore) return false;
+  // Otherwise they may have come by what another Admin had given.
+  const hasComeByUser = isHere && history.words.every(({ signer }) => signer === own.signer);
   const isAccepted = (grant: Word) => {
     const answers = invites.filter((invite) => isGrantOf(invite, grant)).map((it) => it.status);
     if (answers.includes('accepted')) return true;
     // What another device has said at its end may never come here, so the grant would seem to be in force.
     const isRefused = answers.includes('revoked') || answers.includes('declined');
     // Nor may a removal, of which only the end still tells.
-    return isHere && history.isInForce(grant) && !isRefused && !isAfterRemoval(member);
+    return hasComeByUser && history.isInForce(grant) && !isRefused && !isAfterRemoval(member);
   };
   const given = history.words.findLast(
     ({ grants, signer, version: { signedAt = 0 } }) =>

@@ -319,6 +319,35 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'ann invites 20, dan accepts ann, ann removes, meet, ann invites 20, dan accepts ann, meet ann+phone, ann removes, meet ann+laptop, laptop invites 40, dan declines laptop, meet laptop+phone',
       None,
     ],
+    // So have she and Bob, and only her laptop had yet to hear of it.
+    [
+      'ann invites 20, dan accepts ann, ann removes, meet, bob invites 20, dan accepts bob, ann invites 40, dan declines ann',
+      Reader,
+    ],
+    [
+      'ann invites 20, dan accepts ann, bob removes, meet ann+bob, bob invites 20, dan accepts bob, ann invites 40, dan declines ann, meet ann+bob, meet ann+laptop',
+      Reader,
+    ],
+    // The row of the invite by which he had come is gone since.
+    [
+      'ann invites 20, dan accepts ann, ann waits, ann waits, ann waits, ann waits, ann waits, laptop invites 40, dan declines laptop',
+      Reader,
+    ],
+    // Her laptop had changed his role, and never hears of the removal before her next invite.
+    [
+      'bob invites 60, dan accepts bob, bob removes, meet, bob invites 60, dan accepts bob, meet, ann removes, laptop gives 40, ann invites 20, meet ann+laptop, dan declines ann',
+      None,
+    ],
+    // Nor has her desk heard of the one between Bob's invite and her own.
+    [
+      'bob invites 20, dan accepts bob, bob removes, meet bob+laptop, bob invites 40, dan accepts bob, meet bob+laptop, laptop removes, laptop invites 20, meet ann+laptop, dan declines laptop ann',
+      None,
+    ],
+    // He has come by Bob's invite, and not by that of hers which had run out.
+    [
+      'ann invites 20, bob waits, bob waits, bob waits, bob waits, bob waits, bob waits, bob invites 20, bob revokes, dan accepts bob, meet laptop+bob, laptop invites 60, dan declines laptop',
+      None,
+    ],
     // The one that knows of his removal has yet to be heard.
     ['ann invites 20, dan accepts ann, ann removes, laptop invites 40, dan declines laptop', None],
     [

@@ -53,6 +53,7 @@ export class MembershipHistory {
       const isExplained = this.removedAt > 0 || this.#words.some(isEnding);
       if (isAfterRemoval(version) && !isExplained) this.#endAll(timeOf(version) - 1);
       const word = this.#read(version);
+      if (this.#mayFollowLostRemoval(word)) this.#endAll();
       this.#words.push(word);
       if (word.meaning === 'removal') this.#endAll(timeOf(version));
       if (isTakenBack(word)) for (const own of this.#takenBackBy(word)) this.#ended.add(own);
@@ -154,6 +155,16 @@ export class MembershipHistory {
     return own.slice(Math.max(0, own.findLastIndex(isInvite)));
   }
 
+  /**
+   * Whether it lets somebody in after a removal that this device may never have heard of: it knows of none since the
+   * signer's last word. Then nothing from before it is given back, for whoever was removed can be invited again.
+   */
+  #mayFollowLostRemoval({ meaning, signer, version }: Word): boolean {
+    if (meaning !== 'grant' || !isAfterRemoval(version)) return false;
+    const latest = this.#words.findLastIndex((earlier) => earlier.signer === signer);
+    return !this.#words.slice(Math.max(0, latest)).some(isEnding);
+  }
+
   #signerOf(version: GroupMember): string {
     const { authority, me } = this.#reader;
     const key = signedByKey(version) ?? '';
@@ -168,7 +179,7 @@ export class MembershipHistory {
     return mayGrant(signerRole, version.role);
   }
 
-  #endAll(removedAt: number): void {
+  #endAll(removedAt = this.removedAt): void {
     this.removedAt = removedAt;
     for (const word of this.#words) this.#ended.add(word);
   }
