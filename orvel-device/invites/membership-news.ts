@@ -177,7 +177,6 @@ export function announceMembershipNews(
       if (userContext.disposed) return;
       const store = userContext.getDataContext(groupId);
       await followDecisions(store);
-      inTurn(() => tellOfDoubtfulGuests(store));
       const own = await membershipOf(store, userId);
       const removal = own && isOver(own) ? own : undefined;
       if (own && !hasLeft(own))
@@ -245,6 +244,7 @@ export function announceMembershipNews(
       inTurn(() => tellOfDoubtfulGuests(store));
     });
     if (stop) stops.push(stop);
+    inTurn(() => tellOfDoubtfulGuests(store)); // of whom it had heard before
   }
 
   /** Two of the user's devices can each let in somebody by a link for one, before they meet. */
