@@ -308,6 +308,11 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     // He has said yes to a device that had yet to hear that the invite was revoked, or that it had run out.
     ['ann invites 40, meet ann+laptop, laptop revokes ann, dan accepts ann', None],
     ['ann invites 40, meet ann+laptop, laptop waits, dan accepts ann', Writer],
+    // Or to one that hears of the end by way of Bob, before it hears that she has revoked the invite.
+    [
+      'ann invites 40, meet ann+laptop, dan accepts ann, laptop revokes ann, meet laptop+bob, meet ann+bob',
+      None,
+    ],
     // She has changed the role there that she had taken back here.
     ['ann invites 40, meet ann+laptop, ann revokes, laptop gives 20', None],
     // Two devices of Ann have invited him after a removal of which both, or all but her phone, had heard.
