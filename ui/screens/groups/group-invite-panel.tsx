@@ -204,36 +204,28 @@ async function findPeople(
     .slice(0, SUGGESTION_COUNT);
 }
 
-function LinkForm(props: GroupInvitePanelProps) {
-  const [invite, setInvite] = useState<IssuedInvite>();
-  if (!invite) return <LinkTerms {...props} onCreate={setInvite} />;
-  const { name, mode = 'approve' } = invite.token.group ?? {};
-  return (
-    <InviteShare
-      invite={invite}
-      description={DESCRIPTIONS_BY_MODE[mode]}
-      shareText={`Join ${name || 'my group'} on Orvel:`}
-      onDone={() => setInvite(undefined)}
-    />
-  );
-}
-
-/** Each link begins with the same terms, whatever the last one offered. */
-function LinkTerms({
-  groupId,
-  myRole,
-  onCreate,
-}: GroupInvitePanelProps & { onCreate(invite: IssuedInvite): void }) {
+function LinkForm({ groupId, myRole }: GroupInvitePanelProps) {
   const [role, setRole] = useState<GroupMemberRole>(GroupMemberRole.Reader);
   const [mode, setMode] = useState<GroupInviteMode>('approve');
   const [expiresInMs, setExpiresInMs] = useState(DAY_MS);
+  const [invite, setInvite] = useState<IssuedInvite>();
   const { isBusy, error, run } = useAction('Could not create the link.');
 
   async function create(): Promise<void> {
     const terms = { groupId, role, mode, expiresInMs };
-    onCreate((await invitesContract.tools.createGroupInvite(terms)).invite);
+    setInvite((await invitesContract.tools.createGroupInvite(terms)).invite);
   }
 
+  if (invite) {
+    return (
+      <InviteShare
+        invite={invite}
+        description={DESCRIPTIONS_BY_MODE[mode]}
+        shareText={`Join ${invite.token.group?.name || 'my group'} on Orvel:`}
+        onDone={() => setInvite(undefined)}
+      />
+    );
+  }
   return (
     <>
       <fieldset className={ROW_CLASS} disabled={isBusy}>
