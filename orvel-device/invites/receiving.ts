@@ -320,7 +320,12 @@ async function takeApproval(
   const row = await rows.findIncoming(inviteNonce, sender);
   if (!row) return holdDirectInvite(context, received, inviteNonce);
   if (!(await isSamePerson(userContext.userDataContext, row.counterpart, sender))) return HANDLED;
-  if (row.mode === 'direct') return { reply: row.deliveryState && row.payload };
+  if (row.mode === 'direct') {
+    // Its maker has replaced their key since, and has sent it again.
+    const isRenewed = row.status === 'pending' && row.counterpart?.publicKey !== sender.publicKey;
+    if (isRenewed) await rows.change(row, { counterpart: sender, payload: box }, UNASKED);
+    return { reply: row.deliveryState && row.payload };
+  }
 
   const asked = row.token?.group;
   const isAskedFor =
