@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
 import { MemoryKeychain, NO_KEYRING, startKeyring } from '../../test/support/keyring';
 import { startProgram } from '../../test/support/program';
@@ -46,6 +47,24 @@ test("the system's keychain does the same, and the next process finds them", asy
   await withSystemKeychain(keyring, assertKeepsSecrets);
   await withSystemKeychain(keyring, async (keychain) => {
     assert.equal(await keychain.get('Orvel Key 2'), LONG_SECRET);
+  });
+});
+
+test('a keyring that crashes is asked again', async () => {
+  const keyring = await startKeyring();
+  const findProcess = ['--session', '--print-reply', '--dest=org.freedesktop.DBus', '/'].concat(
+    'org.freedesktop.DBus.GetConnectionUnixProcessID',
+    'string:org.freedesktop.secrets',
+  );
+  await withSystemKeychain(keyring, async (keychain) => {
+    await keychain.set('Orvel Key', 'kept');
+    for (let round = 0; round < 10; round++) {
+      const env = { ...process.env, ...keyring };
+      const found = execFileSync('dbus-send', findProcess, { env, encoding: 'utf8' });
+      const answers = Promise.all([1, 2, 3, 4].map(() => keychain.get('Orvel Key')));
+      process.kill(Number(/uint32 (\d+)/.exec(found)?.[1]), 'SIGTRAP');
+      assert.deepEqual(new Set(await answers), new Set(['kept']));
+    }
   });
 });
 

@@ -2,6 +2,8 @@ import { AsyncEntry } from '@napi-rs/keyring';
 import { errorMessage } from '../../sdk/util/errors';
 import { hasNoDisplay } from '../desktop/browser/command';
 
+const MAX_TRIES = 5;
+
 /** Secret texts by account name. An operation that cannot reach them fails; it never answers none. */
 export interface Keychain {
   get(account: string): Promise<string | undefined>;
@@ -35,6 +37,11 @@ function adviceOnMissing(): string {
   return 'and finds none. Install and start GNOME Keyring, KWallet or another Secret Service, and try again.';
 }
 
+/** A keyring can crash when another program that was just asking it is killed. The system then starts it anew. */
+function hasEndedMeanwhile(error: unknown): boolean {
+  return /disconnected from message bus|session does not exist/.test(errorMessage(error));
+}
+
 /** The operating system's keychain. */
 export function systemKeychain(service: string): Keychain {
   // Left to choose, the library falls back on the kernel's keyring, which a reboot empties: the
@@ -43,12 +50,13 @@ export function systemKeychain(service: string): Keychain {
     account: string,
     question: (entry: AsyncEntry) => Promise<Answer>,
   ): Promise<Answer> {
-    try {
-      return await question(
-        new AsyncEntry(service, account, { linux: { store: 'secret-service' } }),
-      );
-    } catch (error) {
-      throw new KeychainError(error);
+    for (let tries = 1; ; tries++) {
+      try {
+        const options = { linux: { store: 'secret-service' } } as const;
+        return await question(new AsyncEntry(service, account, options));
+      } catch (error) {
+        if (tries === MAX_TRIES || !hasEndedMeanwhile(error)) throw new KeychainError(error);
+      }
     }
   }
   return {
