@@ -29,7 +29,7 @@ import {
   signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
-import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
+import { converge, membershipChange, SyncedStore } from '../../test/support/synced-stores';
 import { finishRotation } from './finish-rotation';
 import { inheritFromRetiredKeys, leaveRetiredKey } from './retired-key';
 
@@ -50,6 +50,17 @@ async function rotate(person: Person, store: SyncedStore): Promise<[Person, Sync
   await store.close();
   const rotated = await openPerson({ ...next, user: profile });
   return [rotated, await openGroupStore(rotated, store.dataContext.dataContextId, store.deviceId)];
+}
+
+/** A device that was left behind signs in with the key that another has put in place of its own. */
+async function pairAgain(person: Person, store: SyncedStore, next: Identity): Promise<Person> {
+  const [oldPublicKey, newPublicKey] = [person.keys.publicKey, next.keys.publicKey];
+  const notice = { userId: person.userId, oldPublicKey, newPublicKey, detectedAt: '' };
+  await leaveRetiredKey(person, notice);
+  await store.close();
+  const paired = await openPerson(next);
+  await withSecretsOf(next, () => inheritFromRetiredKeys(paired));
+  return paired;
 }
 
 test('a role outlives more changes of its key than a profile has room for, also with an Admin who was away', async () => {
@@ -113,9 +124,10 @@ test('a device that was left behind signs its own rows anew, and none that a thi
   const [friend, accomplice] = [newIdentity('Friend'), newIdentity('Accomplice')];
   await addMember(group, friend, Admin);
   const stolen = signedMembership(groupId, ann, accomplice, Admin, { signedAt: Date.now() });
-  const { groupMemberId: recordId, signedAt: createdAt = 0 } = stolen;
-  const change = { tableName: 'GroupMembers', recordId, value: stolen, createdAt };
-  await b.receive([forgeChange(change)], { userId: ann.userId, publicKey: ann.keys.publicKey });
+  await b.receive([membershipChange(stolen)], {
+    userId: ann.userId,
+    publicKey: ann.keys.publicKey,
+  });
   await converge(a, b);
   const rolesAt = async ({ userContext }: Person) => {
     const { roles } = await getGroupAuthority(userContext, groupId);
@@ -123,12 +135,7 @@ test('a device that was left behind signs its own rows anew, and none that a thi
   };
   assert.deepEqual(await rolesAt(ann), [Admin, Admin]);
 
-  const [oldPublicKey, newPublicKey] = [ann.keys.publicKey, next.keys.publicKey];
-  const notice = { userId: ann.userId, oldPublicKey, newPublicKey, detectedAt: '' };
-  await leaveRetiredKey(ann, notice);
-  await a.close();
-  const paired = await openPerson(next);
-  await withSecretsOf(next, () => inheritFromRetiredKeys(paired));
+  const paired = await pairAgain(ann, a, next);
   await writeResolvedUserKey(bob.personal, next.user); // as the anchors confirm it
   await converge(await openGroupStore(paired, groupId, a.deviceId), b);
   for (const person of [paired, bob]) assert.deepEqual(await rolesAt(person), [Admin, undefined]);
@@ -148,12 +155,8 @@ test('a device that was left behind signs nothing anew that it has signed by its
   const next = rotated(ann); // on another device of hers
   hour++;
   const tell = async (store: SyncedStore, ...rows: GroupMember[]) => {
-    const changes = rows.map((value) => {
-      const { groupMemberId: recordId, signedAt: createdAt } = value;
-      return forgeChange({ tableName: 'GroupMembers', recordId, value, createdAt });
-    });
     const { publicKey, userId } = store;
-    await store.receive(changes, { publicKey, userId });
+    await store.receive(rows.map(membershipChange), { publicKey, userId });
     await store.sync.settle();
   };
   const signed = (signer: Identity, member: Identity, role: GroupMemberRole, agoMs: number) =>
@@ -167,12 +170,7 @@ test('a device that was left behind signs nothing anew that it has signed by its
   };
   assert.deepEqual(await rolesAt(ann), [None, Admin]);
 
-  const [oldPublicKey, newPublicKey] = [ann.keys.publicKey, next.keys.publicKey];
-  const notice = { userId: ann.userId, oldPublicKey, newPublicKey, detectedAt: '' };
-  await leaveRetiredKey(ann, notice);
-  await a.close();
-  const paired = await openPerson(next);
-  await withSecretsOf(next, () => inheritFromRetiredKeys(paired));
+  const paired = await pairAgain(ann, a, next);
   const renewed = signedMembership(groupId, next, cat, Writer, { signedAt: letInAt + 1 });
   await tell(await openGroupStore(paired, groupId), renewed); // by that other device
   assert.deepEqual(await rolesAt(paired), [Writer, None]);

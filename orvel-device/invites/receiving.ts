@@ -4,7 +4,7 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { decodeBase64, encodeBase64 } from '../../sdk/crypto/base64url';
 import type { DataBox } from '../../sdk/crypto/boxes';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
-import { Devices } from '../../sdk/data/devices/devices';
+import { countDevicesOf } from '../../sdk/data/devices/devices';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
@@ -264,8 +264,7 @@ async function hasHeardOfRemovals(
   const { roles } = await getGroupAuthority(userContext, groupId);
   const isAdmin = ([id, role]: [string, GroupMemberRole]) =>
     id !== userId && role >= GroupMemberRole.Admin;
-  const hasOthers =
-    [...roles].some(isAdmin) || (await Devices(userDataContext).count({ userId })) > 1;
+  const hasOthers = [...roles].some(isAdmin) || (await countDevicesOf(userDataContext, userId)) > 1;
   return !hasOthers || ((await heard.has([groupId])) && (await heard.hasFromAdmin(groupId)));
 }
 

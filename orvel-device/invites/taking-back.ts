@@ -3,7 +3,11 @@ import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
 import { endOfInvite, isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
-import { isTakenBack, type Word } from '../../sdk/data/groups/membership-history';
+import {
+  isTakenBack,
+  type MembershipHistory,
+  type Word,
+} from '../../sdk/data/groups/membership-history';
 import { INVITE_HISTORY_RETENTION_MS, type Invite } from '../../sdk/data/invites';
 import {
   timeOfChangeTo,
@@ -73,26 +77,37 @@ async function takeBack(known: KnownMembership, { hasComeByIt = false } = {}): P
   }
   const before = givenBefore?.version.role ?? None;
   const role = mayGrant(ownRole, before) ? before : None;
-  const present = isOver(own.version) ? None : own.version.role;
-  if (isTakenBack(own) && role === present) return;
-  // Another device of the user may know of grants that this one has never heard of. The two must not go on for ever.
-  const words = history.words.filter(({ signer }) => signer === own.signer);
-  const said = words
-    .slice(words.findLastIndex((word) => !isTakenBack(word)) + 1)
-    .map(({ version }) => (isOver(version) ? None : version.role));
-  const isSaidAgain = said.some((it, at) => at > 0 && it === role && said[at - 1] !== role);
-  if (isTakenBack(own) && isSaidAgain) return;
+  const present = roleIn(own);
+  if (isTakenBack(own) && (role === present || hasReturnedTo(role, own, history))) return;
   const isEnd = role === None || present === None;
   // The user's own change is made again as one. Their other device, which may never hear of it, leaves that alone.
   const isOwnChange = givenBefore?.signer === own.signer;
   const timeOf = isOwnChange ? timeOfChangeTo : isEnd ? timeOfTakingBack : timeOfGivingBack;
   const writtenAt = timeOf(own.version);
-  const next = role === None ? end : { role };
-  if (standing !== own) await members.signBeneath(own.version, next, writtenAt);
+  const said = role === None ? end : { role };
+  if (standing !== own) await members.signBeneath(own.version, said, writtenAt);
   else {
     const { deleted: _, ...grant } = member;
-    await members.signAndSave({ ...grant, ...next }, { writtenAt });
+    await members.signAndSave({ ...grant, ...said }, { writtenAt });
   }
+}
+
+/**
+ * Whether the user's devices have come back to that role since their invite came to nothing. One of them may know of
+ * grants that another has never heard of, and the two must not go on for ever.
+ */
+function hasReturnedTo(
+  role: GroupMemberRole,
+  { signer }: Word,
+  { words }: MembershipHistory,
+): boolean {
+  const own = words.filter((word) => word.signer === signer);
+  const said = own.slice(own.findLastIndex((word) => !isTakenBack(word)) + 1).map(roleIn);
+  return said.some((it, at) => at > 0 && it === role && said[at - 1] !== role);
+}
+
+function roleIn({ version }: Word): GroupMemberRole {
+  return isOver(version) ? GroupMemberRole.None : version.role;
 }
 
 /** Two devices of the user may have invited the person before they heard of each other. */

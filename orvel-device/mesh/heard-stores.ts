@@ -10,10 +10,9 @@ import { idFromKey } from '../../sdk/util/ids';
 import { Listeners } from '../../sdk/util/listeners';
 import { unrefTimer } from '../../sdk/util/timers';
 import type { ConnectionManager } from '../net/connection-manager';
+import { LONGEST_ABSENCE_MS } from '../sync/apply/heard-since';
 import type { SyncEngine } from '../sync/sync-engine';
 
-/** Of running, while something waits. Whoever has not been met in all that time counts as gone. */
-const LONGEST_WAIT_MS = 7 * 86_400_000;
 const COUNTED_EVERY_MS = 10 * 60_000;
 /** How long other devices may go on telling once one has been read. A member can make up a log without an end. */
 const LONGEST_READ_MS = 10 * 60_000;
@@ -24,7 +23,7 @@ const StoreWaits = defineSystemTable({
   description: 'How long this device has waited in vain to read a store from another one',
   primaryKeyName: 'storeId',
   localOnly: true,
-  schema: z.object({ storeId: zodPeerId, waitedMs: z.number() }),
+  schema: z.object({ storeId: zodPeerId, waitedMs: z.number() }), // of running
 });
 
 export interface HeardStoresHost {
@@ -131,7 +130,7 @@ export class HeardStores {
     const read = this.#readsByStoreId.get(storeId);
     if (!isBeingRead && read && ageOf(read) <= withinMs) return true;
     const { waitedMs = 0 } = (await this.#waits.get(storeId)) ?? {};
-    if (waitedMs >= LONGEST_WAIT_MS) return true;
+    if (waitedMs >= LONGEST_ABSENCE_MS) return true;
     return !isBeingRead && !(await this.#hasOtherReaders(storeId));
   }
 
@@ -176,7 +175,7 @@ export class HeardStores {
 
   async #hasWaitedForAdmins(groupId: string): Promise<boolean> {
     const waitId = waitForAdminsOf(groupId);
-    if (((await this.#waits.get(waitId))?.waitedMs ?? 0) >= LONGEST_WAIT_MS) return true;
+    if (((await this.#waits.get(waitId))?.waitedMs ?? 0) >= LONGEST_ABSENCE_MS) return true;
     this.#awaitedIds.add(waitId);
     return false;
   }
@@ -211,12 +210,12 @@ export class HeardStores {
   #countWaits(): void {
     this.#write(async (waits) => {
       // Whoever asked in an earlier run may not ask again in this one, as a guest with an open link.
-      const begun = await waits.list({ waitedMs: { $lt: LONGEST_WAIT_MS } });
+      const begun = await waits.list({ waitedMs: { $lt: LONGEST_ABSENCE_MS } });
       for (const { storeId } of begun) this.#awaitedIds.add(storeId);
       for (const storeId of this.#awaitedIds) {
         const waitedMs = ((await waits.get(storeId))?.waitedMs ?? 0) + COUNTED_EVERY_MS;
         await waits.save({ storeId, waitedMs }, UNASKED);
-        const isOver = waitedMs >= LONGEST_WAIT_MS && this.#awaitedIds.delete(storeId);
+        const isOver = waitedMs >= LONGEST_ABSENCE_MS && this.#awaitedIds.delete(storeId);
         if (isOver) this.#heard.notify(storeId);
       }
     });

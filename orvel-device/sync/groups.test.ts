@@ -40,19 +40,18 @@ import {
   withSecretsOf,
 } from '../../test/support/people';
 import { votesDefinition, votesTable } from '../../test/support/signed-table';
-import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
+import {
+  converge,
+  forgeChange,
+  membershipChange,
+  SyncedStore,
+} from '../../test/support/synced-stores';
 
 const { None, Reader, Writer, Admin, Owner } = GroupMemberRole;
 const VOTES = `Votes_${votesDefinition().packageId}`;
 
 const openStore = (person: Person, group: DataContext) =>
   openGroupStore(person, group.dataContextId);
-
-const membershipChange = (value: GroupMember) =>
-  forgeChange({
-    ...{ tableName: 'GroupMembers', recordId: value.groupMemberId, value },
-    createdAt: value.signedAt,
-  });
 
 async function groupOf(role: GroupMemberRole, now?: () => number) {
   const [ann, bob] = [await openPerson('Ann', { storeOptions: { now } }), await openPerson('Bob')];

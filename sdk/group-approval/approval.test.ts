@@ -13,7 +13,7 @@ import {
   signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
-import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
+import { converge, membershipChange, SyncedStore } from '../../test/support/synced-stores';
 import { boxDataWithKeys } from '../crypto/boxes';
 import { newKeys } from '../crypto/keys';
 import { getGroupAuthority, getUserRole } from '../data/authority/authority';
@@ -316,10 +316,7 @@ test('a group joined under a false key of its founder can be removed, and joined
   };
   await take(cat, falseApproval);
   const imitation = await openGroupStore(cat, groupId);
-  const changes = [...groupMembers, membership].map((value) => {
-    const { groupMemberId: recordId, signedAt: createdAt } = value;
-    return forgeChange({ tableName: 'GroupMembers', recordId, value, createdAt });
-  });
+  const changes = [...groupMembers, membership].map(membershipChange);
   await imitation.receive(changes, { userId: mallory.userId, publicKey: mallory.keys.publicKey });
   await imitation.sync.dispose();
   const rolesOf = (...people: Identity[]) =>

@@ -13,6 +13,7 @@ import type {
 } from '../../orvel-device/sync/types';
 import type { DataContext } from '../../sdk/context/data-context';
 import { txDecode, txEncode } from '../../sdk/crypto/payload';
+import { type GroupMember, groupMembersTableName } from '../../sdk/data/groups/members';
 import type { Table } from '../../sdk/orm/table/table';
 import type { ITableMetaData, Row } from '../../sdk/orm/types';
 import { idFromKey, MAX_ID, newid } from '../../sdk/util/ids';
@@ -165,6 +166,12 @@ export function forgeChange(
 ): Change {
   const value = content.value === undefined ? null : JSON.stringify(content.value);
   return makeChange({ op: 'set', path: '/', createdAt: madeAt, ...content, value }, madeAt, null);
+}
+
+/** What its signer says of a membership, as anybody might pass it on. */
+export function membershipChange(value: GroupMember): Change {
+  const about = { tableName: groupMembersTableName, recordId: value.groupMemberId };
+  return forgeChange({ ...about, value, createdAt: value.signedAt });
 }
 
 /** The changes that an answer carries. */

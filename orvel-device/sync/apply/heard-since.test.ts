@@ -2,12 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { Devices } from '../../../sdk/data/devices/devices';
 import { Groups } from '../../../sdk/data/groups/groups';
-import {
-  type GroupMember,
-  GroupMembers,
-  groupMembersTableName,
-  membershipFilter,
-} from '../../../sdk/data/groups/members';
+import { type GroupMember, GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
 import { GroupMemberRole, TrustLevel } from '../../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../../sdk/util/ids';
 import { openGroupStore } from '../../../test/support/group-store';
@@ -20,7 +15,7 @@ import {
   openPerson,
   signedMembership,
 } from '../../../test/support/people';
-import { converge, forgeChange } from '../../../test/support/synced-stores';
+import { converge, membershipChange } from '../../../test/support/synced-stores';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 
@@ -46,13 +41,13 @@ test('a removed Admin takes nobody along by the device of another who has yet to
   await converge(a, b);
   // A word that came before Ann was heard vouches for none that comes later.
   const vain = signedMembership(groupId, hal, fay, None, { signedAt: promotedAt - 1 });
-  await b.receive([changeTo(vain)], { ...eve.user });
+  await b.receive([membershipChange(vain)], { ...eve.user });
   await converge(a, b);
   hour++;
   await GroupMembers(group).delete(deterministicGroupMemberId(groupId, mo.userId));
 
   const tellBen = async (...words: GroupMember[]) => {
-    await b.receive(words.map(changeTo), { ...mo.user });
+    await b.receive(words.map(membershipChange), { ...mo.user });
     await b.sync.settle();
   };
   hour++;
@@ -99,7 +94,7 @@ test('a removed Admin takes nobody along by another device of the founder who ha
 
   hour++;
   const words = [dan, mo].map((member) => signedMembership(groupId, mo, member, None));
-  await b.receive(words.map(changeTo), { ...mo.user });
+  await b.receive(words.map(membershipChange), { ...mo.user });
   await b.sync.settle();
   await converge(a, b);
   for (const { dataContext } of [a, b]) {
@@ -131,7 +126,9 @@ test("a removed Admin who has signed for his judge takes nobody along by the fou
     [mo, None],
   ] as const) {
     hour++;
-    await a.receive([changeTo(signedMembership(groupId, mo, member, given))], { ...mo.user });
+    await a.receive([membershipChange(signedMembership(groupId, mo, member, given))], {
+      ...mo.user,
+    });
     await a.sync.settle();
   }
   for (let round = 0; round < 3; round++) {
@@ -184,7 +181,10 @@ test('whoever leaves takes along nobody of whom a former Admin says so', async (
   await atBen.signAndSave({ ...letIn, role: Reader });
   await converge(a, b);
   const signedAt = letIn.signedAt! + 1;
-  await a.receive([changeTo(signedMembership(groupId, mo, dan, None, { signedAt }))], mo.user);
+  await a.receive(
+    [membershipChange(signedMembership(groupId, mo, dan, None, { signedAt }))],
+    mo.user,
+  );
   const own = await atBen.findOne(membershipFilter({ groupId, ...ben }));
   await atBen.signAndSave({ ...own!, role: None, deleted: true }, { endsApprovals: true });
   await a.pullFrom(b);
@@ -207,7 +207,7 @@ test('whom a removed Admin has put in under a second id is in as before once tha
   const forged = [ben, dan, eve].map((member) =>
     signedMembership(groupId, mo, member, None, { groupMemberId: newid(), signedAt }),
   );
-  await b.receive(forged.map(changeTo), { ...mo.user });
+  await b.receive(forged.map(membershipChange), { ...mo.user });
   const [atAnn, atBen] = [GroupMembers(group), GroupMembers(b.dataContext)];
   const agreeOn = async (expected: GroupMemberRole[]) => {
     await converge(a, b);
@@ -224,8 +224,3 @@ test('whom a removed Admin has put in under a second id is in as before once tha
   await atBen.delete(await membershipOf(eve));
   await agreeOn([None, Admin, Reader, None]);
 });
-
-function changeTo(value: GroupMember) {
-  const about = { tableName: groupMembersTableName, recordId: value.groupMemberId };
-  return forgeChange({ ...about, value, createdAt: value.signedAt });
-}

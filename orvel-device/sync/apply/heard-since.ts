@@ -15,7 +15,7 @@ import { type GroupStore, Memberships, membershipAmong } from './memberships';
 
 const REMEMBERED_USERS = 200;
 /** Whoever has not come in all that time counts as gone. */
-const LONGEST_WAIT_MS = 7 * 86_400_000;
+export const LONGEST_ABSENCE_MS = 7 * 86_400_000;
 
 /** By user, when this device last began to read the store from one of theirs, which it then did to the end. */
 const readingsByStore = new WeakMap<TrackedStore, BoundedMap<string, number>>();
@@ -49,7 +49,7 @@ export async function heardUpTo(
   if (isOnlyJudge) return Number.POSITIVE_INFINITY;
   const readings = readingsByStore.get(store);
   const readAt = [ownId, ...others].map((id) => readings?.get(id) ?? 0);
-  return Math.max(store.now() - LONGEST_WAIT_MS, ...readAt);
+  return Math.max(store.now() - LONGEST_ABSENCE_MS, ...readAt);
 }
 
 /** Who could have removed the signer. Whoever is an Admin only by the signer may be made up. */

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import {
-  type GroupMember,
   GroupMembers,
   groupMembersTableName,
   membershipFilter,
@@ -24,7 +23,7 @@ import {
   rotated,
   signedMembership,
 } from '../../../test/support/people';
-import { converge, forgeChange } from '../../../test/support/synced-stores';
+import { converge, forgeChange, membershipChange } from '../../../test/support/synced-stores';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 
@@ -38,16 +37,12 @@ test('the last word on a member stands everywhere, though an Admin had put them 
   await joinGroup(group, ben, Admin);
   const b = await openGroupStore(ben, groupId);
   await converge(a, b);
-  const changeTo = (value: GroupMember) => {
-    const about = { tableName: groupMembersTableName, recordId: value.groupMemberId };
-    return forgeChange({ ...about, value, createdAt: value.signedAt });
-  };
   const rolesOf = (userId: string) =>
     Promise.all([a, b].map(({ dataContext }) => GroupMembers(dataContext).roleOf(userId)));
 
   const dan = newIdentity('Dan');
   const second = signedMembership(groupId, eve, dan, Reader, { groupMemberId: newid() });
-  await b.receive([changeTo(second)], eve.user);
+  await b.receive([membershipChange(second)], eve.user);
   await delay(5);
   await addMember(group, dan, Writer); // Ann has not heard of that
   const bens = GroupMembers(b.dataContext);
@@ -69,7 +64,7 @@ test('the last word on a member stands everywhere, though an Admin had put them 
   });
   const about = { tableName: groupMembersTableName, recordId: groupMemberId };
   const end = forgeChange({ ...about, op: 'delete', createdAt: signedAt + 1 });
-  await a.receive([changeTo(third), end], wim.user);
+  await a.receive([membershipChange(third), end], wim.user);
   await converge(a, b);
   assert.deepEqual(await rolesOf(dan.userId), [None, None]);
 });

@@ -17,15 +17,10 @@ import {
   openPerson,
   signedMembership,
 } from '../../../test/support/people';
-import { converge, forgeChange, type SyncedStore } from '../../../test/support/synced-stores';
+import { converge, membershipChange, type SyncedStore } from '../../../test/support/synced-stores';
 import { compareChanges } from '../../store/change';
 
 const { Reader, Writer, Admin } = GroupMemberRole;
-
-const changeTo = (value: GroupMember) => {
-  const about = { tableName: groupMembersTableName, recordId: value.groupMemberId };
-  return forgeChange({ ...about, value, createdAt: value.signedAt });
-};
 
 for (const roles of [
   [Writer, Reader],
@@ -62,7 +57,7 @@ for (const roles of [
     for (const store of stores) await assertIsReader(store);
     hour++;
     // Nobody signs the id of a change, so Mo can send the higher role again as the later.
-    await stores[0]!.receive([changeTo(said[roles.indexOf(Writer)]!)], mo.user);
+    await stores[0]!.receive([membershipChange(said[roles.indexOf(Writer)]!)], mo.user);
     await converge(...stores);
     for (const store of stores) await assertIsReader(store);
   });
@@ -87,8 +82,8 @@ test('somebody whom an Admin has put in under two ids has the same row everywher
       const place = { groupMemberId, signedAt: signedAt + at * laterByMs };
       return signedMembership(groupId, ann, dan, Reader, place);
     });
-    await a.receive([changeTo(first!)], ann.user);
-    await b.receive([changeTo(second!)], ann.user);
+    await a.receive([membershipChange(first!)], ann.user);
+    await b.receive([membershipChange(second!)], ann.user);
     await b.pullFrom(a);
     await c.pullFrom(b);
     await converge(a, b, c);

@@ -5,6 +5,7 @@ import {
   GroupMembers,
   groupMembersTableName,
   membershipFilter,
+  membershipOf,
 } from '../../../sdk/data/groups/members';
 import { writeNotAuthorized } from '../../../sdk/data/write-check';
 import { quoteIdentifier } from '../../../sdk/orm/sql/quoting';
@@ -140,10 +141,9 @@ async function hasLostItsWord(
   if (!publicKey || tableName === groupsTableName) return false;
   const userIds = (await MembershipVersions.of(store)).userIdsByKey.get(publicKey);
   if (!userIds) return false;
-  const groupId = dataContext.dataContextId;
   const granted = tableName === groupMembersTableName ? Number(stored?.role) : 0;
   for (const userId of userIds) {
-    const signer = await GroupMembers(dataContext).findOne(membershipFilter({ groupId, userId }));
+    const signer = await membershipOf(dataContext, userId);
     if (mayGrant(signer?.role ?? 0, granted)) return false;
   }
   return true;
