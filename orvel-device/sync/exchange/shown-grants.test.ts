@@ -13,6 +13,7 @@ import {
   joinGroup,
   newIdentity,
   openPerson,
+  rotated,
   signedMembership,
 } from '../../../test/support/people';
 import { converge, forgeChange } from '../../../test/support/synced-stores';
@@ -62,7 +63,7 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   const eve = newIdentity('Eve');
   const renamed = signUserObject({ ...wim.user, name: 'Wim the Second' }, wim.keys.secretKey);
   await Users(b.dataContext).save(renamed);
-  const show = (signer: Identity, newcomer = eve, signedAt = Date.now()) => {
+  const show = (signer: Identity, newcomer = eve, signedAt = Date.now(), present = newcomer) => {
     const rows = [
       signedMembership(groupId, signer, newcomer, Writer, { signedAt }),
       signedMembership(groupId, signer, wim, None),
@@ -72,9 +73,12 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
       forgeChange({ tableName, recordId: value.groupMemberId, value, createdAt: value.signedAt }),
     );
     const { recordId } = changes[0]!;
-    changes.push(forgeChange({ tableName: 'Users', recordId: wim.userId, value: { ...wim.user } }));
+    const shown = present.userId === wim.userId ? [present] : [wim, present];
+    for (const { userId, user } of shown) {
+      changes.push(forgeChange({ tableName: 'Users', recordId: userId, value: { ...user } }));
+    }
     const request = { tableName, recordId, store: groupId, grants: changesToBytes(changes) };
-    return b.sync.answer({ ...c.asPeerOf(b), ...newcomer.user }, 'sync.record', request);
+    return b.sync.answer({ ...c.asPeerOf(b), ...present.user }, 'sync.record', request);
   };
   await assert.rejects(show(eve), /not shared with you/);
   for (const signer of [eve, wim]) {
@@ -94,11 +98,15 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   await show(ann); // who has let her in again since, of which nobody else has heard
   assert.equal(await GroupMembers(b.dataContext).roleOf(eve.userId), Writer);
 
+  const isLetIn = ({ user }: Identity) => b.sync.mayRead({ ...c, ...user });
   const wimAnew = newIdentity('Wim', wim.userId); // he has lost his key, and an Admin has let him in again
-  const isLetIn = () => b.sync.mayRead({ ...c, ...wimAnew.user });
-  assert.equal(await isLetIn(), false);
+  assert.equal(await isLetIn(wimAnew), false);
   await show(ann, wimAnew);
-  assert.equal(await isLetIn(), true);
+  assert.equal(await isLetIn(wimAnew), true);
+  const granted = newIdentity('Wim', wim.userId); // and again, and he has replaced that key since
+  const wimLatest = rotated(granted);
+  await show(ann, granted, Date.now(), wimLatest);
+  assert.equal(await isLetIn(wimLatest), true);
 });
 
 test('whoever was let in by an Admin who had been removed by then hears of it from those who never heard of them', async (t) => {

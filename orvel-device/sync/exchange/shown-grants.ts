@@ -2,7 +2,7 @@ import { authorityOf } from '../../../sdk/data/authority/authority';
 import { chainOfGrants } from '../../../sdk/data/authority/grant-chain';
 import { WHOLE_ROW_PATH } from '../../../sdk/data/changes/change-record';
 import { GroupMembers } from '../../../sdk/data/groups/members';
-import { replacesKeyOf } from '../../../sdk/data/users/signing';
+import { keySucceeds, replacesKeyOf } from '../../../sdk/data/users/signing';
 import { type User, Users } from '../../../sdk/data/users/users';
 import { escapeFilterText } from '../../../sdk/orm/query/filter-operands';
 import { valueToText } from '../../../sdk/orm/sql/values';
@@ -68,22 +68,25 @@ export async function judgeShownGrants(
   if (shown.length === 0 || shown.length > MAX_SHOWN || !dataContext.groupId) return undefined;
   const { userId, publicKey } = remote.peer;
   const { byUserId, userIdsByKey } = await MembershipVersions.of(store);
-  // What we know of somebody may have ended since, and nobody may lower or remove a member in this way. But whoever
-  // shows a grant may have been given it after all that we know, as when they had lost their key.
-  const isNews = ({ userId: id, grantedKey, signedAt }: SignedVersion) => {
-    const known = byUserId.get(id) ?? [];
-    const isOwn = id === userId && grantedKey === publicKey;
-    return known.length === 0 || (isOwn && known.every((one) => one.signedAt < signedAt));
-  };
   const offered = remote.parse(shown).filter(({ valueBytes }) => !valueBytes);
   const changes = await remote.complete(offered, { isSigned: true });
+  const profile = profilesIn(changes).find((user) => user.userId === userId);
+  const isOwn = ({ userId: id, grantedKey = '' }: SignedVersion) =>
+    id === userId && keySucceeds({ ...profile, userId, publicKey }, grantedKey);
+  // What we know of somebody may have ended since, and nobody may lower or remove a member in this way. But whoever
+  // shows a grant may have been given it after all that we know, as when they had lost their key.
+  const isNews = (grant: SignedVersion) => {
+    const known = byUserId.get(grant.userId) ?? [];
+    const isLatest = known.every(({ signedAt }) => signedAt < grant.signedAt);
+    return known.length === 0 || (isOwn(grant) && isLatest);
+  };
   const newcomers = signedVersionsIn(changes, dataContext.groupId).filter(isNews);
-  const own = newcomers.find((grant) => grant.userId === userId && grant.grantedKey === publicKey);
+  const own = newcomers.find(isOwn);
   if (!own) return undefined;
   if (await rules.hasHeardAdmins?.(dataContext.groupId)) {
     const newIds = new Set(newcomers.map(({ changeId }) => changeId));
     const grants = changes.filter(({ changeId }) => newIds.has(changeId));
-    await takeGrants(context, [...grants, ...(await newProfilesIn(context, changes))]);
+    await takeGrants(context, [...grants, ...(await newProfilesIn(context, changes, newcomers))]);
   }
   if ((await authorityOf(dataContext)).roles.has(userId)) return undefined;
   const granterIds = userIdsByKey.get(own.signingKey);
@@ -91,15 +94,33 @@ export async function judgeShownGrants(
 }
 
 /** Anybody can show an old profile, which must not replace what its user has written since under the same key. */
-async function newProfilesIn({ dataContext }: SyncContext, changes: readonly Change[]) {
+async function newProfilesIn(
+  { dataContext }: SyncContext,
+  changes: readonly Change[],
+  grants: readonly SignedVersion[],
+): Promise<Change[]> {
   const profiles: Change[] = [];
   for (const change of changes) {
-    if (change.tableName !== USERS_TABLE) continue;
-    const shown = foldIfPossible([change]) as User | undefined;
+    const [shown] = profilesIn([change]);
+    if (!shown) continue;
     const known = await Users(dataContext).get(change.recordId);
-    if (shown && (!known || replacesKeyOf(shown, known))) profiles.push(change);
+    const isNewer =
+      !known ||
+      replacesKeyOf(shown, known) ||
+      grants.some(
+        ({ userId, grantedKey = '' }) =>
+          userId === shown.userId &&
+          keySucceeds(shown, grantedKey) &&
+          !keySucceeds(known, grantedKey),
+      );
+    if (isNewer) profiles.push(change);
   }
   return profiles;
+}
+
+function profilesIn(changes: readonly Change[]): User[] {
+  const ofUsers = changes.filter(({ tableName }) => tableName === USERS_TABLE);
+  return ofUsers.flatMap((change) => (foldIfPossible([change]) as User | undefined) ?? []);
 }
 
 /** All that was said of these members, of whoever has said it, and so on. */

@@ -308,12 +308,14 @@ export class Device {
     commits = Number.POSITIVE_INFINITY,
   ): Promise<boolean> {
     this.#commitsBeforeKill = commits;
-    await work().catch((error) => {
-      if (!this.isCut) throw error;
-    });
-    const hasSurvived = !this.isCut;
-    this.#commitsBeforeKill = Number.POSITIVE_INFINITY;
-    return hasSurvived;
+    try {
+      await work().catch((error) => {
+        if (!this.isCut) throw error;
+      });
+      return !this.isCut;
+    } finally {
+      this.#commitsBeforeKill = Number.POSITIVE_INFINITY;
+    }
   }
 
   /**

@@ -316,7 +316,9 @@ function rolesThatMayStand(team: Team, last: readonly Act[], acts: readonly Act[
   const decisive = new Set([...last, ...lastInForce, ...lowerRanksOfLeavers(last, acts)]);
   const standing = withoutChangesOfTheRemoved([...decisive], acts);
   // Whoever has said yes to one invite is in. Which role they have is not theirs to decline.
-  if (standing.some(isWanted)) return standing;
+  if (standing.some((act) => invitesBehind(act, { isCertain: true }).some(isAccepted))) {
+    return standing;
+  }
   // Nobody has to stay in a group that they never said yes to.
   const unwanted = standing
     .filter(({ value }) => value !== `${None}`)
@@ -326,13 +328,17 @@ function rolesThatMayStand(team: Team, last: readonly Act[], acts: readonly Act[
 
 /**
  * Those on which a role rests: what came before the latest removal doesn't count. Whoever takes back an invite leaves
- * what others have given.
+ * what others have given. A removal apart from an invite may have ended it: then it is not certain.
  */
-function invitesBehind(act: Act): Act[] {
+function invitesBehind(act: Act, { isCertain = false } = {}): Act[] {
   const known = [act, ...act.knew].filter(({ thing }) => thing.name === act.thing.name);
   const removals = known.filter(isEnding);
   const isEnded = (one: Act) =>
-    removals.some(({ by, knew, value }) => knew.has(one) && (value === `${None}` || by === one.by));
+    removals.some(
+      (removal) =>
+        (removal.value === `${None}` || removal.by === one.by) &&
+        (isCertain ? !one.knew.has(removal) : removal.knew.has(one)),
+    );
   return known.filter((one) => one.kind === 'invite' && !isEnded(one));
 }
 
