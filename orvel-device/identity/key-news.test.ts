@@ -2,9 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { recoveryNoticesOf } from '../../sdk/key-resolution/recovery-notices';
 import { eventually } from '../../test/support/eventually';
+import { ownNotifications } from '../../test/support/inbox';
 import { newIdentity, openPerson } from '../../test/support/people';
-import { Inbox } from '../notifications/inbox';
-import { makeDelivery, parseNotifyInput } from '../notifications/records';
 import { announceKeyNews } from './key-news';
 
 test('somebody whose anchor lists key after key hides nobody else from the user', async () => {
@@ -24,27 +23,13 @@ test('somebody whose anchor lists key after key hides nobody else from the user'
 
 test('a warning comes back with a key that an anchor shows, drops and shows again', async () => {
   const { userContext, keys, userId } = await openPerson('Ada');
-  const inbox = new Inbox(userContext);
-  const source = { groupId: userId, fromUserId: userId };
-  const stop = announceKeyNews(userContext, keys.publicKey, {
-    async notify(input) {
-      await inbox.add(makeDelivery(parseNotifyInput(input, source), source, userId), {});
-      return 1;
-    },
-    retract: ({ key }) =>
-      inbox.retract({
-        ...source,
-        retract: true,
-        recipientUserId: userId,
-        key,
-        createdAt: Date.now(),
-      }),
-  });
+  const notifications = ownNotifications(userContext);
+  const stop = announceKeyNews(userContext, keys.publicKey, notifications);
   await recoveryNoticesOf(userContext).loadingPromise;
   for (const shown of [['key'], [], ['key']]) {
     recoveryNoticesOf(userContext)(shown.map((key) => ({ ...noticeOf(userId, key), own: true })));
     await eventually(async () =>
-      assert.equal((await inbox.list({ activeOnly: true })).length, shown.length),
+      assert.equal((await notifications.openTitles()).length, shown.length),
     );
   }
   await stop();

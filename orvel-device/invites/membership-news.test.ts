@@ -8,7 +8,9 @@ import { createInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
+import { ownNotifications } from '../../test/support/inbox';
 import {
+  addMember,
   foundGroup,
   joinGroup,
   newIdentity,
@@ -63,34 +65,25 @@ test('whoever is a member under a lost key alone is told that they are out', asy
   assert.match(notify.mock.calls[0]?.arguments[0].title ?? '', /no longer a member/);
 });
 
-test('whoever is let in again no longer reads that they are out', async (t) => {
+test('whoever is let in again no longer reads that they are out', async () => {
   const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
   const store = await joinGroup(await foundGroup(ann), bob, GroupMemberRole.Writer);
   const groupId = store.dataContextId;
   const members = GroupMembers(store);
   const stored = (await members.findOne(membershipFilter({ groupId, userId: bob.userId })))!;
-  const notify = t.mock.fn(async ({ level, title, key, link }: NotifyInput) => {
-    const about = { groupId: bob.userId, requestedLevel: level, createdAt: new Date() };
-    const row = { notificationId: newid(), level, title, key, link, ...about };
-    await Notifications(bob.personal).save(row);
-    return 1;
-  });
-  const retract = t.mock.fn(async (_input: { key: string }) => 1);
-  const stop = announceMembershipNews(bob.userContext, { notify, retract });
-  for (const [role, source] of [
-    [GroupMemberRole.None, 'remote'],
-    [GroupMemberRole.Writer, 'local'],
+  const notifications = ownNotifications(bob.userContext);
+  const stop = announceMembershipNews(bob.userContext, notifications);
+  for (const [role, source, titles] of [
+    [GroupMemberRole.None, 'remote', ['You are no longer a member of Group']],
+    [GroupMemberRole.Writer, 'local', []],
   ] as const) {
     const change = signedMembership(groupId, ann, bob, role);
     const dataObject = { ...change, groupMemberId: stored.groupMemberId };
     await members.save(dataObject);
     await members.dataChangedEmitter.emit({ op: 'update', source, dataObject });
-    await eventually(() => assert.equal(notify.mock.callCount(), 1));
+    await eventually(async () => assert.deepEqual(await notifications.openTitles(), titles));
   }
   await stop();
-  const [told, retracted] = [notify, retract].map(({ mock }) => mock.calls[0]?.arguments[0].key);
-  assert.match(told ?? '', /^removal:/);
-  assert.equal(retracted, told);
 });
 
 test('an invite that arrived just before the program ended is told at the next start, once', async (t) => {
@@ -116,9 +109,10 @@ test('an invite that arrived just before the program ended is told at the next s
   assert.match(titles[0]!, /Bob|Choir/);
 });
 
-test('when two devices have each let in somebody by a link for one, or one by a revoked link, the user is told whom', async (t) => {
+test('when two devices have each let in somebody by a link for one, or one by a revoked link, the user is told whom, until they are out', async () => {
   const ann = await openPerson('Ann');
-  const { dataContextId: groupId } = await foundGroup(ann, 'Team');
+  const group = await foundGroup(ann, 'Team');
+  const groupId = group.dataContextId;
   const invites = Invites(ann.personal);
   const expiresAt = new Date(Date.now() + 60_000);
   const [nonce, linkId] = [newInviteNonce(), newid()];
@@ -134,27 +128,36 @@ test('when two devices have each let in somebody by a link for one, or one by a 
   const terms = { type: 'group', mode: 'open', status: 'accepted', nonce, epoch: 0 } as const;
   const about = { ...terms, groupId, groupName: 'Team', createdAt: new Date(), expiresAt };
   await invites.save({ ...about, inviteId: linkId, direction: 'out', token });
-  const notify = t.mock.fn(async (_input: NotifyInput) => 1);
+  const notifications = ownNotifications(ann.userContext);
+  const { openTitles } = notifications;
 
   async function letIn(displayName: string, resolvedAt?: Date) {
-    const stop = announceMembershipNews(ann.userContext, { notify, retract: async () => 0 });
-    const { userId } = newIdentity();
-    const counterpart = { userId, publicKey, publicBoxKey, displayName };
+    const guest = newIdentity(displayName);
+    const counterpart = { userId: guest.userId, publicKey, publicBoxKey, displayName };
     const request = { inviteId: newid(), parentInviteId: linkId, counterpart, resolvedAt };
     const row = await invites.save({ ...about, ...request, direction: 'in' });
+    const stop = announceMembershipNews(ann.userContext, notifications);
     await invites.dataChangedEmitter.emit({ op: 'insert', source: 'remote', dataObject: row });
-    await stop();
+    await stop(); // the news may come before the group's
+    return addMember(group, guest, GroupMemberRole.Writer);
   }
-  for (const name of ['Cat', 'Bob']) {
-    assert.equal(notify.mock.callCount(), 0);
-    await letIn(name);
-  }
+  const cat = await letIn('Cat');
+  assert.deepEqual(await openTitles(), []);
+  await letIn('Bob');
   const resolvedAt = new Date();
   const link = { inviteId: linkId, direction: 'out', token } as const;
   await invites.save({ ...about, ...link, status: 'revoked', resolvedAt });
-  await letIn('Dan', new Date(resolvedAt.getTime() + 1));
-  const [input] = notify.mock.calls[0]!.arguments;
-  assert.match(input.body ?? '', /^Bob and Cat joined Team/);
-  assert.equal(input.link, `identity/groups/${groupId}`);
-  assert.match(notify.mock.calls.at(-1)?.arguments[0].title ?? '', /^A revoked link let in Dan/);
+  const [told] = await Notifications(ann.personal).list();
+  assert.match(told?.body ?? '', /^Bob and Cat joined Team/);
+  assert.equal(told?.link, `identity/groups/${groupId}`);
+  const dan = await letIn('Dan', new Date(resolvedAt.getTime() + 1));
+  const news = ['A link for one person let in 2', 'A revoked link let in Dan'];
+  assert.deepEqual(await openTitles(), news);
+
+  const stop = announceMembershipNews(ann.userContext, notifications);
+  await GroupMembers(group).delete(dan);
+  await eventually(async () => assert.deepEqual(await openTitles(), news.slice(0, 1)));
+  await GroupMembers(group).delete(cat);
+  await eventually(async () => assert.deepEqual(await openTitles(), []));
+  await stop();
 });

@@ -39,8 +39,8 @@ const HOUR_MS = 3_600_000;
 
 /**
  * Notifies the user of each invite and request that waits for their decision, until they have made
- * it, and of groups that they have lost or can only read now. Answers how to stop, which completes
- * when nothing is being written any more.
+ * it, of groups that they have lost or can only read now, and of members about whom they should decide.
+ * Answers how to stop, which completes when nothing is being written any more.
  */
 export function announceMembershipNews(
   userContext: UserContext,
@@ -52,6 +52,7 @@ export function announceMembershipNews(
   // In turn: a notification that came after its retraction would stay.
   const turns = new KeyedQueue();
   const followed = new WeakSet<DataContext>();
+  const toReview = new WeakSet<DataContext>();
   const inTurn = (announce: () => Promise<unknown>) => {
     turns
       .run(userId, announce)
@@ -231,6 +232,49 @@ export function announceMembershipNews(
     }
   }
 
+  /** Nobody must go on reading an advice that they have followed, on whatever device, or that another Admin has. */
+  function reviewAdvice(store: DataContext): void {
+    if (toReview.has(store)) return; // many members may be written at once
+    toReview.add(store);
+    inTurn(async () => {
+      toReview.delete(store);
+      for (const key of await openKeys('', `identity/groups/${store.dataContextId}`)) {
+        if (await isFollowed(store, key)) await notifications.retract({ key }, source);
+      }
+    });
+  }
+
+  async function isFollowed(store: DataContext, key: string): Promise<boolean> {
+    const [advice, id = '', aboutUserId = '', signedAt] = key.split(':');
+    const invites = Invites(userDataContext);
+    switch (advice) {
+      case 'out':
+        return isByNow('in', store, aboutUserId, Number(signedAt));
+      case 'back':
+      case 'in':
+        return isByNow('out', store, aboutUserId, Number(signedAt));
+      case 'doubtful-guest':
+      case 'revoked-link':
+        return isByNow('out', store, (await invites.get(id))?.counterpart?.userId);
+      case 'link-used-twice': {
+        const admitted = await invites.list({ parentInviteId: id, status: 'accepted' });
+        const areOut = await Promise.all(
+          admitted.map(({ counterpart }) => isByNow('out', store, counterpart?.userId)),
+        );
+        return areOut.filter((isOut) => !isOut).length < 2;
+      }
+      default:
+        return false;
+    }
+  }
+
+  /** By a word other than the one told of: this device may have yet to hear why another told of it. */
+  async function isByNow(standing: 'in' | 'out', store: DataContext, id = '', toldOfAt?: number) {
+    const member = await membershipOf(store, id);
+    if (!member || member.signedAt === toldOfAt) return false;
+    return Boolean((await authorityOf(store)).roles.get(id)) === (standing === 'in');
+  }
+
   /** By the store's commits: a grant that does not count is kept, but no row is written and no event tells of it. */
   async function followDecisions(store: DataContext): Promise<void> {
     if (followed.has(store)) return;
@@ -245,6 +289,7 @@ export function announceMembershipNews(
     });
     if (stop) stops.push(stop);
     inTurn(() => tellOfDoubtfulGuests(store)); // of whom it had heard before
+    reviewAdvice(store);
   }
 
   /** Two of the user's devices can each let in somebody by a link for one, before they meet. */
@@ -296,14 +341,16 @@ export function announceMembershipNews(
       groupMembersTableName,
       (change) => {
         const { op, source: origin, dataObject: member } = change.data;
-        if (!followed.has(change.dataContext)) inTurn(() => followDecisions(change.dataContext));
+        const store = change.dataContext;
+        if (!followed.has(store)) inTurn(() => followDecisions(store));
+        reviewAdvice(store);
         const isOwn = member.userId === userId;
         const isRemoval = isOwn && (op === 'delete' || isOver(member));
         if (isOwn && !isRemoval) inTurn(() => retractLosses(member));
         if (origin === 'local') return;
         // Nobody's role rests on somebody who is new here, unless their own row says so too.
         if (!isOwn && op === 'insert') return;
-        const { latest } = followerOf(change.dataContext);
+        const { latest } = followerOf(store);
         const roleBefore = latest.roles.get(userId) ?? GroupMemberRole.None;
         inTurn(() => tellIfRoleIsLost(member.groupId, roleBefore, isRemoval ? member : undefined));
       },
