@@ -5,6 +5,7 @@ import {
   GroupMembers,
   groupMembersTableName,
 } from '../../sdk/data/groups/members';
+import { Invites } from '../../sdk/data/invites';
 import { isSignedByProgramAfter } from '../../sdk/data/signing/signed-after';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { groupBy } from '../../sdk/util/group-by';
@@ -19,6 +20,9 @@ const NEXT_CHANGES = `SELECT appliedAt, tableName, transactionId IS NOT NULL AS 
     path = '/' AND (tableName = '${groupMembersTableName}'
       OR (transactionId IS NULL AND instr(value, $publicKey) > 0)), value, NULL) AS value
   FROM ChangeTrackingV2 WHERE appliedAt > $appliedAt ORDER BY appliedAt LIMIT ${CHANGES_AT_ONCE}`;
+
+const INVITES_BROUGHT = `SELECT DISTINCT recordId FROM ChangeTrackingV2
+  WHERE tableName = 'Invites' AND transactionId IS NULL AND appliedAt > ?`;
 
 interface AppliedChange {
   readonly appliedAt: number;
@@ -40,20 +44,46 @@ export async function signaturesBroughtSince(
   const signatures = new Set<string>();
   const [brought, own]: [GroupMember[], GroupMember[]] = [[], []];
   const store = await trackedStoreOf(GroupMembers(group));
+  const guests = await guestsByBroughtLinks(group, replacedAt);
   let appliedAt = replacedAt;
   while (store && appliedAt < Number.POSITIVE_INFINITY) {
     const changes = store.db.allSync<AppliedChange>(NEXT_CHANGES, { appliedAt, publicKey });
     for (const { isOwn, tableName, value } of changes) {
       const row = textToValue(value);
       if (!isPlainObject(row) || typeof row.signature !== 'string') continue;
-      if (!isOwn) signatures.add(row.signature);
-      if (tableName === groupMembersTableName) (isOwn ? own : brought).push(row as GroupMember);
+      const isMembership = tableName === groupMembersTableName;
+      const isOurs = isOwn && !(isMembership && guests.has(String(row.userId)));
+      if (!isOurs) signatures.add(row.signature);
+      if (isMembership) (isOurs ? own : brought).push(row as GroupMember);
     }
     appliedAt = changes.at(-1)?.appliedAt ?? Number.POSITIVE_INFINITY;
     await nextTurn();
   }
   for (const { signature } of signedOnTheirWord(own, brought, publicKey)) signatures.add(signature);
   return signatures;
+}
+
+/** Whom this device has let in without asking, by a link that the thief may have made. */
+async function guestsByBroughtLinks(group: DataContext, since: number): Promise<Set<string>> {
+  const personal = group.userContext.userDataContext;
+  const broughtIds = await invitesBroughtSince(personal, since);
+  const terms = { groupId: group.dataContextId, direction: 'in', mode: 'open' } as const;
+  const guests = await Invites(personal).list({ ...terms, status: 'accepted' });
+  return new Set(
+    guests
+      .filter(({ parentInviteId = '' }) => broughtIds.has(parentInviteId))
+      .flatMap(({ counterpart }) => counterpart?.userId ?? []),
+  );
+}
+
+/** The ids of the invites that others have written, or changed, on this device. */
+export async function invitesBroughtSince(
+  personal: DataContext,
+  since: number,
+): Promise<Set<string>> {
+  const store = await trackedStoreOf(Invites(personal));
+  const brought = store?.db.allSync<{ recordId: string }>(INVITES_BROUGHT, [since]) ?? [];
+  return new Set(brought.map(({ recordId }) => recordId));
 }
 
 /**

@@ -11,6 +11,7 @@ import {
   openBoxWithSecretKey,
 } from '../../sdk/crypto/boxes';
 import { derivePublicBoxKey, hydrateKeys } from '../../sdk/crypto/keys';
+import { Invites } from '../../sdk/data/invites';
 import { deviceVar } from '../../sdk/data/settings/persistent-var';
 import { PersistentVars } from '../../sdk/data/settings/persistent-vars-table';
 import { updateVariable } from '../../sdk/data/settings/update-variable';
@@ -21,6 +22,7 @@ import { UNASKED } from '../../sdk/orm/unasked';
 import { coalesce } from '../../sdk/util/coalesce';
 import type { RuntimeCredentialStore } from '../runtime/types';
 import type { Account } from './account';
+import { invitesBroughtSince } from './brought-signatures';
 import { moveGroups } from './move-groups';
 import { type Rotation, rewrapSecrets } from './rewrap';
 
@@ -83,6 +85,7 @@ async function inheritGroups({ userContext, keys }: Account, oldSecretKey: strin
   if (me?.publicKey !== keys.publicKey) return false;
   const oldKey = hydrateKeys(oldSecretKey).publicKey;
   const handOver = me.keySuccession?.find(({ publicKey }) => publicKey === oldKey);
+  await closeBroughtLinks(userContext.userDataContext, Date.parse(handOver?.issuedAt ?? '') || 0);
   // After a recovery the new key has no role until somebody lets it in.
   if (!handOver || !keySucceeds(me, oldKey)) return true;
   const change = { oldSecretKey, newSecretKey: keys.secretKey };
@@ -90,6 +93,21 @@ async function inheritGroups({ userContext, keys }: Account, oldSecretKey: strin
   const { warnings, isComplete } = await moveGroups(userContext, change, replacedAt);
   for (const warning of warnings) console.warn(`New key: ${warning}`);
   return isComplete;
+}
+
+/**
+ * A thief of the old key passes for one of the user's devices here, and may have left a link that lets in anybody.
+ * From now on, the user is asked about whoever comes by it.
+ */
+async function closeBroughtLinks(personal: DataContext, replacedAt: number): Promise<void> {
+  const invites = Invites(personal);
+  const broughtIds = await invitesBroughtSince(personal, replacedAt);
+  for (const invite of await invites.list({ mode: 'open', status: 'pending' })) {
+    const isOurs = invite.direction === 'out' || invite.parentInviteId;
+    if (isOurs && broughtIds.has(invite.inviteId)) {
+      await invites.save({ ...invite, mode: 'approve' }, UNASKED);
+    }
+  }
 }
 
 /** The user's key, unless the box is for an earlier one: who sent it may not have heard of the new one. */
