@@ -5,20 +5,28 @@ import { Devices } from '../../sdk/data/devices/devices';
 import { Invites } from '../../sdk/data/invites';
 import type { Connection } from '../../sdk/device-links/connection';
 import { Device } from '../../sdk/device-links/device';
+import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
+import { detectIdentityRotatedAway } from '../../sdk/key-resolution/rotated-away';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
+import { anchorAt, anchored, listing } from '../../test/support/anchors';
 import { captureConsole } from '../../test/support/console';
 import { eventually } from '../../test/support/eventually';
 import { connectionPair } from '../../test/support/links';
 import { openDevice, type TestDevice } from '../../test/support/network';
-import { addMember, foundGroup, type Identity, newIdentity } from '../../test/support/people';
+import {
+  addMember,
+  foundGroup,
+  type Identity,
+  newIdentity,
+  rotated,
+} from '../../test/support/people';
 import { PING_INTERVAL_MS, STRANGER_GRACE_MS } from './connection-manager';
 import { PING_TIMEOUT_MS } from './device-link';
 import { countUsedSlots } from './link-capacity';
 
-async function ownDevices(t: TestContext) {
+async function ownDevices(t: TestContext, user = newIdentity()) {
   captureConsole(t);
-  const user = newIdentity();
   const [low, high] = [newid(), newid()].sort();
   return [
     await openDevice(t, user, { deviceId: low }),
@@ -86,6 +94,27 @@ test('a link is announced on both sides, and the first calls find their handlers
   assert.equal(await a.connectTo(b), link);
   await b.connectionManager.disconnectDevice(a.deviceId);
   await eventually(() => assert.deepEqual(heard.slice(2), ['closed', 'closed']));
+});
+
+test('once the key has handed over to another, whoever still comes with it is no device of the user', async (t) => {
+  const anchor = anchorAt('ada');
+  process.env.ORVEL_RECOVERY_DELAY_MS = '0';
+  t.after(() => {
+    delete process.env.ORVEL_RECOVERY_DELAY_MS;
+    setAnchorFetcher(undefined);
+  });
+  for (const hasHandedOver of [true, false]) {
+    const [a, b] = await ownDevices(t, anchored(newIdentity(), anchor));
+    const next = anchored(hasHandedOver ? rotated(a) : newIdentity('Ada', a.userId), anchor);
+    await a.connectTo(b);
+    await eventually(() => assert.ok(b.linkTo(a)));
+    setAnchorFetcher(async () => listing(next));
+    await detectIdentityRotatedAway(b.user, next.user, b.userContext);
+    await eventually(() => assert.equal(a.linkTo(b), undefined));
+    const dialled = a.connectTo(b);
+    if (hasHandedOver) await assert.rejects(dialled, { error: 'Untrusted connection' });
+    else await dialled;
+  }
 });
 
 test('two devices that dial each other at once end with the same single link', async (t) => {

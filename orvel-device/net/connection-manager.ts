@@ -7,6 +7,7 @@ import type { ElectionResult } from '../../sdk/device-links/election';
 import type { Payer } from '../../sdk/device-links/wire/paced-queue';
 import { HANDSHAKE_BYTES } from '../../sdk/device-links/wire/receive-limits';
 import { observable } from '../../sdk/events/observable';
+import { identityRotatedAwayEvent } from '../../sdk/key-resolution/rotated-away';
 import { SHARED_DEVICE_ID_CALL } from '../../sdk/services/shared-device-id';
 import { TrustLevel } from '../../sdk/system/levels';
 import { BoundedMap } from '../../sdk/util/bounded-map';
@@ -114,6 +115,11 @@ export class ConnectionManager {
       cloud.answer(SHARED_DEVICE_ID_CALL, (said) => this.sharedDeviceId.answer(said));
     });
     this.carriedMessages = new CarriedMessages(this);
+    // Dialled again, a device with the replaced key is judged by what is known now.
+    const keyReplaced = identityRotatedAwayEvent.event.subscribe(({ oldPublicKey }) =>
+      this.#dropAllOf(oldPublicKey),
+    );
+    this.onDisposed.subscribe(() => keyReplaced.unsubscribe());
   }
 
   /** Register the link's handlers in the listener itself: the device's calls wait until then. */
@@ -374,6 +380,10 @@ export class ConnectionManager {
   #shutOut({ publicKey, deviceId }: DeviceInfo): void {
     console.warn(`Device ${deviceId} sent more than we can take, and is shut out for five minutes`);
     this.#shutOutUntilByKey.set(publicKey, performance.now() + SHUT_OUT_MS);
+    this.#dropAllOf(publicKey);
+  }
+
+  #dropAllOf(publicKey: string): void {
     for (const link of this.getLinks()) {
       if (link.device.publicKey === publicKey) void this.#drop(link, 'refused');
     }

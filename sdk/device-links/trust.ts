@@ -21,7 +21,7 @@ import { UserTrustLevels } from '../data/users/trust-levels';
 import { cutDisplayName, type User, Users } from '../data/users/users';
 import { adoptKey } from '../key-resolution/adopt-key';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
-import { detectIdentityRotatedAway } from '../key-resolution/rotated-away';
+import { detectIdentityRotatedAway, hasHandedOver } from '../key-resolution/rotated-away';
 import { AS_FIRST_NOTE, UNASKED } from '../orm/unasked';
 import { TrustLevel } from '../system/levels';
 import { Allowance } from '../util/allowance';
@@ -66,6 +66,7 @@ export function getTrustLevelFn(
       return TrustLevel.Untrusted;
     }
     const isOwn = remote.userId === me.userId && remote.publicBoxKey === me.publicBoxKey;
+    if (isOwn && (await hasHandedOver(me.publicKey, userContext))) return TrustLevel.Untrusted;
     return isOwn ? rateOwnDevice(meeting) : rateOtherDevice(meeting);
   };
 }

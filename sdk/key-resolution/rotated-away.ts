@@ -6,6 +6,7 @@ import type { User } from '../data/users/users';
 import { Emitter } from '../events/events';
 import type { AnchorOutcome } from './anchor-hooks';
 import { evaluatePresentedKey } from './presented-key';
+import { findResolution } from './resolutions';
 
 /** This device's key was replaced elsewhere, and it has to be paired again. */
 export interface RotatedAwayNotice {
@@ -68,6 +69,18 @@ export async function detectIdentityRotatedAway(
   });
   void identityRotatedAwayEvent.emit(notice);
   return notice;
+}
+
+/**
+ * Whether this device's key has handed over to another. Whoever still comes with it may be its thief, and no longer
+ * passes for one of the user's devices. After a recovery that may as well be the one with the new key.
+ */
+export async function hasHandedOver(publicKey: string, userContext: UserContext): Promise<boolean> {
+  const notice = (await rotatedAwayNoticeOf(userContext).loadingPromise)();
+  if (notice?.oldPublicKey !== publicKey) return false;
+  const { userId, newPublicKey: presentedKey } = notice;
+  const claim = { dataContext: userContext.userDataContext, userId, presentedKey };
+  return (await findResolution(claim))?.successionByRecordKey ?? false;
 }
 
 /** The notice is settled once the device holds the new key, or another that the anchors confirm. */
