@@ -11,6 +11,7 @@ import { Packages } from '../../sdk/data/packages/packages';
 import { PackageVersions } from '../../sdk/data/packages/versions';
 import { signUserObject } from '../../sdk/data/users/signing';
 import { MAX_KEY_SUCCESSION, Users, writeResolvedUserKey } from '../../sdk/data/users/users';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { isAdminSigned } from '../../sdk/write-checks/packages';
@@ -176,19 +177,26 @@ test('a device that was left behind signs nothing anew that it has signed by its
   assert.deepEqual(await rolesAt(paired), [Writer, None]);
 });
 
-test('a release that its maker deletes before they replace their key goes from devices that hear of both at once', async () => {
-  const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
-  const group = await foundGroup(ann);
-  const a = await openGroupStore(ann, group.dataContextId);
-  const b = await openGroupStore(bob, (await joinGroup(group, bob, Admin)).dataContextId);
-  const { packageVersionId } = await PackageVersions(group).signAndSave(packageVersionRow());
-  await converge(a, b);
-  assert.equal(await PackageVersions(b.dataContext).count(), 1);
-  await PackageVersions(group).delete(packageVersionId);
-  const [{ user }, renewed] = await rotate(ann, a);
-  await writeResolvedUserKey(bob.personal, user); // as the anchors confirm it
-  await converge(renewed, b);
-  assert.equal(await PackageVersions(b.dataContext).count(), 0);
+test('a release that goes before its maker replaces their key goes from devices that hear of both at once, whoever tells them', async () => {
+  for (const isToldByMaker of [true, false]) {
+    const people = [await openPerson('Ann'), await openPerson('Bob'), await openPerson('Cat')];
+    const [ann, ...others] = people as [Person, Person, Person];
+    const group = await foundGroup(ann);
+    const a = await openGroupStore(ann, group.dataContextId);
+    const open = async (person: Person) =>
+      openGroupStore(person, (await joinGroup(group, person, Admin)).dataContextId);
+    const [b, c] = [await open(others[0]), await open(others[1])];
+    await converge(a, b, c);
+    const { packageVersionId } = await PackageVersions(group).signAndSave(packageVersionRow());
+    await converge(a, b);
+    assert.equal(await PackageVersions(b.dataContext).count(), 1);
+    await PackageVersions(group).delete(packageVersionId, UNASKED); // dated just after it
+    const [{ user }, renewed] = await rotate(ann, a);
+    for (const { personal } of others) await writeResolvedUserKey(personal, user); // as the anchors confirm it
+    if (!isToldByMaker) await converge(renewed, c); // who has never had it
+    await converge(isToldByMaker ? renewed : c, b);
+    assert.equal(await PackageVersions(b.dataContext).count(), 0);
+  }
 });
 
 test('the copy of its secret key that a removed group keeps opens with the new key, on each device', async () => {

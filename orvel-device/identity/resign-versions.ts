@@ -25,7 +25,8 @@ interface Resigning {
 /**
  * Signs again what the old key has signed and the group's rows do not show, or its owner has no role for any
  * more. Other versions may stand on it: without, an app would go because whoever signed over it has left,
- * and somebody who has left would be back.
+ * and somebody who has left would be back. And whoever hears of a deleted row only now could not judge its delete
+ * by a version of the old key, and would not pass it on.
  */
 export async function resignVersions(
   group: DataContext,
@@ -42,7 +43,7 @@ export async function resignVersions(
       const page = recordIds.splice(0, RECORDS_AT_ONCE);
       await source.write((commit) => {
         for (const record of source.rows.readRecords(page)) {
-          if (record.stored) resignRecord(commit, record, { oldKey, newSecretKey, except });
+          resignRecord(commit, record, { oldKey, newSecretKey, except });
         }
       });
       await nextTurn();
@@ -70,10 +71,11 @@ function resignRecord(
     const { signedAt } = version;
     if (typeof signedAt !== 'number' || signedByKey(version) !== oldKey) continue;
     if (except.has(String(version.signature))) continue;
-    const signed = addSignatureToObject({ ...version, signedAt: signedAt + 1 }, newSecretKey);
+    const renewedAt = record.stored ? signedAt + 1 : signedAt; // still before the delete
+    const signed = addSignatureToObject({ ...version, signedAt: renewedAt }, newSecretKey);
     if (versions.some(({ signature }) => signature === signed.signature)) continue;
     try {
-      recordWholeRow(commit, record, signed, signed.signedAt, {});
+      recordWholeRow(commit, record, signed, renewedAt, {});
     } catch (error) {
       // One that is too large by now must not keep the rest of the group under the old key.
       console.warn(`A version of a row of ${record.tableName} was not signed again:`, error);
