@@ -10,7 +10,7 @@ import { AS_FIRST_NOTE } from '../../sdk/orm/unasked';
 import { KeyedQueue } from '../../sdk/util/keyed-queue';
 import { presentIdentityOf } from './contacts';
 
-export type NewInvite = Omit<Invite, 'status' | 'createdAt'>;
+export type NewInvite = Omit<Invite, 'status' | 'createdAt'> & Partial<Pick<Invite, 'createdAt'>>;
 
 /** Ids follow from the nonce, so two of the user's devices that handle one message write one row. */
 export const inviteIdOf = {
@@ -83,7 +83,7 @@ export class InviteRows {
    * uses up goes with it, or a kill between the two would leave the link used by nobody.
    */
   async add(row: NewInvite, usedUp?: Invite): Promise<Invite> {
-    const added: Invite = { ...row, status: 'pending', createdAt: new Date() };
+    const added: Invite = { createdAt: new Date(), ...row, status: 'pending' };
     const settled = usedUp ? [settledAs(usedUp, 'accepted')] : [];
     const [stored = added] = await this.table.bulkSave([added, ...settled], AS_FIRST_NOTE);
     return stored;

@@ -1,6 +1,7 @@
 // The inviter's side: links, direct invites, and taking them back.
 
 import type { IssuedInvite } from '../../sdk/contracts/system/invites-shape';
+import { membershipOf } from '../../sdk/data/groups/members';
 import type { Invite } from '../../sdk/data/invites';
 import { findUserOnRecord } from '../../sdk/data/users/on-record';
 import { bumpInviteEpoch, currentInviteEpoch } from '../../sdk/group-approval/invite-epoch';
@@ -119,8 +120,14 @@ export async function inviteDirectly(
   const displayName = cutText(name, INVITE_NAME_MAX_LENGTH);
   const joiner = { userId, publicKey, publicBoxKey, ...(displayName && { displayName }) };
   const nonce = newInviteNonce();
+  const isKept = !!(await roleOf(userContext, groupId, contact));
+  const message = await admit(context, { groupId, role, joiner, inviteNonce: nonce });
+  const grant = isKept
+    ? undefined
+    : await membershipOf(userContext.getDataContext(groupId), userId);
   return rows.add({
     inviteId: inviteIdOf.issued(nonce),
+    createdAt: new Date(grant?.signedAt ?? Date.now()), // which tells what it gave: see `isGrantOf`
     direction: 'out',
     type: 'group',
     mode: 'direct',
@@ -131,7 +138,7 @@ export async function inviteDirectly(
     role,
     epoch: await currentInviteEpoch(userContext),
     expiresAt: new Date(Date.now() + DIRECT_INVITE_LIFETIME_MS),
-    ...(await admit(context, { groupId, role, joiner, inviteNonce: nonce })),
+    ...message,
   });
 }
 

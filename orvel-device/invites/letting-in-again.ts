@@ -11,7 +11,7 @@ import type { KnownMembership } from './known-membership';
 // All devices of a user speak with one voice, so the end of an invite also covers what another of them had said before
 // of the same person. Whichever device knows that says it again. A removal is dated after a grant, and so it stands.
 
-/** At most, between the signature of a grant and the row of its invite. */
+/** Earlier versions have dated an invite when its row was written, so long after the grant at most. */
 const SIGNED_BEFORE_MS = 350;
 /** What is signed again comes at once after it. */
 const SIGNED_AGAIN_MS = 20;

@@ -6,6 +6,7 @@ import {
   GroupMembers,
   groupMembersTableName,
   membershipFilter,
+  membershipOf,
 } from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
@@ -180,6 +181,8 @@ test('whoever has an invite hears that it is revoked, also while it waits to be 
   await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
   const about = { groupId: group.dataContextId, role: GroupMemberRole.Reader };
   const { inviteId, ...invite } = await inviteDirectly(context, { ...about, userId: bob.userId });
+  // By this the user's other devices know what it gave, however long it took to write.
+  assert.equal((await membershipOf(group, bob.userId))?.signedAt, +invite.createdAt);
   const payload = { contents: 'a', nonce: 'a', fromPublicKey: before.keys.publicBoxKey };
   const sent = { createdAt: new Date(0), deliveryState: 'sent', payload } as const;
   await context.rows.change({ inviteId, ...invite }, sent, ASKED);
