@@ -33,7 +33,7 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
   const cutOff = new Date(Date.now() - INVITE_HISTORY_RETENTION_MS);
   for (const row of await rows.table.list({ resolvedAt: { $lt: cutOff } })) {
     if (await hasYetToCome(context, row)) await approveAgain(context, row);
-    else await rows.table.delete(row, UNASKED);
+    else if (await isKnownElsewhere(context, row)) await rows.table.delete(row, UNASKED);
   }
 }
 
@@ -48,6 +48,11 @@ async function hasYetToCome(
   if (status !== 'accepted' || !groupId || !counterpart) return false;
   if (!(await roleOf(userContext, groupId, counterpart))) return false;
   return !(await hasCome(userContext.getDataContext(groupId), counterpart.userId));
+}
+
+/** Another device of the user may have yet to hear how it ended, and would go by what it knew. */
+function isKnownElsewhere({ heard, userContext }: InviteContext, { resolvedAt }: Invite) {
+  return heard.has([userContext.userId], Date.now() - Number(resolvedAt));
 }
 
 /** The service has kept the approval for as long as a letter may wait. `expiresAt` tells for how long the next one may. */

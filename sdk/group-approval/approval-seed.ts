@@ -34,7 +34,10 @@ export async function authoritySeed(
   ]);
   const firstOf = <Entry>(byUserId: ReadonlyMap<string, Entry>) =>
     [...userIds].flatMap((userId) => byUserId.get(userId) ?? []).slice(0, MAX_SEED_ENTRIES);
-  return { groupMembers: firstOf(adminsByUserId), users: firstOf(authority.users) };
+  // Whoever was only invited has a profile of ours. In the group it would say that they have come: see `hasCome`.
+  const isHere = ({ userId }: User) =>
+    userId === authority.founderUserId || !!authority.userRows.get(userId)?.inGroup?.signature;
+  return { groupMembers: firstOf(adminsByUserId), users: firstOf(authority.users).filter(isHere) };
 }
 
 /** Makes a user known to the group's store and to our own. What either knows already is kept. */

@@ -18,6 +18,7 @@ import { boxDataWithKeys } from '../crypto/boxes';
 import { newKeys } from '../crypto/keys';
 import { getGroupAuthority, getUserRole } from '../data/authority/authority';
 import { Groups } from '../data/groups/groups';
+import { hasCome } from '../data/groups/has-come';
 import { removeGroup, restoreGroup } from '../data/groups/lifecycle';
 import { GroupMembers } from '../data/groups/members';
 import { readGroupSecretKey } from '../data/groups/secret-key';
@@ -89,6 +90,16 @@ test('a joiner counts, holds the secret, and may approve up to their own role', 
   assert.equal(await secretOf(cat, groupId), await secretOf(ann, groupId));
   await assert.rejects(approve(cat, groupId, ann, Writer), /Only Admin or higher members/);
   await assert.rejects(approve(ann, newid(), cat, Writer), /Group not found/);
+});
+
+test('whoever was only invited does not seem to have come once somebody else joins', async () => {
+  const { ann, bob, cat, group, groupId } = await newGroup();
+  await Users(ann.personal).save({ ...cat.user }); // as she knows him from another group
+  await approve(ann, groupId, cat, Writer);
+  await take(bob, await approve(ann, groupId, bob, Writer));
+  const bobsGroup = bob.userContext.getDataContext(groupId);
+  assert.equal(await hasCome(bobsGroup, ann.userId), true);
+  for (const one of [group, bobsGroup]) assert.equal(await hasCome(one, cat.userId), false);
 });
 
 test('a group with more Admins than a message holds can still admit', async () => {
