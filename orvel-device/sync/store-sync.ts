@@ -136,7 +136,7 @@ export class StoreSync {
         }
         const since = this.store.log.latestAppliedAt();
         const isWhole = await puller.pull(remote, options);
-        if (isWhole) noteReading(this.store, peer.userId, since);
+        if (isWhole) noteReading(this.store, peer.publicKey, since);
         return isWhole;
       });
     } finally {
@@ -158,8 +158,9 @@ export class StoreSync {
   }
 
   /** For the same, if this store has lost what lets them read it. */
-  fetchLostGrants(peer: SyncPeer): Promise<void> {
-    return fetchLostGrants(this.#context, this.#remote(peer));
+  async fetchLostGrants(peer: SyncPeer): Promise<void> {
+    await fetchLostGrants(this.#context, this.#remote(peer));
+    await this.settle(() => peer.pause());
   }
 
   /** What decides who is in the group. A store that is begun anew takes it from the damaged one. */

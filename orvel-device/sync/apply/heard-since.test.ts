@@ -103,46 +103,77 @@ test('a removed Admin takes nobody along by another device of the founder who ha
   }
 });
 
-test("a removed Admin who has signed for his judge takes nobody along by the founder's only device", async (t) => {
+for (const role of [Admin, Reader, None])
+  test(`a removed Admin who has given role ${role} to his judge takes nobody along by the founder's only device`, async (t) => {
+    const startedAt = Date.now();
+    let hour = 0;
+    t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    const [mo, dan] = [newIdentity(), newIdentity()];
+    await joinGroup(group, ben, Admin);
+    await addMember(group, dan, Writer);
+    hour++;
+    await addMember(group, mo, Admin);
+    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+    await converge(a, b);
+    hour++;
+    await GroupMembers(b.dataContext).delete(deterministicGroupMemberId(groupId, mo.userId));
+
+    for (const [member, given] of [
+      [ben, role],
+      [dan, None],
+      [mo, None],
+    ] as const) {
+      hour++;
+      await a.receive([membershipChange(signedMembership(groupId, mo, member, given))], {
+        ...mo.user,
+      });
+      await a.sync.settle();
+    }
+    for (let round = 0; round < 3; round++) {
+      for (const [one, other] of [
+        [a, b],
+        [b, a],
+      ] as const) {
+        await one.meet(other, await other.sync.mayRead(one));
+        await one.sync.settle();
+      }
+    }
+    for (const { dataContext } of [a, b]) {
+      const roles = [ben, mo, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
+      assert.deepEqual(await Promise.all(roles), [Admin, None, Writer]);
+    }
+  });
+
+test('whoever leaves takes along nobody whose role they had changed once an earlier Admin is heard whom they had removed, or was away for a week', async (t) => {
   const startedAt = Date.now();
   let hour = 0;
   t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
-  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
-  const group = await foundGroup(ann);
-  const groupId = group.dataContextId;
-  const [mo, dan] = [newIdentity(), newIdentity()];
-  await joinGroup(group, ben, Admin);
-  await addMember(group, dan, Writer);
-  hour++;
-  await addMember(group, mo, Admin);
-  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
-  await converge(a, b);
-  hour++;
-  await GroupMembers(b.dataContext).delete(deterministicGroupMemberId(groupId, mo.userId));
-
-  for (const [member, given] of [
-    [ben, Admin],
-    [dan, None],
-    [mo, None],
-  ] as const) {
-    hour++;
-    await a.receive([membershipChange(signedMembership(groupId, mo, member, given))], {
-      ...mo.user,
-    });
-    await a.sync.settle();
-  }
-  for (let round = 0; round < 3; round++) {
-    for (const [one, other] of [
-      [a, b],
-      [b, a],
-    ] as const) {
-      await one.meet(other, await other.sync.mayRead(one));
-      await one.sync.settle();
+  for (const hoursSince of [1, 8 * 24]) {
+    const [ann, ben, mo] = [await openPerson('Ann'), await openPerson('Ben'), await openPerson()];
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    const dan = await addMember(group, newIdentity(), Writer);
+    for (const one of [ben, mo]) {
+      hour++;
+      await joinGroup(group, one, Admin);
     }
-  }
-  for (const { dataContext } of [a, b]) {
-    const roles = [ben, mo, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
-    assert.deepEqual(await Promise.all(roles), [Admin, None, Writer]);
+    const a = await openGroupStore(ann, groupId);
+    const [b, m] = [await openGroupStore(ben, groupId), await openGroupStore(mo, groupId)];
+    await converge(a, b, m);
+    const atMo = GroupMembers(m.dataContext);
+    await atMo.delete(deterministicGroupMemberId(groupId, ben.userId));
+    await a.pullFrom(m);
+    hour += hoursSince;
+    await atMo.signAndSave({ ...dan, role: Reader });
+    const own = await atMo.findOne(membershipFilter({ groupId, ...mo }));
+    await atMo.signAndSave({ ...own!, role: None, deleted: true }, { endsApprovals: true });
+    await a.pullFrom(m);
+    if (hoursSince === 1) await a.meet(b, true);
+    const roles = [ben, mo, dan].map(({ userId }) => GroupMembers(group).roleOf(userId));
+    assert.deepEqual(await Promise.all(roles), [None, None, Reader]);
   }
 });
 
