@@ -129,3 +129,41 @@ test('nobody is back because whoever had removed them has a new key, or because 
   await addMember(group, latest.get(eve.userId)!, Reader);
   assert.equal(await members.roleOf(eve.userId), Reader);
 });
+
+test('whom somebody had made an Admin under an early date outranks no earlier Admin once that word is signed for', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  for (const leaves of [false, true]) {
+    const [ann, ben, mo] = [await openPerson('Ann'), await openPerson('Ben'), newIdentity('Mo')];
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    const sam = newIdentity('Sam');
+    const { signedAt = 0 } = await addMember(group, sam, Writer);
+    hour++;
+    await joinGroup(group, ben, Admin);
+    hour++;
+    await addMember(group, mo, Admin);
+    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+    const tell = (by: Identity, member: Identity, role: GroupMemberRole, changes = {}) =>
+      a.receive([membershipChange(signedMembership(groupId, by, member, role, changes))], by.user);
+    await tell(mo, sam, Admin, { signedAt: signedAt + 1000 });
+    await converge(a, b);
+    hour++;
+    if (leaves) await tell(mo, mo, None, { deleted: true });
+    else await GroupMembers(group).delete(deterministicGroupMemberId(groupId, mo.userId));
+    await converge(a, b);
+    await converge(a, b);
+    assert.equal(await GroupMembers(group).roleOf(sam.userId), Admin);
+
+    hour++;
+    await GroupMembers(b.dataContext).delete(deterministicGroupMemberId(groupId, sam.userId));
+    await tell(sam, ben, None);
+    await a.meet(b, true);
+    await b.meet(a, await a.sync.mayRead(b));
+    for (const { dataContext } of [a, b]) {
+      const roles = [ben, sam].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
+      assert.deepEqual(await Promise.all(roles), [Admin, None], `leaves: ${leaves}`);
+    }
+  }
+});

@@ -1,6 +1,7 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import type { GroupAuthority } from '../../../sdk/data/authority/authority';
 import { countedVersions, type Roles } from '../../../sdk/data/authority/counted-memberships';
+import { afterGranter } from '../../../sdk/data/groups/approvals';
 import {
   type GroupMember,
   GroupMembers,
@@ -136,7 +137,7 @@ async function findFarewells(group: GroupStore): Promise<SignedVersion[]> {
  */
 async function endWordOf(
   leaver: GroupMember,
-  { authority, leaders, members }: Renewer,
+  { authority, known, leaders, members }: Renewer,
   isHeardOn: (row: GroupMember) => boolean,
 ): Promise<boolean> {
   const key = signedByKey(leaver);
@@ -148,6 +149,8 @@ async function endWordOf(
     );
     return new MembershipHistory(rightful, { authority }).givenBeside() !== undefined;
   };
+  const leavers = membershipAmong(known.byUserId.get(leaver.userId) ?? [], authority);
+  const grant = countedVersions(leavers, leaders).findLast((version) => !isOver(version));
   let isWhole = true;
   for (const row of await members.list({ groupId: leaver.groupId })) {
     if (signedByKey(row) !== key || row.userId === leaver.userId) continue;
@@ -158,7 +161,8 @@ async function endWordOf(
     // The end of an invite ends nothing that others have given, of whom we may have yet to hear.
     const isKept = isEndOfInvite(row) || (!isOver(row) && (await isInByOthers(row)));
     // Without rows of their own, whatever these people had been before would come to count again.
-    await (isKept ? members.signAndSave(row, UNASKED) : members.renewRemoval(row));
+    if (isKept) await members.signAndSave(row, { ...UNASKED, ...afterGranter(row, grant) });
+    else await members.renewRemoval(row);
   }
   if (isWhole) await members.renewRemoval(leaver);
   return isWhole;

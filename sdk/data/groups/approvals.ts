@@ -1,6 +1,7 @@
 import type { DataContext } from '../../context/data-context';
 import { getPublicKeyFromObjectSignature, signedByKey } from '../../crypto/signatures';
 import { escapeFilterText } from '../../orm/query/filter-operands';
+import type { SaveOptions } from '../../orm/types';
 import { ASKED, UNASKED } from '../../orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { countedKey } from '../authority/counted-key';
@@ -9,8 +10,8 @@ import { isFounder } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
-import { timeOfTakingBack } from '../signing/signed-after';
-import type { MembershipChange } from './members';
+import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
+import type { GroupMember, MembershipChange } from './members';
 import { takeBackPublicRole } from './public-role';
 import { versionsSourceOf } from './versions-source';
 
@@ -72,6 +73,18 @@ async function keepMembersAsTheyAre(
     if (!isLater || !mayGrant(role, Math.max(word.role, member.role))) continue;
     await members.signAndSave(member, { writtenAt: timeOfTakingBack(word) });
   }
+}
+
+/**
+ * For signing a role again that somebody else had given, who is about to lose their say. Of Admins who remove each
+ * other, the one who has led for longest stays. So whom they had made an Admin may not have led since before them.
+ */
+export function afterGranter(
+  { role, signedAt = 0 }: Pick<GroupMember, 'role' | 'signedAt'>,
+  granter: Pick<GroupMember, 'signedAt'> = {},
+): SaveOptions {
+  const isEarly = role >= GroupMemberRole.Admin && signedAt < (granter.signedAt ?? 0);
+  return isEarly ? { writtenAt: timeOfChangeTo(granter) } : {};
 }
 
 /** The member's key, when the signed-in user may make the change, and it leaves them with less to say. */

@@ -5,14 +5,18 @@ import type { TableDefinitionRecord } from '../../orm/table/definitions';
 import type { Table } from '../../orm/table/table';
 import type { DataFilter, Row, SaveOptions } from '../../orm/types';
 import { UNASKED } from '../../orm/unasked';
+import { GroupMemberRole } from '../../system/levels';
 import { errorMessage } from '../../util/errors';
 import { nextTurn } from '../../util/timers';
+import { followerOf } from '../authority/followers';
+import { groupSigner } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { SignedPackageTable } from '../signing/signed-package-table';
 import { type SignedRow, stampSignAndSave } from '../signing/signed-save';
 import { TableDefinitions } from '../table-definitions';
+import { afterGranter } from './approvals';
 import { GroupMembers } from './members';
 
 export interface ResignReport {
@@ -52,21 +56,29 @@ export async function resignGroupAuthority(
     table: AuthorityTable<T>,
     filter: DataFilter,
     forHostSigner = (row: T): T => row,
+    dated: (row: T) => SaveOptions = () => ({}),
   ): Promise<void> {
     report.resigned[table.tableName] = 0;
     await resignEach(table, await table.list(filter), wanted, report, (row) =>
       secretKey
         ? stampSignAndSave(table, (it) => addSignatureToObject(it, secretKey), row, options, row)
-        : table.signAndSave(forHostSigner(row), options),
+        : table.signAndSave(forHostSigner(row), { ...options, ...dated(row) }),
     );
   }
 
   await resignTable(authorityTables(groupContext).groups, { groupId });
-  // Without its key, the grant is made again for the one that the member has now.
+  const authority = await followerOf(groupContext).current();
+  const admins = await GroupMembers(groupContext).list({ role: { $gte: GroupMemberRole.Admin } });
   await resignTable(
     GroupMembers(groupContext),
     { groupId },
+    // Without its key, the grant is made again for the one that the member has now.
     ({ publicKey: _granted, ...row }) => row,
+    (row) => {
+      const signer = groupSigner(authority, row)?.signer;
+      const granter = admins.find(({ userId }) => userId === signer);
+      return afterGranter(row, granter);
+    },
   );
   await resignTable(Packages(groupContext), {});
   await resignTable(PackageVersions(groupContext), {});
