@@ -1,6 +1,7 @@
 // The inviter's side: links, direct invites, and taking them back.
 
 import type { IssuedInvite } from '../../sdk/contracts/system/invites-shape';
+import { hasCome } from '../../sdk/data/groups/has-come';
 import { membershipOf } from '../../sdk/data/groups/members';
 import type { Invite } from '../../sdk/data/invites';
 import { findUserOnRecord } from '../../sdk/data/users/on-record';
@@ -109,7 +110,8 @@ export async function inviteDirectly(
   const isOver = earlier && isOverdue(earlier); // see `tidyInvites`
   if (heldRole && !isOver && !(await findStrandedGrant(context, groupId, userId))) {
     if (earlier && heldRole === role) return earlier;
-    const standing = earlier ? 'invited to' : 'a member of';
+    const hasAccepted = !earlier && (await hasCome(userContext.getDataContext(groupId), userId));
+    const standing = hasAccepted ? 'a member of' : 'invited to';
     throw new Error(
       `${name || userId} is already ${standing} this group, as ${getRoleLabel(heldRole)}`,
     );

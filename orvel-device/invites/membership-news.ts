@@ -18,6 +18,7 @@ import {
   classifyInvite,
   describeInviteRow,
   nameOfCounterpart,
+  roleBeforeInvite,
 } from '../../sdk/data/invite-standing';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { NOTIFICATION_TITLE_MAX, Notifications } from '../../sdk/data/notifications/notifications';
@@ -72,7 +73,8 @@ export function announceMembershipNews(
     const newsKey = `${key}${await removalBefore(invite)}`;
     const isTold = await Notifications(userDataContext).findOne({ key: newsKey });
     if (isTold || !allowance.take(userId)) return;
-    const { title, detail: body } = describeInviteRow(invite);
+    const ownRole = await roleBeforeInvite(userContext, invite);
+    const { title, detail: body } = describeInviteRow(invite, ownRole);
     await tell(newsKey, title, { body, link });
   }
 

@@ -1,5 +1,8 @@
-import { getRoleLabel } from '../system/levels';
+import type { UserContext } from '../context/user-context';
+import { type GroupMemberRole, getRoleLabel } from '../system/levels';
 import { withoutDirectionMarks } from '../util/text';
+import { GroupMembers, membershipOf } from './groups/members';
+import { isAfterRemoval } from './groups/membership';
 import type { Invite } from './invites';
 
 export type InviteClass = 'attention' | 'waiting' | 'history';
@@ -24,13 +27,32 @@ export function actionsForInvite(row: Invite): InviteAction[] {
   return mode === 'approve' && counterpart ? ['approve', 'deny'] : [];
 }
 
-export function describeInviteRow(row: Invite): InviteTexts {
+/** `ownRole` is what `roleBeforeInvite` answers. */
+export function describeInviteRow(row: Invite, ownRole?: GroupMemberRole): InviteTexts {
   const name = nameOfCounterpart(row);
   if (row.type === 'contact') return describeContactRow(row, name);
-  if (row.type !== 'device') return describeGroupRow(row, name);
+  if (row.type !== 'device') return describeGroupRow(row, name, ownRole);
   const title =
     row.direction === 'in' ? `Device request from ${name}` : `Device invite for ${name}`;
   return { title, detail: 'Device admission actions are not available yet.' };
+}
+
+/**
+ * The role of a user whom another Admin has let in, so that the invite makes them no member. Whoever is invited after
+ * their removal has a role too before they accept, but only by that invite.
+ */
+export async function roleBeforeInvite(
+  userContext: UserContext,
+  invite: Invite,
+): Promise<GroupMemberRole | undefined> {
+  const { groupId = '' } = invite;
+  const { userId } = userContext;
+  const isOffer = actionsForInvite(invite).includes('accept');
+  if (!isOffer || !userContext.groupIds().includes(groupId)) return undefined;
+  const group = userContext.getDataContext(groupId);
+  const own = await membershipOf(group, userId);
+  if (own && isAfterRemoval(own)) return undefined;
+  return (await GroupMembers(group).roleOf(userId)) || undefined;
 }
 
 export function nameOfCounterpart({ counterpart }: Invite): string {
@@ -51,7 +73,7 @@ function describeContactRow(row: Invite, name: string): InviteTexts {
     : { title: 'Contact invite link', detail: 'Not used yet.' };
 }
 
-function describeGroupRow(row: Invite, name: string): InviteTexts {
+function describeGroupRow(row: Invite, name: string, ownRole?: GroupMemberRole): InviteTexts {
   const { direction, mode } = row;
   const group = withoutDirectionMarks(row.groupName ?? '') || 'a group';
   const role = typeof row.role === 'number' ? getRoleLabel(row.role) : undefined;
@@ -64,10 +86,14 @@ function describeGroupRow(row: Invite, name: string): InviteTexts {
         }
       : { title: `Request to join ${group}`, detail: `Waiting for ${name} to approve.` };
   }
+  if (mode === 'direct' && direction === 'in') {
+    const terms = ownRole
+      ? `You are a member already, as ${getRoleLabel(ownRole)}.`
+      : role && `You would join as ${role}.`;
+    return { title: `${name} invited you to ${group}`, detail: terms };
+  }
   if (mode === 'direct') {
-    return direction === 'in'
-      ? { title: `${name} invited you to ${group}`, detail: role && `You would join as ${role}.` }
-      : { title: `Invited ${name} to ${group}`, detail: 'Waiting for them to accept.' };
+    return { title: `Invited ${name} to ${group}`, detail: 'Waiting for them to accept.' };
   }
   if (direction === 'in' && mode === 'open' && row.status === 'pending') {
     const detail = 'Waiting for another of your devices, which may have revoked the link.';

@@ -130,7 +130,10 @@ test('a link is made with the chosen terms, which the form keeps', async () => {
   await ann.see(/^Anyone with this link joins immediately/);
   await ann.see('1 pending group invite');
   await bob.host.call('openUrl', await ann.field('Invite link').inputValue());
-  await bob.see(/^You would join as Reader(?!.*must approve)/);
+  await bob.see('You are already a member');
+  await laptop.goTo('identity/activity');
+  await laptop.see('Open · Reader');
+  await laptop.goTo('identity/groups');
   await ann.button('Done').click();
   assert.equal(await find(ann, 'combobox', 'Expires in').inputValue(), '604800000');
 });

@@ -179,8 +179,8 @@ test("a request by a group's link is approved, and the open page turns into the 
   // Until the inviter's device has offered the group, the link could still bring it.
   await eventually(async () => {
     await paste(bob, url);
-    const terms = bob.page.getByText(/^You would join as Reader/);
-    assert.match((await terms.textContent()) ?? '', /you are already a member$/);
+    await bob.see('Join Book club');
+    assert.equal(await bob.page.getByText('You are already a member').count(), 1);
   });
   assert.ok(await bob.button('Join').isDisabled());
   await rowButton(ann, 'Book club invite link', 'Revoke').click();

@@ -1,7 +1,6 @@
 import { useCallback, useState } from 'react';
 import { getUserContext } from '../../../sdk/context/current';
 import type { IssuedInvite } from '../../../sdk/contracts/system/invites-shape';
-import { awaitedUserIds } from '../../../sdk/data/invites';
 import { type PersonEntry, readPeople } from '../../../sdk/data/users/people';
 import type { GroupInviteMode } from '../../../sdk/invites/shapes';
 import { GroupMemberRole } from '../../../sdk/system/levels';
@@ -23,7 +22,7 @@ export interface GroupInvitePanelProps {
   groupId: string;
   /** Members already, who can only be sent a link. */
   excludeUserIds: readonly string[];
-  /** Those whom the user has invited, and who have yet to accept. */
+  /** Those of them who have yet to accept. */
   awaitedUserIds: readonly string[];
   /** Nobody can offer a role above their own. */
   myRole: GroupMemberRole;
@@ -101,11 +100,8 @@ function ContactsForm({
   const [role, setRole] = useState<GroupMemberRole>(GroupMemberRole.Writer);
   const [outcome, setOutcome] = useState<{ text: string; userIds: string[] }>();
   const { isBusy, error, run } = useAction('Could not send the invite.');
-  const memberIds = useLatest(excludeUserIds);
-  const search = useCallback(
-    (text: string) => findPeople(text, groupId, memberIds.current),
-    [groupId, memberIds],
-  );
+  const known = useLatest({ excludeUserIds, awaitedUserIds });
+  const search = useCallback((text: string) => findPeople(text, known.current), [known]);
 
   async function send(): Promise<void> {
     setOutcome(undefined);
@@ -185,19 +181,19 @@ function CandidateItem(candidate: Candidate) {
 /** Members come last: somebody who has lost all their devices is still one, and looked for here. */
 async function findPeople(
   text: string,
-  groupId: string,
-  memberIds: readonly string[],
+  {
+    excludeUserIds,
+    awaitedUserIds,
+  }: Pick<GroupInvitePanelProps, 'excludeUserIds' | 'awaitedUserIds'>,
 ): Promise<Candidate[]> {
   const wanted = foldName(text);
-  const userContext = await getUserContext();
-  const awaitedIds = await awaitedUserIds(userContext.userDataContext, groupId);
-  const people = (await readPeople(userContext)).filter(({ user }) =>
+  const people = (await readPeople(await getUserContext())).filter(({ user }) =>
     foldName(user.name).includes(wanted),
   );
   const candidates = people.map((person): Candidate => {
     const { userId: id, name } = person.user;
-    if (!memberIds.includes(id)) return { ...person, id, name };
-    return { ...person, id, name, obstacle: awaitedIds.has(id) ? INVITED : MEMBER };
+    if (!excludeUserIds.includes(id)) return { ...person, id, name };
+    return { ...person, id, name, obstacle: awaitedUserIds.includes(id) ? INVITED : MEMBER };
   });
   return candidates
     .sort((a, b) => Number(!!a.obstacle) - Number(!!b.obstacle))

@@ -75,7 +75,7 @@ export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
       {canEdit && (
         <GroupInvitePanel
           groupId={groupId}
-          excludeUserIds={entries.map(({ member }) => member.userId)}
+          excludeUserIds={entries.flatMap(({ member }) => (member.role ? member.userId : []))}
           awaitedUserIds={entries.flatMap(({ member, isInvited }) =>
             isInvited ? member.userId : [],
           )}

@@ -80,3 +80,17 @@ test('members are listed by name', async () => {
   const names = entries.map(({ user }) => user?.name);
   assert.deepEqual(names, ['Ann', 'Bob', 'Cat', 'dan', 'Eve']);
 });
+
+test('whoever another Admin has let in is listed as invited until they have come', async () => {
+  const [me, eve] = [await openPerson(), newIdentity('Eve')];
+  const group = await foundGroup(me);
+  const { signature: _, ...unsigned } = eve.user;
+  await addMember(group, { ...eve, user: unsigned }, GroupMemberRole.Writer);
+  const invited = async () => {
+    const { entries } = await readRoster(group);
+    return entries.flatMap(({ user, isInvited }) => (isInvited ? user?.name : []));
+  };
+  assert.deepEqual(await invited(), ['Eve']);
+  await Users(group).save({ ...eve.user }); // which their own device brings
+  assert.deepEqual(await invited(), []);
+});

@@ -12,7 +12,7 @@ export interface MemberEntry {
   member: GroupMember;
   /** Absent when no store of this device knows the person. */
   user?: UserLookupResult;
-  /** The user has invited them, and they have yet to accept. */
+  /** They have been let in, and have yet to accept. Of those who come back, only whoever invited them can tell. */
   isInvited?: boolean;
 }
 
@@ -58,11 +58,12 @@ export async function readRoster(store: DataContext): Promise<Roster> {
   const unknown = members.filter(({ userId }) => !usersById.has(userId));
   for (const user of await bringIntoGroup(store, unknown)) usersById.set(user.userId, user);
 
-  const entries = members.map((member) => ({
-    member,
-    user: usersById.get(member.userId),
-    isInvited: awaitedIds.has(member.userId),
-  }));
+  const entries = members.map((member) => {
+    const user = usersById.get(member.userId);
+    // As in `hasCome`: a member's own device brings their signed profile.
+    const isNew = member.role > GroupMemberRole.None && !user?.signature;
+    return { member, user, isInvited: isNew || awaitedIds.has(member.userId) };
+  });
   await fillInTrust(
     store,
     entries.flatMap(({ user }) => (user?.trustLevel === TrustLevel.Unknown ? [user] : [])),

@@ -3,6 +3,8 @@ import { getRoleLabel } from '../../../sdk/system/levels';
 import { Icon } from '../../components/icon';
 import { expiryToText } from './expiry';
 
+const APPROVALS = { open: 'joins immediately', approve: 'the inviter must approve' };
+
 export function InvitePreviewCard({ preview }: { preview: InvitePreview }) {
   const { inviter, group, knownContact, expired, expiresAt } = preview;
   const name = inviter.displayName || inviter.userId;
@@ -20,9 +22,9 @@ export function InvitePreviewCard({ preview }: { preview: InvitePreview }) {
         </div>
         {group && (
           <div>
-            You would join as {getRoleLabel(group.role)}
-            {group.mode === 'open' ? ' · joins immediately' : ' · the inviter must approve'}
-            {group.alreadyMember && ' · you are already a member'}
+            {group.alreadyMember
+              ? 'You are already a member'
+              : `You would join as ${getRoleLabel(group.role)} · ${APPROVALS[group.mode]}`}
           </div>
         )}
         <div className={expired ? 'small text-danger' : 'small text-body-secondary'}>

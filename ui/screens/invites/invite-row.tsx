@@ -3,9 +3,11 @@ import {
   actionsForInvite,
   describeInviteRow,
   type InviteAction,
+  roleBeforeInvite,
 } from '../../../sdk/data/invite-standing';
 import type { Invite, InviteStatus } from '../../../sdk/data/invites';
 import { useAction } from '../../base/hooks/use-action';
+import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { ask } from '../../base/message-boxes';
 import { isRepeatedClick } from '../../base/repeated-click';
 import { invitesContract } from '../../clients/invites';
@@ -36,7 +38,8 @@ const ENDINGS: Partial<Record<InviteStatus, { label: string; icon: string }>> = 
 export function InviteRow({ row }: { row: Invite }) {
   const [pressed, setPressed] = useState<InviteAction>();
   const { isBusy, error, run } = useAction('Could not update the invite.');
-  const { title, detail } = describeInviteRow(row);
+  const ownRole = useOwnRole(row);
+  const { title, detail } = describeInviteRow(row, ownRole);
   const ending = ENDINGS[row.status];
 
   async function press(action: InviteAction): Promise<void> {
@@ -86,4 +89,16 @@ export function InviteRow({ row }: { row: Invite }) {
       <ErrorAlert text={error} />
     </li>
   );
+}
+
+function useOwnRole(row: Invite) {
+  return useLiveQuery(
+    {
+      read: (userContext) => roleBeforeInvite(userContext, row),
+      watch: (userContext, reload) => [
+        userContext.subscribeToDataChangedAcrossAllGroups('GroupMembers', reload),
+      ],
+    },
+    [row.inviteId],
+  ).value;
 }
