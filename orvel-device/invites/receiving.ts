@@ -29,7 +29,7 @@ import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
 import { pastVersionsOf } from '../store/past-versions';
 import { approveRequest, isRevoked } from './answering';
-import { addContact, isSamePerson } from './contacts';
+import { addContact, isSamePerson, presentIdentityOf } from './contacts';
 import {
   acceptanceOf,
   declineOf,
@@ -318,7 +318,10 @@ async function takeApproval(
   if (!inviteNonce || membership.userId !== userContext.userId) return HANDLED;
   const row = await rows.findIncoming(inviteNonce, sender);
   if (!row) return holdDirectInvite(context, received, inviteNonce);
-  if (!(await isSamePerson(userContext.userDataContext, row.counterpart, sender))) return HANDLED;
+  const personal = userContext.userDataContext;
+  // What we have asked for may have been on its way while they replaced their key.
+  const approver = row.mode === 'direct' ? sender : await presentIdentityOf(personal, sender);
+  if (!(await isSamePerson(personal, row.counterpart, approver))) return HANDLED;
   if (row.mode === 'direct') {
     // Its maker has replaced their key since, and has sent it again.
     const isRenewed = row.status === 'pending' && row.counterpart?.publicKey !== sender.publicKey;
@@ -365,8 +368,11 @@ async function holdDirectInvite(
 ): Promise<Outcome> {
   const { userContext, rows } = context;
   const { group, membership, approverDeviceId } = message;
-  const hasRoom =
-    (await isWelcome(userContext.userDataContext, sender)) || (await hasRoomForStranger(context));
+  const personal = userContext.userDataContext;
+  // Whoever has replaced their key sends it again under the new one. A thief of the earlier one cannot.
+  const { publicKey } = await presentIdentityOf(personal, sender);
+  if (publicKey !== sender.publicKey) return DEFERRED;
+  const hasRoom = (await isWelcome(personal, sender)) || (await hasRoomForStranger(context));
   if (!hasRoom) return DEFERRED;
   const issuedAt = Math.min(membership.signedAt ?? Date.now(), Date.now());
   if (issuedAt + DIRECT_INVITE_LIFETIME_MS <= Date.now()) return HANDLED;
