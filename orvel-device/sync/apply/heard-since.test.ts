@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { signedByKey } from '../../../sdk/crypto/signatures';
 import { Devices } from '../../../sdk/data/devices/devices';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { type GroupMember, GroupMembers, membershipFilter } from '../../../sdk/data/groups/members';
@@ -220,6 +221,38 @@ test('whoever leaves takes along nobody of whom a former Admin says so', async (
   await atBen.signAndSave({ ...own!, role: None, deleted: true }, { endsApprovals: true });
   await a.pullFrom(b);
   assert.equal(await GroupMembers(group).roleOf(dan.userId), Reader);
+});
+
+test('whoever has left removes nobody who has signed for that, once the founder has heard of it', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const [eve, dan] = [newIdentity(), newIdentity()];
+  await addMember(group, dan, Writer);
+  await addMember(group, eve, Admin);
+  hour++;
+  await joinGroup(group, ben, Admin);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  await converge(a, b);
+  hour++;
+  const removalOf = (member: Identity) =>
+    membershipChange(signedMembership(groupId, eve, member, None));
+  const [removal, farewell] = [removalOf(ben), removalOf(eve)];
+  await b.receive([farewell], eve.user);
+  for (let round = 0; round < 2; round++) await b.pullFrom(a);
+  const bens = await GroupMembers(b.dataContext).findOne(membershipFilter({ groupId, ...eve }));
+  assert.equal(signedByKey(bens!), ben.keys.publicKey);
+  await converge(a, b);
+
+  for (const one of [a, b]) await one.receive([removal], dan.user);
+  await converge(a, b);
+  for (const { dataContext } of [a, b]) {
+    const roles = [ben, eve].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
+    assert.deepEqual(await Promise.all(roles), [Admin, None]);
+  }
 });
 
 test('whom a removed Admin has put in under a second id is in as before once that is heard', async () => {

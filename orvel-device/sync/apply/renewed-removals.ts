@@ -101,7 +101,7 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
 async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
   const { context, known, leaders, ownRole } = renewer;
   let isWhole = true;
-  for (const farewell of await findFarewells(context)) {
+  for (const farewell of await findFarewells(renewer)) {
     const { signingKey } = farewell;
     if (ownRole < (leaders.get(signingKey) ?? GroupMemberRole.None)) continue;
     const isHeard = await hearingOf(renewer, signingKey);
@@ -112,22 +112,32 @@ async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
         .every((word) => word.signingKey !== signingKey || isHeard(word));
     await context.exclusively(async () => {
       const leaver = await membershipOf(context.dataContext, farewell.userId);
-      if (!leaver || signedByKey(leaver) !== signingKey) return;
-      if (!(await endWordOf(leaver, renewer, isHeardOn))) isWhole = false;
+      if (!leaver || (signedByKey(leaver) !== signingKey && !isOver(leaver))) return;
+      if (!(await endWordOf(leaver, signingKey, renewer, isHeardOn))) isWhole = false;
     });
   }
   return isWhole;
 }
 
-/** Of whoever has given up their role by their own word, which still counts. */
-async function findFarewells(group: GroupStore): Promise<SignedVersion[]> {
-  const { byUserId, userIdsOfAdmins } = await MembershipVersions.of(group.store);
-  const { authority, leaders } = await Memberships.of(group, []);
-  return [...userIdsOfAdmins].flatMap((userId) => {
-    const versions = membershipAmong(byUserId.get(userId) ?? [], authority);
-    const latest = countedVersions(versions, leaders).at(-1);
-    const isOwn = latest !== undefined && latest.key === latest.signingKey;
-    return isOwn && !authority.signersByKey.has(latest.signingKey) ? latest : [];
+/**
+ * Of whoever has given up their role by their own word, which still counts. That of somebody who has led for longer than
+ * those who signed for it could still remove them, and would count again. So whoever has a higher role signs too.
+ */
+async function findFarewells({ context, known, ownRole }: Renewer): Promise<SignedVersion[]> {
+  const { authority, leaders } = await Memberships.of(context, []);
+  return [...known.userIdsOfAdmins].flatMap((userId) => {
+    const versions = membershipAmong(known.byUserId.get(userId) ?? [], authority);
+    const farewell = versions.findLast(({ key, signingKey }) => key === signingKey);
+    if (!farewell || authority.signersByKey.has(farewell.signingKey)) return [];
+    const counted = countedVersions(versions, leaders);
+    const latest = counted.at(-1);
+    if (latest === farewell) return farewell;
+    const grantAt = counted.findLastIndex((version) => !isOver(version));
+    const { role = ownRole, signedAt = 0 } = counted[grantAt] ?? {};
+    const isOut = latest !== undefined && isOver(latest) && farewell.signedAt > signedAt;
+    const removals = counted.slice(grantAt + 1);
+    const isCertain = removals.some(({ signingKey }) => (leaders.get(signingKey) ?? 0) > role);
+    return isOut && !isCertain && ownRole > role ? farewell : [];
   });
 }
 
@@ -137,10 +147,10 @@ async function findFarewells(group: GroupStore): Promise<SignedVersion[]> {
  */
 async function endWordOf(
   leaver: GroupMember,
+  key: string,
   { authority, known, leaders, members }: Renewer,
   isHeardOn: (row: GroupMember) => boolean,
 ): Promise<boolean> {
-  const key = signedByKey(leaver);
   const isInByOthers = async (row: GroupMember) => {
     const versions = await pastVersionsOf(members, row.groupMemberId);
     // Whoever was an Admin before can still add a version, of any date.
