@@ -58,6 +58,13 @@ test('what a mailbox has taken goes again when its key is lost, not when it was 
   outbox.retry(bob.userId);
   await untilPosted(...['A', 'B', 'C'].map((title) => `${title} to the recovered key`));
 
+  // The sender's own new key, after two starts.
+  await writeResolvedUserKey(ann.personal, rotated(ann).user);
+  for (const expected of [['A', 'B', 'C'], []]) {
+    await outbox.resume();
+    await untilPosted(...expected.map((title) => `${title} to the recovered key`));
+  }
+
   for (let count = 0; count < MAX_LETTERS_OF_SENDER; count++) await send('D');
   await eventually(() => assert.equal(posts.length, MAX_LETTERS_OF_SENDER));
   await eventually(async () =>

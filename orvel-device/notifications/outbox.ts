@@ -72,6 +72,7 @@ export class Outbox {
 
   /** Takes up what an earlier run has left. */
   async resume(): Promise<void> {
+    await this.#takeBackOutdated();
     for await (const entry of this.#table.cursor()) this.#queueFor(entry);
     this.retry();
   }
@@ -170,6 +171,22 @@ export class Outbox {
       const isReceived = await this.#courier.handOver(entryToRecord(entry), recipient);
       if (!isReceived || this.#isDisposed) return;
       await this.#table.delete(entry);
+    }
+  }
+
+  /**
+   * What the user's earlier key has signed, nobody takes who has heard of the present one first. Every device starts
+   * anew under a new key, and what it takes back then is dated later than that.
+   */
+  async #takeBackOutdated(): Promise<void> {
+    const { keySuccession = [] } = (await this.#userContext.getMe()) ?? {};
+    const replacedAt = Date.parse(keySuccession.at(-1)?.issuedAt ?? '');
+    if (!replacedAt) return;
+    const outdated = { postedTo: { $exists: true }, queuedAt: { $lt: replacedAt } };
+    for (const { postedTo: _, ...entry } of await this.#table.list(outdated, {
+      sortBy: ['queuedAt'],
+    })) {
+      await this.#table.save({ ...entry, queuedAt: getTimestamp() });
     }
   }
 
