@@ -60,7 +60,7 @@ export function announceMembershipNews(
       .catch((error) => console.error('[invites] could not announce the news', error));
   };
 
-  /** Several of the user's devices may hear the same news, so each is told `once`. */
+  /** Several of the user's devices may hear the same news, so each is told `once`. Two lines of `body` are on show. */
   async function tell(key: string, title: string, about: { body?: string; link: string }) {
     const texts = { title: cutText(title, NOTIFICATION_TITLE_MAX), ...about };
     await notifications.notify({ key, once: true, level: 'quiet', ...texts }, source);
@@ -202,15 +202,15 @@ export function announceMembershipNews(
     const { title, body } = {
       out: {
         title: `${name} is not in ${group}`,
-        body: `${admin} had let them in, and lost that role before your device had heard of it. Invite them if they should stay.`,
+        body: `Invite them if they should stay. ${admin} had let them in, and lost that role before your device had heard of it.`,
       },
       back: {
         title: `${name} is in ${group} again`,
-        body: `${admin} gave them a role, perhaps without having heard that you had removed them. Remove them again if they should stay out.`,
+        body: `Remove them again if they should stay out. ${admin} gave them a role, perhaps without having heard that you had removed them.`,
       },
       in: {
         title: `${name} is still in ${group}`,
-        body: `${admin} had removed them, and lost that role before your device had heard of it. Remove them if they should be out.`,
+        body: `Remove them if they should be out. ${admin} had removed them, and lost that role before your device had heard of it.`,
       },
     }[decision.outcome];
     const key = `${decision.outcome}:${groupId}:${decision.userId}:${decision.signedAt}`;
@@ -228,7 +228,7 @@ export function announceMembershipNews(
       const loser = (await Users(store).get(lost.userId))?.name ?? 'Somebody';
       const loss = lost.isRemoved ? 'was out of the group' : 'had been given a lower role';
       await tell(key, `Do you know ${name} in ${guest.groupName}?`, {
-        body: `${name} joined by an open link when ${loser} ${loss}, of which your device had not heard. Whoever has the link can use it under any name, so remove ${name} if you do not know them.`,
+        body: `Remove them if you do not. They joined by an open link when ${loser} ${loss}, of which your device had not heard. Whoever has the link can use it under any name.`,
         link: `identity/groups/${groupId}`,
       });
     }
@@ -319,7 +319,7 @@ export function announceMembershipNews(
     if (link?.status !== 'revoked' || !link.resolvedAt || resolvedAt <= link.resolvedAt) return;
     const name = nameOfCounterpart(request);
     await tell(`revoked-link:${inviteId}`, `A revoked link let in ${name}`, {
-      body: `${name} joined ${groupName} by it, through another of your devices that did not know yet. Remove them if you did not mean to let them in.`,
+      body: `Remove them if you did not mean to let them in. They joined ${groupName} through another of your devices, which did not know yet.`,
       link: `identity/groups/${groupId}`,
     });
   }

@@ -93,7 +93,7 @@ test('a contact is picked and invited, and is listed with the role that was offe
   assert.equal(await contacts.count(), 1);
   await contacts.filter({ hasText: 'Bob Baker' }).click();
   await ann.button('Invite contact').click();
-  await ann.see('Invited 1. They will appear once they accept.');
+  await ann.see(/^Invited 1. They hear of it/);
   const invited = memberRow(ann, 'Bob Baker').getByText('Invited', { exact: true });
   await invited.waitFor();
   await bob.goTo('identity/activity');

@@ -130,7 +130,7 @@ test('a contact is invited to a group, and declines or accepts under Activity', 
     await ann.page.getByPlaceholder('Search contacts…').fill('Bob');
     await ann.page.getByRole('option', { name: /^Bob Baker/ }).click();
     await ann.button('Invite contact').click();
-    await ann.see('Invited 1. They will appear once they accept.');
+    await ann.see(/^Invited 1. They hear of it/);
     await member.waitFor();
     await bob.button('Activity 1').waitFor();
     await bob.see(`You would join as ${role}.`);

@@ -98,35 +98,23 @@ function ContactsForm({
 }: GroupInvitePanelProps & { onChooseLink(): void }) {
   const [picks, setPicks] = useState<Candidate[]>([]);
   const [role, setRole] = useState<GroupMemberRole>(GroupMemberRole.Writer);
-  const [outcome, setOutcome] = useState<{ text: string; userIds: string[] }>();
+  const [invitedIds, setInvitedIds] = useState<string[]>([]);
   const { isBusy, error, run } = useAction('Could not send the invite.');
   const known = useLatest({ excludeUserIds, awaitedUserIds });
   const search = useCallback((text: string) => findPeople(text, known.current), [known]);
 
   async function send(): Promise<void> {
-    setOutcome(undefined);
-    let queuedCount = 0;
+    setInvitedIds([]);
     for (const { id: userId } of picks) {
-      const { result } = await invitesContract.tools.inviteContactToGroup({
-        groupId,
-        userId,
-        role,
-      });
-      if (result.deliveryState === 'queued') queuedCount++;
+      await invitesContract.tools.inviteContactToGroup({ groupId, userId, role });
     }
     setPicks([]);
     setRole(GroupMemberRole.Writer); // the next person may get less than these
-    const outlook = queuedCount
-      ? `${queuedCount} will be delivered when they are reachable.`
-      : 'They will appear once they accept.';
-    setOutcome({
-      text: `Invited ${picks.length}. ${outlook}`,
-      userIds: picks.map(({ id }) => id),
-    });
+    setInvitedIds(picks.map(({ id }) => id));
   }
 
   // The list below tells the rest once somebody has answered.
-  const isCurrent = outcome?.userIds.every((userId) => awaitedUserIds.includes(userId));
+  const areAwaited = invitedIds.every((userId) => awaitedUserIds.includes(userId));
   const sendLabel = picks.length > 1 ? `Invite ${picks.length} contacts` : 'Invite contact';
   return (
     <>
@@ -154,9 +142,10 @@ function ContactsForm({
           {isBusy ? 'Sending…' : sendLabel}
         </button>
       </fieldset>
-      {outcome && isCurrent && (
+      {invitedIds.length > 0 && areAwaited && (
         <StatusAlert tone="success" className="mb-0">
-          {outcome.text}
+          Invited {invitedIds.length}. They hear of it once they can be reached, and join once they
+          accept.
         </StatusAlert>
       )}
       <ErrorAlert text={error} />

@@ -3,7 +3,7 @@ import type { UserContext } from '../../../sdk/context/user-context';
 import { type Group, Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers } from '../../../sdk/data/groups/members';
 import { mentionPreviewText } from '../../../sdk/mentions/preview';
-import { type GroupMemberRole, getRoleLabel } from '../../../sdk/system/levels';
+import { GroupMemberRole, getRoleLabel } from '../../../sdk/system/levels';
 import { countOf } from '../../../sdk/util/text';
 import { useAction } from '../../base/hooks/use-action';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
@@ -81,7 +81,7 @@ async function readSummaries(userContext: UserContext): Promise<GroupSummary[]> 
     sortedByName(groups).map(async (group) => {
       const members = GroupMembers(userContext.getDataContext(group.groupId));
       const [memberCount, ownRow] = await Promise.all([
-        members.count(isLiving),
+        members.count({ ...isLiving, role: { $gt: GroupMemberRole.None } }),
         members.findOne({ ...isLiving, userId: userContext.userId }),
       ]);
       return { group, memberCount, myRole: ownRow?.role };

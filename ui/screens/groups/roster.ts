@@ -1,6 +1,7 @@
 import type { DataContext } from '../../../sdk/context/data-context';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { type GroupMember, GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
+import { isAfterRemoval } from '../../../sdk/data/groups/membership';
 import { awaitedUserIds } from '../../../sdk/data/invites';
 import { getUserById, type UserLookupResult, usersCursor } from '../../../sdk/data/users/lookup';
 import { keySucceeds } from '../../../sdk/data/users/signing';
@@ -62,7 +63,9 @@ export async function readRoster(store: DataContext): Promise<Roster> {
     const user = usersById.get(member.userId);
     // As in `hasCome`: a member's own device brings their signed profile.
     const isNew = member.role > GroupMemberRole.None && !user?.signature;
-    return { member, user, isInvited: isNew || awaitedIds.has(member.userId) };
+    // Otherwise another Admin has let them in, whose invite they have accepted.
+    const isToReturn = awaitedIds.has(member.userId) && isAfterRemoval(member);
+    return { member, user, isInvited: isNew || isToReturn };
   });
   await fillInTrust(
     store,
