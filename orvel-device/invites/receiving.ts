@@ -419,7 +419,11 @@ async function takeAnswer(
     (await rows.findIncoming(answer.inviteNonce, sender)) ??
     (await rows.get(inviteIdOf.issued(answer.inviteNonce)));
   if (!row) return DEFERRED;
-  if (!(await isSamePerson(userContext.userDataContext, row.counterpart, sender))) return HANDLED;
+  const personal = userContext.userDataContext;
+  // A yes may have been on its way while they replaced their key. A thief of the earlier one could do harm by a no.
+  const isYes = answer.kind === 'invite-accepted' && !isNoOfMember(answer);
+  const from = isYes ? await presentIdentityOf(personal, sender) : sender;
+  if (!(await isSamePerson(personal, row.counterpart, from))) return HANDLED;
   if (answer.kind === 'invite-decline') return takeDecline(context, row, answer.reason);
   if (isNoOfMember(answer)) return takeDecline(context, row);
   return takeAcceptance(context, row, answer);
