@@ -24,8 +24,9 @@ process.env.ORVEL_TEST_BUILDS = resolve(makeRunFolder());
 // power, so memory keeps as much as a disk would.
 if (hasRoomInMemory()) process.env.TMPDIR = makeMemoryFolder();
 
-// Not a measure of speed: it ends a file that hangs, so that the run still reports the others.
-const HANG_TIMEOUT_MS = 600_000;
+// Not a measure of speed: it ends a file that hangs, so that the run still reports the others. On a busy machine
+// the longest file has taken seven minutes.
+const HANG_TIMEOUT_MS = 1_200_000;
 
 const bundles = await bundlePrograms(chosenFiles(/\.test\.tsx?$/));
 const { status } = spawnSync(

@@ -10,7 +10,7 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 import { findBrowser } from '../../server/desktop/browser/command';
 import { type App, startApp } from '../support/app';
 import { openCommandLine } from '../support/command-line';
-import { eventually } from '../support/eventually';
+import { eventually, GIVE_UP_MS } from '../support/eventually';
 import { freePort } from '../support/free-port';
 import { answerMessageBox } from '../support/message-boxes';
 import { assertAccessible, reviewScreen } from '../support/page-checks';
@@ -138,7 +138,7 @@ test('a passkey is added on a served page, and opens the session that changes th
   await once(server.listen(pagePort, '127.0.0.1'), 'listening');
   t.after(() => server.close().closeAllConnections());
   const page = await browser.newPage();
-  page.setDefaultTimeout(Number(process.env.ORVEL_TEST_GIVE_UP_MS ?? 120_000));
+  page.setDefaultTimeout(GIVE_UP_MS);
   await page
     .context()
     .grantPermissions(['local-network-access'])

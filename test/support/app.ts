@@ -6,7 +6,7 @@ import { deferred } from '../../sdk/util/deferred';
 import type { AppCommands } from './app-commands';
 import { hostEnvironment, windowEnvironment } from './application';
 import { openCommandLine } from './command-line';
-import { eventually } from './eventually';
+import { eventually, GIVE_UP_MS } from './eventually';
 import { freePort } from './free-port';
 import { startKeyring } from './keyring';
 import type { PeerSetup } from './peer-commands';
@@ -188,7 +188,7 @@ async function attach(program: Program<AppCommands>, debuggingPort: number): Pro
   await program.call('whenLoaded');
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debuggingPort}`);
   const page = browser.contexts()[0]?.pages()[0] ?? assert.fail('The browser shows no page');
-  page.setDefaultTimeout(Number(process.env.ORVEL_TEST_GIVE_UP_MS ?? 120_000));
+  page.setDefaultTimeout(GIVE_UP_MS);
   await page.setViewportSize({ width: 1280, height: 800 });
   return page;
 }

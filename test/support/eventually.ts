@@ -1,12 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
-// Not a measure of speed: far above what a loaded machine needs, it only turns a hang into a failure.
-const GIVE_UP_MS = 120_000;
+/** Not a measure of speed: it only turns a hang into a failure. A busy machine has taken two minutes to make a package. */
+export const GIVE_UP_MS = Number(process.env.ORVEL_TEST_GIVE_UP_MS ?? 300_000);
 const POLL_MS = 10;
 
 /** Repeats `attempt` until it stops throwing, and answers what it gave. */
 export async function eventually<Result>(attempt: () => Result | Promise<Result>): Promise<Result> {
-  const deadline = performance.now() + Number(process.env.ORVEL_TEST_GIVE_UP_MS ?? GIVE_UP_MS);
+  const deadline = performance.now() + GIVE_UP_MS;
   for (;;) {
     try {
       return await attempt();

@@ -12,6 +12,7 @@ import { rpcServerCalls } from '../../sdk/events/rpc';
 import { findBrowser } from '../../server/desktop/browser/command';
 import { getClientToken } from '../../server/loopback/client-token';
 import { setupFrontendServer } from '../../server/loopback/frontend-server';
+import { GIVE_UP_MS } from './eventually';
 import { freePort } from './free-port';
 import { idlePairingController } from './idle-pairing';
 import { scratchFolder } from './scratch';
@@ -52,7 +53,7 @@ export async function startWindowHost(
   return {
     async openPage({ platform = 'linux', width = 1280, height = 800 } = {}) {
       const page = await browser.newPage({ viewport: { width, height } });
-      page.setDefaultTimeout(Number(process.env.ORVEL_TEST_GIVE_UP_MS ?? 120_000));
+      page.setDefaultTimeout(GIVE_UP_MS);
       await page.addInitScript(installBridge, {
         platform,
         port: server.port,
