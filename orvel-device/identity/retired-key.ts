@@ -66,7 +66,11 @@ export async function inheritFromRetiredKeys(
     const left = variable();
     if (left?.forPublicKey === keys.publicKey) {
       const secretKey = openBoxWithSecretKey<string>(left.box, keys.secretKey);
-      await keepRetiredKey(userContext.userDataContext, secretKey);
+      const personal = userContext.userDataContext;
+      // Only at the first start under the new key: later, the user's other devices bring links of theirs.
+      const isKept = (await readRetiredKeys(personal, keys.secretKey)).includes(secretKey);
+      if (!isKept) await closeBroughtLinks(userContext, hydrateKeys(secretKey).publicKey);
+      await keepRetiredKey(personal, secretKey);
       await sealAnew(account); // each group keeps a copy of what the personal store has for it
       if (await inheritGroups(account, secretKey)) await updateVariable(variable, () => null);
     }
@@ -85,7 +89,6 @@ async function inheritGroups({ userContext, keys }: Account, oldSecretKey: strin
   if (me?.publicKey !== keys.publicKey) return false;
   const oldKey = hydrateKeys(oldSecretKey).publicKey;
   const handOver = me.keySuccession?.find(({ publicKey }) => publicKey === oldKey);
-  await closeBroughtLinks(userContext.userDataContext, Date.parse(handOver?.issuedAt ?? '') || 0);
   // After a recovery the new key has no role until somebody lets it in.
   if (!handOver || !keySucceeds(me, oldKey)) return true;
   const change = { oldSecretKey, newSecretKey: keys.secretKey };
@@ -99,7 +102,11 @@ async function inheritGroups({ userContext, keys }: Account, oldSecretKey: strin
  * A thief of the old key passes for one of the user's devices here, and may have left a link that lets in anybody.
  * From now on, the user is asked about whoever comes by it.
  */
-async function closeBroughtLinks(personal: DataContext, replacedAt: number): Promise<void> {
+async function closeBroughtLinks(userContext: UserContext, oldKey: string): Promise<void> {
+  const { keySuccession = [] } = (await userContext.getMe()) ?? {};
+  const handOver = keySuccession.find(({ publicKey }) => publicKey === oldKey);
+  const replacedAt = Date.parse(handOver?.issuedAt ?? '') || 0; // without a word of that, at any time
+  const personal = userContext.userDataContext;
   const invites = Invites(personal);
   const broughtIds = await invitesBroughtSince(personal, replacedAt);
   for (const invite of await invites.list({ mode: 'open', status: 'pending' })) {
