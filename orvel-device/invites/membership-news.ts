@@ -18,7 +18,6 @@ import {
   classifyInvite,
   describeInviteRow,
   nameOfCounterpart,
-  roleBeforeInvite,
 } from '../../sdk/data/invite-standing';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { NOTIFICATION_TITLE_MAX, Notifications } from '../../sdk/data/notifications/notifications';
@@ -73,9 +72,9 @@ export function announceMembershipNews(
     const newsKey = `${key}${await removalBefore(invite)}`;
     const isTold = await Notifications(userDataContext).findOne({ key: newsKey });
     if (isTold || !allowance.take(userId)) return;
-    const ownRole = await roleBeforeInvite(userContext, invite);
-    const { title, detail: body } = describeInviteRow(invite, ownRole);
-    await tell(newsKey, title, { body, link });
+    const { title, detail } = describeInviteRow(invite);
+    // Another Admin may let them in before they answer, and the text stays as it is: Activity tells what is offered.
+    await tell(newsKey, title, { body: invite.mode === 'direct' ? undefined : detail, link });
   }
 
   /** Whoever was removed can ask again by the same row, which is news again. */

@@ -62,7 +62,7 @@ export const Invites = defineSystemTable({
 
 /**
  * Those whom the user has invited directly to a group, and who have yet to answer. They have their
- * role there already, and only the devices of whoever invited them know that they have not come.
+ * role there already. Of whoever has been there before, only the devices of the inviter know it.
  */
 export async function awaitedUserIds(personal: DataContext, groupId: string): Promise<Set<string>> {
   const invites = await Invites(personal).list({

@@ -68,11 +68,11 @@ test("a new group opens at once, and the founder's other device lists it", async
   await ann.page.keyboard.press('Enter');
 
   await ann.see('Your role: Founder');
-  await ann.see('No members in this group yet. Invite someone above.');
+  await ann.see('Nobody else is in this group yet. Invite someone above.');
   groupId = (await ann.page.evaluate<string>('OrvelUI.mainContentPath()')).split('/')[2]!;
   await ann.link('Back to groups').click();
   for (const person of [ann, laptop]) {
-    await person.untilListed(['Choir | No description yet | 0 members']);
+    await person.untilListed(['Choir | No description yet | 1 member | Founder']);
   }
   await ann.goTo(`identity/groups/${newid()}`);
   await ann.see('Group not found');

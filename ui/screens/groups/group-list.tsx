@@ -27,7 +27,7 @@ export interface GroupSummary {
   /** The user's own copy. */
   group: Group;
   memberCount: number;
-  /** Absent without a member row, which a founder does not need. */
+  /** Absent once they are out. */
   myRole?: GroupMemberRole;
 }
 
@@ -76,15 +76,13 @@ export function GroupList({ creating = false }: { creating?: boolean }) {
 
 async function readSummaries(userContext: UserContext): Promise<GroupSummary[]> {
   const groups = await Groups(userContext.userDataContext).list({ disabled: { $ne: true } });
-  const isLiving = { deleted: { $ne: true } };
   return Promise.all(
     sortedByName(groups).map(async (group) => {
-      const members = GroupMembers(userContext.getDataContext(group.groupId));
-      const [memberCount, ownRow] = await Promise.all([
-        members.count({ ...isLiving, role: { $gt: GroupMemberRole.None } }),
-        members.findOne({ ...isLiving, userId: userContext.userId }),
-      ]);
-      return { group, memberCount, myRole: ownRow?.role };
+      // A row says what somebody gave, which may have ended since.
+      const store = userContext.getDataContext(group.groupId);
+      const roles = new Map(await GroupMembers(store).countedRoles());
+      const memberCount = [...roles.values()].filter((role) => role > GroupMemberRole.None).length;
+      return { group, memberCount, myRole: roles.get(userContext.userId) };
     }),
   );
 }

@@ -89,7 +89,7 @@ export function GroupMembersUI({ groupId, userContext }: GroupMembersUIProps) {
       )}
       {entries.length === 0 ? (
         <div className="border rounded text-center text-body-secondary px-3 py-4">
-          No members in this group yet. Invite someone above.
+          Nobody else is in this group yet. Invite someone above.
         </div>
       ) : (
         <GrowingList className="list-group" items={entries}>
