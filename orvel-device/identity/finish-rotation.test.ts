@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { decryptData } from '../../sdk/crypto/boxes';
 import { hydrateKeys, newKeys } from '../../sdk/crypto/keys';
+import { addSignatureToObject } from '../../sdk/crypto/signatures';
 import { authorityOf, getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
 import { Groups } from '../../sdk/data/groups/groups';
 import { removeGroup } from '../../sdk/data/groups/lifecycle';
@@ -30,7 +31,12 @@ import {
   signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
-import { converge, membershipChange, SyncedStore } from '../../test/support/synced-stores';
+import {
+  converge,
+  forgeChange,
+  membershipChange,
+  SyncedStore,
+} from '../../test/support/synced-stores';
 import { finishRotation } from './finish-rotation';
 import { inheritFromRetiredKeys, leaveRetiredKey } from './retired-key';
 
@@ -197,6 +203,29 @@ test('a release that goes before its maker replaces their key goes from devices 
     await converge(isToldByMaker ? renewed : c, b);
     assert.equal(await PackageVersions(b.dataContext).count(), 0);
   }
+});
+
+test("an app that only others still have comes back, also under a key that was neither its maker's first nor is their last", async () => {
+  const [ann, bob] = [await openPerson('Ann'), await openPerson('Bob')];
+  const group = await foundGroup(ann);
+  const { dataContextId: signedContextId } = group;
+  const b = await openGroupStore(bob, (await joinGroup(group, bob, Admin)).dataContextId);
+  const replaceKey = async (person: Person, store: SyncedStore) => {
+    const [next, renewed] = await rotate(person, store);
+    await writeResolvedUserKey(bob.personal, next.user); // as the anchors confirm it
+    return [next, renewed] as const;
+  };
+  const [second, a] = await replaceKey(ann, await openGroupStore(ann, signedContextId));
+  await converge(a, b);
+  const signedAt = Date.now();
+  const app = { ...packageRow(), signedAt, signedContextId };
+  const value = addSignatureToObject(app, second.keys.secretKey);
+  const about = { tableName: 'Packages', recordId: app.packageId, createdAt: signedAt };
+  await b.receive([forgeChange({ ...about, value })], a); // and then Ann loses it
+  assert.equal(await Packages(b.dataContext).count(), 1);
+  const [, last] = await replaceKey(second, a);
+  await converge(last, b);
+  assert.equal(await Packages(last.dataContext).count(), 1);
 });
 
 test('the copy of its secret key that a removed group keeps opens with the new key, on each device', async () => {

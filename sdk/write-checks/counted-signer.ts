@@ -66,7 +66,10 @@ async function formerMember(
   const hasKey = { publicKey: escapeFilterText(publicKey) };
   const holder = ownerId
     ? { userId: ownerId }
-    : ((await members.findOne(hasKey)) ?? (await users.findOne(hasKey)));
+    : ((await members.findOne(hasKey)) ??
+      (await users.findOne(hasKey)) ??
+      // The key may be neither the first that they had nor the last.
+      [...(await authorityOf(group)).users.values()].find((user) => keySucceeds(user, publicKey)));
   if (!holder) return undefined;
   const { userId } = holder;
   const member = await membershipOf(group, userId);
