@@ -209,8 +209,8 @@ export async function findStrandedGrant(
   const { group, history, member, own } = known;
   if (own?.version.signature !== member.signature) return undefined;
   const { removedAt, words } = history;
-  const isByAnother = ({ signer, version: { signedAt = 0 } }: Word) =>
-    signedAt > removedAt && signer !== userContext.userId;
+  const isByAnother = ({ signer, grants }: Word) =>
+    signer !== userContext.userId && grants.some((grant) => history.isInForce(grant));
   const isRecent = (member.signedAt ?? 0) > Date.now() - INVITE_HISTORY_RETENTION_MS;
   // What somebody left in the group before they were removed says nothing. The invites since then do.
   const isJudgedByInvites = removedAt > 0 && isRecent && !words.some(isByAnother);

@@ -407,6 +407,29 @@ test("an approver who has not heard of the founder's new key can still admit", a
   assert.notEqual((await Users(bob.personal).get(ann.userId))?.publicKey, ann.keys.publicKey);
 });
 
+test("an approver who has not heard of the founder's new key can also admit whoever has met the founder under that alone", async (t) => {
+  t.after(() => setAnchorFetcher(undefined));
+  const first = anchored(newIdentity('Ann'), anchorAt('ann'));
+  const ann = await openPerson(first);
+  const groupId = (await foundGroup(ann)).dataContextId;
+  const present = rotated(first);
+  setAnchorFetcher(async () => listing(present));
+  const [bob, thief] = [await openPerson('Bob'), newIdentity('Ann', ann.userId)];
+  const { keySuccession: _, ...met } = present.user;
+  const known = anchored({ ...present, user: met }, anchorAt('ann')).user;
+  await Users(bob.personal).save(known);
+  await setUserTrustLevel(ann.userId, TrustLevel.Known, bob.personal);
+  const approval = await withSecretsOf(ann, () => approve(ann, groupId, bob, Writer));
+  const { publicKey: founderKey } = thief.keys;
+  const users = approval.seed.users.map((user) => (user.userId === ann.userId ? thief.user : user));
+  const group = { ...approval.group, founderKey };
+  await assert.rejects(
+    take(bob, { ...approval, group, seed: { ...approval.seed, users } }),
+    /another key/,
+  );
+  await take(bob, approval);
+});
+
 test('an approver may be one key change of the founder behind the anchors, and the joiner two', async (t) => {
   t.after(() => setAnchorFetcher(undefined));
   const first = anchored(newIdentity('Ann'), anchorAt('ann'));

@@ -21,6 +21,7 @@ import { type User, Users } from '../data/users/users';
 import { learnPresentKey } from '../key-resolution/present-key';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
 import { findResolution } from '../key-resolution/resolutions';
+import { fetchSuccessionTo } from '../key-resolution/succession';
 import { ASKED, UNASKED } from '../orm/unasked';
 import type { GroupApproval } from './approval-message';
 import { introduceUser } from './approval-seed';
@@ -128,6 +129,8 @@ async function assertFounderKey(
   await learnPresentKey(personal, userId);
   const present = await findUserOnRecord(personal, userId);
   if (present && keySucceeds(present, publicKey)) return;
+  // Or before the only one under which we have ever met them.
+  if (present && (await fetchSuccessionTo(present.publicKey, { ...present, publicKey }))) return;
   if (state === 'recovery-pending') throw new Error(KEY_IS_RECOVERED);
   throw new Error(listed ? keyMismatchText("The group's founder has", listed) : NOT_KEY_OF_REMOVED);
 }

@@ -95,7 +95,11 @@ export const settle: Deed = async (team, device, choice) => {
   const knew = isRequest ? undefined : new Set(own);
   await followingRoles(team, device, isApproved ? 'invite' : 'removal', async () => {
     const current = await device.run(() => rows.get(row.inviteId));
-    await device.run(() => step(device.inviteContext, current!));
+    await device
+      .run(() => step(device.inviteContext, current!))
+      .catch((error) => {
+        if (!/Approve again/.test(error.message)) throw error; // which they do not
+      });
     team.tell(device, `${what}${row.counterpart ? ` of ${row.counterpart.displayName}` : ''}`);
     return { isAccepted: isRequest, knew, nonce: row.nonce };
   });
@@ -287,7 +291,7 @@ async function followingRoles(
     // The program takes back by itself what nobody wants.
     if (signedAt === before[index]?.signedAt || (after === None && kind === 'invite')) continue;
     const act = team.note(device, { thing: roleThing(team, one), value: `${after}`, kind }, knew);
-    if (nonce) guestbookOf(team).invites.set(nonce + one.name, act);
+    if (nonce && kind === 'invite') guestbookOf(team).invites.set(nonce + one.name, act);
     if (isAccepted) guestbookOf(team).accepted.add(act);
   }
 }
