@@ -35,6 +35,11 @@ export interface FrontendServer {
 }
 
 const DEFAULT_PORT = 9337;
+/**
+ * Whoever ends closes the socket, for both ends are on this machine. An answer that is late tells of a busy one, and
+ * to hang up then would fail every call that is under way.
+ */
+const PING_TIMEOUT_MS = 5 * 60_000;
 const MAX_BYTES_WITHOUT_TOKEN = 64 * 1024;
 /** Each takes one of the files that this process may have open, and without those no store opens. */
 const MAX_SOCKETS_WITHOUT_TOKEN = 1000;
@@ -58,6 +63,7 @@ export async function setupFrontendServer(
     allowEIO3: false,
     serveClient: false,
     maxHttpBufferSize: MAX_MESSAGE_BYTES,
+    pingTimeout: PING_TIMEOUT_MS,
     wsEngine: LargeMessageServer,
   });
   cutOffStrangers(httpServer, server);

@@ -198,6 +198,17 @@ test('calls in flight fail when the host dies, and subscriptions live on in the 
   assert.deepEqual(await held, { text: DISCONNECTED });
 });
 
+test('a host that is too busy to be heard of for a minute still answers', async (t) => {
+  const { port, token } = await startHost(t);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const socket = io(`ws://127.0.0.1:${port}`, { transports: ['websocket'], auth: { token } });
+  t.after(() => socket.close());
+  await new Promise<void>((resolve) => socket.once('connect', resolve));
+  const answer = socket.emitWithAck('tableMethodCall', 'me', 'Notes', 'echo', 'here');
+  t.mock.timers.tick(60_000);
+  assert.equal(await answer, 'here');
+});
+
 test("the host's calls end when their last recipient goes", async (t) => {
   const host = await startHost(t);
   const client = await startClient(t, host);
