@@ -65,11 +65,12 @@ export class Ledger {
 
   /**
    * Whoever removes a key signs for what it had signed, as far as they have heard. The rest goes, since a thief who
-   * has the key can date what he signs as he likes.
+   * has the key can date what he signs as he likes. So it is with a key that its user replaces.
    */
-  removeKeyOf(human: Human, remover: Device): void {
+  removeKeyOf(human: Human, removers: readonly Device[]): void {
     for (const act of this.#acts) {
-      const isUnheard = act.by === human && !remover.knownOf(act.thing).has(act);
+      const isHeard = removers.some((device) => device.knownOf(act.thing).has(act));
+      const isUnheard = act.by === human && !isHeard;
       if (isUnheard && act.thing.signedRow) this.#withoutWord.add(act);
     }
   }

@@ -17,6 +17,7 @@ export const rotate: Deed = async (team, device, choice) => {
     commitsBeforeKill === undefined ? '' : `, and is killed after ${commitsBeforeKill} commits`;
   team.tell(device, `replaces the key${end}`);
   await device.rotate(commitsBeforeKill);
+  team.ledger.removeKeyOf(device.human, device.human.devices);
 };
 
 /** One clock goes wrong, or both of a user, as after a power cut. If any is, all get the right time again. */
@@ -47,6 +48,8 @@ export const backup: Deed = async (team, device) => {
   backups.delete(team);
   if (!(await made.putBack())) return;
   team.tell(made.device, 'is put back from the backup');
+  const { human } = made.device;
+  if (human.identity.user.keySuccession) team.ledger.removeKeyOf(human, human.devices);
   team.noteStoreGoneBack();
 };
 
@@ -74,7 +77,7 @@ export const recovery: Deed = async (team, device, choice) => {
     for (const one of [...by.human.devices, other]) await team.meet(by, one);
   }
   team.tell(by, `lets ${human.name} in again, who has lost all devices`);
-  team.ledger.removeKeyOf(human, by);
+  team.ledger.removeKeyOf(human, [by]);
   await team.recover(human, by);
   const [desk, laptop] = human.devices as [Device, Device];
   await startList(human);
