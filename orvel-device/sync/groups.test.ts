@@ -370,6 +370,25 @@ test('nobody makes an Admin again of whoever had removed them, and so loses thei
   }
 });
 
+test('whoever is let in again as an Admin removes nobody by what only their own device has heard', async () => {
+  const { bob, a, b, group } = await groupOf(Admin);
+  const dan = newIdentity('Dan');
+  const grant = await addMember(group, dan, Writer);
+  await converge(a, b);
+  const former = await GroupMembers(group).findOne({ userId: bob.userId });
+  await GroupMembers(group).delete(former!, ASKED);
+  await GroupMembers(b.dataContext).delete(grant, ASKED);
+  await addMember(group, bob, Admin);
+  await b.pullFrom(a);
+  for (const role of [Writer, None]) {
+    await converge(a, b);
+    for (const { dataContext } of [a, b]) {
+      assert.equal(await getUserAccessLevel(dataContext, dan.userId), role);
+    }
+    await GroupMembers(b.dataContext).delete(grant, ASKED); // in force again, so this stands
+  }
+});
+
 test('what a removed Admin has called the group goes with them, also when their removal counts late', async () => {
   const { bob, a, b, group } = await groupOf(Admin);
   const former = anchored(newIdentity('Carol'), anchorAt('carol'));

@@ -10,6 +10,7 @@ import {
 } from '../../../sdk/data/groups/members';
 import { isBackUnheard, isEndOfInvite, isOver } from '../../../sdk/data/groups/membership';
 import { MembershipHistory } from '../../../sdk/data/groups/membership-history';
+import { isSignedByProgramAfter, timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { pastVersionsOf } from '../../store/past-versions';
@@ -54,9 +55,46 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
   if (ownRole < GroupMemberRole.Admin || leadersAtLastLook.get(store) === leaders) return;
   const members = GroupMembers(dataContext);
   const renewer = { context, authority, leaders, known, members, ownRole };
+  await keepRemovedByAbsent(renewer);
   const areOut = await removeReturned(renewer);
   const haveLeft = await endWordsOfLeavers(renewer);
   if (areOut && haveLeft) leadersAtLastLook.set(store, leaders);
+}
+
+/**
+ * Whoever makes somebody an Admin again signs first for the members whom their earlier words would change: see
+ * `settleApprovals`. This does so for whomever they had removed while they were out, of which nobody had heard by then.
+ */
+async function keepRemovedByAbsent(renewer: Renewer): Promise<void> {
+  const { authority, context, known, leaders, members, ownRole } = renewer;
+  for (const adminId of known.userIdsOfAdmins) {
+    if (!known.userIdsOfReturned.has(adminId)) continue;
+    const own = countedVersions(historyAmong(known.historyOf(adminId), authority), leaders);
+    const key = own.at(-1)?.key;
+    if (!key || !own.some(isRemoval)) continue;
+    const isVain = (word: SignedVersion) =>
+      word.signingKey === key &&
+      isRemoval(word) &&
+      own.findLast(({ signedAt }) => signedAt < word.signedAt)?.role === GroupMemberRole.None;
+    for (const [userId, versions] of known.byUserId) {
+      const removal = versions.find(isVain);
+      if (!removal || versions.some((version) => isSignedByProgramAfter(version, removal)))
+        continue;
+      const byOthers = versions.filter(({ signingKey }) => signingKey !== key);
+      const before = countedVersions(membershipAmong(byOthers, authority), leaders).at(-1);
+      if (!before || isOver(before) || before.role > ownRole) continue;
+      await context.exclusively(async () => {
+        const member = await membershipOf(context.dataContext, userId);
+        if (!member || signedByKey(member) !== key || !isOver(member)) return;
+        const { deleted: _, ...kept } = { ...member, role: before.role };
+        await members.signAndSave(kept, { writtenAt: timeOfTakingBack(removal) });
+      });
+    }
+  }
+}
+
+function isRemoval(version: Pick<GroupMember, 'deleted' | 'role'>): boolean {
+  return isOver(version) && !isEndOfInvite(version);
 }
 
 /** Answers whether that is all, and nothing has to wait. */
