@@ -16,7 +16,7 @@ import {
 } from '../../sdk/data/signing/signed-after';
 import { keySucceeds } from '../../sdk/data/users/signing';
 import type { InviteIdentity } from '../../sdk/invites/shapes';
-import { ASKED, UNASKED } from '../../sdk/orm/unasked';
+import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import { groupBy } from '../../sdk/util/group-by';
 import { trackedStoreOf } from '../store/past-versions';
@@ -42,7 +42,7 @@ export async function withdrawGrant(
   if (!groupId || !counterpart) return;
   const known = await readMembership(userContext, groupId, counterpart.userId);
   if (!known?.own || isOver(known.own.version) || isTakenBack(known.own)) return;
-  const { authority, givenBefore, group, history, isHere, member, own } = known;
+  const { authority, givenBefore, history, isHere, own } = known;
   // Whoever has recovered may have been let in again, under a key that has nothing to do with this invite.
   const isCounted = authority.roles.get(counterpart.userId);
   if (isCounted && !(await goesWithKeyOf(userContext, authority, counterpart))) return;
@@ -54,24 +54,27 @@ export async function withdrawGrant(
     (own.version.signedAt ?? 0) > createdAt.getTime() &&
     (own.meaning === 'change' || !(isGrantOf(invite, own) || isInPlaceOf(invite, own)));
   if (isDecidedSince && givenBefore) return;
-  const hasComeByIt = isHere && !givenBefore && own.version.signature === member.signature;
-  if (reason === 'revoked' && hasComeByIt) await GroupMembers(group).delete(member, ASKED);
-  else await takeBack(known);
+  await takeBack(known);
 }
 
-async function takeBack(known: KnownMembership, { hasComeByIt = false } = {}): Promise<void> {
-  const { authority, givenBefore, group, history, isHere, member, own } = known;
+async function takeBack({
+  authority,
+  givenBefore,
+  group,
+  history,
+  member,
+  own,
+}: KnownMembership): Promise<void> {
   if (!own) return;
   const members = GroupMembers(group);
   const standing = history.words.find(({ version }) => version.signature === member.signature);
-  // Another Admin may have changed the role. Whoever has come without the invite may have asked them to be let in.
+  // Another Admin may have changed the role.
   const isOfInvite =
     standing?.meaning === 'change' && standing.grants.some(({ signer }) => signer === own.signer);
   const { None } = GroupMemberRole;
   const end = endOfInvite(history.removedAt > 0);
   const ownRole = authority.roles.get(own.signer) ?? None;
-  const isLetInBeside = (isHere && !hasComeByIt) || history.givenBeside(own.signer);
-  if (isOfInvite && !isLetInBeside && ownRole >= member.role) {
+  if (isOfInvite && !history.givenBeside(own.signer) && ownRole >= member.role) {
     await members.signAndSave({ ...member, ...end }, UNASKED);
     return;
   }
@@ -185,9 +188,7 @@ async function settle(
   const isOfRevoked = inVain.some((invite) => hasAccepted(invite) && isInPlaceOf(invite, own));
   const isToEnd = isTakenBack(own) || (isOfEnded && inVain.length > 0) || isOfRevoked;
   if (!isToEnd) await removeAgain(known, invites);
-  else if (!(await letInAgain(context, known, invites))) {
-    await takeBack(known, { hasComeByIt: inVain.some(hasAccepted) });
-  }
+  else if (!(await letInAgain(context, known, invites))) await takeBack(known);
 }
 
 /** Another device of the user may have revoked the invite all the same, not having heard of that. */
