@@ -1,17 +1,22 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { foundGroup, joinGroup, openPerson } from '../../test/support/people';
+import { addMember, foundGroup, joinGroup, openPerson } from '../../test/support/people';
 import { GroupMemberRole } from '../system/levels';
 import { newid } from '../util/ids';
 import { GroupMembers } from './groups/members';
 import { describeInviteRow, roleBeforeInvite } from './invite-standing';
 import { inviteSchema } from './invites';
 
-const { Reader, Writer } = GroupMemberRole;
+const { Admin, Reader, Writer } = GroupMemberRole;
 
-test('an invite does not offer a member the role of a newcomer, unless they had been removed', async () => {
-  const [ann, eve] = [await openPerson('Ann'), await openPerson('Eve')];
+test('an invite does not offer a member the role of a newcomer, unless it is what brings them back', async () => {
+  const [ann, bob, eve] = [
+    await openPerson('Ann'),
+    await openPerson('Bob'),
+    await openPerson('Eve'),
+  ];
   const group = await foundGroup(ann, 'Choir');
+  const bobs = await joinGroup(group, bob, Admin);
   const { publicKey, publicBoxKey } = ann.keys;
   const invite = inviteSchema.parse({
     ...{ inviteId: newid(), direction: 'in', type: 'group', mode: 'direct', epoch: 0 },
@@ -21,10 +26,15 @@ test('an invite does not offer a member the role of a newcomer, unless they had 
   const detail = async () =>
     describeInviteRow(invite, await roleBeforeInvite(eve.userContext, invite)).detail;
   assert.equal(await detail(), 'You would join as Reader.');
-  await joinGroup(group, eve, Writer);
+  const joined = await joinGroup(bobs, eve, Writer);
   assert.equal(await detail(), 'You are a member already, as Writer.');
-  const members = GroupMembers(group);
+  const letInBy = async (admins: typeof group) => {
+    await GroupMembers(joined).save(await addMember(admins, eve, Reader));
+  };
+  await letInBy(group); // as after the role that Bob had given ended with his own
+  assert.equal(await detail(), 'You would join as Reader.');
+  const members = GroupMembers(bobs);
   await members.delete((await members.findOne({ userId: eve.userId }))!);
-  await joinGroup(group, eve, Reader);
+  await letInBy(bobs);
   assert.equal(await detail(), 'You would join as Reader.');
 });

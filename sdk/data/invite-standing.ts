@@ -1,9 +1,10 @@
 import type { UserContext } from '../context/user-context';
+import { signedByKey } from '../crypto/signatures';
 import { type GroupMemberRole, getRoleLabel } from '../system/levels';
 import { withoutDirectionMarks } from '../util/text';
 import { GroupMembers, membershipOf } from './groups/members';
 import { isAfterRemoval } from './groups/membership';
-import type { Invite } from './invites';
+import { type Invite, Invites } from './invites';
 
 export type InviteClass = 'attention' | 'waiting' | 'history';
 export type InviteAction = 'accept' | 'decline' | 'approve' | 'deny' | 'revoke';
@@ -39,19 +40,27 @@ export function describeInviteRow(row: Invite, ownRole?: GroupMemberRole): Invit
 
 /**
  * The role of a user whom another Admin has let in, so that the invite makes them no member. Whoever is invited after
- * their removal has a role too before they accept, but only by that invite.
+ * they were in the group has a role too before they accept, but only by an invite.
  */
 export async function roleBeforeInvite(
   userContext: UserContext,
   invite: Invite,
 ): Promise<GroupMemberRole | undefined> {
   const { groupId = '' } = invite;
-  const { userId } = userContext;
+  const { userDataContext, userId } = userContext;
   const isOffer = actionsForInvite(invite).includes('accept');
   if (!isOffer || !userContext.groupIds().includes(groupId)) return undefined;
   const group = userContext.getDataContext(groupId);
   const own = await membershipOf(group, userId);
-  if (own && isAfterRemoval(own)) return undefined;
+  if (!own || isAfterRemoval(own)) return undefined;
+  const signingKey = signedByKey(own);
+  const unanswered = await Invites(userDataContext).list({
+    groupId,
+    direction: 'in',
+    status: 'pending',
+  });
+  const givers = [invite, ...unanswered].filter(({ mode }) => mode === 'direct');
+  if (givers.some(({ counterpart }) => counterpart?.publicKey === signingKey)) return undefined;
   return (await GroupMembers(group).roleOf(userId)) || undefined;
 }
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { GroupMembers } from '../../../sdk/data/groups/members';
+import { Invites, inviteSchema } from '../../../sdk/data/invites';
 import { Users, writeResolvedUserKey } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { newid } from '../../../sdk/util/ids';
@@ -81,7 +82,7 @@ test('members are listed by name', async () => {
   assert.deepEqual(names, ['Ann', 'Bob', 'Cat', 'dan', 'Eve']);
 });
 
-test('whoever another Admin has let in is listed as invited until they have come', async () => {
+test('whoever was let in is listed as invited until they have come, and those who come back until they accept', async () => {
   const [me, eve] = [await openPerson(), newIdentity('Eve')];
   const group = await foundGroup(me);
   const { signature: _, ...unsigned } = eve.user;
@@ -93,4 +94,12 @@ test('whoever another Admin has let in is listed as invited until they have come
   assert.deepEqual(await invited(), ['Eve']);
   await Users(group).save({ ...eve.user }); // which their own device brings
   assert.deepEqual(await invited(), []);
+  const { publicKey, publicBoxKey } = eve.keys;
+  const invite = inviteSchema.parse({
+    ...{ inviteId: newid(), direction: 'out', type: 'group', mode: 'direct', epoch: 0 },
+    counterpart: { userId: eve.userId, publicKey, publicBoxKey },
+    ...{ groupId: group.dataContextId, expiresAt: new Date() },
+  });
+  await Invites(me.personal).save(invite);
+  assert.deepEqual(await invited(), ['Eve']);
 });

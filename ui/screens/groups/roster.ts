@@ -1,4 +1,5 @@
 import type { DataContext } from '../../../sdk/context/data-context';
+import { signedByKey } from '../../../sdk/crypto/signatures';
 import { Groups } from '../../../sdk/data/groups/groups';
 import { type GroupMember, GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
 import { isAfterRemoval } from '../../../sdk/data/groups/membership';
@@ -33,13 +34,14 @@ export function hasOtherKey({ member, user }: MemberEntry): boolean {
 /** A group's members with their profiles and trust. It reads whole tables, not person by person. */
 export async function readRoster(store: DataContext): Promise<Roster> {
   const { dataContextId, userContext } = store;
-  const [rows, countedRoles, profiles, trustLevelOf, founder, awaitedIds] = await Promise.all([
+  const [rows, countedRoles, profiles, trustLevelOf, founder, awaitedIds, me] = await Promise.all([
     GroupMembers(store).list({ deleted: { $ne: true } }),
     GroupMembers(store).countedRoles(),
     Users(store).list(),
     readTrustLevels(store),
     readFounder(store),
     awaitedUserIds(userContext.userDataContext, dataContextId),
+    userContext.getMe(),
   ]);
   const rolesByUserId = new Map(countedRoles);
   // A row says what somebody gave, which has ended if they have left since.
@@ -64,7 +66,9 @@ export async function readRoster(store: DataContext): Promise<Roster> {
     // As in `hasCome`: a member's own device brings their signed profile.
     const isNew = member.role > GroupMemberRole.None && !user?.signature;
     // Otherwise another Admin has let them in, whose invite they have accepted.
-    const isToReturn = awaitedIds.has(member.userId) && isAfterRemoval(member);
+    const isToReturn =
+      awaitedIds.has(member.userId) &&
+      (isAfterRemoval(member) || signedByKey(member) === me?.publicKey);
     return { member, user, isInvited: isNew || isToReturn };
   });
   await fillInTrust(
