@@ -16,7 +16,7 @@ import {
   rotated,
   signedMembership,
 } from '../../../test/support/people';
-import { converge, forgeChange } from '../../../test/support/synced-stores';
+import { converge, forgeChange, membershipChange } from '../../../test/support/synced-stores';
 import { announceMembershipNews } from '../../invites/membership-news';
 import { HeardStores } from '../../mesh/heard-stores';
 import { changesToBytes } from './protocol';
@@ -56,6 +56,8 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   await assert.rejects(c.sync.fetchEndOfOwnRole(b.asPeerOf(c)), /not shared with you/);
   await b.pullFrom(a);
   read.notify(groupId, ann.userId);
+  // It does not count, but waits in case he comes to have a say.
+  await b.receive([membershipChange(signedMembership(groupId, wim, cat, None))], wim.user);
   await c.sync.fetchEndOfOwnRole(b.asPeerOf(c));
   assert.equal(await GroupMembers(b.dataContext).roleOf(cat.userId), Writer);
   assert.equal(await b.sync.mayRead(c), true);
@@ -80,11 +82,12 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
     const request = { tableName, recordId, store: groupId, grants: changesToBytes(changes) };
     return b.sync.answer({ ...c.asPeerOf(b), ...present.user }, 'sync.record', request);
   };
+  const held = b.changes('held').length;
   await assert.rejects(show(eve), /not shared with you/);
   for (const signer of [eve, wim]) {
     await show(signer).catch(() => {});
     assert.equal(await GroupMembers(b.dataContext).roleOf(eve.userId), None);
-    assert.equal(b.changes('held').length, 0);
+    assert.equal(b.changes('held').length, held);
     assert.equal((await Users(b.dataContext).get(wim.userId))?.name, renamed.name);
   }
   const letInAt = Date.now();

@@ -1,4 +1,5 @@
 import { authorityOf } from '../../../sdk/data/authority/authority';
+import { countedVersions } from '../../../sdk/data/authority/counted-memberships';
 import { chainOfGrants } from '../../../sdk/data/authority/grant-chain';
 import { WHOLE_ROW_PATH } from '../../../sdk/data/changes/change-record';
 import { GroupMembers } from '../../../sdk/data/groups/members';
@@ -15,6 +16,7 @@ import {
   type SignedVersion,
   signedVersionsIn,
 } from '../apply/membership-versions';
+import { Memberships, membershipAmong } from '../apply/memberships';
 import type { SyncContext } from '../context';
 import { takeGrants } from '../repair/lost-grants';
 import { MAX_PAGE_SIZE, requestSchemas } from './protocol';
@@ -73,10 +75,13 @@ export async function judgeShownGrants(
   const profile = profilesIn(changes).find((user) => user.userId === userId);
   const isOwn = ({ userId: id, grantedKey = '' }: SignedVersion) =>
     id === userId && keySucceeds({ ...profile, userId, publicKey }, grantedKey);
+  const { authority, leaders } = await Memberships.of(context, []);
   // What we know of somebody may have ended since, and nobody may lower or remove a member in this way. But whoever
-  // shows a grant may have been given it after all that we know, as when they had lost their key.
+  // shows a grant may have been given it after all that we know, as when they had lost their key. Any Writer can
+  // have said something of them that does not count.
   const isNews = (grant: SignedVersion) => {
-    const known = byUserId.get(grant.userId) ?? [];
+    const versions = membershipAmong(byUserId.get(grant.userId) ?? [], authority);
+    const known = countedVersions(versions, leaders);
     const isLatest = known.every(({ signedAt }) => signedAt < grant.signedAt);
     return known.length === 0 || (isOwn(grant) && isLatest);
   };
