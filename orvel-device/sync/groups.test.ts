@@ -415,6 +415,31 @@ test('what a removed Admin has called the group goes with them, also when their 
   );
 });
 
+test('a removed Admin reads on by no group that he had opened, though another has corrected its name before hearing of that', async () => {
+  const { a, b, group } = await groupOf(Admin);
+  const groupId = group.dataContextId;
+  const mo = newIdentity('Mo');
+  const { groupMemberId } = await addMember(group, mo, Admin);
+  await b.pullFrom(a);
+  await GroupMembers(b.dataContext).delete(groupMemberId);
+
+  const named = (await Groups(group).get(groupId))!;
+  const terms = { name: 'Mine', publicRole: Writer, signedAt: Date.now() };
+  const opened = addSignatureToObject({ ...named, ...terms }, mo.keys.secretKey);
+  const about = { tableName: 'Groups', recordId: groupId, createdAt: opened.signedAt };
+  await a.receive([forgeChange({ ...about, value: opened })], mo.user);
+  await Groups(group).signAndSave({ ...(await Groups(group).get(groupId))!, name: named.name });
+  const isLetIn = (store: SyncedStore) => store.sync.mayRead({ ...a, ...mo.user });
+  assert.equal((await Groups(group).get(groupId))?.publicRole, Writer);
+  await converge(a, b);
+  assert.deepEqual([await isLetIn(a), await isLetIn(b)], [false, false]);
+
+  const reopened = { ...(await Groups(group).get(groupId))!, publicRole: Reader };
+  await Groups(group).signAndSave(reopened); // which is her own decision
+  await converge(a, b);
+  assert.deepEqual([await isLetIn(a), await isLetIn(b)], [true, true]);
+});
+
 test('a member cannot promote himself, nor pass an old grant off as new', async () => {
   const { ann, bob, a, group } = await groupOf(Admin);
   const oldGrant = await GroupMembers(group).findOne({ userId: bob.userId });

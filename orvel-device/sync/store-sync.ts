@@ -18,6 +18,7 @@ import { changesAuthority, changesDefinitions } from '../store/table-kinds';
 import type { TrackedStore } from '../store/tracked-store';
 import { openTrackedStore } from '../store/tracked-tables';
 import { applyChanges } from './apply/apply-changes';
+import { takeBackCarriedOpening } from './apply/carried-opening';
 import { noteReading } from './apply/heard-since';
 import { renewRemovals } from './apply/renewed-removals';
 import { Retries } from './apply/retries';
@@ -184,6 +185,9 @@ export class StoreSync {
       await this.#retries.run(pause);
       await renewRemovals(this.#context).catch((error) =>
         this.#report('signing a removal again', error),
+      );
+      await takeBackCarriedOpening(this.#context).catch((error) =>
+        this.#report('closing the group to strangers', error),
       );
     });
   }

@@ -1,0 +1,59 @@
+import { signedByKey } from '../../../sdk/crypto/signatures';
+import { authorityOf } from '../../../sdk/data/authority/authority';
+import { type Group, Groups, groupsTableName } from '../../../sdk/data/groups/groups';
+import { type GroupMember, membershipOf } from '../../../sdk/data/groups/members';
+import { hasLeft } from '../../../sdk/data/groups/membership';
+import { keySucceeds } from '../../../sdk/data/users/signing';
+import { UNASKED } from '../../../sdk/orm/unasked';
+import { GroupMemberRole } from '../../../sdk/system/levels';
+import { textToValue } from '../../store/change';
+import type { SyncContext } from '../context';
+import { MembershipVersions } from './membership-versions';
+
+const OPENINGS = `SELECT appliedAt, value FROM ChangeTrackingV2
+  WHERE tableName = '${groupsTableName}' AND recordId = ? AND value IS NOT NULL ORDER BY appliedAt`;
+
+/**
+ * Whoever changes the name of a group that is open to strangers signs for that too. The Admin who had opened it may
+ * have been removed by then, of which this device had yet to hear, and would read on as a stranger. So it closes the
+ * group once it does hear.
+ */
+export async function takeBackCarriedOpening({ dataContext, store }: SyncContext): Promise<void> {
+  const { groupId } = store;
+  const { userContext } = dataContext;
+  // To ask for its rows would open a group again that the user has just removed.
+  if (!groupId || userContext.groupDataContexts.get(groupId) !== dataContext) return;
+  const groups = Groups(dataContext);
+  const stored = await groups.get(groupId);
+  if (!stored?.publicRole) return;
+  const me = await userContext.getMe();
+  const isOwn = (row: Group) => !!me && keySucceeds(me, signedByKey(row) ?? '');
+  const openings = store.db
+    .allSync<{ appliedAt: number; value: string }>(OPENINGS, [groupId])
+    .map(({ appliedAt, value }) => ({ appliedAt, row: textToValue(value) as Group }))
+    .filter(({ row }) => row.publicRole);
+  const [first] = openings;
+  const carried = openings.find(({ row }) => row.signature === stored.signature);
+  if (!first || !carried || isOwn(first.row) || !isOwn(stored)) return;
+
+  const known = await MembershipVersions.of(store);
+  const { roles, signersByKey } = await authorityOf(dataContext);
+  const openersKey = signedByKey(first.row) ?? '';
+  const openers = [...(known.userIdsByKey.get(openersKey) ?? [])];
+  const held = [signersByKey.get(openersKey)?.signerRole, ...openers.map((id) => roles.get(id))];
+  if (held.some((role = GroupMemberRole.None) => role >= GroupMemberRole.Admin)) return;
+  const isHeardSince = ({ groupMemberId, signedAt }: GroupMember) =>
+    known
+      .ofRecord(groupMemberId)
+      .some(
+        (word) =>
+          word.signedAt === signedAt && store.log.appliedAtOf(word.changeId) > carried.appliedAt,
+      );
+  for (const userId of openers) {
+    const opener = await membershipOf(dataContext, userId);
+    if (!opener || hasLeft(opener) || !isHeardSince(opener)) continue;
+    const { publicRole: _, ...closed } = stored;
+    await groups.signAndSave(closed, UNASKED);
+    return;
+  }
+}
