@@ -66,7 +66,7 @@ test('whoever has lost a role gets it back by no open link under another name, u
     assert.equal((await ask('Last'))?.mode, isAskedFirst ? 'approve' : 'open');
     if (isAskedFirst) {
       await eventually(() => assert.ok(titles().includes('Do you know Late in Team?')));
-      assert.match((await ask('Bob', bob))?.note ?? '', /^This (person|member) has .* before/);
+      assert.match((await ask('Bob', bob))?.note ?? '', /^This (person|member) .* before/);
     }
     assert.ok(!titles().includes('Do you know Early in Team?'));
 

@@ -9,6 +9,9 @@ import { idTime } from '../../sdk/util/ids';
 import { pastVersionsOf, trackedStoreOf } from '../store/past-versions';
 import { MembershipVersions } from '../sync/apply/membership-versions';
 
+/** A version that somebody signs now is in the log by then. */
+const RECORDED_WITHIN_MS = 1000;
+
 /** Somebody who had the role that a link gives, or was a member at least, until another took it from them. */
 export interface LostRole {
   readonly userId: string;
@@ -27,6 +30,34 @@ export async function rolesLostSince(
 
 export async function hasBeenRemoved(group: DataContext, userId: string): Promise<boolean> {
   return (await removalsSince(group, 0)).some((removed) => removed.userId === userId);
+}
+
+/**
+ * Whether a member has had that role, and a lower one since. This device may have heard of the latter alone: it is
+ * dated like the grant that it changes, and so before it was made. Those whom an open link lets in are dated like that.
+ */
+export async function mayHaveBeenLowered(
+  group: DataContext,
+  userId: string,
+  role: GroupMemberRole,
+): Promise<boolean> {
+  const members = GroupMembers(group);
+  const [store, member] = [await trackedStoreOf(members), await membershipOf(group, userId)];
+  if (!store || !member) return false;
+  const { groupMemberId, signedAt = 0 } = member;
+  const past = await pastVersionsOf(members, groupMemberId);
+  if (past.some((version) => !isOver(version) && version.role >= role)) return true;
+  const versions = (await MembershipVersions.of(store)).ofRecord(groupMemberId);
+  const madeAt = versions
+    .filter((version) => version.signedAt === signedAt)
+    .map(({ changeId }) => idTime(changeId));
+  if (!madeAt.some((time) => time - signedAt > RECORDED_WITHIN_MS)) return false;
+  const links = {
+    groupId: group.dataContextId,
+    mode: 'open',
+    createdAt: new Date(signedAt),
+  } as const;
+  return (await Invites(group.userContext.userDataContext).count(links)) === 0;
 }
 
 /** Somebody whom an open link let in after another had lost such a role, of which this device had yet to hear. */

@@ -5,8 +5,7 @@ import { decodeBase64, encodeBase64 } from '../../sdk/crypto/base64url';
 import type { DataBox } from '../../sdk/crypto/boxes';
 import { getGroupAuthority } from '../../sdk/data/authority/authority';
 import { countDevicesOf } from '../../sdk/data/devices/devices';
-import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
-import { isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
+import { isEndOfInvite } from '../../sdk/data/groups/membership';
 import type { Invite } from '../../sdk/data/invites';
 import { isWelcome } from '../../sdk/data/users/contacts';
 import { Users } from '../../sdk/data/users/users';
@@ -27,7 +26,6 @@ import { GroupMemberRole } from '../../sdk/system/levels';
 import { deepEqual } from '../../sdk/util/deep-equal';
 import { errorMessage } from '../../sdk/util/errors';
 import { cutText } from '../../sdk/util/text';
-import { pastVersionsOf } from '../store/past-versions';
 import { approveRequest, isRevoked } from './answering';
 import { addContact, isSamePerson, presentIdentityOf } from './contacts';
 import {
@@ -40,7 +38,7 @@ import {
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from './issuing';
 import { readMembership } from './known-membership';
-import { hasBeenRemoved, rolesLostSince } from './lost-roles';
+import { hasBeenRemoved, mayHaveBeenLowered, rolesLostSince } from './lost-roles';
 import { join, roleOf } from './membership';
 import { withdrawGrant } from './taking-back';
 
@@ -293,10 +291,8 @@ async function assertSenderHasLostNothing(
     throw new Error('This person has been in the group before, and was removed.');
   }
   if (!held || held >= role) return;
-  const member = await membershipOf(group, counterpart.userId);
-  const versions = member && (await pastVersionsOf(GroupMembers(group), member.groupMemberId));
-  if (!versions?.some((version) => !isOver(version) && version.role >= role)) return;
-  throw new Error('This member has had such a role before, and was given a lower one.');
+  if (!(await mayHaveBeenLowered(group, counterpart.userId, role))) return;
+  throw new Error('This member may have had such a role before, and been given a lower one.');
 }
 
 async function assertLinkIsNotFlooded({ rows }: InviteContext, request: Invite): Promise<void> {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
+import type { IssuedInvite } from '../../sdk/contracts/system/invites-shape';
 import {
   type GroupMember,
   GroupMembers,
@@ -33,7 +34,7 @@ import {
   signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
-import { converge, forgeChange } from '../../test/support/synced-stores';
+import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import { acceptLink, approveRequest, declineRow, denyRequest } from './answering';
 import { InviteRows, inviteIdOf } from './invite-rows';
 import { inviteDirectly, issueGroupLink, revoke } from './issuing';
@@ -239,6 +240,48 @@ test('a link gives nobody back by itself what an Admin has taken away, here or o
   // Whoever made the link had yet to hear that another Admin had removed this member.
   await members.save(signedMembership(about.groupId, ann, dan, None, { signedAt: removedAt }));
   assert.equal(await members.roleOf(dan.userId), None);
+});
+
+test('an open link raises no member of whose lower role another device of its maker has heard, and not of the higher', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  const { Reader, Writer } = GroupMemberRole;
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const [a, own] = [
+    await openGroupStore(ann, groupId),
+    await SyncedStore.open({ user: ann, groupId: null }),
+  ];
+  const context = inviteContextOf(ann);
+  const issue = async (role: GroupMemberRole) => {
+    hour++;
+    return issueGroupLink(context, { groupId, role, mode: 'open', uses: 'unlimited' });
+  };
+  const ask = async (at: typeof context, { token }: IssuedInvite, { userId, keys }: Identity) => {
+    hour++;
+    const { publicKey, publicBoxKey } = keys;
+    const sender = { userId, publicKey, publicBoxKey };
+    const request = { token, requester: sender, requesterDeviceId: newid() };
+    const message = { kind: 'group-join-request', ...request } as const;
+    await applyMessage(at, { message, sender, box: { nonce: newid() } as never });
+  };
+  const [bob, cat] = [newIdentity('Bob'), newIdentity('Cat')];
+  const grant = await addMember(group, bob, Writer);
+  const [forReaders, forWriters] = [await issue(Reader), await issue(Writer)];
+  await ask(context, forReaders, cat);
+  await GroupMembers(group).signAndSave({ ...grant, role: Reader });
+
+  const laptop = await openPerson(ann, { storeId: newid() });
+  await converge(own, await SyncedStore.open({ user: laptop, groupId: null }));
+  const b = await openGroupStore(laptop, groupId);
+  await b.pullFrom(a);
+  const roles = () =>
+    Promise.all([bob, cat].map(({ userId }) => GroupMembers(b.dataContext).roleOf(userId)));
+  assert.deepEqual(await roles(), [Reader, Reader]);
+  for (const one of [bob, cat]) await ask(inviteContextOf(laptop), forWriters, one);
+  assert.deepEqual(await roles(), [Reader, Writer]);
 });
 
 test('to take back an invite ends only what it gave, and a grant without its invite bars no way', async () => {
