@@ -60,8 +60,6 @@ interface Backup {
 class Device {
   deviceId = newid();
   backup: Backup | undefined;
-  /** Since it has last read the others. */
-  isPutBack = false;
   readonly stores = new Map<string, SyncedStore>();
   readonly now: () => number;
   identity: Identity;
@@ -257,9 +255,6 @@ class KeyHistory {
 
   async #rotate(device: Device): Promise<void> {
     if (this.#retired.length === MAX_ROTATIONS) return;
-    // What only others still have was signed by a key that a thief may have by now, so it would go with that.
-    if (device.isPutBack) for (const other of this.#devices) await this.#meet(device, other);
-    device.isPutBack = false;
     this.#retired.push(device.identity);
     await device.rotate();
   }
@@ -286,7 +281,6 @@ class KeyHistory {
     this.#time += 60_000; // the others have read its log up to now
     device.backup = undefined;
     await device.putBack(backup);
-    device.isPutBack = true;
   }
 
   /** To everybody with whom the user shares a group. */
