@@ -96,7 +96,8 @@ export async function admit(
   const isKept = held !== undefined && (writtenAt === undefined ? held > role : held >= role);
   const approval = await buildGroupApproval(userContext, {
     groupId,
-    ...(isKept ? { role: held, ...UNASKED } : { role, writtenAt }),
+    // A link raises a role that was given since like any change of it. Otherwise it lets in as of its own date.
+    ...(isKept ? { role: held, ...UNASKED } : { role, writtenAt: held ? undefined : writtenAt }),
     joiner,
     inviteNonce,
     approverKeys: localDevice.keys,

@@ -172,6 +172,31 @@ test('what an invite does by itself undoes no decision about the person that has
   }
 });
 
+test('whoever comes by an open link keeps its role, though an invite to a lower one waits for them', async () => {
+  const ann = await openPerson('Ann');
+  const context = inviteContextOf(ann);
+  const group = await foundGroup(ann);
+  const bob = newIdentity('Bob');
+  await Users(ann.personal).save({ ...bob.user });
+  await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
+  const { Reader, Writer } = GroupMemberRole;
+  const about = { groupId: group.dataContextId, role: Writer };
+  const { token } = await issueGroupLink(context, { ...about, mode: 'open', uses: 1 });
+  await inviteDirectly(context, { ...about, userId: bob.userId, role: Reader });
+  const { publicKey, publicBoxKey } = bob.keys;
+  const requester = { userId: bob.userId, publicKey, publicBoxKey };
+  const message = {
+    kind: 'group-join-request',
+    token,
+    requester,
+    requesterDeviceId: newid(),
+  } as const;
+  const box = { contents: 'a', nonce: 'a', fromPublicKey: publicBoxKey };
+  await applyMessage(context, { message, sender: requester, box });
+  await tidyInvites(context);
+  assert.equal(await GroupMembers(group).roleOf(bob.userId), Writer);
+});
+
 test('whoever has an invite hears that it is revoked, also while it waits to be sent again under a new key', async () => {
   const before = newIdentity('Ann');
   const ann = await openPerson(rotated(before));
