@@ -97,7 +97,9 @@ export async function admit(
   const approval = await buildGroupApproval(userContext, {
     groupId,
     // A link raises a role that was given since like any change of it. Otherwise it lets in as of its own date.
-    ...(isKept ? { role: held, ...UNASKED } : { role, writtenAt: held ? undefined : writtenAt }),
+    ...(isKept
+      ? { role: held, offeredRole: role, ...UNASKED }
+      : { role, writtenAt: held ? undefined : writtenAt }),
     joiner,
     inviteNonce,
     approverKeys: localDevice.keys,

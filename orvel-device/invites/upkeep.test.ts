@@ -34,7 +34,12 @@ import {
   signedMembership,
   withSecretsOf,
 } from '../../test/support/people';
-import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
+import {
+  converge,
+  forgeChange,
+  membershipChange,
+  SyncedStore,
+} from '../../test/support/synced-stores';
 import { acceptLink, approveRequest, declineRow, denyRequest } from './answering';
 import { InviteRows, inviteIdOf } from './invite-rows';
 import { inviteDirectly, issueGroupLink, revoke } from './issuing';
@@ -307,6 +312,40 @@ test('an open link raises no member of whose lower role another device of its ma
   assert.deepEqual(await roles(), [Reader, Reader]);
   for (const one of [bob, cat]) await ask(inviteContextOf(laptop), forWriters, one);
   assert.deepEqual(await roles(), [Reader, Writer]);
+});
+
+test('a link signs for no higher role than it gives, which may be the word of a removed Admin', async (t) => {
+  const startedAt = Date.now();
+  let hour = 0;
+  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  const { Reader, Admin } = GroupMemberRole;
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const context = inviteContextOf(ann, { hasFromAdmin: async () => true });
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const [mo, eve] = [newIdentity('Mo'), newIdentity('Eve')];
+  await joinGroup(group, ben, Admin);
+  hour++;
+  const grant = await addMember(group, mo, Admin);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+  await converge(a, b);
+  const terms = { groupId, role: Reader, mode: 'open', uses: 'unlimited' } as const;
+  const { token } = await issueGroupLink(context, terms);
+  hour++;
+  await GroupMembers(b.dataContext).delete(grant.groupMemberId);
+
+  hour++;
+  await a.receive([membershipChange(signedMembership(groupId, mo, eve, Admin))], mo.user);
+  const { userId, keys } = eve;
+  const sender = { userId, publicKey: keys.publicKey, publicBoxKey: keys.publicBoxKey };
+  const request = { token, requester: sender, requesterDeviceId: newid() };
+  const message = { kind: 'group-join-request', ...request } as const;
+  await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
+  const roles = () =>
+    Promise.all([a, b].map(({ dataContext }) => GroupMembers(dataContext).roleOf(userId)));
+  assert.equal((await roles())[0], Admin);
+  await converge(a, b);
+  assert.deepEqual(await roles(), [Reader, Reader]);
 });
 
 test('to take back an invite ends only what it gave, and a grant without its invite bars no way', async () => {

@@ -2,13 +2,16 @@ import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
 import { boxDataWithKeys } from '../crypto/boxes';
 import type { KeySet, PublicKeys } from '../crypto/keys';
+import { signedByKey } from '../crypto/signatures';
 import { authorityOf, getUserRole } from '../data/authority/authority';
 import { readmitsFounder, roleInGroupAuthority } from '../data/authority/queries';
 import { Devices } from '../data/devices/devices';
 import type { Group } from '../data/groups/groups';
 import { type GroupMember, GroupMembers, membershipOf } from '../data/groups/members';
+import { isAfterRemoval, isOver } from '../data/groups/membership';
 import { readGroupSecretKey } from '../data/groups/secret-key';
 import { groupRowToShare } from '../data/groups/share';
+import { versionsOf } from '../data/groups/versions-source';
 import { findGrantedKey, KEY_IS_RECOVERED, noteFellowMember } from '../data/users/on-record';
 import { isProfileOf, keySucceeds, sameUserIdentity } from '../data/users/signing';
 import { type User, Users, writeResolvedUserKey } from '../data/users/users';
@@ -28,6 +31,8 @@ import { authoritySeed, introduceUser } from './approval-seed';
 export interface GroupApprovalRequest {
   groupId: string;
   role: GroupMemberRole;
+  /** Less than `role` if the joiner has that already. */
+  offeredRole?: GroupMemberRole;
   joiner: PublicKeys & { userId: string; displayName?: string };
   approverKeys: KeySet;
   approverDeviceId: string;
@@ -42,6 +47,7 @@ export async function buildGroupApproval(
   request: GroupApprovalRequest,
 ): Promise<GroupApproval> {
   const { groupId, role, joiner, approverKeys, approverDeviceId, inviteNonce, writtenAt } = request;
+  const { offeredRole = role } = request;
   const { userId, userDataContext } = userContext;
   const { secretKey, publicKey, publicBoxKey } = approverKeys;
   const group = await groupRowToShare(userContext, groupId);
@@ -72,7 +78,11 @@ export async function buildGroupApproval(
   const known = knownKey === undefined ? undefined : inGroup;
   const introduced = known ? await withNewKey(known, profile) : profile;
   await introduceUser(groupContext, introduced);
-  const membership = held ?? (await grant(groupContext, joiner, role, { writtenAt }));
+  const isAboveOffer = !held && offeredRole < role;
+  const membership =
+    held ??
+    (isAboveOffer ? await offerBeneath(groupContext, joiner.userId, offeredRole) : undefined) ??
+    (await grant(groupContext, joiner, role, { writtenAt }));
   // Not before: had the grant been refused, a member would have lost the profile that the group goes by.
   const isProfileReplaced = inGroup && !keySucceeds(inGroup, joiner.publicKey);
   if (isProfileReplaced && joiner.userId !== group.founderUserId) {
@@ -131,6 +141,30 @@ async function heldMembership(
   const authority = await authorityOf(groupContext);
   if (roleInGroupAuthority(authority, userId, publicKey) !== role) return undefined;
   return membershipOf(groupContext, userId);
+}
+
+/**
+ * Another Admin may have given the joiner more than they are offered now, and that falls with the role of that Admin,
+ * who may have been removed already. So our own word stands beneath it, and gives no more than we offer.
+ */
+async function offerBeneath(
+  groupContext: DataContext,
+  userId: string,
+  role: GroupMemberRole,
+): Promise<GroupMember | undefined> {
+  const members = GroupMembers(groupContext);
+  const stored = await membershipOf(groupContext, userId);
+  const me = await groupContext.userContext.getMe();
+  const isOurs = (version: GroupMember) => !!me && keySucceeds(me, signedByKey(version) ?? '');
+  if (!stored || isOurs(stored)) return undefined;
+  const versions = await versionsOf(members, stored);
+  const isSaid = versions.some((one) => isOurs(one) && one.role >= role);
+  // Nor does it bring back whoever was removed before.
+  const wasRemoved = versions.some((one) => isOver(one) || isAfterRemoval(one));
+  if (!isSaid && !wasRemoved) {
+    await members.signBeneath(stored, { role }, (stored.signedAt ?? 0) - 2); // says only that it is earlier
+  }
+  return stored;
 }
 
 /** Anyone can ask to join under a member's id; the grant would put their key in that member's place. */
