@@ -3,8 +3,10 @@ import { test } from 'node:test';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
+import { Users } from '../../sdk/data/users/users';
 import { ASKED } from '../../sdk/orm/unasked';
-import { GroupMemberRole } from '../../sdk/system/levels';
+import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
@@ -18,7 +20,8 @@ import {
 } from '../../test/support/people';
 import { converge } from '../../test/support/synced-stores';
 import { inviteIdOf } from './invite-rows';
-import { issueGroupLink } from './issuing';
+import { inviteDirectly, issueGroupLink, revoke } from './issuing';
+import { rolesLostSince } from './lost-roles';
 import { announceMembershipNews } from './membership-news';
 import { applyMessage } from './receiving';
 
@@ -78,4 +81,28 @@ test('whoever has lost a role gets it back by no open link under another name, u
   }
   await stop();
   assert.ok(!titles().some((title) => title.startsWith('Do you know')));
+});
+
+test('whoever has come by an invite that is revoked since gets back in by no open link either', async () => {
+  const ann = await openPerson('Ann');
+  const group = await foundGroup(ann, 'Team');
+  await openGroupStore(ann, group.dataContextId);
+  const [bob, eve] = [newIdentity('Bob'), newIdentity('Eve')];
+  const invites = [];
+  for (const { user } of [bob, eve]) {
+    await Users(ann.personal).save({ ...user });
+    await setUserTrustLevel(user.userId, TrustLevel.Known, ann.personal);
+    const terms = { groupId: group.dataContextId, userId: user.userId, role: Writer };
+    invites.push(await inviteDirectly(inviteContextOf(ann), terms));
+  }
+  await Users(group).save({ ...bob.user }); // his device brings it, before his answer comes
+  await delay(5);
+  const link = { createdAt: new Date(), role: Reader };
+  await delay(5);
+  for (const invite of invites) await revoke(inviteContextOf(ann), invite);
+  const lost = await rolesLostSince(group, link);
+  assert.deepEqual(
+    lost.map(({ userId }) => userId),
+    [bob.userId],
+  );
 });

@@ -2,7 +2,7 @@ import type { DataContext } from '../../sdk/context/data-context';
 import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
-import { hasLeft, isOver } from '../../sdk/data/groups/membership';
+import { hasLeft, isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { idTime } from '../../sdk/util/ids';
@@ -86,20 +86,28 @@ export async function findDoubtfulGuests(group: DataContext): Promise<DoubtfulGu
 
 /** Those who left do not count, nor those whom the user has invited in vain: that ends a membership too. */
 async function removalsSince(group: DataContext, since: number): Promise<LostRole[]> {
-  const removed = await GroupMembers(group).list({
+  const members = GroupMembers(group);
+  const store = await trackedStoreOf(members);
+  const known = store && (await MembershipVersions.of(store));
+  const removed = await members.list({
     $or: [{ deleted: true }, { role: GroupMemberRole.None }],
   });
   const invitedInVain = await userIdsInvitedInVain(group);
   const authority = await authorityOf(group);
   const losses: LostRole[] = [];
   for (const member of removed) {
-    const { userId, signedAt = 0 } = member;
-    if (signedAt < since || hasLeft(member)) continue;
+    const { groupMemberId, userId, signedAt = 0 } = member;
+    // The end of an invite is dated like its grant, and they may have come by that.
+    const end = isEndOfInvite(member)
+      ? known?.ofRecord(groupMemberId).find((version) => version.signedAt === signedAt)
+      : undefined;
+    const lostAt = end ? idTime(end.changeId) : signedAt;
+    if (lostAt < since || hasLeft(member)) continue;
     const isByUser = groupSigner(authority, member)?.signer === group.userContext.userId;
     const isInVain = isByUser && invitedInVain.has(userId);
     // Somebody may have altered their device to leave no trace.
     if (isInVain && !(await hasCome(group, userId))) continue;
-    losses.push({ userId, lostAt: signedAt, isRemoved: true });
+    losses.push({ userId, lostAt, isRemoved: true });
   }
   return losses;
 }
