@@ -8,9 +8,9 @@ import { isOver } from '../../sdk/data/groups/membership';
 import { MembershipHistory, type Word } from '../../sdk/data/groups/membership-history';
 import { isSignedUnaskedAfter } from '../../sdk/data/signing/signed-after';
 import { keySucceeds } from '../../sdk/data/users/signing';
-import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
+import { GroupMemberRole } from '../../sdk/system/levels';
 import { pastVersionsOf, trackedStoreOf } from '../store/past-versions';
-import { Memberships } from '../sync/apply/memberships';
+import { isByLeader, Memberships } from '../sync/apply/memberships';
 import { findOwnGroup } from './membership';
 
 /** A membership with all that was ever said of it, as far as this device has heard of it. */
@@ -46,14 +46,13 @@ export async function readMembership(
   // Whoever has come may have been let in by somebody of whom this device has yet to hear.
   const isHere = await hasCome(group, userId);
   const admins = isHere ? [] : await members.list({ role: { $gte: GroupMemberRole.Admin } });
-  const reader = { authority, me, adminsSince: admins.map(({ signedAt = 0 }) => signedAt) };
+  const background = { authority, me, adminsSince: admins.map(({ signedAt = 0 }) => signedAt) };
   const store = await trackedStoreOf(members);
   const leaders = store && (await Memberships.of({ dataContext: group, store }, [])).leaders;
-  const isRightful = (version: GroupMember) => {
-    const key = signedByKey(version) ?? '';
-    return (me && keySucceeds(me, key)) || mayGrant(leaders?.get(key) ?? 0, version.role);
-  };
-  // Whoever was an Admin before can still add a version, of any date. What others have signed again tells its meaning.
+  const isRightful = (version: GroupMember) =>
+    (me && keySucceeds(me, signedByKey(version) ?? '')) ||
+    (leaders && isByLeader(version, leaders));
+  // What others have signed again tells its meaning.
   const isHeeded = (version: GroupMember) =>
     isRightful(version) ||
     versions.some(
@@ -63,12 +62,12 @@ export async function readMembership(
   const counted = versions.filter(
     (version) => isHeeded(version) && (isOver(version) || isForPresentKey(version)),
   );
-  const history = new MembershipHistory(counted, reader);
+  const history = new MembershipHistory(counted, background);
   const own = history.words.findLast(({ signer }) => signer === userContext.userId);
   const earlier = own ? history.words.slice(0, history.words.indexOf(own) + 1) : [];
   const givenBefore = new MembershipHistory(
     earlier.map(({ version }) => version),
-    reader,
+    background,
   ).givenBeside(userContext.userId);
   return { group, authority, member, isHere, history, own, givenBefore };
 }

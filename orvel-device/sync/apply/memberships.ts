@@ -12,7 +12,7 @@ import {
   possibleLeadersOf,
   type Roles,
 } from '../../../sdk/data/authority/counted-memberships';
-import { groupMembersTableName } from '../../../sdk/data/groups/members';
+import { type GroupMember, groupMembersTableName } from '../../../sdk/data/groups/members';
 import type { Row } from '../../../sdk/orm/types';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
@@ -48,6 +48,12 @@ export async function leadersOfGroup(context: SyncContext): Promise<GroupLeader[
     const roleInForce = authority.signersByKey.get(key)?.signerRole ?? None;
     return { key, role: leaders.get(key) ?? None, roleInForce };
   });
+}
+
+/** Whether its signer leads by now. Whoever was an Admin before can still add a version, of any date. */
+export function isByLeader(version: GroupMember, leaders: Roles): boolean {
+  const signerRole = leaders.get(signedByKey(version) ?? '') ?? GroupMemberRole.None;
+  return mayGrant(signerRole, version.role);
 }
 
 export type GroupStore = Pick<SyncContext, 'dataContext' | 'store'>;

@@ -8,17 +8,28 @@ import {
   type GroupMembersTable,
   membershipOf,
 } from '../../../sdk/data/groups/members';
-import { isBackUnheard, isEndOfInvite, isOver } from '../../../sdk/data/groups/membership';
+import {
+  isBackUnheard,
+  isEndOfInvite,
+  isOver,
+  isRemoval,
+} from '../../../sdk/data/groups/membership';
 import { MembershipHistory } from '../../../sdk/data/groups/membership-history';
 import { isSignedByProgramAfter, timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
 import { UNASKED } from '../../../sdk/orm/unasked';
-import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
+import { GroupMemberRole } from '../../../sdk/system/levels';
 import { pastVersionsOf } from '../../store/past-versions';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
 import { heardUpTo } from './heard-since';
 import { MembershipVersions, mayHaveMadeAdmin, type SignedVersion } from './membership-versions';
-import { type GroupStore, historyAmong, Memberships, membershipAmong } from './memberships';
+import {
+  type GroupStore,
+  historyAmong,
+  isByLeader,
+  Memberships,
+  membershipAmong,
+} from './memberships';
 
 // Two kinds of removals would not hold by themselves:
 //
@@ -91,10 +102,6 @@ async function keepRemovedByAbsent(renewer: Renewer): Promise<void> {
       });
     }
   }
-}
-
-function isRemoval(version: Pick<GroupMember, 'deleted' | 'role'>): boolean {
-  return isOver(version) && !isEndOfInvite(version);
 }
 
 /** Answers whether that is all, and nothing has to wait. */
@@ -191,10 +198,7 @@ async function endWordOf(
 ): Promise<boolean> {
   const isInByOthers = async (row: GroupMember) => {
     const versions = await pastVersionsOf(members, row.groupMemberId);
-    // Whoever was an Admin before can still add a version, of any date.
-    const rightful = versions.filter((version) =>
-      mayGrant(leaders.get(signedByKey(version) ?? '') ?? GroupMemberRole.None, version.role),
-    );
+    const rightful = versions.filter((version) => isByLeader(version, leaders));
     return new MembershipHistory(rightful, { authority }).givenBeside() !== undefined;
   };
   const leavers = membershipAmong(known.byUserId.get(leaver.userId) ?? [], authority);

@@ -77,6 +77,22 @@ test('what was said of a member tells what each Admin has given, whoever spoke f
       ],
       Reader,
     ],
+    // Of a removal after Ben's grant, only the end of Ann's later invite still tells, also where an earlier one has ended.
+    [
+      [
+        [ben, Writer, 1],
+        [ann, Writer, end, { deleted: true }],
+      ],
+      undefined,
+    ],
+    [
+      [
+        [ben, Writer, 1],
+        [ann, Reader, 20_000, { deleted: true }],
+        [ann, Writer, end, { deleted: true }],
+      ],
+      undefined,
+    ],
     // Ann has let Dan in again at once after she had removed him, and has replaced her key twice since.
     [
       [

@@ -6,7 +6,7 @@ import { isGivenBackAfter, isSignedUnaskedAfter, isTimeOfChangeTo } from '../sig
 import { keySucceeds } from '../users/signing';
 import type { User } from '../users/users';
 import type { GroupMember } from './members';
-import { isAfterRemoval, isEndOfInvite, isOver } from './membership';
+import { isAfterRemoval, isEndOfInvite, isOver, tellsOfRemoval } from './membership';
 
 /** What its signer has meant by a version of a membership. Its date tells: see `signed-after`. */
 type Meaning =
@@ -30,7 +30,8 @@ export interface Word {
   readonly grants: readonly Word[];
 }
 
-interface Reader {
+/** What tells who has signed a version, and what they had seen. */
+interface Background {
   readonly authority: GroupAuthority;
   /** Whose earlier keys speak for them too. */
   readonly me?: User;
@@ -44,13 +45,13 @@ export class MembershipHistory {
   removedAt = 0;
   readonly #words: Word[] = [];
   readonly #ended = new Set<Word>();
-  readonly #reader: Reader;
+  readonly #background: Background;
 
-  constructor(versions: readonly GroupMember[], reader: Reader) {
-    this.#reader = reader;
+  constructor(versions: readonly GroupMember[], background: Background) {
+    this.#background = background;
     for (const version of versions.toSorted((a, b) => timeOf(a) - timeOf(b))) {
       // The log may have let go of a removal. Whatever follows one says so.
-      const isExplained = this.removedAt > 0 || this.#words.some(isEnding);
+      const isExplained = this.#words.some((earlier) => tellsOfRemoval(earlier.version));
       if (isAfterRemoval(version) && !isExplained) this.#endAll(timeOf(version) - 1);
       const word = this.#read(version);
       if (this.#mayFollowLostRemoval(word)) this.#endAll();
@@ -106,15 +107,8 @@ export class MembershipHistory {
       followed.find((earlier) => saysTheSame(earlier.version, version)) ?? followed[0];
     if (isEndOfInvite(version)) return 'end';
     if (isOver(version)) {
-      if (renewed) return isEnding(renewed) ? renewed.meaning : 'end';
-      // Anybody who was an Admin can date a version of theirs just before a removal.
-      const isChangeTakenBack = this.#words.some(
-        (earlier) =>
-          earlier.meaning === 'change' &&
-          isSignedUnaskedAfter(earlier.version, version) &&
-          this.#counts(earlier.version),
-      );
-      return isChangeTakenBack && own.some(({ grants }) => grants.length > 0) ? 'end' : 'removal';
+      if (!renewed) return 'removal';
+      return isEnding(renewed) ? renewed.meaning : 'end';
     }
     if (renewed?.meaning === 'end') return 'stand-in';
     if (renewed && !isEnding(renewed)) {
@@ -127,7 +121,7 @@ export class MembershipHistory {
       if (!isAnothers) return 'stand-in';
     }
     if (own.some((earlier) => isGivenBackAfter(earlier.version, version))) return 'stand-in';
-    const { adminsSince = [] } = this.#reader;
+    const { adminsSince = [] } = this.#background;
     const seen = [
       ...this.#words.map((earlier) => timeOf(earlier.version)),
       ...(version.role >= GroupMemberRole.Admin ? adminsSince : []),
@@ -166,7 +160,7 @@ export class MembershipHistory {
   }
 
   #signerOf(version: GroupMember): string {
-    const { authority, me } = this.#reader;
+    const { authority, me } = this.#background;
     const key = signedByKey(version) ?? '';
     if (me && keySucceeds(me, key)) return me.userId;
     return groupSigner(authority, version)?.signer ?? key;
@@ -175,7 +169,7 @@ export class MembershipHistory {
   /** Whether its signer has the right to it. */
   #counts(version: GroupMember): boolean {
     const { signerRole = GroupMemberRole.None } =
-      groupSigner(this.#reader.authority, version) ?? {};
+      groupSigner(this.#background.authority, version) ?? {};
     return mayGrant(signerRole, version.role);
   }
 

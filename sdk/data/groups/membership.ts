@@ -44,8 +44,12 @@ export function isAfterRemoval(version: Pick<Grant, 'deleted' | 'role'>): boolea
   return isEndOfInvite(version) ? version.role > GroupMemberRole.Reader : version.deleted === false;
 }
 
-function tellsOfRemoval(version: Pick<Grant, 'deleted' | 'role'>): boolean {
-  return isAfterRemoval(version) || (isOver(version) && !isEndOfInvite(version));
+export function isRemoval(version: Pick<Grant, 'deleted' | 'role'>): boolean {
+  return isOver(version) && !isEndOfInvite(version);
+}
+
+export function tellsOfRemoval(version: Pick<Grant, 'deleted' | 'role'>): boolean {
+  return isRemoval(version) || isAfterRemoval(version);
 }
 
 /** By their own word, which no other Admin has followed with one of theirs. */
