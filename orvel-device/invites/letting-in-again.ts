@@ -5,6 +5,7 @@ import type { Word } from '../../sdk/data/groups/membership-history';
 import type { Invite } from '../../sdk/data/invites';
 import { timeOfLettingInAgain } from '../../sdk/data/signing/signed-after';
 import { stampSignAndSave } from '../../sdk/data/signing/signed-save';
+import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import type { InviteContext } from './invite-context';
 import type { KnownMembership } from './known-membership';
 
@@ -22,14 +23,16 @@ const SIGNED_AGAIN_MS = 20;
  */
 export async function letInAgain(
   { localDevice }: InviteContext,
-  { givenBefore, group, history, isHere, member, own }: KnownMembership,
+  { authority, givenBefore, group, history, isHere, member, own }: KnownMembership,
   invites: readonly Invite[],
 ): Promise<boolean> {
   const isStanding = own?.version.signature === member.signature;
-  if (!own || !isStanding || !isOver(member) || givenBefore) return false;
+  if (!own || !isStanding || !isOver(member)) return false;
+  const ownRole = authority.roles.get(own.signer) ?? GroupMemberRole.None;
   // Otherwise they may have come by what another Admin had given.
   const hasComeByUser = isHere && history.words.every(({ signer }) => signer === own.signer);
   const isAccepted = (grant: Word) => {
+    if (grant.signer !== own.signer) return false;
     const answers = invites.filter((invite) => isGrantOf(invite, grant)).map((it) => it.status);
     if (answers.includes('accepted')) return true;
     // What another device has said at its end may never come here, so the grant would seem to be in force.
@@ -38,10 +41,13 @@ export async function letInAgain(
     return hasComeByUser && history.isInForce(grant) && !isRefused && !isAfterRemoval(member);
   };
   const given = history.words.findLast(
-    ({ grants, signer, version: { signedAt = 0 } }) =>
-      signer === own.signer && signedAt > history.removedAt && grants.some(isAccepted),
+    (word) =>
+      timeOf(word) > history.removedAt &&
+      word.grants.some(isAccepted) &&
+      mayGrant(ownRole, word.version.role),
   );
-  if (!given) return false;
+  // What others have given since, or changed, is what the invite in vain has left.
+  if (!given || (givenBefore && timeOf(givenBefore) >= timeOf(given))) return false;
   // With what its signer knew then: see `markedAsReturn`.
   const { deleted, publicKey, role } = given.version;
   const { deleted: _, ...ended } = member;

@@ -169,6 +169,7 @@ class Leaders {
     else if (what === 'gives') await members.signAndSave(this.#grant(store, role));
     else if (what === 'appoints')
       await members.signAndSave(this.#grant(store, role, newIdentity('Eve')));
+    else if (what === 'vanishes') delete this.#leaders[name];
     else if (what === 'removes') await members.delete(this.#grant(store, None).groupMemberId);
     else if (what === 'leaves') {
       const own = await members.findOne({ userId: context.userContext.userId });
@@ -295,6 +296,8 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'bob invites 40, ann invites 20, dan accepts ann, meet, ann appoints 60, ann gives 60, dan declines bob',
       Admin,
     ],
+    // The same where he has never come.
+    ['bob invites 20, meet, ann appoints 60, ann gives 60, dan declines bob', None],
     // The laptop hears of the role that she gave him last, and not of what her invite had given.
     [
       'bob invites 40, dan accepts bob, meet laptop+bob, ann invites 20, meet ann+bob, ann gives 60, bob waits',
@@ -323,6 +326,25 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     [
       'ann invites 20, dan accepts ann, ann removes, meet, ann invites 20, dan accepts ann, meet ann+phone, ann removes, meet ann+laptop, laptop invites 40, dan declines laptop, meet laptop+phone',
       None,
+    ],
+    // He was back before he was removed once more, and let in again since.
+    [
+      'ann invites 20, dan accepts ann, ann removes, ann invites 20, dan accepts ann, ann removes, ann invites 20, dan accepts ann, laptop invites 40, dan declines laptop',
+      Reader,
+    ],
+    // The laptop had removed him, of which only the end of its later invite tells her, and has never come back.
+    [
+      'ann invites 20, dan accepts ann, ann removes, ann invites 20, dan accepts ann, ann waits, ann waits, ann waits, ann waits, ann waits, meet ann+laptop, laptop removes, laptop invites 40, dan declines laptop, meet laptop+bob, laptop vanishes',
+      None,
+    ],
+    // He has accepted her invite after Bob's, or Bob has lowered him since.
+    [
+      'bob invites 20, dan accepts bob, ann invites 40, dan accepts ann, laptop invites 60, dan declines laptop',
+      Writer,
+    ],
+    [
+      'ann invites 40, dan accepts ann, meet ann+bob, bob gives 20, laptop invites 60, dan declines laptop',
+      Reader,
     ],
     // So have she and Bob, and only her laptop had yet to hear of it.
     [

@@ -52,7 +52,7 @@ export async function withdrawGrant(
   // The user has decided on the role since. A device that has yet to see what the invite gave takes that for a grant.
   const isDecidedSince =
     (own.version.signedAt ?? 0) > createdAt.getTime() &&
-    (own.meaning === 'change' || !(isGrantOf(invite, own) || isInPlaceOf(invite, own)));
+    !(isGrantOf(invite, own) || isInPlaceOf(invite, own));
   if (isDecidedSince && givenBefore) return;
   await takeBack(known);
 }
