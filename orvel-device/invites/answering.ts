@@ -31,11 +31,11 @@ import {
 } from './invite-context';
 import { inviteIdOf } from './invite-rows';
 import { groupFields, REVOKED } from './issuing';
-import { type Admission, admit, findOwnGroup, isStillMember, join } from './membership';
+import { type Admission, admit, groupToInviteTo, isStillMember, join } from './membership';
 import { withdrawStrandedGrant } from './taking-back';
 
-const WAS_REMOVED =
-  'Another Admin has removed this person since they asked. Approve again if they should be back.';
+/** They may have asked before that, or again by the same link. */
+const WAS_REMOVED = 'Another Admin has removed this person. Approve again if they should be back.';
 
 export async function previewLink(context: InviteContext, text: string): Promise<InvitePreview> {
   const { token, inviter } = await readLink(context, text, { allowExpired: true });
@@ -124,7 +124,10 @@ export async function approveRequest(
   await assertLinkStands(context, row);
   const { counterpart: joiner, nonce: inviteNonce } = partiesOf(row);
   const { role = requestedRole, writtenAt } = choice;
-  if (writtenAt === undefined) await assertRemovalIsKnown(context, row);
+  if (writtenAt === undefined) {
+    await groupToInviteTo(context.userContext, groupId, role);
+    await assertRemovalIsKnown(context, row);
+  }
   const approval = await admit(context, { groupId, role, joiner, inviteNonce, writtenAt });
   return context.rows.resolve(row, 'accepted', { role, ...approval }, { writtenAt });
 }
@@ -228,7 +231,6 @@ async function assertRemovalIsKnown(context: InviteContext, row: Invite): Promis
   const { userContext, rows } = context;
   const { groupId, counterpart, createdAt, note } = row;
   if (note === WAS_REMOVED || !groupId || !counterpart) return;
-  if (!(await findOwnGroup(userContext, groupId))) return;
   const group = userContext.getDataContext(groupId);
   const member = await membershipOf(group, counterpart.userId);
   if (!member || !isOver(member) || (member.signedAt ?? 0) < +createdAt) return;

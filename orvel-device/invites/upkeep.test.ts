@@ -551,10 +551,38 @@ test('whoever was removed by another Admin comes back by no earlier request, and
   const end = { deleted: true, signedAt: Date.now() };
   await members.save(signedMembership(groupId, ben, bob, None, end));
   assert.equal((await askUnderOtherName()).mode, 'approve');
-  await assert.rejects(approveRequest(context, request), /has removed this person since/);
+  await assert.rejects(approveRequest(context, request), /has removed this person\. Approve again/);
   assert.equal(await members.roleOf(bob.userId), None);
   await approveRequest(context, await ask());
   assert.equal(await members.roleOf(bob.userId), Reader);
+});
+
+test('a former Admin is asked for no second approval of somebody who was removed, as they can give none', async () => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const context = inviteContextOf(ben);
+  const { None, Reader, Admin } = GroupMemberRole;
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const members = GroupMembers(await joinGroup(group, ben, Admin));
+  const { token } = await issueGroupLink(context, {
+    groupId,
+    role: Reader,
+    mode: 'approve',
+    uses: 'unlimited',
+  });
+  const bob = newIdentity('Bob');
+  const { publicKey, publicBoxKey } = bob.keys;
+  const sender = { userId: bob.userId, publicKey, publicBoxKey };
+  const about = { token, requester: sender, requesterDeviceId: newid() };
+  const message = { kind: 'group-join-request', ...about } as const;
+  await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
+  const request = (await context.rows.get(inviteIdOf.request(token.nonce, sender)))!;
+  await delay(5);
+  const end = { deleted: true, signedAt: Date.now() };
+  for (const removed of [bob, ben]) {
+    await members.save(signedMembership(groupId, ann, removed, None, end));
+  }
+  await assert.rejects(approveRequest(context, request), /Only Admin or higher members/);
 });
 
 test('a request by an open link waits for whoever may know that the link was revoked', async (t) => {
