@@ -285,6 +285,13 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     ['ann invites 20, dan accepts ann, laptop invites 40, dan declines laptop', Reader],
     ['ann invites 20, laptop invites 40, meet ann+laptop, dan accepts laptop, ann waits', Writer],
     ['ann invites 20, meet ann+laptop, dan accepts ann laptop, ann waits', Reader],
+    // She hears of both before one of them comes to nothing.
+    [
+      'ann invites 20, dan accepts ann, laptop invites 60, meet ann+laptop, ann revokes laptop',
+      Reader,
+    ],
+    ['ann invites 60, dan accepts ann, laptop invites 20, meet, dan declines laptop ann', Admin],
+    ['ann invites 20, laptop invites 60, meet ann+laptop, ann revokes ann', Admin],
     [
       'bob invites 20, ann invites 60, meet ann+laptop, meet ann+bob, dan accepts ann laptop, ann revokes, dan declines bob, meet ann+bob',
       None,

@@ -37,24 +37,31 @@ export async function withdrawGrant(
   invite: Invite,
   reason: 'declined' | 'revoked' | 'expired',
 ): Promise<void> {
-  const { userContext } = context;
+  const { rows, userContext } = context;
   const { groupId, counterpart, createdAt } = invite;
   if (!groupId || !counterpart) return;
-  const known = await readMembership(userContext, groupId, counterpart.userId);
+  const { userId } = counterpart;
+  const known = await readMembership(userContext, groupId, userId);
   if (!known?.own || isOver(known.own.version) || isTakenBack(known.own)) return;
   const { authority, givenBefore, history, isHere, own } = known;
   // Whoever has recovered may have been let in again, under a key that has nothing to do with this invite.
-  const isCounted = authority.roles.get(counterpart.userId);
+  const isCounted = authority.roles.get(userId);
   if (isCounted && !(await goesWithKeyOf(userContext, authority, counterpart))) return;
-  if (await isLetInByAnother(context, invite, known)) return;
+  const others = (await rows.table.list({ groupId })).filter(
+    (other) => other.inviteId !== invite.inviteId && other.counterpart?.userId === userId,
+  );
+  if (others.some((other) => isLetInBy(other, invite, own, history))) return;
   // They may have accepted, though the word has not reached this device.
-  if (reason === 'expired' && isHere && !history.givenBeside(userContext.userId)) return;
+  if (reason === 'expired' && isHere && !history.givenBeside(own.signer)) return;
   // The user has decided on the role since. A device that has yet to see what the invite gave takes that for a grant.
   const isDecidedSince =
     (own.version.signedAt ?? 0) > createdAt.getTime() &&
     !(isGrantOf(invite, own) || isInPlaceOf(invite, own));
   if (isDecidedSince && givenBefore) return;
   await takeBack(known);
+  // At once, or whoever has accepted another invite of the user would read meanwhile that they are out.
+  const left = await readMembership(userContext, groupId, userId);
+  if (left) await letInAgain(context, left, others.filter(isDirectByUser));
 }
 
 async function takeBack({
@@ -114,23 +121,24 @@ function roleIn({ version }: Word): GroupMemberRole {
 }
 
 /** Two devices of the user may have invited the person before they heard of each other. */
-async function isLetInByAnother(
-  { rows }: InviteContext,
-  { inviteId, groupId, counterpart, createdAt }: Invite,
-  { history: { removedAt }, own }: KnownMembership,
-): Promise<boolean> {
-  const standing = await rows.table.list({ groupId, status: { $in: ['accepted', 'pending'] } });
-  const others = standing.filter(
-    (other) => other.inviteId !== inviteId && other.counterpart?.userId === counterpart?.userId,
-  );
-  return others.some((other) => {
-    if (other.status === 'pending') {
-      return other.direction === 'out' && own !== undefined && isGrantOf(other, own);
-    }
-    // What was accepted under a lost key lets nobody in under the next one.
-    const isUnderSameKey = other.counterpart?.publicKey === counterpart?.publicKey;
-    return +(other.resolvedAt ?? 0) > (isUnderSameKey ? removedAt : +createdAt);
-  });
+function isLetInBy(
+  other: Invite,
+  invite: Invite,
+  own: Word,
+  { removedAt, words }: MembershipHistory,
+): boolean {
+  if (other.status === 'pending') return isDirectByUser(other) && isGrantOf(other, own);
+  // What was accepted under a lost key lets nobody in under the next one.
+  const isUnderSameKey = other.counterpart?.publicKey === invite.counterpart?.publicKey;
+  const since = isUnderSameKey ? removedAt : invite.createdAt.getTime();
+  if (other.status !== 'accepted' || Number(other.resolvedAt ?? 0) <= since) return false;
+  // Their role may still be that of this invite. Then `letInAgain` gives them what the other had given.
+  const isKnown = words.some((word) => word.signer === own.signer && isGrantOf(other, word));
+  return !(isDirectByUser(other) && isKnown && isGrantOf(invite, own));
+}
+
+function isDirectByUser({ direction, mode }: Invite): boolean {
+  return direction === 'out' && mode === 'direct';
 }
 
 /** Which memberships were right under these Admins, and by what people had answered. We look each minute. */
