@@ -535,6 +535,24 @@ test('an edit on one of two devices that were ahead for weeks counts over the on
   assert.deepEqual(await a.store.digest(), await b.store.digest());
 });
 
+test('a device that knows nothing from before a wrong clock dates by it what it has read, once that is right', async () => {
+  const hour = 60 * MINUTE_MS;
+  let offsetMs = 0;
+  const options = { storeOptions: { now: () => Date.now() + offsetMs } };
+  const a = await openNotes(options);
+  await a.notes.save({ noteId: one, title: 'old' });
+  offsetMs = 365 * 24 * hour;
+  await a.notes.save({ noteId: one, title: 'first' });
+  const b = await openNotes(options);
+  await b.store.pullFrom(a.store);
+  offsetMs += hour;
+  await a.notes.save({ noteId: one, title: 'second' });
+  offsetMs = 2 * hour;
+  for (const { store } of [a, b]) await store.sync.correctClock(); // as each minute
+  await converge(a.store, b.store);
+  assert.equal((await b.notes.get(one))?.title, 'second');
+});
+
 test('an edit made once two clocks are right reaches also whoever had the last word before', async () => {
   const day = 24 * 60 * MINUTE_MS;
   let offsetMs = 0;

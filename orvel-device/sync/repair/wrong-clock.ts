@@ -74,13 +74,15 @@ function writingTimes(
     [timeToIdPrefix(present), firstApplied],
   );
   // Old history may be gone, and with it what this device wrote last under the right time.
-  const lastRightTime =
-    Math.max(idTime(before?.changeId ?? MIN_ID), checkpoints.latestBefore(present)) || present;
+  const lastRightTime = Math.max(
+    idTime(before?.changeId ?? MIN_ID),
+    checkpoints.latestBefore(present),
+  );
   return (time) => {
     // One from after the correction is dated far ahead only because the version that it replaced was.
     const written = time > present + FAR_MS ? time - setBackMs : time;
     // Where nobody can tell any more, it must overrule nothing that others have written since.
-    if (written > present + FAR_MS) return lastRightTime;
+    if (written > present + FAR_MS) return lastRightTime || present;
     return Math.max(lastRightTime, Math.min(written, present));
   };
 }
