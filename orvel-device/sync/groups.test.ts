@@ -292,6 +292,24 @@ test('the delete of a setting travels through a device that never had the settin
   assert.deepEqual([await settings.count(), await late.digest()], [0, await a.digest()]);
 });
 
+test('a Writer who has added an app that was there already can still describe the one that counts', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const { ann, bob, a, b } = await groupOf(Writer);
+  const added = packageRow({ createdBy: ann.userId });
+  await Packages(a.dataContext).signAndSave(added);
+  t.mock.timers.tick(10_000);
+  await Packages(b.dataContext).signAndSave({ ...added, createdBy: bob.userId });
+  await converge(a, b);
+  t.mock.timers.tick(10_000);
+  const app = await Packages(b.dataContext).get(added.packageId);
+  assert.equal(app?.createdBy, ann.userId);
+  await Packages(b.dataContext).signAndSave({ ...app!, description: 'For all' });
+  await converge(a, b);
+  for (const { dataContext } of [a, b]) {
+    assert.equal((await Packages(dataContext).get(added.packageId))?.description, 'For all');
+  }
+});
+
 test('an app stays when whoever added it selects a version, not knowing that they are no Admin any more', async () => {
   const { bob, a, b, group } = await groupOf(Admin);
   const app = await Packages(b.dataContext).signAndSave(packageRow());

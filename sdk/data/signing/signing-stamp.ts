@@ -1,4 +1,5 @@
 import { dataContextOfTable } from '../../context/current';
+import { signedByKey } from '../../crypto/signatures';
 import { recordIdOf } from '../../orm/record-id';
 import { dataSourceChain } from '../../orm/sources/data-source-chain';
 import type { Table } from '../../orm/table/table';
@@ -6,6 +7,7 @@ import type { DataSource, Row, TableWriteCheckOptions } from '../../orm/types';
 import { UNASKED } from '../../orm/unasked';
 import type { HybridLogicalClock } from '../../util/hybrid-logical-clock';
 import { KeyedQueue } from '../../util/keyed-queue';
+import { versionsOf } from '../groups/versions-source';
 import { PersistentVars } from '../settings/persistent-vars-table';
 
 /** Their rows approve what runs in a group, so an old copy must count in no other place or time. */
@@ -47,6 +49,7 @@ export async function signingStamp<T extends Row>(
   const signedAt = Math.max(
     Math.ceil(wantedTime ?? (await currentWriteTime(table.dataSource, recordId))),
     floor + 1,
+    isApproval ? (await latestOwnWord(table, stored)) + 1 : 0,
   );
   return isApproval && table.groupId ? { signedAt, signedContextId: table.groupId } : { signedAt };
 }
@@ -76,6 +79,13 @@ export async function deletedSignedAt(
     }
     return floor;
   });
+}
+
+/** It may not stand, for want of a role. Of two words of one signer the later counts, so the new one must be that. */
+async function latestOwnWord<T extends Row>(table: Table<T>, stored: T | undefined) {
+  const me = await (await dataContextOfTable(table)).userContext.getMe();
+  const own = (await versionsOf(table, stored)).filter((row) => signedByKey(row) === me?.publicKey);
+  return Math.max(0, ...own.map(({ signedAt }) => timeOrZero(signedAt)));
 }
 
 async function currentWriteTime<T>(top: DataSource<T>, recordId: string): Promise<number> {
