@@ -411,22 +411,23 @@ class KeyHistory {
 
   async #assertAgreed(groupId: string): Promise<void> {
     const joined = this.#devices.filter(({ stores }) => stores.has(groupId));
+    const presentKeys = new Set(this.#devices.map(({ identity }) => identity.keys.publicKey));
     const views = await Promise.all(
-      joined.map((device) => viewOf(device, groupId, this.#recoveredUserIds)),
+      joined.map((device) => viewOf(device, groupId, this.#recoveredUserIds, presentKeys)),
     );
     // The founder's, or after a recovery that of the highest member: nobody there has lost a role unheard.
-    const rankOf = ({ authority, userId, publicKey }: View) =>
-      authority.keys[userId] === publicKey ? (authority.roles[userId] ?? None) : None;
+    const rankOf = ({ authority, keys, userId, publicKey }: View) =>
+      keys.get(userId) === publicKey ? (authority.roles[userId] ?? None) : None;
     const [highest] = views.sort((a, b) => rankOf(b) - rankOf(a));
     if (!highest || rankOf(highest) < Reader) return;
-    const { authority, rows } = highest;
+    const { authority, keys, rows } = highest;
     assert.equal(authority.roles[this.#accomplice.userId], undefined);
     for (const view of views) {
       // Whoever let them in again may have lost the right to, so that an earlier grant stands.
-      const isForLostKey = this.#lostKeys.has(authority.keys[view.userId] ?? '');
+      const isForLostKey = this.#lostKeys.has(keys.get(view.userId) ?? '');
       const role = isForLostKey ? None : (authority.roles[view.userId] ?? None);
       if (role >= Reader) assert.deepEqual(view.authority, authority);
-      if (role >= Reader) assert.equal(authority.keys[view.userId], view.publicKey);
+      if (role >= Reader) assert.equal(keys.get(view.userId), view.publicKey);
       // What a Reader wrote before their role was lowered may have reached nobody.
       if (role >= Writer) assert.deepEqual(view.rows, rows);
     }
@@ -443,12 +444,16 @@ async function viewOf(
   { identity, person, stores }: Device,
   groupId: string,
   recoveredUserIds: ReadonlySet<string>,
+  presentKeys: ReadonlySet<string>,
 ) {
   const { founderKey, founderUserId, group, publicRole, roles, keys, users } =
     await getGroupAuthority(person.userContext, groupId);
   // Others know a founder who has returned by the grant alone.
   const members = [...keys.keys()].filter((userId) => userId !== founderUserId);
   const names = members.map((userId) => [userId, users.get(userId)?.name]);
+  // Whoever was out when a key was lost may know the one before it, and no anchor lists either any more.
+  const isPresent = ([userId, key = '']: [string, string | undefined]) =>
+    !recoveredUserIds.has(userId) || presentKeys.has(key);
   const [notes, votes] = await tablesOf(stores.get(groupId)!);
   const apps = await Packages(stores.get(groupId)!.dataContext).list();
   const provenVotes = (await votes.list()).filter(
@@ -459,8 +464,10 @@ async function viewOf(
     publicKey: identity.keys.publicKey,
     authority: {
       ...{ founderKey, publicRole, names: Object.fromEntries(names) },
-      ...{ roles: Object.fromEntries(roles), keys: Object.fromEntries(keys) },
+      roles: Object.fromEntries(roles),
+      keys: Object.fromEntries([...keys].filter(isPresent)),
     },
+    keys,
     rows: [group, apps, await notes.list(), provenVotes],
   };
 }
