@@ -1,13 +1,12 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
-import { signedByKey } from '../../sdk/crypto/signatures';
 import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { isOver } from '../../sdk/data/groups/membership';
 import { MembershipHistory, type Word } from '../../sdk/data/groups/membership-history';
 import { isSignedUnaskedAfter } from '../../sdk/data/signing/signed-after';
-import { keySucceeds } from '../../sdk/data/users/signing';
+import { isSignedByUser, keySucceeds } from '../../sdk/data/users/signing';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { pastVersionsOf, trackedStoreOf } from '../store/past-versions';
 import { isByLeader, Memberships } from '../sync/apply/memberships';
@@ -50,8 +49,7 @@ export async function readMembership(
   const store = await trackedStoreOf(members);
   const leaders = store && (await Memberships.of({ dataContext: group, store }, [])).leaders;
   const isRightful = (version: GroupMember) =>
-    (me && keySucceeds(me, signedByKey(version) ?? '')) ||
-    (leaders && isByLeader(version, leaders));
+    isSignedByUser(version, me) || (leaders && isByLeader(version, leaders));
   // What others have signed again tells its meaning.
   const isHeeded = (version: GroupMember) =>
     isRightful(version) ||

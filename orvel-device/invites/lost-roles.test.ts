@@ -7,10 +7,9 @@ import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users } from '../../sdk/data/users/users';
 import { ASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
-import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
 import { openGroupStore } from '../../test/support/group-store';
-import { inviteContextOf } from '../../test/support/invite-context';
+import { askByLink, inviteContextOf } from '../../test/support/invite-context';
 import {
   addMember,
   foundGroup,
@@ -19,11 +18,9 @@ import {
   openPerson,
 } from '../../test/support/people';
 import { converge } from '../../test/support/synced-stores';
-import { inviteIdOf } from './invite-rows';
 import { inviteDirectly, issueGroupLink, revoke } from './issuing';
 import { rolesLostSince } from './lost-roles';
 import { announceMembershipNews } from './membership-news';
-import { applyMessage } from './receiving';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 
@@ -47,15 +44,8 @@ test('whoever has lost a role gets it back by no open link under another name, u
     await converge(a, b);
     const terms = { groupId, role: linkRole, mode: 'open', uses: 'unlimited' } as const;
     let { token } = await issueGroupLink(context, terms);
-    const ask = async (displayName: string, who = newIdentity(displayName)) => {
-      const { userId, keys } = who;
-      const { publicKey, publicBoxKey } = keys;
-      const sender = { userId, publicKey, publicBoxKey, displayName };
-      const request = { token, requester: sender, requesterDeviceId: newid() };
-      const message = { kind: 'group-join-request', ...request } as const;
-      await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
-      return context.rows.get(inviteIdOf.request(token.nonce, sender));
-    };
+    const ask = async (name: string, who = newIdentity(name)) =>
+      context.rows.get(await askByLink(context, token, who));
     assert.equal((await ask('Early'))?.mode, 'open');
     await delay(5);
     const members = GroupMembers(bens);

@@ -22,7 +22,7 @@ import { ASKED, UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import { openGroupStore } from '../../test/support/group-store';
-import { inviteContextOf } from '../../test/support/invite-context';
+import { askByLink, inviteContextOf } from '../../test/support/invite-context';
 import {
   addMember,
   foundGroup,
@@ -188,16 +188,7 @@ test('whoever comes by an open link keeps its role, though an invite to a lower 
   const about = { groupId: group.dataContextId, role: Writer };
   const { token } = await issueGroupLink(context, { ...about, mode: 'open', uses: 1 });
   await inviteDirectly(context, { ...about, userId: bob.userId, role: Reader });
-  const { publicKey, publicBoxKey } = bob.keys;
-  const requester = { userId: bob.userId, publicKey, publicBoxKey };
-  const message = {
-    kind: 'group-join-request',
-    token,
-    requester,
-    requesterDeviceId: newid(),
-  } as const;
-  const box = { contents: 'a', nonce: 'a', fromPublicKey: publicBoxKey };
-  await applyMessage(context, { message, sender: requester, box });
+  await askByLink(context, token, bob);
   await tidyInvites(context);
   assert.equal(await GroupMembers(group).roleOf(bob.userId), Writer);
 });
@@ -260,12 +251,9 @@ test('a link gives nobody back by itself what an Admin has taken away, here or o
     [cat, Writer, 'open'],
     [dan, Writer, 'open'],
   ] as const) {
-    const sender = senderOf(person);
-    const request = { token, requester: sender, requesterDeviceId: newid() };
-    const message = { kind: 'group-join-request', ...request } as const;
-    await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
+    const requestId = await askByLink(context, token, person);
     assert.equal(await members.roleOf(person.userId), role);
-    assert.equal((await rows.get(inviteIdOf.request(token.nonce, sender)))?.mode, mode);
+    assert.equal((await rows.get(requestId))?.mode, mode);
   }
   // Whoever made the link had yet to hear that another Admin had removed this member.
   await members.save(signedMembership(about.groupId, ann, dan, None, { signedAt: removedAt }));
@@ -289,13 +277,9 @@ test('an open link raises no member of whose lower role another device of its ma
     hour++;
     return issueGroupLink(context, { groupId, role, mode: 'open', uses: 'unlimited' });
   };
-  const ask = async (at: typeof context, { token }: IssuedInvite, { userId, keys }: Identity) => {
+  const ask = (at: typeof context, { token }: IssuedInvite, guest: Identity) => {
     hour++;
-    const { publicKey, publicBoxKey } = keys;
-    const sender = { userId, publicKey, publicBoxKey };
-    const request = { token, requester: sender, requesterDeviceId: newid() };
-    const message = { kind: 'group-join-request', ...request } as const;
-    await applyMessage(at, { message, sender, box: { nonce: newid() } as never });
+    return askByLink(at, token, guest);
   };
   const [bob, cat] = [newIdentity('Bob'), newIdentity('Cat')];
   const grant = await addMember(group, bob, Writer);
@@ -336,13 +320,9 @@ test('a link signs for no higher role than it gives, which may be the word of a 
 
   hour++;
   await a.receive([membershipChange(signedMembership(groupId, mo, eve, Admin))], mo.user);
-  const { userId, keys } = eve;
-  const sender = { userId, publicKey: keys.publicKey, publicBoxKey: keys.publicBoxKey };
-  const request = { token, requester: sender, requesterDeviceId: newid() };
-  const message = { kind: 'group-join-request', ...request } as const;
-  await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
+  await askByLink(context, token, eve);
   const roles = () =>
-    Promise.all([a, b].map(({ dataContext }) => GroupMembers(dataContext).roleOf(userId)));
+    Promise.all([a, b].map(({ dataContext }) => GroupMembers(dataContext).roleOf(eve.userId)));
   assert.equal((await roles())[0], Admin);
   await converge(a, b);
   assert.deepEqual(await roles(), [Reader, Reader]);
@@ -526,19 +506,11 @@ test('whoever was removed by another Admin comes back by no earlier request, and
   const bob = newIdentity('Bob');
   await Users(ann.personal).save({ ...bob.user });
   await setUserTrustLevel(bob.userId, TrustLevel.Known, ann.personal);
-  async function requestBy(
-    { userId, keys: { publicKey, publicBoxKey } }: Identity,
-    mode: GroupInviteMode,
-  ) {
+  async function requestBy(guest: Identity, mode: GroupInviteMode) {
     const terms = { groupId, role: Reader, mode, uses: 'unlimited' } as const;
     const { token } = await issueGroupLink(context, terms);
-    const sender = { userId, publicKey, publicBoxKey };
-    const about = { token, requester: sender, requesterDeviceId: newid() };
-    const message = { kind: 'group-join-request', ...about } as const;
-    return async () => {
-      await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
-      return (await context.rows.get(inviteIdOf.request(token.nonce, sender)))!;
-    };
+    const deviceId = newid();
+    return async () => (await context.rows.get(await askByLink(context, token, guest, deviceId)))!;
   }
   const [ask, askUnderOtherName] = [
     await requestBy(bob, 'approve'),
@@ -571,12 +543,7 @@ test('a former Admin is asked for no second approval of somebody who was removed
     uses: 'unlimited',
   });
   const bob = newIdentity('Bob');
-  const { publicKey, publicBoxKey } = bob.keys;
-  const sender = { userId: bob.userId, publicKey, publicBoxKey };
-  const about = { token, requester: sender, requesterDeviceId: newid() };
-  const message = { kind: 'group-join-request', ...about } as const;
-  await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
-  const request = (await context.rows.get(inviteIdOf.request(token.nonce, sender)))!;
+  const request = (await context.rows.get(await askByLink(context, token, bob)))!;
   await delay(5);
   const end = { deleted: true, signedAt: Date.now() };
   for (const removed of [bob, ben]) {
@@ -604,12 +571,7 @@ test('a request by an open link waits for whoever may know that the link was rev
     const terms = { groupId, role, mode: 'open', uses: 'unlimited' } as const;
     const { token } = await issueGroupLink(context, terms);
     const bob = newIdentity('Bob');
-    const { publicKey, publicBoxKey } = bob.keys;
-    const sender = { userId: bob.userId, publicKey, publicBoxKey };
-    const about = { token, requester: sender, requesterDeviceId: newid() };
-    const message = { kind: 'group-join-request', ...about } as const;
-    await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
-    const requestId = inviteIdOf.request(token.nonce, sender);
+    const requestId = await askByLink(context, token, bob);
     const requestNow = async () => {
       await decideOpenRequests(context);
       const request = await rows.table.get(requestId);
@@ -644,13 +606,8 @@ test('an open link from before the start lets nobody in until an Admin has told 
   const link = (await rows.get(inviteIdOf.issued(token.nonce)))!;
   await rows.change(link, { createdAt: new Date(Date.now() - 3_600_000) }, ASKED);
   async function ask() {
-    const { userId: guestId, keys: guestKeys } = newIdentity('Guest');
-    const { publicKey, publicBoxKey } = guestKeys;
-    const sender = { userId: guestId, publicKey, publicBoxKey };
-    const request = { token, requester: sender, requesterDeviceId: newid() };
-    const message = { kind: 'group-join-request', ...request } as const;
-    await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
-    return async () => (await rows.get(inviteIdOf.request(token.nonce, sender)))?.status;
+    const requestId = await askByLink(context, token, newIdentity('Guest'));
+    return async () => (await rows.get(requestId))?.status;
   }
   assert.equal(await (await ask())(), 'accepted', 'nobody else can have removed anybody');
   await addMember(group, newIdentity('Ben'), GroupMemberRole.Admin);

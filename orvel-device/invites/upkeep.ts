@@ -15,7 +15,7 @@ const KEY_IS_LOST =
 
 /** Ends the invites whose time is over, and those that nobody can answer, and forgets old history. */
 export async function tidyInvites(context: InviteContext): Promise<void> {
-  const { userContext, rows } = context;
+  const { heard, userContext, rows } = context;
   const end = (inviteId: string, note?: string) =>
     rows
       .inTurn(() => expire(context, inviteId, note))
@@ -31,9 +31,13 @@ export async function tidyInvites(context: InviteContext): Promise<void> {
     console.error('[invites] could not settle invites that have ended', error),
   );
   const cutOff = new Date(Date.now() - INVITE_HISTORY_RETENTION_MS);
-  for (const row of await rows.table.list({ resolvedAt: { $lt: cutOff } })) {
+  const old = await rows.table.list({ resolvedAt: { $lt: cutOff } });
+  // Another device of the user may have yet to hear how they ended, and would go by what it knew.
+  const areKnownElsewhere =
+    old.length > 0 && (await heard.has([userContext.userId], INVITE_HISTORY_RETENTION_MS));
+  for (const row of old) {
     if (await hasYetToCome(context, row)) await approveAgain(context, row);
-    else if (await isKnownElsewhere(context, row)) await rows.table.delete(row, UNASKED);
+    else if (areKnownElsewhere) await rows.table.delete(row, UNASKED);
   }
 }
 
@@ -48,11 +52,6 @@ async function hasYetToCome(
   if (status !== 'accepted' || !groupId || !counterpart) return false;
   if (!(await roleOf(userContext, groupId, counterpart))) return false;
   return !(await hasCome(userContext.getDataContext(groupId), counterpart.userId));
-}
-
-/** Another device of the user may have yet to hear how it ended, and would go by what it knew. */
-function isKnownElsewhere({ heard, userContext }: InviteContext, { resolvedAt }: Invite) {
-  return heard.has([userContext.userId], Date.now() - Number(resolvedAt));
 }
 
 /** The service has kept the approval for as long as a letter may wait. `expiresAt` tells for how long the next one may. */

@@ -2,7 +2,6 @@ import type { DataContext } from '../context/data-context';
 import type { UserContext } from '../context/user-context';
 import { boxDataWithKeys } from '../crypto/boxes';
 import type { KeySet, PublicKeys } from '../crypto/keys';
-import { signedByKey } from '../crypto/signatures';
 import { authorityOf, getUserRole } from '../data/authority/authority';
 import { readmitsFounder, roleInGroupAuthority } from '../data/authority/queries';
 import { Devices } from '../data/devices/devices';
@@ -13,7 +12,7 @@ import { readGroupSecretKey } from '../data/groups/secret-key';
 import { groupRowToShare } from '../data/groups/share';
 import { versionsOf } from '../data/groups/versions-source';
 import { findGrantedKey, KEY_IS_RECOVERED, noteFellowMember } from '../data/users/on-record';
-import { isProfileOf, keySucceeds, sameUserIdentity } from '../data/users/signing';
+import { isProfileOf, isSignedByUser, keySucceeds, sameUserIdentity } from '../data/users/signing';
 import { type User, Users, writeResolvedUserKey } from '../data/users/users';
 import { INVITE_NAME_MAX_LENGTH } from '../invites/shapes';
 import { evaluatePresentedKey } from '../key-resolution/presented-key';
@@ -155,10 +154,9 @@ async function offerBeneath(
   const members = GroupMembers(groupContext);
   const stored = await membershipOf(groupContext, userId);
   const me = await groupContext.userContext.getMe();
-  const isOurs = (version: GroupMember) => !!me && keySucceeds(me, signedByKey(version) ?? '');
-  if (!stored || isOurs(stored)) return undefined;
+  if (!stored || isSignedByUser(stored, me)) return undefined;
   const versions = await versionsOf(members, stored);
-  const isSaid = versions.some((one) => isOurs(one) && one.role >= role);
+  const isSaid = versions.some((one) => isSignedByUser(one, me) && one.role >= role);
   // Nor does it bring back whoever was removed before.
   const wasRemoved = versions.some((one) => isOver(one) || isAfterRemoval(one));
   if (!isSaid && !wasRemoved) {

@@ -64,14 +64,12 @@ async function formerMember(
 ): Promise<GroupMember | undefined> {
   const [members, users] = [GroupMembers(group), Users(group)];
   const hasKey = { publicKey: escapeFilterText(publicKey) };
-  const holder = ownerId
-    ? { userId: ownerId }
-    : ((await members.findOne(hasKey)) ??
-      (await users.findOne(hasKey)) ??
-      // The key may be neither the first that they had nor the last.
-      [...(await authorityOf(group)).users.values()].find((user) => keySucceeds(user, publicKey)));
-  if (!holder) return undefined;
-  const { userId } = holder;
+  const userId =
+    ownerId ??
+    (await members.findOne(hasKey))?.userId ??
+    (await users.findOne(hasKey))?.userId ??
+    (await findEarlierHolder(group, publicKey));
+  if (!userId) return undefined;
   const member = await membershipOf(group, userId);
   if (!member?.publicKey) return undefined;
   if (member.publicKey === publicKey) return member;
@@ -80,6 +78,14 @@ async function formerMember(
     (key) => profile && keySucceeds(profile, key),
   );
   return hasHadBoth ? member : undefined;
+}
+
+/** The key may be neither the first that they had nor the last. Only a hand-over of that key is worth checking. */
+async function findEarlierHolder(group: DataContext, publicKey: string) {
+  const { userRows } = await authorityOf(group);
+  const [userId] =
+    [...userRows].find(([, { inGroup }]) => inGroup && keySucceeds(inGroup, publicKey)) ?? [];
+  return userId;
 }
 
 export async function roleBehind(

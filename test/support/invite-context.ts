@@ -1,7 +1,9 @@
 import type { InviteContext } from '../../orvel-device/invites/invite-context';
-import { InviteRows } from '../../orvel-device/invites/invite-rows';
+import { InviteRows, inviteIdOf } from '../../orvel-device/invites/invite-rows';
+import { applyMessage } from '../../orvel-device/invites/receiving';
+import type { OrvelInvite } from '../../sdk/invites/shapes';
 import { newid } from '../../sdk/util/ids';
-import type { Person } from './people';
+import type { Identity, Person } from './people';
 
 /** There is nobody else to hear from. */
 const heard = { has: async () => true, awakeMs: Number.POSITIVE_INFINITY };
@@ -21,4 +23,18 @@ export function inviteContextOf(
       networkManager: { connectToDevice: async () => undefined },
     },
   } as unknown as InviteContext;
+}
+
+/** Somebody uses a link of the user. Answers the id of their request. */
+export async function askByLink(
+  context: InviteContext,
+  token: OrvelInvite,
+  { userId, keys: { publicKey, publicBoxKey }, user }: Identity,
+  requesterDeviceId = newid(),
+): Promise<string> {
+  const sender = { userId, publicKey, publicBoxKey, displayName: user.name };
+  const about = { token, requester: sender, requesterDeviceId };
+  const message = { kind: 'group-join-request', ...about } as const;
+  await applyMessage(context, { message, sender, box: { nonce: newid() } as never });
+  return inviteIdOf.request(token.nonce, sender);
 }

@@ -3,7 +3,7 @@ import { authorityOf } from '../../../sdk/data/authority/authority';
 import { type Group, Groups, groupsTableName } from '../../../sdk/data/groups/groups';
 import { type GroupMember, membershipOf } from '../../../sdk/data/groups/members';
 import { hasLeft } from '../../../sdk/data/groups/membership';
-import { keySucceeds } from '../../../sdk/data/users/signing';
+import { isSignedByUser } from '../../../sdk/data/users/signing';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { textToValue } from '../../store/change';
@@ -27,14 +27,13 @@ export async function takeBackCarriedOpening({ dataContext, store }: SyncContext
   const stored = await groups.get(groupId);
   if (!stored?.publicRole) return;
   const me = await userContext.getMe();
-  const isOwn = (row: Group) => !!me && keySucceeds(me, signedByKey(row) ?? '');
   const openings = store.db
     .allSync<{ appliedAt: number; value: string }>(OPENINGS, [groupId])
     .map(({ appliedAt, value }) => ({ appliedAt, row: textToValue(value) as Group }))
     .filter(({ row }) => row.publicRole);
   const [first] = openings;
   const carried = openings.find(({ row }) => row.signature === stored.signature);
-  if (!first || !carried || isOwn(first.row) || !isOwn(stored)) return;
+  if (!first || !carried || isSignedByUser(first.row, me) || !isSignedByUser(stored, me)) return;
 
   const known = await MembershipVersions.of(store);
   const { roles, signersByKey } = await authorityOf(dataContext);

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import { Devices } from '../../../sdk/data/devices/devices';
 import { Groups } from '../../../sdk/data/groups/groups';
@@ -20,16 +20,25 @@ import { converge, membershipChange } from '../../../test/support/synced-stores'
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 
-test('a removed Admin takes nobody along by the device of another who has yet to hear of the removal', async (t) => {
+/** It stands still until hours are to pass. */
+function startClock(t: TestContext) {
   const startedAt = Date.now();
-  let hour = 0;
-  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  let passed = 0;
+  t.mock.method(Date, 'now', () => startedAt + passed * 3_600_000);
+  const pass = (hours = 1) => {
+    passed += hours;
+  };
+  return { pass, startedAt };
+}
+
+test('a removed Admin takes nobody along by the device of another who has yet to hear of the removal', async (t) => {
+  const { pass, startedAt } = startClock(t);
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
   const [mo, dan, eve, fay] = [newIdentity(), newIdentity(), newIdentity(), newIdentity()];
   const letIn = async (member: Identity, role: GroupMemberRole) => {
-    hour++;
+    pass();
     return addMember(group, member, role);
   };
   await joinGroup(group, ben, Admin);
@@ -44,14 +53,14 @@ test('a removed Admin takes nobody along by the device of another who has yet to
   const vain = signedMembership(groupId, hal, fay, None, { signedAt: promotedAt - 1 });
   await b.receive([membershipChange(vain)], { ...eve.user });
   await converge(a, b);
-  hour++;
+  pass();
   await GroupMembers(group).delete(deterministicGroupMemberId(groupId, mo.userId));
 
   const tellBen = async (...words: GroupMember[]) => {
     await b.receive(words.map(membershipChange), { ...mo.user });
     await b.sync.settle();
   };
-  hour++;
+  pass();
   // He would pass for Ben himself, by an earlier version of Ben's membership that names his key.
   const { publicKey } = mo.keys;
   await tellBen(signedMembership(groupId, mo, ben, Reader, { publicKey, signedAt: startedAt }));
@@ -61,7 +70,7 @@ test('a removed Admin takes nobody along by the device of another who has yet to
     signedMembership(groupId, mo, dan, Reader),
     signedMembership(groupId, mo, eve, None),
   );
-  hour++;
+  pass();
   await tellBen(signedMembership(groupId, mo, mo, None)); // and these, for somebody who leaves
   await converge(a, b);
   for (const { dataContext } of [a, b]) {
@@ -72,9 +81,7 @@ test('a removed Admin takes nobody along by the device of another who has yet to
 });
 
 test('a removed Admin takes nobody along by another device of the founder who has removed them', async (t) => {
-  const startedAt = Date.now();
-  let hour = 0;
-  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  const { pass } = startClock(t);
   const ann = await openPerson('Ann');
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
@@ -90,10 +97,10 @@ test('a removed Admin takes nobody along by another device of the founder who ha
   }
   const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(laptop, groupId)];
   await converge(a, b);
-  hour++;
+  pass();
   await GroupMembers(group).delete(deterministicGroupMemberId(groupId, mo.userId));
 
-  hour++;
+  pass();
   const words = [dan, mo].map((member) => signedMembership(groupId, mo, member, None));
   await b.receive(words.map(membershipChange), { ...mo.user });
   await b.sync.settle();
@@ -106,20 +113,18 @@ test('a removed Admin takes nobody along by another device of the founder who ha
 
 for (const role of [Admin, Reader, None])
   test(`a removed Admin who has given role ${role} to his judge takes nobody along by the founder's only device`, async (t) => {
-    const startedAt = Date.now();
-    let hour = 0;
-    t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+    const { pass } = startClock(t);
     const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
     const group = await foundGroup(ann);
     const groupId = group.dataContextId;
     const [mo, dan] = [newIdentity(), newIdentity()];
     await joinGroup(group, ben, Admin);
     await addMember(group, dan, Writer);
-    hour++;
+    pass();
     await addMember(group, mo, Admin);
     const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
     await converge(a, b);
-    hour++;
+    pass();
     await GroupMembers(b.dataContext).delete(deterministicGroupMemberId(groupId, mo.userId));
 
     for (const [member, given] of [
@@ -127,7 +132,7 @@ for (const role of [Admin, Reader, None])
       [dan, None],
       [mo, None],
     ] as const) {
-      hour++;
+      pass();
       await a.receive([membershipChange(signedMembership(groupId, mo, member, given))], {
         ...mo.user,
       });
@@ -149,16 +154,14 @@ for (const role of [Admin, Reader, None])
   });
 
 test('whoever leaves takes along nobody whose role they had changed once an earlier Admin is heard whom they had removed, or was away for a week', async (t) => {
-  const startedAt = Date.now();
-  let hour = 0;
-  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  const { pass } = startClock(t);
   for (const hoursSince of [1, 8 * 24]) {
     const [ann, ben, mo] = [await openPerson('Ann'), await openPerson('Ben'), await openPerson()];
     const group = await foundGroup(ann);
     const groupId = group.dataContextId;
     const dan = await addMember(group, newIdentity(), Writer);
     for (const one of [ben, mo]) {
-      hour++;
+      pass();
       await joinGroup(group, one, Admin);
     }
     const a = await openGroupStore(ann, groupId);
@@ -167,7 +170,7 @@ test('whoever leaves takes along nobody whose role they had changed once an earl
     const atMo = GroupMembers(m.dataContext);
     await atMo.delete(deterministicGroupMemberId(groupId, ben.userId));
     await a.pullFrom(m);
-    hour += hoursSince;
+    pass(hoursSince);
     await atMo.signAndSave({ ...dan, role: Reader });
     const own = await atMo.findOne(membershipFilter({ groupId, ...mo }));
     await atMo.signAndSave({ ...own!, role: None, deleted: true }, { endsApprovals: true });
@@ -224,20 +227,18 @@ test('whoever leaves takes along nobody of whom a former Admin says so', async (
 });
 
 test('whoever has left removes nobody who has signed for that, once the founder has heard of it', async (t) => {
-  const startedAt = Date.now();
-  let hour = 0;
-  t.mock.method(Date, 'now', () => startedAt + hour * 3_600_000);
+  const { pass } = startClock(t);
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
   const group = await foundGroup(ann);
   const groupId = group.dataContextId;
   const [eve, dan] = [newIdentity(), newIdentity()];
   await addMember(group, dan, Writer);
   await addMember(group, eve, Admin);
-  hour++;
+  pass();
   await joinGroup(group, ben, Admin);
   const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
   await converge(a, b);
-  hour++;
+  pass();
   const removalOf = (member: Identity) =>
     membershipChange(signedMembership(groupId, eve, member, None));
   const [removal, farewell] = [removalOf(ben), removalOf(eve)];

@@ -91,6 +91,11 @@ export function keySucceeds(
   );
 }
 
+/** With the present key or an earlier one. Nobody has signed for a user who is unknown. */
+export function isSignedByUser(row: { signature?: string }, user: User | undefined): boolean {
+  return !!user && keySucceeds(user, signedByKey(row) ?? '');
+}
+
 /** Whether the first profile has a newer key, to which that of the other was handed over. */
 export function replacesKeyOf(newer: User, older: User): boolean {
   return newer.publicKey !== older.publicKey && keySucceeds(newer, older.publicKey);
