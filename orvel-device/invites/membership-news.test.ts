@@ -2,12 +2,15 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { NotifyInput } from '../../sdk/contracts/system/notifications-shape';
 import { GroupMembers, membershipFilter } from '../../sdk/data/groups/members';
+import { endOfInvite } from '../../sdk/data/groups/membership';
 import { Invites } from '../../sdk/data/invites';
 import { Notifications } from '../../sdk/data/notifications/notifications';
+import { timeOfTakingBack } from '../../sdk/data/signing/signed-after';
 import { createInviteToken, newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { newid } from '../../sdk/util/ids';
 import { eventually } from '../../test/support/eventually';
+import { openGroupStore } from '../../test/support/group-store';
 import { ownNotifications } from '../../test/support/inbox';
 import {
   addMember,
@@ -15,8 +18,11 @@ import {
   joinGroup,
   newIdentity,
   openPerson,
+  type Person,
   signedMembership,
 } from '../../test/support/people';
+import { converge } from '../../test/support/synced-stores';
+import { Inbox } from '../notifications/inbox';
 import { announceMembershipNews } from './membership-news';
 
 test('a removal is news to a member, but not to a founder, whose role outlives the row', async (t) => {
@@ -85,6 +91,52 @@ test('whoever is let in again no longer reads that they are out', async () => {
   }
   await stop();
 });
+
+for (const end of ['is revoked', 'was by somebody who is no Admin any more'] as const) {
+  test(`whoever has not read that they are out reads it again, once, when an invite back ${end}`, async () => {
+    const people = [await openPerson('Ann'), await openPerson('Ben'), await openPerson('Dan')];
+    const [ann, ben, dan] = people as [Person, Person, Person];
+    const group = await foundGroup(ann);
+    await joinGroup(group, ben, GroupMemberRole.Admin);
+    await joinGroup(group, dan, GroupMemberRole.Writer);
+    const open = (person: Person) => openGroupStore(person, group.dataContextId);
+    const [a, b, d] = [await open(ann), await open(ben), await open(dan)];
+    await converge(a, b, d);
+    const notifications = ownNotifications(dan.userContext);
+    const remove = async ({ userId }: Person) => {
+      const member = await GroupMembers(group).findOne({ userId });
+      const removal = { ...member!, role: GroupMemberRole.None, deleted: true };
+      await GroupMembers(group).signAndSave(removal, { endsApprovals: true });
+    };
+    const isToldAfter = async (hear: () => Promise<unknown>, titles: string[]) => {
+      const stop = announceMembershipNews(dan.userContext, notifications);
+      await hear();
+      await d.sync.settle();
+      await stop();
+      assert.deepEqual(await notifications.openTitles(), titles);
+    };
+    const loss = ['You are no longer a member of Group'];
+    await remove(dan);
+    await isToldAfter(() => d.sync.fetchEndOfOwnRole(a.asPeerOf(d)), loss);
+    const grant = await addMember(b.dataContext, dan, GroupMemberRole.Writer);
+    await isToldAfter(() => d.pullFrom(b), []);
+    const dates = { createdAt: new Date(), expiresAt: new Date() };
+    const about = { groupId: group.dataContextId, groupName: 'Group', epoch: 0, ...dates };
+    const invite = { inviteId: newid(), direction: 'in', type: 'group', mode: 'direct' } as const;
+    await Invites(dan.personal).save({ ...invite, ...about, status: 'revoked' });
+    if (end === 'is revoked') {
+      const writtenAt = timeOfTakingBack(grant);
+      await GroupMembers(b.dataContext).signAndSave(
+        { ...grant, ...endOfInvite(true) },
+        { writtenAt },
+      );
+      await a.pullFrom(b);
+    } else await remove(ben);
+    await isToldAfter(() => d.sync.fetchEndOfOwnRole(a.asPeerOf(d)), loss);
+    await new Inbox(dan.userContext).act({ action: 'dismiss', all: true });
+    await isToldAfter(async () => {}, []);
+  });
+}
 
 test('an invite that arrived just before the program ended is told at the next start, once', async (t) => {
   const ann = await openPerson('Ann');

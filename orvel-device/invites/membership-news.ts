@@ -102,28 +102,32 @@ export function announceMembershipNews(
     const own = role
       ? await membershipOf(store, userId)
       : (removal ?? (await grantEndedByOthers(store, userId)));
-    if (!own || (await wasInvitedInVain(groupId))) return;
+    if (!own) return;
     const group = await Groups(userDataContext).get(groupId);
     const key = `removal:${groupId}:${own.signedAt}`;
     const link = `identity/groups/${groupId}`;
     await retractAll(`reading:${groupId}:`, link);
-    // Others may sign for it once more, when whoever gave the role has left.
-    if ((await openKeys(`removal:${groupId}:`, link)).length > 0) return;
+    if (await knowThatTheyAreOut(own)) return;
     await tell(key, `You are no longer a member of ${group?.name}`, {
       body: 'What you have of it stays on your devices, but your changes reach nobody.',
       link,
     });
   }
 
-  /** Since they were told that they are out. The end of such an invite takes nothing more from them. */
-  async function wasInvitedInVain(groupId: string): Promise<boolean> {
-    const link = `identity/groups/${groupId}`;
+  /**
+   * Others may sign for it once more, when whoever gave the role has left. And whoever has read that they are out loses
+   * nothing more by an invite back that comes to nothing, after which an earlier removal may stand again.
+   */
+  async function knowThatTheyAreOut({ groupId, signedAt = 0 }: GroupMember): Promise<boolean> {
+    const [prefix, link] = [`removal:${groupId}:`, `identity/groups/${groupId}`];
     const told = await Notifications(userDataContext).list({ link }, { sortBy: ['-createdAt'] });
-    const loss = told.find(({ key }) => key?.startsWith(`removal:${groupId}:`));
-    if (!loss) return false;
+    const loss = told.find(({ key }) => key?.startsWith(prefix));
+    if (!loss?.handledAt) return loss !== undefined;
+    if (loss.handledAs === 'retracted' && !loss.seenAt) return false;
     const since = { direction: 'in', groupId, createdAt: { $gt: loss.createdAt } } as const;
     const invites = await Invites(userDataContext).list(since);
-    return invites.length > 0 && invites.every(({ status }) => status !== 'accepted');
+    if (invites.some(({ status }) => status === 'accepted')) return false;
+    return invites.length > 0 || signedAt < Number(loss.key?.slice(prefix.length));
   }
 
   /** Their device shows what it has written meanwhile, and no other ever takes it. */

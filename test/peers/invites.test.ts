@@ -78,9 +78,12 @@ async function befriend(user: Peer, { userId }: PeerSetup): Promise<void> {
 
 /** The titles of the notifications that the user has yet to deal with, or of all. */
 async function announced(peer: Peer, activeOnly = true): Promise<string[]> {
-  const { tools } = contractOn<NotificationsContract>(peer, getNotificationsContractDefinition());
-  const { notifications } = await tools.listNotifications({ activeOnly });
+  const { notifications } = await notificationsOn(peer).listNotifications({ activeOnly });
   return notifications.map(({ title }) => title);
+}
+
+function notificationsOn(peer: Peer) {
+  return contractOn<NotificationsContract>(peer, getNotificationsContractDefinition()).tools;
 }
 
 function joinRequest(token: OrvelInvite, requester: PeerSetup): InviteMessage {
@@ -343,7 +346,7 @@ test('a removed member asks again by the same link, under any name, and a person
   await eventually(async () => assert.deepEqual(await announced(bob), []));
 });
 
-test('an invite back that comes to nothing is no further loss to whoever was removed', async (t) => {
+test('an invite back that comes to nothing is no further loss to whoever has read that they were removed', async (t) => {
   const [ann, bob] = await startPeople(t, ['Ann', 'Bob']);
   await bob.call('connect', ann.address);
   await befriend(ann, bob);
@@ -368,6 +371,8 @@ test('an invite back that comes to nothing is no further loss to whoever was rem
   await remove();
   await invitesOn(bob).declineInvite(await invite());
   await isOut();
+  await eventually(async () => assert.deepEqual(await announced(bob), [loss])); // still unread
+  await notificationsOn(bob).actOnNotifications({ action: 'dismiss', all: true });
   await invite();
   await invitesOn(ann).revokeInvite(await rowOn(ann, { groupId, status: 'pending' }));
   await isOut();
@@ -375,7 +380,7 @@ test('an invite back that comes to nothing is no further loss to whoever was rem
   await rowOn(ann, { groupId, status: 'accepted' });
   await remove();
   const titles = await announced(bob, false);
-  assert.equal(titles.filter((title) => title === loss).length, 2);
+  assert.equal(titles.filter((title) => title === loss).length, 3);
 });
 
 test('whoever goes along with a leaving Admin is told, and writes no more of what nobody gets', async (t) => {
