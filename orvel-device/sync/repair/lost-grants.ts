@@ -37,11 +37,12 @@ export async function fetchLostGrants(context: SyncContext, remote: RemoteStore)
   const isAlone = [...roles.keys()].every((userId) => userId === userContext.userId);
   if (group && !isAlone && !(await isKnown(context, remote.peer))) return;
   const since = context.store.log.latestAppliedAt();
+  let isWhole = true;
   for (const tableName of GRANT_TABLES) {
     const options = { isWriter: false, maxRequests: MAX_REQUESTS };
-    await pullTables(context, remote, [tableName], options);
+    if (!(await pullTables(context, remote, [tableName], options))) isWhole = false;
   }
-  noteReading(context.store, remote.peer.publicKey, since);
+  if (isWhole) noteReading(context.store, remote.peer.publicKey, since);
 }
 
 export function readGrants({ store }: SyncContext): Change[] {
