@@ -199,7 +199,9 @@ export function announceMembershipNews(
     const decision = await findUnheardDecision(store, groupMemberId);
     if (!decision || !allowance.take(groupMemberId)) return;
     const groupId = store.dataContextId;
-    const nameOf = async (id: string) => (await Users(store).get(id))?.name ?? 'Somebody';
+    // Whoever was never in the group has no profile there.
+    const nameOf = async (id: string) =>
+      ((await Users(store).get(id)) ?? (await Users(userDataContext).get(id)))?.name ?? 'Somebody';
     const [name, admin] = [await nameOf(decision.userId), await nameOf(decision.adminId)];
     const group = (await Groups(userDataContext).get(groupId))?.name;
     const { title, body } = {

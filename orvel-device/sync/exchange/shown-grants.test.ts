@@ -1,18 +1,19 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { NotifyInput } from '../../../sdk/contracts/system/notifications-shape';
 import { GroupMembers, groupMembersTableName } from '../../../sdk/data/groups/members';
 import { signUserObject } from '../../../sdk/data/users/signing';
 import { Users } from '../../../sdk/data/users/users';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { Listeners } from '../../../sdk/util/listeners';
 import { openGroupStore } from '../../../test/support/group-store';
+import { ownNotifications } from '../../../test/support/inbox';
 import {
   foundGroup,
   type Identity,
   joinGroup,
   newIdentity,
   openPerson,
+  type Person,
   rotated,
   signedMembership,
 } from '../../../test/support/people';
@@ -112,27 +113,48 @@ test('whoever was let in by an Admin who is gone since shows the grant to others
   assert.equal(await isLetIn(wimLatest), true);
 });
 
-test('whoever was let in by an Admin who had been removed by then hears of it from those who never heard of them', async (t) => {
-  const [ann, ben, dan] = [
-    await openPerson('Ann'),
-    await openPerson('Ben'),
-    await openPerson('Dan'),
-  ];
-  const group = await foundGroup(ann);
-  const groupId = group.dataContextId;
-  const a = await openGroupStore(ann, groupId);
-  await joinGroup(group, ben, Admin);
-  const b = await openGroupStore(ben, groupId);
-  await converge(a, b);
-  await GroupMembers(group).delete((await GroupMembers(group).findOne({ userId: ben.userId }))!);
-  await joinGroup(b.dataContext, dan, Writer); // Ben's device is lost before it hears of that
-  const d = await openGroupStore(dan, groupId);
-  const notify = t.mock.fn(async (_input: NotifyInput) => 1);
-  const stop = announceMembershipNews(dan.userContext, { notify, retract: async () => 0 });
-  await d.sync.fetchEndOfOwnRole(a.asPeerOf(d));
-  await d.sync.settle();
-  assert.equal(await a.sync.mayRead(d), false);
-  assert.equal(await GroupMembers(d.dataContext).roleOf(dan.userId), None);
-  await stop();
-  assert.match(notify.mock.calls[0]?.arguments[0].title ?? '', /You are no longer a member/);
-});
+for (const [granter, news] of Object.entries({
+  'an Admin who had been removed by then': ['Dan is not in Group'],
+  'somebody whom such an Admin had made one': [],
+})) {
+  test(`whoever was let in by ${granter} hears of it from those who never heard of them`, async () => {
+    const people = [await openPerson('Ann'), await openPerson('Ben'), await openPerson('Dan')];
+    const [ann, ben, dan] = people as [Person, Person, Person];
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    const a = await openGroupStore(ann, groupId);
+    await joinGroup(group, ben, Admin);
+    const b = await openGroupStore(ben, groupId);
+    await converge(a, b);
+    const { groupMemberId } = (await GroupMembers(group).findOne({ userId: ben.userId }))!;
+    await GroupMembers(group).delete(groupMemberId);
+    // Ben's device is lost before it hears of that.
+    const isByBen = news.length > 0;
+    const next = isByBen
+      ? b.dataContext
+      : await joinGroup(b.dataContext, await openPerson(), Admin);
+    await joinGroup(next, dan, Writer);
+    const d = await openGroupStore(dan, groupId);
+    await Users(ann.personal).save({ ...dan.user }); // their devices have greeted each other
+    const inboxes = [ann, dan].map(({ userContext }) => ownNotifications(userContext));
+    const stops = [ann, dan].map(({ userContext }, at) =>
+      announceMembershipNews(userContext, inboxes[at]!),
+    );
+    await d.sync.fetchEndOfOwnRole(a.asPeerOf(d));
+    await d.sync.settle();
+    assert.equal(await a.sync.mayRead(d), false);
+    assert.equal(await GroupMembers(d.dataContext).roleOf(dan.userId), None);
+    for (const stop of stops) await stop();
+    const titles = await Promise.all(inboxes.map((inbox) => inbox.openTitles()));
+    assert.deepEqual(titles, [news, ['You are no longer a member of Group']]);
+
+    for (let count = 0; count < 25; count++) {
+      const madeUp = newIdentity();
+      const grant = membershipChange(signedMembership(groupId, ben, madeUp, Writer));
+      const { recordId, tableName } = grant;
+      const request = { tableName, recordId, store: groupId, grants: changesToBytes([grant]) };
+      await a.sync.answer({ ...d.asPeerOf(a), ...madeUp.user }, 'sync.record', request);
+    }
+    assert.equal(a.changes('held').length, 20);
+  });
+}

@@ -7,10 +7,11 @@ import { keySucceeds, replacesKeyOf } from '../../../sdk/data/users/signing';
 import { type User, Users } from '../../../sdk/data/users/users';
 import { escapeFilterText } from '../../../sdk/orm/query/filter-operands';
 import { valueToText } from '../../../sdk/orm/sql/values';
-import { GroupMemberRole } from '../../../sdk/system/levels';
+import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { foldIfPossible } from '../../store/active-set';
 import { type Change, makeChange } from '../../store/change';
 import { MEMBERS_TABLE, USERS_TABLE } from '../../store/table-kinds';
+import { applyChanges } from '../apply/apply-changes';
 import {
   MembershipVersions,
   type SignedVersion,
@@ -25,6 +26,8 @@ import { getChanges } from './serve-changes';
 
 /** Each costs a signature check, and whoever shows them may have made them up. */
 const MAX_SHOWN = 50;
+/** Of those whom one former Admin had let in. */
+const MAX_KEPT = 20;
 
 /**
  * On what the user's role rests: their own grant, that of whoever signed it, and so on up to the founder. They may
@@ -69,7 +72,7 @@ export async function judgeShownGrants(
   const shown = requestSchemas.shownGrants.safeParse(request).data?.grants ?? [];
   if (shown.length === 0 || shown.length > MAX_SHOWN || !dataContext.groupId) return undefined;
   const { userId, publicKey } = remote.peer;
-  const { byUserId, userIdsByKey } = await MembershipVersions.of(store);
+  const known = await MembershipVersions.of(store);
   const offered = remote.parse(shown).filter(({ valueBytes }) => !valueBytes);
   const changes = await remote.complete(offered, { isSigned: true });
   const profile = profilesIn(changes).find((user) => user.userId === userId);
@@ -80,10 +83,10 @@ export async function judgeShownGrants(
   // shows a grant may have been given it after all that we know, as when they had lost their key. Any Writer can
   // have said something of them that does not count.
   const isNews = (grant: SignedVersion) => {
-    const versions = membershipAmong(byUserId.get(grant.userId) ?? [], authority);
-    const known = countedVersions(versions, leaders);
-    const isLatest = known.every(({ signedAt }) => signedAt < grant.signedAt);
-    return known.length === 0 || (isOwn(grant) && isLatest);
+    const versions = membershipAmong(known.byUserId.get(grant.userId) ?? [], authority);
+    const counted = countedVersions(versions, leaders);
+    const isLatest = counted.every(({ signedAt }) => signedAt < grant.signedAt);
+    return counted.length === 0 || (isOwn(grant) && isLatest);
   };
   const newcomers = signedVersionsIn(changes, dataContext.groupId).filter(isNews);
   const own = newcomers.find(isOwn);
@@ -94,8 +97,29 @@ export async function judgeShownGrants(
     await takeGrants(context, [...grants, ...(await newProfilesIn(context, changes, newcomers))]);
   }
   if ((await authorityOf(dataContext)).roles.has(userId)) return undefined;
-  const granterIds = userIdsByKey.get(own.signingKey);
-  return granterIds && wordsOn(context, granterIds);
+  const ended = newcomers.filter(
+    ({ role, signingKey }) =>
+      known.userIdsByKey.has(signingKey) &&
+      !mayGrant(leaders.get(signingKey) ?? GroupMemberRole.None, role),
+  );
+  if (ended.includes(own) && isWorthKeeping(own, known)) {
+    const sender = { deviceId: remote.peer.deviceId, isWriter: true }; // or it would be dropped
+    const grants = changes.filter(({ changeId }) => changeId === own.changeId);
+    await context.exclusively(() => applyChanges(context, grants, sender));
+  }
+  const granterIds = ended.flatMap(({ signingKey }) => [...known.userIdsByKey.get(signingKey)!]);
+  return granterIds.length > 0 ? wordsOn(context, granterIds) : undefined;
+}
+
+/**
+ * Whether it is the word of a former Admin. It lets nobody in, but whoever took that role is told, and may want to. He
+ * could make people up without end.
+ */
+function isWorthKeeping({ signingKey }: SignedVersion, known: MembershipVersions): boolean {
+  const granterIds = [...(known.userIdsByKey.get(signingKey) ?? [])];
+  const isHis = (version: SignedVersion) => version.signingKey === signingKey;
+  const kept = [...known.byUserId.values()].filter((versions) => versions.every(isHis));
+  return kept.length < MAX_KEPT && granterIds.some((id) => known.userIdsOfFormerAdmins.has(id));
 }
 
 /** Anybody can show an old profile, which must not replace what its user has written since under the same key. */
