@@ -138,6 +138,35 @@ for (const end of ['is revoked', 'was by somebody who is no Admin any more'] as 
   });
 }
 
+test('whoever was no Admin any more is told whom they have removed or let in for nothing, until an Admin has done it', async () => {
+  const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+  const group = await foundGroup(ann);
+  const atAnn = GroupMembers(group);
+  await joinGroup(group, ben, GroupMemberRole.Admin);
+  const [dan, eve] = [newIdentity('Dan'), newIdentity('Eve')];
+  const { groupMemberId } = await addMember(group, dan, GroupMemberRole.Reader);
+  const [a, b] = [
+    await openGroupStore(ann, group.dataContextId),
+    await openGroupStore(ben, group.dataContextId),
+  ];
+  await converge(a, b);
+  const notifications = ownNotifications(ben.userContext);
+  const stop = announceMembershipNews(ben.userContext, notifications);
+  const isTold = (titles: string[]) =>
+    eventually(async () => assert.deepEqual(await notifications.openTitles(), titles));
+  const role = GroupMemberRole.Writer;
+  await atAnn.signAndSave({ ...(await atAnn.findOne({ userId: ben.userId }))!, role });
+  await GroupMembers(b.dataContext).delete(groupMemberId);
+  await addMember(b.dataContext, eve, GroupMemberRole.Reader);
+  await converge(a, b);
+  await isTold(['Dan is still in Group', 'Eve is not in Group']);
+  await atAnn.delete(groupMemberId);
+  await addMember(group, eve, GroupMemberRole.Reader);
+  await b.pullFrom(a);
+  await isTold([]);
+  await stop();
+});
+
 test('an invite that arrived just before the program ended is told at the next start, once', async (t) => {
   const ann = await openPerson('Ann');
   const { userId, keys } = newIdentity('Bob');

@@ -204,10 +204,13 @@ export function announceMembershipNews(
       ((await Users(store).get(id)) ?? (await Users(userDataContext).get(id)))?.name ?? 'Somebody';
     const [name, admin] = [await nameOf(decision.userId), await nameOf(decision.adminId)];
     const group = (await Groups(userDataContext).get(groupId))?.name;
+    const isOwn = decision.adminId === userId;
     const { title, body } = {
       out: {
         title: `${name} is not in ${group}`,
-        body: `Invite them if they should stay. ${admin} had let them in, and lost that role before your device had heard of it.`,
+        body: isOwn
+          ? 'Ask an Admin to invite them if they should stay. You had let them in, and were no Admin any more when others heard of it.'
+          : `Invite them if they should stay. ${admin} had let them in, and lost that role before your device had heard of it.`,
       },
       back: {
         title: `${name} is in ${group} again`,
@@ -215,7 +218,9 @@ export function announceMembershipNews(
       },
       in: {
         title: `${name} is still in ${group}`,
-        body: `Remove them if they should be out. ${admin} had removed them, and lost that role before your device had heard of it.`,
+        body: isOwn
+          ? 'Ask an Admin to remove them if they should be out. You had removed them, and were no Admin any more when others heard of it.'
+          : `Remove them if they should be out. ${admin} had removed them, and lost that role before your device had heard of it.`,
       },
     }[decision.outcome];
     const key = `${decision.outcome}:${groupId}:${decision.userId}:${decision.signedAt}`;
@@ -288,11 +293,11 @@ export function announceMembershipNews(
     followed.add(store);
     const tracked = await trackedStoreOf(GroupMembers(store));
     const stop = tracked?.onCommit(({ recordIdsByTableName, isLocal }) => {
-      const ownRole = followerOf(store).latest.roles.get(userId) ?? GroupMemberRole.None;
       const writtenIds = recordIdsByTableName.get(groupMembersTableName);
-      if (isLocal || ownRole < GroupMemberRole.Admin || !writtenIds) return;
+      if (isLocal || !writtenIds) return;
       for (const groupMemberId of writtenIds) inTurn(() => tellIfUnheard(store, groupMemberId));
-      inTurn(() => tellOfDoubtfulGuests(store));
+      const ownRole = followerOf(store).latest.roles.get(userId) ?? GroupMemberRole.None;
+      if (ownRole >= GroupMemberRole.Admin) inTurn(() => tellOfDoubtfulGuests(store));
     });
     if (stop) stops.push(stop);
     inTurn(() => tellOfDoubtfulGuests(store)); // of whom it had heard before

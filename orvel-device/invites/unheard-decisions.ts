@@ -16,7 +16,7 @@ export interface UnheardDecision {
   readonly userId: string;
   /** Of the word that is not in force, or of the user's removal, which is told of once. */
   readonly signedAt: number;
-  /** The Admin who had let them in, has let them in again, or had removed them. */
+  /** The Admin who had let them in, has let them in again, or had removed them. This may be the user. */
   readonly adminId: string;
 }
 
@@ -26,6 +26,7 @@ export interface UnheardDecision {
  * - Whoever is out since the user took the role of the Admin who had let them in. Those of whom this device had
  *   heard were signed for or ended then. To keep the others takes a person, since a former Admin can date a grant as
  *   they like. Likewise, whoever is in though that Admin had removed them.
+ * - The same for that Admin, who has to ask another one. Whoever is out of the group themselves is not told.
  * - Whoever is back after the user had removed them, by somebody who does not say that they knew. Devices on an
  *   earlier version never say so, and date every new role now.
  */
@@ -42,11 +43,13 @@ export async function findUnheardDecision(
   if (!latest || latest.userId === ownUserId) return undefined;
   const { userId, signedAt } = latest;
   const authority = await authorityOf(group);
+  const ownRole = authority.roles.get(ownUserId);
+  if (!ownRole) return undefined;
   const isIn = Boolean(authority.roles.get(userId));
   const isOwn = ({ signingKey }: SignedVersion) =>
     known.userIdsByKey.get(signingKey)?.has(ownUserId);
   const removal = versions.find((version) => isOwn(version) && isOver(version));
-  if (isIn && removal) {
+  if (isIn && removal && mayGrant(ownRole, removal.role)) {
     const heard = await readMembership(group.userContext, group.dataContextId, userId);
     const own = heard?.history.words.find(({ version }) => version.signedAt === removal.signedAt);
     if (own && isTakenBack(own)) return undefined; // only an invite has come to nothing
@@ -61,13 +64,16 @@ export async function findUnheardDecision(
   const isInForce = isIn !== isOver(latest) || (!isIn && authority.roles.has(userId));
   if (isInForce) return undefined;
   for (const adminId of known.userIdsByKey.get(latest.signingKey) ?? []) {
-    const admin = adminId !== ownUserId && (await membershipOf(group, adminId));
+    const admin = await membershipOf(group, adminId);
     // Whoever has lost their key and was let in again has the role, but not for what the lost key had signed.
     const profile = authority.userRows.get(adminId)?.inGroup;
     const isTheirKey = !profile || keySucceeds(profile, latest.signingKey);
     if (!admin || (isTheirKey && mayGrant(admin.role, latest.role))) continue;
-    const isEndedByUser = groupSigner(authority, admin)?.signer === ownUserId;
-    if (isEndedByUser) return { outcome: isIn ? 'in' : 'out', userId, adminId, signedAt };
+    const isToBeTold =
+      adminId === ownUserId
+        ? !mayGrant(ownRole, latest.role)
+        : groupSigner(authority, admin)?.signer === ownUserId;
+    if (isToBeTold) return { outcome: isIn ? 'in' : 'out', userId, adminId, signedAt };
   }
   return undefined;
 }
