@@ -22,23 +22,27 @@ const SIGNED_AGAIN_MS = 20;
  * ended it, or has invited them too, in vain.
  */
 export async function letInAgain(
-  { localDevice }: InviteContext,
-  { authority, givenBefore, group, history, isHere, member, own }: KnownMembership,
+  context: InviteContext,
+  known: KnownMembership,
   invites: readonly Invite[],
 ): Promise<boolean> {
+  const { authority, givenBefore, group, history, isHere, member, own } = known;
   const isStanding = own?.version.signature === member.signature;
   if (!own || !isStanding || !isOver(member)) return false;
   const ownRole = authority.roles.get(own.signer) ?? GroupMemberRole.None;
-  // Otherwise they may have come by what another Admin had given.
-  const hasComeByUser = isHere && history.words.every(({ signer }) => signer === own.signer);
+  // Otherwise they may have come by what another Admin had given, or been removed, of which only the end still tells.
+  const isByUserAlone =
+    isHere &&
+    !isAfterRemoval(member) &&
+    history.words.every(({ meaning, signer }) => signer === own.signer || meaning === 'change');
+  const hasComeByUser = isByUserAlone || (await hasComeByLink(context, known));
   const isAccepted = (grant: Word) => {
     if (grant.signer !== own.signer) return false;
     const answers = invites.filter((invite) => isGrantOf(invite, grant)).map((it) => it.status);
     if (answers.includes('accepted')) return true;
     // What another device has said at its end may never come here, so the grant would seem to be in force.
     const isRefused = answers.includes('revoked') || answers.includes('declined');
-    // Nor may a removal, of which only the end still tells.
-    return hasComeByUser && history.isInForce(grant) && !isRefused && !isAfterRemoval(member);
+    return hasComeByUser && history.isInForce(grant) && !isRefused;
   };
   const given = history.words.findLast(
     (word) =>
@@ -52,10 +56,22 @@ export async function letInAgain(
   const { deleted, publicKey, role } = given.version;
   const { deleted: _, ...ended } = member;
   const grant: GroupMember = { ...ended, publicKey, role, ...(deleted === false && { deleted }) };
-  const sign = (row: GroupMember) => addSignatureToObject(row, localDevice.keys.secretKey);
+  const sign = (row: GroupMember) => addSignatureToObject(row, context.localDevice.keys.secretKey);
   const writtenAt = timeOfLettingInAgain(member);
   await stampSignAndSave(GroupMembers(group), sign, grant, { writtenAt }, member);
   return true;
+}
+
+/** Of the user, since any removal. Its row does not tell which grant they have by it: that is dated like the link. */
+async function hasComeByLink(
+  { rows }: InviteContext,
+  { history, member: { groupId, userId } }: KnownMembership,
+): Promise<boolean> {
+  const requests = await rows.table.list({ groupId, direction: 'in', status: 'accepted' });
+  return requests.some(
+    ({ counterpart, parentInviteId, resolvedAt = 0 }) =>
+      parentInviteId && counterpart?.userId === userId && +resolvedAt > history.removedAt,
+  );
 }
 
 /** Removes somebody again whom another device has let in again without having heard of their removal. */

@@ -7,6 +7,7 @@ import { newInviteNonce } from '../../sdk/invites/tokens';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import { openGroupStore } from '../../test/support/group-store';
+import { askByLink, inviteContextOf } from '../../test/support/invite-context';
 import {
   foundGroup,
   type Identity,
@@ -17,9 +18,10 @@ import {
   signedMembership,
 } from '../../test/support/people';
 import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
+import { approveRequest } from './answering';
 import type { InviteContext } from './invite-context';
-import { InviteRows, inviteIdOf } from './invite-rows';
-import { revoke } from './issuing';
+import { inviteIdOf } from './invite-rows';
+import { issueGroupLink, revoke } from './issuing';
 import { applyMessage } from './receiving';
 import { findUnheardDecision } from './unheard-decisions';
 import { tidyInvites } from './upkeep';
@@ -56,7 +58,7 @@ class Leaders {
     const b = await openGroupStore(bob, group.dataContextId);
     const leads = async (person: Person, store: SyncedStore): Promise<Leader> => {
       const personal = await SyncedStore.open({ user: person, groupId: null });
-      return { context: contextOf(person), store, personal };
+      return { context: inviteContextOf(person), store, personal };
     };
     this.#leaders = { ann: await leads(ann, a), bob: await leads(bob, b) };
     const another = async (): Promise<Leader> => {
@@ -65,7 +67,7 @@ class Leaders {
       await converge(this.#leaders.ann.personal, personal);
       const store = await openGroupStore(device, group.dataContextId);
       await store.pullFrom(a);
-      return { context: contextOf(device), store, personal };
+      return { context: inviteContextOf(device), store, personal };
     };
     for (const name of ['laptop', 'phone'] as const) {
       if (steps.includes(name)) this.#leaders[name] = await another();
@@ -166,6 +168,7 @@ class Leaders {
     const { context, store } = this.#leaders[name]!;
     const members = this.#members(store);
     if (what === 'invites') this.#invites.set(name, await this.#invite(context, members, role));
+    else if (what === 'admits') await this.#admit(context, store, role);
     else if (what === 'gives') await members.signAndSave(this.#grant(store, role));
     else if (what === 'appoints')
       await members.signAndSave(this.#grant(store, role, newIdentity('Eve')));
@@ -207,6 +210,15 @@ class Leaders {
     });
   }
 
+  /** By a link. */
+  async #admit(context: InviteContext, { dataContext }: SyncedStore, role: GroupMemberRole) {
+    const terms = { groupId: dataContext.dataContextId, role, mode: 'approve', uses: 1 } as const;
+    const { token } = await issueGroupLink(context, terms);
+    const request = await context.rows.get(await askByLink(context, token, this.dan));
+    await approveRequest(context, request!);
+    await Users(dataContext).save({ ...this.dan.user });
+  }
+
   /** Whoever says yes comes, and brings their profile to the device that gets the letter. */
   async #answer(what: 'accepts' | 'declines', name: Name, at: Name): Promise<void> {
     const { context, store } = this.#leaders[at]!;
@@ -239,16 +251,6 @@ class Leaders {
     this.#time += ms;
     this.#setTime(this.#time);
   }
-}
-
-/** There is nobody else to hear from. */
-function contextOf({ userContext, userId, keys }: Person): InviteContext {
-  return {
-    userContext,
-    localDevice: { ...keys, userId, deviceId: newid(), keys },
-    rows: new InviteRows(userContext),
-    heard: { has: async () => true },
-  } as unknown as InviteContext;
 }
 
 function senderOf({ userId, keys: { publicKey, publicBoxKey } }: Identity) {
@@ -291,6 +293,22 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       Reader,
     ],
     ['ann invites 60, dan accepts ann, laptop invites 20, meet, dan declines laptop ann', Admin],
+    // He has come by a link, perhaps after a removal, or has another role since.
+    ['ann admits 20, laptop invites 60, meet ann+laptop, laptop revokes', Reader],
+    [
+      'ann admits 20, ann removes, meet, ann admits 20, laptop invites 60, dan declines laptop',
+      Reader,
+    ],
+    ['ann admits 20, meet ann+bob, bob gives 40, laptop invites 60, dan declines laptop', Writer],
+    // The laptop has heard of his yes, and neither of the role that he has by it nor of a removal since.
+    [
+      'ann invites 20, dan accepts ann, laptop invites 60, meet ann+laptop, dan declines laptop',
+      Reader,
+    ],
+    [
+      'ann invites 20, dan accepts ann, ann removes, laptop invites 60, meet ann+laptop, laptop revokes',
+      None,
+    ],
     ['ann invites 20, laptop invites 60, meet ann+laptop, ann revokes ann', Admin],
     [
       'bob invites 20, ann invites 60, meet ann+laptop, meet ann+bob, dan accepts ann laptop, ann revokes, dan declines bob, meet ann+bob',
@@ -365,6 +383,10 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     // The row of the invite by which he had come is gone since.
     [
       'ann invites 20, dan accepts ann, ann waits, ann waits, ann waits, ann waits, ann waits, laptop invites 40, dan declines laptop',
+      Reader,
+    ],
+    [
+      'ann invites 40, dan accepts ann, ann waits, ann waits, ann waits, ann waits, ann waits, meet ann+bob, bob gives 20, laptop invites 60, dan declines laptop',
       Reader,
     ],
     // Her laptop had changed his role, and never hears of the removal before her next invite.

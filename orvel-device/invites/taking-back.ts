@@ -50,7 +50,7 @@ export async function withdrawGrant(
   const others = (await rows.table.list({ groupId })).filter(
     (other) => other.inviteId !== invite.inviteId && other.counterpart?.userId === userId,
   );
-  if (others.some((other) => isLetInBy(other, invite, own, history))) return;
+  if (others.some((other) => isLetInBy(other, invite, own, history.removedAt))) return;
   // They may have accepted, though the word has not reached this device.
   if (reason === 'expired' && isHere && !history.givenBeside(own.signer)) return;
   // The user has decided on the role since. A device that has yet to see what the invite gave takes that for a grant.
@@ -121,20 +121,15 @@ function roleIn({ version }: Word): GroupMemberRole {
 }
 
 /** Two devices of the user may have invited the person before they heard of each other. */
-function isLetInBy(
-  other: Invite,
-  invite: Invite,
-  own: Word,
-  { removedAt, words }: MembershipHistory,
-): boolean {
+function isLetInBy(other: Invite, invite: Invite, own: Word, removedAt: number): boolean {
   if (other.status === 'pending') return isDirectByUser(other) && isGrantOf(other, own);
   // What was accepted under a lost key lets nobody in under the next one.
   const isUnderSameKey = other.counterpart?.publicKey === invite.counterpart?.publicKey;
   const since = isUnderSameKey ? removedAt : invite.createdAt.getTime();
   if (other.status !== 'accepted' || Number(other.resolvedAt ?? 0) <= since) return false;
-  // Their role may still be that of this invite. Then `letInAgain` gives them what the other had given.
-  const isKnown = words.some((word) => word.signer === own.signer && isGrantOf(other, word));
-  return !(isDirectByUser(other) && isKnown && isGrantOf(invite, own));
+  // Their role may still be that of this invite. Whichever device knows what the other had given says it again: see
+  // `letInAgain`. Here another word may have taken the place of that, and of a removal since.
+  return !isGrantOf(invite, own);
 }
 
 function isDirectByUser({ direction, mode }: Invite): boolean {
