@@ -445,9 +445,8 @@ async function takeAcceptance(
   if (!isMember && !isOver && !(await heard.has([userContext.userId, groupId]))) return DEFERRED;
   // On another device, the user may have revoked it since, which stands. That it has run out there does not.
   const writtenAt = row.createdAt.getTime() + 1000;
-  if (status === 'pending') {
-    await (isMember ? accept({ writtenAt }) : rows.resolve(row, 'revoked', {}, UNASKED));
-  }
+  if (isMember && isUndecided(row)) await accept({ writtenAt });
+  else if (status === 'pending') await rows.resolve(row, 'revoked', {}, UNASKED);
   // The membership went while the invite was on their screen: they must not think they have joined.
   return isMember ? HANDLED : { reply: (await declineOf(context, row, REVOKED)).payload };
 }
@@ -468,16 +467,21 @@ async function takeDecline(context: InviteContext, row: Invite, reason?: string)
     // Also after our acceptance, which may have crossed it: the membership is gone either way.
     const hasStood = row.status === 'pending' || row.status === 'accepted';
     if (hasStood) await context.rows.resolve(row, 'revoked', { note }, ASKED);
-  } else if (row.status === 'pending') {
+  } else if (isUndecided(row)) {
     if (row.mode === 'direct') await withdrawGrant(context, row, 'declined');
     await context.rows.resolve(row, 'declined', { note }, ASKED);
   }
   return HANDLED;
 }
 
-/** A request of ours that has expired meanwhile counts too: the answer was given in time. */
-export function isUnanswered({ recipientUserId, status }: Invite): boolean {
-  return !!recipientUserId && (status === 'pending' || status === 'expired');
+/** A request of ours. */
+export function isUnanswered(row: Invite): boolean {
+  return !!row.recipientUserId && isUndecided(row);
+}
+
+/** Also once it has expired: the answer was given in time, and may have been long on its way. */
+function isUndecided({ status }: Invite): boolean {
+  return status === 'pending' || status === 'expired';
 }
 
 function toNote(text: string): string {

@@ -341,6 +341,16 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'ann invites 40, meet ann+laptop, dan accepts ann, laptop revokes ann, meet laptop+bob, meet ann+bob',
       None,
     ],
+    // He had been in the group before, and answers in time, but the invite has run out when she hears it. Of his two
+    // devices the first decides.
+    [
+      'ann invites 20, dan accepts ann, ann removes, ann invites 40, ann waits, dan declines ann',
+      None,
+    ],
+    [
+      'ann invites 20, dan accepts ann, ann removes, ann invites 40, ann waits, dan accepts ann, dan declines ann',
+      Writer,
+    ],
     // She has changed the role there that she had taken back here.
     ['ann invites 40, meet ann+laptop, ann revokes, laptop gives 20', None],
     // Two devices of Ann have invited him after a removal of which both, or all but her phone, had heard.
