@@ -13,6 +13,7 @@ import {
   groupMembersTableName,
   membershipFilter,
 } from '../../../../sdk/data/groups/members';
+import { versionsOf } from '../../../../sdk/data/groups/versions-source';
 import { setUserTrustLevel } from '../../../../sdk/data/users/trust-levels';
 import { Users } from '../../../../sdk/data/users/users';
 import type { InviteAccepted, InviteDecline } from '../../../../sdk/invites/replies';
@@ -281,15 +282,18 @@ async function followingRoles(
         const grant = { groupId, userId: one.identity.userId };
         const members = GroupMembers(device.group!.dataContext);
         const row = await device.run(() => members.findOne(membershipFilter(grant)));
-        return { role: await team.roleOf(device, one), signedAt: row?.signedAt };
+        // Whoever takes back an invite may say so beneath what another has given since.
+        const words = kind === 'removal' ? await device.run(() => versionsOf(members, row)) : [row];
+        const signatures = words.map((word) => word?.signature).join();
+        return { role: await team.roleOf(device, one), signatures };
       }),
     );
   const before = await readGrants();
   const { isAccepted, knew, nonce } = await work();
-  for (const [index, { role: after, signedAt }] of (await readGrants()).entries()) {
+  for (const [index, { role: after, signatures }] of (await readGrants()).entries()) {
     const one = followed[index]!;
     // The program takes back by itself what nobody wants.
-    if (signedAt === before[index]?.signedAt || (after === None && kind === 'invite')) continue;
+    if (signatures === before[index]?.signatures || (after === None && kind === 'invite')) continue;
     const act = team.note(device, { thing: roleThing(team, one), value: `${after}`, kind }, knew);
     if (nonce && kind === 'invite') guestbookOf(team).invites.set(nonce + one.name, act);
     if (isAccepted) guestbookOf(team).accepted.add(act);
