@@ -27,13 +27,12 @@ export async function letInAgain(
   invites: readonly Invite[],
 ): Promise<boolean> {
   const { authority, givenBefore, group, history, isHere, member, own } = known;
-  const isStanding = own?.version.signature === member.signature;
-  if (!own || !isStanding || !isOver(member)) return false;
+  if (!own || !isOver(own.version)) return false;
   const ownRole = authority.roles.get(own.signer) ?? GroupMemberRole.None;
   // Otherwise they may have come by what another Admin had given, or been removed, of which only the end still tells.
   const isByUserAlone =
     isHere &&
-    !isAfterRemoval(member) &&
+    !isAfterRemoval(own.version) &&
     history.words.every(({ meaning, signer }) => signer === own.signer || meaning === 'change');
   const hasComeByUser = isByUserAlone || (await hasComeByLink(context, known));
   const isAccepted = (grant: Word) => {
@@ -54,11 +53,16 @@ export async function letInAgain(
   if (!given || (givenBefore && timeOf(givenBefore) >= timeOf(given))) return false;
   // With what its signer knew then: see `markedAsReturn`.
   const { deleted, publicKey, role } = given.version;
+  const said = { publicKey, role, ...(deleted === false && { deleted }) };
+  const writtenAt = timeOfLettingInAgain(own.version);
+  const members = GroupMembers(group);
+  if (own.version.signature !== member.signature) {
+    await members.signBeneath(own.version, said, writtenAt);
+    return true;
+  }
   const { deleted: _, ...ended } = member;
-  const grant: GroupMember = { ...ended, publicKey, role, ...(deleted === false && { deleted }) };
   const sign = (row: GroupMember) => addSignatureToObject(row, context.localDevice.keys.secretKey);
-  const writtenAt = timeOfLettingInAgain(member);
-  await stampSignAndSave(GroupMembers(group), sign, grant, { writtenAt }, member);
+  await stampSignAndSave(members, sign, { ...ended, ...said }, { writtenAt }, member);
   return true;
 }
 
@@ -69,8 +73,10 @@ async function hasComeByLink(
 ): Promise<boolean> {
   const requests = await rows.table.list({ groupId, direction: 'in', status: 'accepted' });
   return requests.some(
-    ({ counterpart, parentInviteId, resolvedAt = 0 }) =>
-      parentInviteId && counterpart?.userId === userId && +resolvedAt > history.removedAt,
+    (request) =>
+      request.parentInviteId &&
+      request.counterpart?.userId === userId &&
+      timeOfLettingIn(request) > history.removedAt,
   );
 }
 
@@ -99,6 +105,16 @@ export async function removeAgain(
       !inVain.some((invite) => isGrantOf(invite, word) || isInPlaceOf(invite, word)),
   );
   if (!isLetInSince) await GroupMembers(group).renewRemoval(member);
+}
+
+export function isDirectByUser({ direction, mode }: Invite): boolean {
+  return direction === 'out' && mode === 'direct';
+}
+
+/** A direct invite gives the role at once. Whoever was removed since may say yes to it all the same. */
+export function timeOfLettingIn(invite: Invite): number {
+  const { createdAt, resolvedAt = createdAt } = invite;
+  return (isDirectByUser(invite) ? createdAt : resolvedAt).getTime();
 }
 
 /** Whether it is what that invite has given. Where a clock was wrong, nothing shows it. */

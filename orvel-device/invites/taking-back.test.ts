@@ -23,6 +23,7 @@ import type { InviteContext } from './invite-context';
 import { inviteIdOf } from './invite-rows';
 import { issueGroupLink, revoke } from './issuing';
 import { applyMessage } from './receiving';
+import { findStrandedGrant } from './taking-back';
 import { findUnheardDecision } from './unheard-decisions';
 import { tidyInvites } from './upkeep';
 
@@ -100,6 +101,12 @@ class Leaders {
     const { store } = this.#leaders[name]!;
     const { groupMemberId } = this.#grant(store, None);
     return (await findUnheardDecision(store.dataContext, groupMemberId))?.outcome;
+  }
+
+  async strandedAt(name: Name) {
+    const { context, store } = this.#leaders[name]!;
+    const { dataContextId } = store.dataContext;
+    return (await findStrandedGrant(context, dataContextId, this.dan.userId))?.role;
   }
 
   async statusOf(name: Name) {
@@ -287,6 +294,11 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     ['ann invites 20, dan accepts ann, laptop invites 40, dan declines laptop', Reader],
     ['ann invites 20, laptop invites 40, meet ann+laptop, dan accepts laptop, ann waits', Writer],
     ['ann invites 20, meet ann+laptop, dan accepts ann laptop, ann waits', Reader],
+    // So has Bob, in vain, before he heard of either.
+    [
+      'ann invites 20, dan accepts ann, laptop invites 40, dan declines laptop, bob invites 40, dan declines bob',
+      Reader,
+    ],
     // She hears of both before one of them comes to nothing.
     [
       'ann invites 20, dan accepts ann, laptop invites 60, meet ann+laptop, ann revokes laptop',
@@ -509,5 +521,20 @@ test('an invite is accepted also just after another Admin has taken theirs back'
     const steps = `ann invites 40, bob invites 60, bob ${bobs}, hear, dan accepts ann`;
     assert.deepEqual(await leaders.play(steps), [role, role], steps);
     assert.equal(await leaders.statusOf('ann'), status, steps);
+  }
+});
+
+test('a grant without an invite is told from that of a member who has accepted one', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  for (const [steps, role] of [
+    ['ann invites 20, dan accepts ann, ann removes, ann invites 40, dan accepts ann', undefined],
+    ['ann invites 20, dan accepts ann, ann removes, ann gives 40', Writer],
+    // His yes came after a removal of which she had yet to hear.
+    ['ann invites 20, meet, bob removes, dan accepts ann, meet, ann gives 40', Writer],
+  ] as const) {
+    const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
+    await leaders.found();
+    await leaders.play(steps);
+    assert.equal(await leaders.strandedAt('ann'), role, steps);
   }
 });

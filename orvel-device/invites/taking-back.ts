@@ -25,7 +25,14 @@ import { MembershipVersions } from '../sync/apply/membership-versions';
 import { presentIdentityOf } from './contacts';
 import type { InviteContext } from './invite-context';
 import { type KnownMembership, readMembership } from './known-membership';
-import { isGrantOf, isInPlaceOf, letInAgain, removeAgain } from './letting-in-again';
+import {
+  isDirectByUser,
+  isGrantOf,
+  isInPlaceOf,
+  letInAgain,
+  removeAgain,
+  timeOfLettingIn,
+} from './letting-in-again';
 import { findOwnGroup } from './membership';
 
 // An invite that comes to nothing leaves the membership as if it had never been made. So the user's word becomes what
@@ -126,14 +133,10 @@ function isLetInBy(other: Invite, invite: Invite, own: Word, removedAt: number):
   // What was accepted under a lost key lets nobody in under the next one.
   const isUnderSameKey = other.counterpart?.publicKey === invite.counterpart?.publicKey;
   const since = isUnderSameKey ? removedAt : invite.createdAt.getTime();
-  if (other.status !== 'accepted' || Number(other.resolvedAt ?? 0) <= since) return false;
+  if (other.status !== 'accepted' || timeOfLettingIn(other) <= since) return false;
   // Their role may still be that of this invite. Whichever device knows what the other had given says it again: see
   // `letInAgain`. Here another word may have taken the place of that, and of a removal since.
   return !isGrantOf(invite, own);
-}
-
-function isDirectByUser({ direction, mode }: Invite): boolean {
-  return direction === 'out' && mode === 'direct';
 }
 
 /** Which memberships were right under these Admins, and by what people had answered. We look each minute. */
@@ -224,8 +227,7 @@ export async function findStrandedGrant(
     $or: [{ status: 'accepted' }, { status: 'pending', direction: 'out' }],
   });
   const isTold = told.some(
-    ({ counterpart, createdAt, resolvedAt = createdAt }) =>
-      counterpart?.userId === userId && +resolvedAt > removedAt,
+    (invite) => invite.counterpart?.userId === userId && timeOfLettingIn(invite) > removedAt,
   );
   return isTold ? undefined : member;
 }

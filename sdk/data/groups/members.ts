@@ -209,7 +209,7 @@ export class GroupMembersTable extends Table<GroupMember> {
    */
   async signBeneath(
     own: GroupMember,
-    said: Pick<GroupMember, 'deleted' | 'role'>,
+    said: Pick<GroupMember, 'deleted' | 'publicKey' | 'role'>,
     signedAt: number,
   ): Promise<void> {
     const stored = await this.get(own.groupMemberId);
