@@ -41,7 +41,7 @@ export class ServedLink implements Neighbour {
     const { connection } = link;
     const { deviceId, userId, publicKey, publicBoxKey } = link.device;
     const { socket } = connection;
-    const [turn, pause] = [() => socket.turn(), () => socket.pause()];
+    const [turn, pause] = [() => link.turn(), () => socket.pause()];
     const peer = { deviceId, userId, publicKey, call: this.call.bind(this), turn, pause };
 
     this.#sync = syncEngine.connect(peer);

@@ -478,3 +478,30 @@ test('reading is charged to the key of a member once it is proven, and until the
   impostor.client.socket.stats!.bytesReceived = 100_000;
   assert.deepEqual(getImpostor(), payers[1]);
 });
+
+test('a member who hangs up leaves us no more work, and pays for what still has to be finished', async (t) => {
+  captureConsole(t);
+  const host = await openDevice(t, 'Host');
+  const group = await foundGroup(host);
+  const [mallory, bob] = [newIdentity('Mallory'), newIdentity('Bob')];
+  for (const member of [mallory, bob]) await addMember(group, member, GroupMemberRole.Reader);
+  const [left, next, other] = await Promise.all(
+    [mallory, mallory, bob].map(async (member) => (await arriveFrom('1.1.1.1', member, host))!),
+  );
+  const work = (ms: number) => {
+    for (const end = performance.now() + ms; performance.now() < end; );
+  };
+  await other!.turn();
+  work(100);
+  left!.connection.closeLocal();
+  await assert.rejects(left!.turn(), /closed/);
+  await left!.connection.socket.pause();
+  work(400);
+
+  const order: string[] = [];
+  await Promise.all([
+    next!.turn().then(() => order.push('Mallory')),
+    other!.turn().then(() => order.push('Bob')),
+  ]);
+  assert.deepEqual(order, ['Bob', 'Mallory']);
+});

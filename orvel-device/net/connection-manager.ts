@@ -87,6 +87,8 @@ export class ConnectionManager {
   readonly #timersByLink = new Map<DeviceLink, NodeJS.Timeout[]>();
   readonly #releasesByConnection = new Map<Connection, () => void>();
   readonly #sourcesByConnection = new WeakMap<Connection, string>();
+  /** Work that others wait for goes on after the link that caused it, and is still paid for. */
+  readonly #endedLinksByConnection = new WeakMap<Connection, DeviceLink>();
   /** By id and key: some of it waits for the device, and whoever claims an id must not hold up its owner. */
   readonly #workByDevice = new KeyedQueue();
   /** By the user's key: anybody can make up device ids. */
@@ -213,6 +215,7 @@ export class ConnectionManager {
     const link = new DeviceLink(connection, this.#sourcesByConnection.get(connection));
     connection.onEnded(() => {
       if (connection.socket.wasOverloaded) this.#shutOut(link.device);
+      this.#endedLinksByConnection.set(connection, link);
       this.#forget(link);
       connection.closeLocal();
     });
@@ -282,7 +285,7 @@ export class ConnectionManager {
   }
 
   #payerOf(connection: Connection, source: string): Payer {
-    const link = this.#linkOf(connection);
+    const link = this.#endedLinksByConnection.get(connection) ?? this.#linkOf(connection);
     if (link?.isMember) return { account: link.device.publicKey };
     // Handshakes have an account of their own: it may be the user's other device that is calling.
     const { verified, socket } = connection;

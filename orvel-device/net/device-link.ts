@@ -1,6 +1,8 @@
 import type { DeviceInfo } from '../../sdk/data/devices/device-records';
 import type { Connection } from '../../sdk/device-links/connection';
 import type { TransportType } from '../../sdk/device-links/transport';
+import { Refusal } from '../../sdk/util/errors';
+import { CONNECTION_CLOSED_MESSAGE } from '../../sdk/util/peer-device-consts';
 import { withTimeout } from '../../sdk/util/timers';
 
 export const PING_TIMEOUT_MS = 10_000;
@@ -106,6 +108,16 @@ export class DeviceLink {
       this.#probe = undefined;
     });
     return this.#probe;
+  }
+
+  /**
+   * Await it before each step of work that the device causes. It fails once the link has ended: such
+   * work could otherwise be left behind without end, by dialling again and again.
+   */
+  async turn(): Promise<void> {
+    const { socket } = this.connection;
+    await socket.turn();
+    if (!socket.connected && !this.isOwn) throw new Refusal(CONNECTION_CLOSED_MESSAGE);
   }
 
   close(reason: string): Promise<void> {

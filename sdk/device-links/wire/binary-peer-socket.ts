@@ -199,7 +199,7 @@ export class BinaryPeerSocket implements PeerSocket {
   }
 
   pause(): Promise<void> {
-    return this.#isClosed || this.#sender === 'self' ? nextTurn() : this.#arrivals.pause();
+    return this.#sender === 'self' ? nextTurn() : this.#arrivals.pause();
   }
 
   onRawBytes(streamId: string, handler: (bytes: Uint8Array) => void): void {
