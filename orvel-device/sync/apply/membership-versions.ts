@@ -35,6 +35,7 @@ export interface SignedVersion {
   /** See `voiceOf`. */
   readonly voice: string;
   readonly deleted: boolean | undefined;
+  readonly isWrittenHere: boolean;
 }
 
 const versionsByStore = new WeakMap<TrackedStore, MembershipVersions>();
@@ -104,20 +105,20 @@ export class MembershipVersions {
         const userIds = this.userIdsByKey.get(grantedKey) ?? new Set();
         this.userIdsByKey.set(grantedKey, userIds.add(userId));
       }
-      this.#readReplaced(recordId);
+      this.#readReplaced(recordId, active);
       this.#replace(recordId, [...accepted, ...signedVersionsIn(held, groupId)]);
       await pause();
     }
   }
 
-  #readReplaced(recordId: string): void {
+  #readReplaced(recordId: string, active: readonly Change[]): void {
     const { db, groupId } = this.#store;
     const changes = db.allSync<Change>(REPLACED, [recordId]);
     const isTelling = (change: Change) => {
       const row = foldIfPossible([change]) as GroupMember | undefined;
       return row !== undefined && (isOver(row) || mayHaveMadeAdmin(row));
     };
-    if (changes.some(isTelling)) {
+    if ([...changes, ...active].some(isTelling)) {
       this.#replacedByRecordId.set(recordId, signedVersionsIn(changes, groupId));
     } else this.#replacedByRecordId.delete(recordId);
   }
@@ -172,5 +173,6 @@ function signedVersionIn(change: Change, groupId: string | undefined): SignedVer
   const signingKey = signedByKey(row);
   if (!signingKey) return undefined;
   const grant = { userId, role, signedAt, signingKey, grantedKey, deleted };
-  return { changeId, recordId, createdAt, ...grant, voice: voiceOf(row) };
+  const isWrittenHere = change.transactionId !== null;
+  return { changeId, recordId, createdAt, ...grant, voice: voiceOf(row), isWrittenHere };
 }

@@ -90,9 +90,9 @@ export async function rankVersions(
       if (standing !== change) verdict.accepted.push(standing);
     } catch (error) {
       if (!waiting.has(change)) continue;
-      if (row && verdict.hasStanding && memberships.isWordOfMember(change, row)) {
-        if (memberships.isByFormerAdmin(row)) ofFormerAdmins.push(change);
-      } else verdict.refusal = error;
+      const isWordOfMember = row && memberships.isWordOfMember(change, row);
+      if (isWordOfMember && memberships.isByFormerAdmin(row)) ofFormerAdmins.push(change);
+      if (!isWordOfMember || !verdict.hasStanding) verdict.refusal = error;
       if (!row || !isVouchedFor(change) || !memberships.mayComeToCount(change, row)) continue;
     }
     if (waiting.delete(change)) verdict.accepted.push(change);

@@ -8,14 +8,8 @@ import {
   type GroupMembersTable,
   membershipOf,
 } from '../../../sdk/data/groups/members';
-import {
-  isBackUnheard,
-  isEndOfInvite,
-  isOver,
-  isRemoval,
-} from '../../../sdk/data/groups/membership';
+import { isBackUnheard, isEndOfInvite, isOver } from '../../../sdk/data/groups/membership';
 import { MembershipHistory } from '../../../sdk/data/groups/membership-history';
-import { isSignedByProgramAfter, timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { pastVersionsOf } from '../../store/past-versions';
@@ -30,6 +24,7 @@ import {
   Memberships,
   membershipAmong,
 } from './memberships';
+import { takeBackVainWords } from './vain-words';
 
 // Two kinds of removals would not hold by themselves:
 //
@@ -60,48 +55,16 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
   // To ask for its authority would open a group again that the user has just removed.
   if (!store.groupId || groupDataContexts.get(store.groupId) !== dataContext) return;
   const known = await MembershipVersions.of(store);
-  if (known.userIdsOfReturned.size === 0) return;
   const { authority, leaders } = await Memberships.of(context, []);
   const ownRole = authority.roles.get(userId) ?? GroupMemberRole.None;
   if (ownRole < GroupMemberRole.Admin || leadersAtLastLook.get(store) === leaders) return;
   const members = GroupMembers(dataContext);
   const renewer = { context, authority, leaders, known, members, ownRole };
-  await keepRemovedByAbsent(renewer);
+  await takeBackVainWords(renewer);
+  if (known.userIdsOfReturned.size === 0) return;
   const areOut = await removeReturned(renewer);
   const haveLeft = await endWordsOfLeavers(renewer);
   if (areOut && haveLeft) leadersAtLastLook.set(store, leaders);
-}
-
-/**
- * Whoever makes somebody an Admin again signs first for the members whom their earlier words would change: see
- * `settleApprovals`. This does so for whomever they had removed while they were out, of which nobody had heard by then.
- */
-async function keepRemovedByAbsent(renewer: Renewer): Promise<void> {
-  const { authority, context, known, leaders, members, ownRole } = renewer;
-  for (const adminId of known.userIdsOfAdmins) {
-    if (!known.userIdsOfReturned.has(adminId)) continue;
-    const own = countedVersions(historyAmong(known.historyOf(adminId), authority), leaders);
-    const key = own.at(-1)?.key;
-    if (!key || !own.some(isRemoval)) continue;
-    const isVain = (word: SignedVersion) =>
-      word.signingKey === key &&
-      isRemoval(word) &&
-      own.findLast(({ signedAt }) => signedAt < word.signedAt)?.role === GroupMemberRole.None;
-    for (const [userId, versions] of known.byUserId) {
-      const removal = versions.find(isVain);
-      if (!removal || versions.some((version) => isSignedByProgramAfter(version, removal)))
-        continue;
-      const byOthers = versions.filter(({ signingKey }) => signingKey !== key);
-      const before = countedVersions(membershipAmong(byOthers, authority), leaders).at(-1);
-      if (!before || isOver(before) || before.role > ownRole) continue;
-      await context.exclusively(async () => {
-        const member = await membershipOf(context.dataContext, userId);
-        if (!member || signedByKey(member) !== key || !isOver(member)) return;
-        const { deleted: _, ...kept } = { ...member, role: before.role };
-        await members.signAndSave(kept, { writtenAt: timeOfTakingBack(removal) });
-      });
-    }
-  }
 }
 
 /** Answers whether that is all, and nothing has to wait. */
@@ -109,7 +72,7 @@ async function removeReturned(renewer: Renewer): Promise<boolean> {
   const { context, members, ownRole } = renewer;
   let isWhole = true;
   for (const removal of await findUndoneRemovals(context)) {
-    const isHeard = await hearingOf(renewer, removal.signingKey);
+    const isHeard = await hearingOf(context, removal.signingKey);
     if (!isHeard(removal)) {
       isWhole = false;
       continue;
@@ -149,7 +112,7 @@ async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
   for (const farewell of await findFarewells(renewer)) {
     const { signingKey } = farewell;
     if (ownRole < (leaders.get(signingKey) ?? GroupMemberRole.None)) continue;
-    const isHeard = await hearingOf(renewer, signingKey);
+    const isHeard = await hearingOf(context, signingKey);
     const isHeardOn = ({ groupMemberId }: GroupMember) =>
       isHeard(farewell) ||
       known
@@ -220,12 +183,11 @@ async function endWordOf(
   return isWhole;
 }
 
-/** Tells of a word of that signer whether another Admin's device has been read since it came: see `heardUpTo`. */
+/** Tells of a word of that signer whether another device of the user has been read since it came: see `heardUpTo`. */
 async function hearingOf(
-  { context, leaders }: Renewer,
+  context: SyncContext,
   signingKey: string,
 ): Promise<(word: SignedVersion) => boolean> {
-  const signerRole = leaders.get(signingKey) ?? GroupMemberRole.None;
-  const heardAt = await heardUpTo(context, signingKey, signerRole);
+  const heardAt = await heardUpTo(context, signingKey);
   return ({ changeId }) => context.store.log.appliedAtOf(changeId) <= heardAt;
 }

@@ -68,7 +68,7 @@ for (const [extent, length] of Object.entries({
   'in part': COUNT_CHANGES_PAGE_SIZE,
   'for nothing': 0,
 })) {
-  test(`an Admin who was read ${extent} vouches for no word of somebody whom they may have removed`, async () => {
+  test(`a removed Admin takes nobody along where whoever removed them was first read ${extent}`, async () => {
     const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
     const group = await foundGroup(ann);
     const groupId = group.dataContextId;

@@ -25,7 +25,12 @@ import {
 } from '../authority/queries';
 import { groupMembersTableName } from '../authority/tables';
 import { rowSignerSlot } from '../signing/row-signer-slot';
-import { timeOfChangeTo, timeOfRemoval, timeOfRenewedRemoval } from '../signing/signed-after';
+import {
+  timeOfChangeTo,
+  timeOfLettingInAgain,
+  timeOfRemoval,
+  timeOfRenewedRemoval,
+} from '../signing/signed-after';
 import {
   checkOwnSave,
   type RowSigner,
@@ -201,6 +206,13 @@ export class GroupMembersTable extends Table<GroupMember> {
     if (await this.endsOwnRole(removal)) return; // others sign it too
     const writtenAt = timeOfRenewedRemoval(stored);
     await stampSignAndSave(this, signerSlot.get(), removal, { writtenAt }, stored);
+  }
+
+  /** Puts back what a member had before a version that was signed in vain. */
+  async restore(stored: GroupMember, { role, publicKey }: Pick<GroupMember, 'role' | 'publicKey'>) {
+    const restored = { ...stored, role, publicKey, deleted: false };
+    const writtenAt = timeOfLettingInAgain(stored);
+    await stampSignAndSave(this, signerSlot.get(), restored, { writtenAt }, stored);
   }
 
   /**

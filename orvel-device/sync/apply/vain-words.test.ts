@@ -14,9 +14,10 @@ import {
   joinGroup,
   newIdentity,
   openPerson,
+  type Person,
   signedMembership,
 } from '../../../test/support/people';
-import { converge, membershipChange } from '../../../test/support/synced-stores';
+import { converge, membershipChange, type SyncedStore } from '../../../test/support/synced-stores';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
 
@@ -111,31 +112,49 @@ test('a removed Admin takes nobody along by another device of the founder who ha
   }
 });
 
-for (const role of [Admin, Reader, None])
-  test(`a removed Admin who has given role ${role} to his judge takes nobody along by the founder's only device`, async (t) => {
+/** Each is what `mo` or `eve` says of somebody, both of whom Ben has removed. */
+const vainWords: Record<string, ['mo' | 'eve', 'ben' | 'eve', GroupMemberRole][]> = {
+  'who has made his judge an Admin again': [['mo', 'ben', Admin]],
+  'who has lowered his judge': [['mo', 'ben', Reader]],
+  'who has removed his judge': [['mo', 'ben', None]],
+  'whose judge was lowered by a friend, who has left': [
+    ['eve', 'ben', Reader],
+    ['eve', 'eve', None],
+  ],
+  'whose judge was removed by a friend, whom he has removed': [
+    ['eve', 'ben', None],
+    ['mo', 'eve', None],
+  ],
+};
+for (const [who, words] of Object.entries(vainWords))
+  test(`a removed Admin ${who}, takes nobody along by the founder's only device`, async (t) => {
     const { pass } = startClock(t);
     const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
     const group = await foundGroup(ann);
     const groupId = group.dataContextId;
-    const [mo, dan] = [newIdentity(), newIdentity()];
+    const [mo, eve, dan] = [newIdentity(), newIdentity(), newIdentity()];
     await joinGroup(group, ben, Admin);
     await addMember(group, dan, Writer);
-    pass();
-    await addMember(group, mo, Admin);
+    for (const admin of [mo, eve]) {
+      pass();
+      await addMember(group, admin, Admin);
+    }
     const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
     await converge(a, b);
     pass();
-    await GroupMembers(b.dataContext).delete(deterministicGroupMemberId(groupId, mo.userId));
+    for (const { userId } of [mo, eve]) {
+      await GroupMembers(b.dataContext).delete(deterministicGroupMemberId(groupId, userId));
+    }
 
-    for (const [member, given] of [
-      [ben, role],
-      [dan, None],
-      [mo, None],
-    ] as const) {
+    const people = { ben, mo, eve, dan };
+    for (const [signer, member, role] of [
+      ...words,
+      ['mo', 'dan', None] as const,
+      ['mo', 'mo', None] as const,
+    ]) {
       pass();
-      await a.receive([membershipChange(signedMembership(groupId, mo, member, given))], {
-        ...mo.user,
-      });
+      const word = signedMembership(groupId, people[signer], people[member], role);
+      await a.receive([membershipChange(word)], { ...people[signer].user });
       await a.sync.settle();
     }
     for (let round = 0; round < 3; round++) {
@@ -148,10 +167,51 @@ for (const role of [Admin, Reader, None])
       }
     }
     for (const { dataContext } of [a, b]) {
-      const roles = [ben, mo, dan].map(({ userId }) => GroupMembers(dataContext).roleOf(userId));
-      assert.deepEqual(await Promise.all(roles), [Admin, None, Writer]);
+      const roles = Object.values(people).map(({ userId }) =>
+        GroupMembers(dataContext).roleOf(userId),
+      );
+      assert.deepEqual(await Promise.all(roles), [Admin, None, None, Writer]);
     }
   });
+
+test('a removed Admin takes nobody along by two devices that meet before they hear of it', async (t) => {
+  const { pass } = startClock(t);
+  const people = [await openPerson('Ann'), await openPerson('Ben'), await openPerson('Cat')];
+  const [ann, ben, cat] = people as [Person, Person, Person];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  const [mo, eve, fay] = [newIdentity(), newIdentity(), newIdentity()];
+  for (const member of [eve, fay]) await addMember(group, member, Writer);
+  for (const admin of [cat, ben]) {
+    pass();
+    await joinGroup(group, admin, Admin);
+  }
+  pass();
+  const { groupMemberId } = await addMember(group, mo, Admin);
+  const open = (person: Person) => openGroupStore(person, groupId);
+  const [a, b, c] = [await open(ann), await open(ben), await open(cat)];
+  const stores = [a, c, b];
+  await converge(...stores);
+  pass();
+  await GroupMembers(c.dataContext).delete(groupMemberId);
+  const removedAt = Date.now();
+  for (const [member, role, signedAt] of [
+    [fay, None],
+    // Dated before he was an Admin himself, so that she would have led for longer than others.
+    [eve, Admin, removedAt - 2 * 3_600_000],
+    [mo, None],
+  ] as const) {
+    pass();
+    const word = signedMembership(groupId, mo, member, role, signedAt ? { signedAt } : {});
+    for (const store of [a, b]) await store.receive([membershipChange(word)], mo.user);
+  }
+  await converge(a, b);
+  const rolesAt = ({ dataContext }: SyncedStore) =>
+    Promise.all([mo, eve, fay].map(({ userId }) => GroupMembers(dataContext).roleOf(userId)));
+  assert.deepEqual(await rolesAt(a), [None, Admin, None]);
+  for (let round = 0; round < 2; round++) await converge(...stores);
+  for (const store of stores) assert.deepEqual(await rolesAt(store), [None, Writer, Writer]);
+});
 
 test('whoever leaves takes along nobody whose role they had changed once an earlier Admin is heard whom they had removed, or was away for a week', async (t) => {
   const { pass } = startClock(t);
