@@ -48,7 +48,7 @@ interface Renewer {
   readonly ownRole: GroupMemberRole;
 }
 
-/** Call it whenever something may have come. What has to wait for another Admin's device is done by a later call. */
+/** Call it whenever something may have come. What has to wait for another device of the user is done by a later call. */
 export async function renewRemovals(context: SyncContext): Promise<void> {
   const { dataContext, store } = context;
   const { groupDataContexts, userId } = dataContext.userContext;
@@ -61,7 +61,6 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
   const members = GroupMembers(dataContext);
   const renewer = { context, authority, leaders, known, members, ownRole };
   await takeBackVainWords(renewer);
-  if (known.userIdsOfReturned.size === 0) return;
   const areOut = await removeReturned(renewer);
   const haveLeft = await endWordsOfLeavers(renewer);
   if (areOut && haveLeft) leadersAtLastLook.set(store, leaders);

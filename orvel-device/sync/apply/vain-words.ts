@@ -61,7 +61,9 @@ export async function takeBackVainWords(group: Group): Promise<void> {
 function doubtfulOf(userId: string, group: Group): Doubtful | undefined {
   const { context, known } = group;
   const { log } = context.store;
-  const history = known.historyOf(userId).toSorted(compareVersions);
+  const said = known.historyOf(userId);
+  if (said.length < 2) return undefined;
+  const history = said.toSorted(compareVersions);
   for (const version of known.byUserId.get(userId) ?? []) {
     if (isRemoval(version) && isByReturned(version, known)) return { version, words: [version] };
     if (!version.isWrittenHere) continue;
