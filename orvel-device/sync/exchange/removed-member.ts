@@ -1,5 +1,6 @@
 import { authorityOf } from '../../../sdk/data/authority/authority';
 import { groupMembersTableName, membershipOf } from '../../../sdk/data/groups/members';
+import { isOver } from '../../../sdk/data/groups/membership';
 import { applyChanges } from '../apply/apply-changes';
 import { MembershipVersions } from '../apply/membership-versions';
 import type { SyncContext } from '../context';
@@ -36,10 +37,8 @@ export async function endOfOwnRole(
 export async function fetchEndOfOwnRole(context: SyncContext, remote: RemoteStore): Promise<void> {
   const { groupId, userContext } = context.dataContext;
   if (!groupId) return;
-  const { userId } = userContext;
-  const { roles } = await authorityOf(context.dataContext);
-  const own = await membershipOf(context.dataContext, userId);
-  if (!own || !roles.get(userId)) return;
+  const own = await membershipOf(context.dataContext, userContext.userId);
+  if (!own || isOver(own)) return;
   const shown = await grantsToShow(context);
   const changes = await remote.endOfOwnRole(own.groupMemberId, shown);
   const sender = { deviceId: remote.peer.deviceId, isWriter: false };

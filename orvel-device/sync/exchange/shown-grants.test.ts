@@ -158,3 +158,30 @@ for (const [granter, news] of Object.entries({
     assert.equal(a.changes('held').length, 20);
   });
 }
+
+test('whoever removed an Admin hears whom he had let in, though another member has told that person first', async () => {
+  const people = [await openPerson('Ann'), await openPerson('Ben'), await openPerson('Dan')];
+  const [ann, ben, dan] = people as [Person, Person, Person];
+  const wim = await openPerson('Wim');
+  const group = await foundGroup(ann);
+  const open = (person: Person) => openGroupStore(person, group.dataContextId);
+  await joinGroup(group, ben, Admin);
+  await joinGroup(group, wim, Writer);
+  const [a, b, w] = [await open(ann), await open(ben), await open(wim)];
+  await converge(a, b, w);
+  const { groupMemberId } = (await GroupMembers(group).findOne({ userId: ben.userId }))!;
+  await GroupMembers(group).delete(groupMemberId);
+  await w.pullFrom(a);
+  await joinGroup(b.dataContext, dan, Writer);
+  const d = await open(dan);
+  await Users(ann.personal).save({ ...dan.user });
+  const atAnn = ownNotifications(ann.userContext);
+  const stop = announceMembershipNews(ann.userContext, atAnn);
+  for (const member of [w, a]) {
+    await d.sync.fetchEndOfOwnRole(member.asPeerOf(d));
+    await d.sync.settle();
+    assert.equal(await GroupMembers(d.dataContext).roleOf(dan.userId), None);
+  }
+  await stop();
+  assert.deepEqual(await atAnn.openTitles(), ['Dan is not in Group']);
+});
