@@ -93,6 +93,15 @@ test('what was said of a member tells what each Admin has given, whoever spoke f
       ],
       undefined,
     ],
+    // Unless Ann has said since that what Ben had given is left.
+    [
+      [
+        [ben, Writer, 1, { deleted: false }],
+        [ann, Reader, 20_000, { deleted: false }],
+        [ann, Writer, 20_050, { deleted: false }],
+      ],
+      Writer,
+    ],
     // Ann has let Dan in again at once after she had removed him, and has replaced her key twice since.
     [
       [

@@ -54,7 +54,9 @@ export class MembershipHistory {
       const isExplained = this.#words.some((earlier) => tellsOfRemoval(earlier.version));
       if (isAfterRemoval(version) && !isExplained) this.#endAll(timeOf(version) - 1);
       const word = this.#read(version);
-      if (this.#mayFollowLostRemoval(word)) this.#endAll();
+      // Another device of its signer, which knew more, may have said what was left beside it.
+      const isGivenBack = versions.some((later) => isGivenBackAfter(version, later));
+      if (!isGivenBack && this.#mayFollowLostRemoval(word)) this.#endAll();
       this.#words.push(word);
       if (word.meaning === 'removal') this.#endAll(timeOf(version));
       if (isTakenBack(word)) for (const own of this.#takenBackBy(word)) this.#ended.add(own);
