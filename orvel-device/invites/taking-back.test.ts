@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { Groups } from '../../sdk/data/groups/groups';
 import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
+import { readGroupSecretKey, saveGroupSecretKey } from '../../sdk/data/groups/secret-key';
 import type { Invite } from '../../sdk/data/invites';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { newInviteNonce } from '../../sdk/invites/tokens';
+import { ASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { deterministicGroupMemberId, newid } from '../../sdk/util/ids';
 import { openGroupStore } from '../../test/support/group-store';
@@ -16,6 +19,7 @@ import {
   openPerson,
   type Person,
   signedMembership,
+  withSecretsOf,
 } from '../../test/support/people';
 import { converge, forgeChange, SyncedStore } from '../../test/support/synced-stores';
 import { approveRequest } from './answering';
@@ -57,6 +61,12 @@ class Leaders {
     const a = await openGroupStore(ann, group.dataContextId);
     await joinGroup(group, bob, Admin);
     const b = await openGroupStore(bob, group.dataContextId);
+    const { dataContextId } = group;
+    const secretKey = await readGroupSecretKey(ann.userContext, dataContextId, ann.keys.secretKey);
+    const row = await Groups(bob.personal).get(dataContextId);
+    await withSecretsOf(bob, () =>
+      saveGroupSecretKey(bob.personal, dataContextId, secretKey, row!, ASKED),
+    );
     const leads = async (person: Person, store: SyncedStore): Promise<Leader> => {
       const personal = await SyncedStore.open({ user: person, groupId: null });
       return { context: inviteContextOf(person), store, personal };
@@ -175,7 +185,8 @@ class Leaders {
     const { context, store } = this.#leaders[name]!;
     const members = this.#members(store);
     if (what === 'invites') this.#invites.set(name, await this.#invite(context, members, role));
-    else if (what === 'admits') await this.#admit(context, store, role);
+    else if (what === 'admits' || what === 'opens')
+      await this.#admit(context, store, role, what === 'opens' ? 'open' : 'approve');
     else if (what === 'gives') await members.signAndSave(this.#grant(store, role));
     else if (what === 'appoints')
       await members.signAndSave(this.#grant(store, role, newIdentity('Eve')));
@@ -218,11 +229,16 @@ class Leaders {
   }
 
   /** By a link. */
-  async #admit(context: InviteContext, { dataContext }: SyncedStore, role: GroupMemberRole) {
-    const terms = { groupId: dataContext.dataContextId, role, mode: 'approve', uses: 1 } as const;
+  async #admit(
+    context: InviteContext,
+    { dataContext }: SyncedStore,
+    role: GroupMemberRole,
+    mode: 'approve' | 'open',
+  ) {
+    const terms = { groupId: dataContext.dataContextId, role, mode, uses: 1 } as const;
     const { token } = await issueGroupLink(context, terms);
     const request = await context.rows.get(await askByLink(context, token, this.dan));
-    await approveRequest(context, request!);
+    if (request?.status === 'pending') await approveRequest(context, request);
     await Users(dataContext).save({ ...this.dan.user });
   }
 
@@ -312,6 +328,9 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       Reader,
     ],
     ['ann admits 20, meet ann+bob, bob gives 40, laptop invites 60, dan declines laptop', Writer],
+    // He has come by an open link. Bob has yet to hear that he has declined her invite.
+    ['ann invites 20, meet ann+bob, dan declines ann, bob opens 20', Reader],
+    ['ann invites 20, ann opens 20, dan declines ann', Reader],
     // The laptop has heard of his yes, and neither of the role that he has by it nor of a removal since.
     [
       'ann invites 20, dan accepts ann, laptop invites 60, meet ann+laptop, dan declines laptop',
@@ -365,6 +384,20 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     ],
     // She has changed the role there that she had taken back here.
     ['ann invites 40, meet ann+laptop, ann revokes, laptop gives 20', None],
+    [
+      'bob invites 20, dan accepts bob, ann invites 40, meet ann+laptop, ann revokes, laptop gives 60',
+      Reader,
+    ],
+    // She knew that Bob's role was left.
+    [
+      'bob invites 20, dan accepts bob, ann invites 40, dan declines ann, meet, ann gives 60',
+      Admin,
+    ],
+    [
+      'bob invites 20, ann invites 40, meet ann+laptop, dan accepts bob, meet ann+bob, ann revokes, laptop gives 60',
+      Reader,
+    ],
+    ['ann invites 40, meet ann+laptop, ann revokes, laptop appoints 60, laptop gives 60', None],
     // Two devices of Ann have invited him after a removal of which both, or all but her phone, had heard.
     [
       'ann invites 20, dan accepts ann, ann removes, meet, ann invites 20, dan accepts ann, laptop invites 40, dan declines laptop',

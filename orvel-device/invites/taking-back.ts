@@ -189,7 +189,9 @@ async function settle(
     ? []
     : invites.filter(({ status }) => status === 'revoked' || status === 'declined');
   // Another device of the user, which had yet to hear of the end, has changed the role that it ended.
-  const isOfEnded = own.meaning === 'change' && !own.grants.some((it) => history.isInForce(it));
+  const isOfEnded =
+    own.meaning === 'change' &&
+    (!own.grants.some((it) => history.isInForce(it)) || history.isOfTakenBack(own));
   // A device that had heard of their yes, and not yet that another has revoked the invite since, has let them in again.
   const isOfRevoked = inVain.some((invite) => hasAccepted(invite) && isInPlaceOf(invite, own));
   const isToEnd = isTakenBack(own) || (isOfEnded && inVain.length > 0) || isOfRevoked;

@@ -2,7 +2,13 @@ import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole, mayGrant } from '../../system/levels';
 import { groupSigner } from '../authority/queries';
 import type { GroupAuthority } from '../authority/types';
-import { isGivenBackAfter, isSignedUnaskedAfter, isTimeOfChangeTo } from '../signing/signed-after';
+import {
+  isGivenBackAfter,
+  isSignedUnaskedAfter,
+  isTakenBackBy,
+  isTimeOfChangeTo,
+  versionChangedBy,
+} from '../signing/signed-after';
 import { keySucceeds } from '../users/signing';
 import type { User } from '../users/users';
 import type { GroupMember } from './members';
@@ -73,6 +79,14 @@ export class MembershipHistory {
     return !this.#ended.has(grant);
   }
 
+  /** Whether its signer has changed the very grant that they had taken back on another device. */
+  isOfTakenBack({ signer, version }: Word): boolean {
+    const changed = versionChangedBy(version);
+    return this.#words.some(
+      (word) => word.signer === signer && isTakenBack(word) && isTakenBackBy(changed, word.version),
+    );
+  }
+
   /**
    * The latest role that the member was given with the right to it, while a grant is in force of anybody but `besides`.
    * That may be a change by this user, unless it is their latest word or has followed an invite that came to nothing.
@@ -137,11 +151,10 @@ export class MembershipHistory {
    * device, has nothing to do with that invite.
    */
   #takenBackBy({ signer, version }: Word): readonly Word[] {
-    const isFollowed = (earlier: Word) =>
-      isSignedUnaskedAfter(earlier.version, version) || isGivenBackAfter(earlier.version, version);
     const isOfInvite = this.#words.some(
       (earlier) =>
-        isFollowed(earlier) && (earlier.signer === signer || earlier.meaning === 'change'),
+        isTakenBackBy(earlier.version, version) &&
+        (earlier.signer === signer || earlier.meaning === 'change'),
     );
     if (!isOfInvite) return [];
     const own = this.#words.filter((earlier) => earlier.signer === signer);

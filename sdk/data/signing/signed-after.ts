@@ -38,6 +38,11 @@ export function isGivenBackAfter(earlier: Signed, later: Signed): boolean {
   return earlier.signedAt === (later.signedAt ?? 0) - SIGNED_AFTER_MS.givenBack;
 }
 
+/** Whether the later one says what is left of the earlier, which has come to nothing. */
+export function isTakenBackBy(earlier: Signed, later: Signed): boolean {
+  return isSignedUnaskedAfter(earlier, later) || isGivenBackAfter(earlier, later);
+}
+
 /** Whether the program has signed the later one by itself, because of the earlier. */
 export function isSignedByProgramAfter(earlier: Signed, later: Signed): boolean {
   const { unasked, givenBack, renewedRemoval } = SIGNED_AFTER_MS;
@@ -87,6 +92,11 @@ export function isSignedAfterGranter(granter: Signed, later: Signed): boolean {
 export function timeOfChangeTo(...seen: readonly Signed[]): number {
   const latest = Math.max(...seen.map(({ signedAt = 0 }) => signedAt));
   return Math.min(latest + SIGNED_AFTER_MS.change, Date.now());
+}
+
+/** When the version was signed that a change follows. It may also follow the appointment of another Admin. */
+export function versionChangedBy({ signedAt = 0 }: Signed): Signed {
+  return { signedAt: signedAt - SIGNED_AFTER_MS.change };
 }
 
 /** Whether the date is that of a change to what was signed at `seenAt`, or to such a change. */

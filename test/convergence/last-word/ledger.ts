@@ -30,7 +30,8 @@ export interface Act {
   readonly line: string;
 }
 
-export type ActKind = 'change' | 'invite' | 'removal' | 'leaving';
+/** A revocation ends what one invite has given, and a removal all that there was. */
+export type ActKind = 'change' | 'invite' | 'revocation' | 'removal' | 'leaving';
 
 const DAY_MS = 86_400_000;
 

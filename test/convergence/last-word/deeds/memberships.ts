@@ -94,7 +94,8 @@ export const settle: Deed = async (team, device, choice) => {
   // Whoever takes back an invite says nothing about what others have given.
   const own = [...device.countedOf({})].filter(({ by }) => by === device.human);
   const knew = isRequest ? undefined : new Set(own);
-  await followingRoles(team, device, isApproved ? 'invite' : 'removal', async () => {
+  const kind = isApproved ? 'invite' : isRequest ? 'removal' : 'revocation';
+  await followingRoles(team, device, kind, async () => {
     const current = await device.run(() => rows.get(row.inviteId));
     await device
       .run(() => step(device.inviteContext, current!))
@@ -283,7 +284,8 @@ async function followingRoles(
         const members = GroupMembers(device.group!.dataContext);
         const row = await device.run(() => members.findOne(membershipFilter(grant)));
         // Whoever takes back an invite may say so beneath what another has given since.
-        const words = kind === 'removal' ? await device.run(() => versionsOf(members, row)) : [row];
+        const isBeneath = kind === 'revocation';
+        const words = isBeneath ? await device.run(() => versionsOf(members, row)) : [row];
         const signatures = words.map((word) => word?.signature).join();
         return { role: await team.roleOf(device, one), signatures };
       }),
@@ -322,7 +324,7 @@ function rolesThatMayStand(team: Team, last: readonly Act[], acts: readonly Act[
   );
   const lastInForce = inForce.filter((act) => !inForce.some(({ knew }) => knew.has(act)));
   const decisive = new Set([...last, ...lastInForce, ...lowerRanksOfLeavers(last, acts)]);
-  const standing = withoutChangesOfTheRemoved([...decisive], acts);
+  const standing = withoutChangesOfTheRemoved([...decisive], acts, isAccepted);
   // Whoever has said yes to one invite is in. Which role they have is not theirs to decline.
   if (standing.some((act) => invitesBehind(act, { isCertain: true }).some(isAccepted))) {
     return standing;
@@ -362,17 +364,29 @@ function lowerRanksOfLeavers(last: readonly Act[], acts: readonly Act[]): readon
 }
 
 function isEnding({ kind }: Act): boolean {
-  return kind === 'removal' || kind === 'leaving';
+  return kind === 'revocation' || kind === 'removal' || kind === 'leaving';
 }
 
-/** Whoever was invited again since has the role by that invite. */
-function withoutChangesOfTheRemoved(last: readonly Act[], acts: readonly Act[]): readonly Act[] {
-  const removals = last.filter(({ kind }) => kind === 'removal');
-  const isOver = ({ kind, knew }: Act) =>
-    kind === 'change' &&
-    removals.some((removal) =>
-      acts.every((act) => act.kind !== 'invite' || !knew.has(act) || removal.knew.has(act)),
-    );
+/**
+ * Whoever was invited again since has the role by that invite. Whoever is in by another one than was revoked keeps the
+ * role that somebody gave them last.
+ */
+function withoutChangesOfTheRemoved(
+  last: readonly Act[],
+  acts: readonly Act[],
+  isAccepted: (act: Act) => boolean,
+): readonly Act[] {
+  const isRemoved = (invite: Act) =>
+    acts.some((act) => isEnding(act) && act.kind !== 'revocation' && act.knew.has(invite));
+  const isOver = ({ kind, knew }: Act) => {
+    if (kind !== 'change') return false;
+    return last.some((end) => {
+      const isBehind = (invite: Act) =>
+        knew.has(invite) || (end.kind === 'revocation' && isAccepted(invite) && !isRemoved(invite));
+      const invites = acts.filter((act) => act.kind === 'invite' && isBehind(act));
+      return isEnding(end) && end.kind !== 'leaving' && invites.every((it) => end.knew.has(it));
+    });
+  };
   return last.filter((act) => !isOver(act));
 }
 
