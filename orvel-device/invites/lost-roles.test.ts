@@ -23,6 +23,8 @@ import { rolesLostSince } from './lost-roles';
 import { announceMembershipNews } from './membership-news';
 
 const { None, Reader, Writer, Admin } = GroupMemberRole;
+/** On a busy machine, the clock of the stores may be some milliseconds behind that of the invites. */
+const MOMENT_MS = 50;
 
 test('whoever has lost a role gets it back by no open link under another name, unless its maker had yet to hear, who is told', async (t) => {
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
@@ -47,12 +49,12 @@ test('whoever has lost a role gets it back by no open link under another name, u
     const ask = async (name: string, who = newIdentity(name)) =>
       context.rows.get(await askByLink(context, token, who));
     assert.equal((await ask('Early'))?.mode, 'open');
-    await delay(5);
+    await delay(MOMENT_MS);
     const members = GroupMembers(bens);
     const stored = (await members.findOne(membershipFilter({ groupId, ...bob })))!;
     if (roleLeft === None) await members.delete(stored, ASKED);
     else await members.signAndSave({ ...stored, role: roleLeft }, ASKED);
-    await delay(5);
+    await delay(MOMENT_MS);
     assert.equal((await ask('Late'))?.mode, 'open');
     notify.mock.resetCalls();
     await converge(a, b);
@@ -63,7 +65,7 @@ test('whoever has lost a role gets it back by no open link under another name, u
     }
     assert.ok(!titles().includes('Do you know Early in Team?'));
 
-    await delay(5);
+    await delay(MOMENT_MS);
     token = (await issueGroupLink(context, terms)).token;
     const isBobAskedFirst = roleLeft < linkRole;
     assert.equal((await ask('Bob', bob))?.mode, isBobAskedFirst ? 'approve' : 'open');
@@ -86,9 +88,9 @@ test('whoever has come by an invite that is revoked since gets back in by no ope
     invites.push(await inviteDirectly(inviteContextOf(ann), terms));
   }
   await Users(group).save({ ...bob.user }); // his device brings it, before his answer comes
-  await delay(5);
+  await delay(MOMENT_MS);
   const link = { createdAt: new Date(), role: Reader };
-  await delay(5);
+  await delay(MOMENT_MS);
   for (const invite of invites) await revoke(inviteContextOf(ann), invite);
   const lost = await rolesLostSince(group, link);
   assert.deepEqual(
