@@ -1,13 +1,7 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
-import type { GroupAuthority } from '../../../sdk/data/authority/authority';
 import { countedVersions, type Roles } from '../../../sdk/data/authority/counted-memberships';
 import { afterGranter } from '../../../sdk/data/groups/approvals';
-import {
-  type GroupMember,
-  GroupMembers,
-  type GroupMembersTable,
-  membershipOf,
-} from '../../../sdk/data/groups/members';
+import { type GroupMember, GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
 import { isBackUnheard, isEndOfInvite, isOver } from '../../../sdk/data/groups/membership';
 import { MembershipHistory } from '../../../sdk/data/groups/membership-history';
 import { UNASKED } from '../../../sdk/orm/unasked';
@@ -24,7 +18,7 @@ import {
   Memberships,
   membershipAmong,
 } from './memberships';
-import { takeBackVainWords } from './vain-words';
+import { type Group, keepRemovedByAbsent, noteSignedFor, takeBackRenewals } from './vain-words';
 
 // Two kinds of removals would not hold by themselves:
 //
@@ -38,16 +32,6 @@ import { takeBackVainWords } from './vain-words';
 /** The same for as long as no membership is written. */
 const leadersAtLastLook = new WeakMap<TrackedStore, Roles>();
 
-/** An Admin's device, and what it goes by. */
-interface Renewer {
-  readonly context: SyncContext;
-  readonly authority: GroupAuthority;
-  readonly leaders: Roles;
-  readonly known: MembershipVersions;
-  readonly members: GroupMembersTable;
-  readonly ownRole: GroupMemberRole;
-}
-
 /** Call it whenever something may have come. What has to wait for another device of the user is done by a later call. */
 export async function renewRemovals(context: SyncContext): Promise<void> {
   const { dataContext, store } = context;
@@ -59,16 +43,17 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
   const ownRole = authority.roles.get(userId) ?? GroupMemberRole.None;
   if (ownRole < GroupMemberRole.Admin || leadersAtLastLook.get(store) === leaders) return;
   const members = GroupMembers(dataContext);
-  const renewer = { context, authority, leaders, known, members, ownRole };
-  await takeBackVainWords(renewer);
-  const areOut = await removeReturned(renewer);
-  const haveLeft = await endWordsOfLeavers(renewer);
+  const group = { context, authority, leaders, known, members, ownRole };
+  await takeBackRenewals(group);
+  await keepRemovedByAbsent(group);
+  const areOut = await removeReturned(group);
+  const haveLeft = await endWordsOfLeavers(group);
   if (areOut && haveLeft) leadersAtLastLook.set(store, leaders);
 }
 
 /** Answers whether that is all, and nothing has to wait. */
-async function removeReturned(renewer: Renewer): Promise<boolean> {
-  const { context, members, ownRole } = renewer;
+async function removeReturned(group: Group): Promise<boolean> {
+  const { context, members, ownRole } = group;
   let isWhole = true;
   for (const removal of await findUndoneRemovals(context)) {
     const isHeard = await hearingOf(context, removal.signingKey);
@@ -78,7 +63,9 @@ async function removeReturned(renewer: Renewer): Promise<boolean> {
     }
     await context.exclusively(async () => {
       const member = await membershipOf(context.dataContext, removal.userId);
-      if (member && ownRole >= member.role && !isOver(member)) await members.renewRemoval(member);
+      if (!member || ownRole < member.role || isOver(member)) return;
+      const signed = await members.renewRemoval(member);
+      if (signed) await noteSignedFor(group, signed, removal);
     });
   }
   return isWhole;
@@ -105,10 +92,10 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
 }
 
 /** Answers the same. */
-async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
-  const { context, known, leaders, ownRole } = renewer;
+async function endWordsOfLeavers(group: Group): Promise<boolean> {
+  const { context, known, leaders, ownRole } = group;
   let isWhole = true;
-  for (const farewell of await findFarewells(renewer)) {
+  for (const farewell of await findFarewells(group)) {
     const { signingKey } = farewell;
     if (ownRole < (leaders.get(signingKey) ?? GroupMemberRole.None)) continue;
     const isHeard = await hearingOf(context, signingKey);
@@ -120,7 +107,7 @@ async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
     await context.exclusively(async () => {
       const leaver = await membershipOf(context.dataContext, farewell.userId);
       if (!leaver || (signedByKey(leaver) !== signingKey && !isOver(leaver))) return;
-      if (!(await endWordOf(leaver, signingKey, renewer, isHeardOn))) isWhole = false;
+      if (!(await endWordOf(leaver, farewell, group, isHeardOn))) isWhole = false;
     });
   }
   return isWhole;
@@ -130,7 +117,7 @@ async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
  * Of whoever has given up their role by their own word, which still counts. That of somebody who has led for longer than
  * those who signed for it could still remove them, and would count again. So whoever has a higher role signs too.
  */
-async function findFarewells({ context, known, ownRole }: Renewer): Promise<SignedVersion[]> {
+async function findFarewells({ context, known, ownRole }: Group): Promise<SignedVersion[]> {
   const { authority, leaders } = await Memberships.of(context, []);
   return [...known.userIdsOfAdmins].flatMap((userId) => {
     const versions = membershipAmong(known.byUserId.get(userId) ?? [], authority);
@@ -154,10 +141,12 @@ async function findFarewells({ context, known, ownRole }: Renewer): Promise<Sign
  */
 async function endWordOf(
   leaver: GroupMember,
-  key: string,
-  { authority, known, leaders, members }: Renewer,
+  farewell: SignedVersion,
+  group: Group,
   isHeardOn: (row: GroupMember) => boolean,
 ): Promise<boolean> {
+  const { authority, known, leaders, members } = group;
+  const { signingKey: key } = farewell;
   const isInByOthers = async (row: GroupMember) => {
     const versions = await pastVersionsOf(members, row.groupMemberId);
     const rightful = versions.filter((version) => isByLeader(version, leaders));
@@ -175,10 +164,14 @@ async function endWordOf(
     // The end of an invite ends nothing that others have given, of whom we may have yet to hear.
     const isKept = isEndOfInvite(row) || (!isOver(row) && (await isInByOthers(row)));
     // Without rows of their own, whatever these people had been before would come to count again.
-    if (isKept) await members.signAndSave(row, { ...UNASKED, ...afterGranter(row, grant) });
-    else await members.renewRemoval(row);
+    const signed = isKept
+      ? await members.signAndSave(row, { ...UNASKED, ...afterGranter(row, grant) })
+      : await members.renewRemoval(row);
+    if (signed)
+      await noteSignedFor(group, signed, { signingKey: key, signedAt: row.signedAt ?? 0 });
   }
-  if (isWhole) await members.renewRemoval(leaver);
+  const signed = isWhole && (await members.renewRemoval(leaver));
+  if (signed) await noteSignedFor(group, signed, farewell);
   return isWhole;
 }
 

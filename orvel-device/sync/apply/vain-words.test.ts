@@ -349,3 +349,42 @@ test('whom a removed Admin has put in under a second id is in as before once tha
   await atBen.delete(await membershipOf(eve));
   await agreeOn([None, Admin, Reader, None]);
 });
+
+test('what an Admin has decided of a member stays when that Admin is lowered or removed, though a former one has a word on it too', async (t) => {
+  const { pass } = startClock(t);
+  for (const [first, then, after] of [
+    [Writer, None, Writer],
+    [Admin, Reader, Writer],
+    [Reader, Admin, None],
+    [Writer, None, None],
+  ] as const) {
+    const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
+    const group = await foundGroup(ann);
+    const groupId = group.dataContextId;
+    await joinGroup(group, ben, Admin);
+    const [eve, dan] = [newIdentity('Eve'), newIdentity('Dan')];
+    pass();
+    const former = await addMember(group, eve, Admin);
+    await addMember(group, dan, first);
+    await GroupMembers(group).delete(former);
+    const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(ben, groupId)];
+    await converge(a, b);
+    pass();
+    const atBen = GroupMembers(b.dataContext);
+    const seen = (await atBen.findOne(membershipFilter({ groupId, ...dan })))!;
+    const { signedAt: decidedAt = 0 } = await atBen.signAndSave({
+      ...seen,
+      role: then,
+      deleted: then === None,
+    });
+    await converge(a, b);
+    // Ann's device signs Ben's word again below. That would pass for an answer to this one.
+    const forged = signedMembership(groupId, eve, dan, first, { signedAt: decidedAt - 499 });
+    await a.receive([membershipChange(forged)], { ...eve.user });
+    pass();
+    const bens = (await GroupMembers(group).findOne(membershipFilter({ groupId, ...ben })))!;
+    await GroupMembers(group).signAndSave({ ...bens, role: after, deleted: after === None });
+    await a.sync.settle();
+    assert.equal(await GroupMembers(group).roleOf(dan.userId), then, `${first}, ${then}, ${after}`);
+  }
+});

@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import { signedByKey } from '../../../sdk/crypto/signatures';
 import type { GroupAuthority } from '../../../sdk/data/authority/authority';
 import {
@@ -5,12 +6,17 @@ import {
   leadersOf,
   type Roles,
 } from '../../../sdk/data/authority/counted-memberships';
-import { type GroupMembersTable, membershipOf } from '../../../sdk/data/groups/members';
+import {
+  type GroupMember,
+  type GroupMembersTable,
+  membershipOf,
+} from '../../../sdk/data/groups/members';
 import { isOver, isRemoval } from '../../../sdk/data/groups/membership';
-import { isSignedAfterGranter, isSignedByProgramFor } from '../../../sdk/data/signing/signed-after';
-import { type GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
-import { idTime } from '../../../sdk/util/ids';
-import { compareVersions } from '../../store/active-set';
+import { isSignedByProgramAfter, timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
+import { defineSystemTable } from '../../../sdk/data/system-table';
+import { zodPeerId } from '../../../sdk/orm/schema/field-schemas';
+import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
+import { idTime, newid } from '../../../sdk/util/ids';
 import type { SyncContext } from '../context';
 import type { MembershipVersions, SignedVersion } from './membership-versions';
 import { historyAmong, membershipAmong } from './memberships';
@@ -19,134 +25,183 @@ import { historyAmong, membershipAmong } from './memberships';
 // but for two accidents, after which it is taken back here:
 //
 // - They are made an Admin again, and what they had said meanwhile counts.
-// - They leave, or somebody's role has to be signed again, and this device does so on their word, which has not heard
-//   of it either.
+// - They leave, and the devices of Admins who had not heard of it either sign for whomever they had removed.
 
-/** What stands in vain if none of the words on which it rests was rightful. It may be such a word itself. */
-interface Doubtful {
-  readonly version: SignedVersion;
-  readonly words: readonly SignedVersion[];
+/** Anybody who was an Admin can date a word so that a decision of the user would seem to follow it, so it is written down. */
+const SignedForOthers = defineSystemTable({
+  name: 'SignedForOthers',
+  description: 'The roles that this device has signed by itself on the word of another member',
+  primaryKeyName: 'signedForOtherId',
+  localOnly: true,
+  schema: z.object({
+    signedForOtherId: zodPeerId,
+    userId: zodPeerId,
+    signedAt: z.number(),
+    writtenAt: z.number(),
+    wordKey: z.string(),
+    wordSignedAt: z.number(),
+  }),
+});
+
+/** What this device has signed by itself, and the word on which it did so. */
+interface Renewal {
+  readonly signed: SignedVersion;
+  readonly writtenAt: number;
+  readonly word: SignedVersion;
 }
 
-interface Group {
+export interface Group {
   readonly context: SyncContext;
   readonly authority: GroupAuthority;
+  readonly leaders: Roles;
   readonly known: MembershipVersions;
   readonly members: GroupMembersTable;
   readonly ownRole: GroupMemberRole;
 }
 
-export async function takeBackVainWords(group: Group): Promise<void> {
-  const { context, known, members, ownRole } = group;
-  const doubtful = [...known.byUserId.keys()].flatMap((userId) => doubtfulOf(userId, group) ?? []);
-  if (doubtful.length === 0) return;
-  const past = new Past(group, doubtful);
-  for (const { version, words } of doubtful) {
-    const before = past.roleWithout(words, version.userId);
-    if (!before || isOver(before) || before.role > ownRole || before.role === version.role)
-      continue;
-    const time = version.isWrittenHere ? idTime(version.changeId) : version.signedAt;
-    if (!words.every((word) => past.hadNoRightTo(word, before.role, time))) continue;
+export async function noteSignedFor(
+  { context }: Pick<Group, 'context'>,
+  { signedAt = 0, userId }: GroupMember,
+  word: Pick<SignedVersion, 'signedAt' | 'signingKey'>,
+): Promise<void> {
+  await SignedForOthers(context.dataContext).save({
+    signedForOtherId: newid(),
+    userId,
+    signedAt,
+    writtenAt: context.store.now(),
+    wordKey: word.signingKey,
+    wordSignedAt: word.signedAt,
+  });
+}
+
+/** Somebody whom it concerns may have removed the signer before, which is heard only now. */
+export async function takeBackRenewals(group: Group): Promise<void> {
+  const { context, members, ownRole } = group;
+  const renewals = await renewalsIn(group);
+  if (renewals.length === 0) return;
+  const past = new Past(group, renewals);
+  for (const { signed, word, writtenAt } of renewals) {
+    const before = past.versionBeside(word);
+    if (!before || isOver(before) || before.role > ownRole || before.role === signed.role) continue;
+    if (!past.wasRemovedBefore(word.signingKey, before.role, writtenAt)) continue;
     await context.exclusively(async () => {
-      const member = await membershipOf(context.dataContext, version.userId);
+      const member = await membershipOf(context.dataContext, signed.userId);
       const isStanding =
-        member?.signedAt === version.signedAt && signedByKey(member) === version.signingKey;
+        member?.signedAt === signed.signedAt && signedByKey(member) === signed.signingKey;
       if (!isStanding) return;
       await members.restore(member, { role: before.role, publicKey: before.grantedKey });
     });
   }
 }
 
-/** Of what stands of a member, at most one version can be. */
-function doubtfulOf(userId: string, group: Group): Doubtful | undefined {
-  const { context, known } = group;
-  const { log } = context.store;
-  const said = known.historyOf(userId);
-  if (said.length < 2) return undefined;
-  const history = said.toSorted(compareVersions);
-  for (const version of known.byUserId.get(userId) ?? []) {
-    if (isRemoval(version) && isByReturned(version, known)) return { version, words: [version] };
-    if (!version.isWrittenHere) continue;
-    // Anybody who was an Admin can add a word later, and date it so that our own decision would seem to rest on it.
-    const isHeardBefore = (word: SignedVersion) =>
-      log.appliedAtOf(word.changeId) < log.appliedAtOf(version.changeId);
-    const at = history.findIndex((word) => restsOn(version, word, known) && isHeardBefore(word));
-    const word = history[at];
-    if (!word) continue;
-    // Where it follows a role that somebody was given who had been removed, it was the removal that was signed again.
-    const since = history.findLastIndex((earlier, place) => place < at && !isOver(earlier)) + 1;
-    const removals = isOver(word) ? [] : history.slice(since, at).filter(isHeardBefore);
-    return { version, words: removals.length > 0 ? removals : [word] };
+async function renewalsIn({ context, known }: Group): Promise<Renewal[]> {
+  const rows = await SignedForOthers(context.dataContext).list();
+  return rows.flatMap(({ signedAt, userId, wordKey, wordSignedAt, writtenAt }) => {
+    const history = known.historyOf(userId);
+    const signed = history.find((one) => one.isWrittenHere && one.signedAt === signedAt);
+    const word = history.find((one) => one.signingKey === wordKey && one.signedAt === wordSignedAt);
+    return signed && word ? { signed, word, writtenAt } : [];
+  });
+}
+
+/**
+ * Whoever makes somebody an Admin again signs first for the members whom their earlier words would change: see
+ * `settleApprovals`. This does so for whomever they had removed while they were out, of which nobody had heard by then.
+ */
+export async function keepRemovedByAbsent(group: Group): Promise<void> {
+  const { authority, context, known, leaders, members, ownRole } = group;
+  for (const adminId of known.userIdsOfAdmins) {
+    if (!known.userIdsOfReturned.has(adminId)) continue;
+    const own = countedVersions(historyAmong(known.historyOf(adminId), authority), leaders);
+    const key = own.at(-1)?.key;
+    if (!key || !own.some(isRemoval)) continue;
+    const isVain = (word: SignedVersion) =>
+      word.signingKey === key &&
+      isRemoval(word) &&
+      own.findLast(({ signedAt }) => signedAt < word.signedAt)?.role === GroupMemberRole.None;
+    for (const [userId, versions] of known.byUserId) {
+      const removal = versions.find(isVain);
+      if (!removal || versions.some((version) => isSignedByProgramAfter(version, removal)))
+        continue;
+      const byOthers = versions.filter(({ signingKey }) => signingKey !== key);
+      const before = countedVersions(membershipAmong(byOthers, authority), leaders).at(-1);
+      if (!before || isOver(before) || before.role > ownRole) continue;
+      await context.exclusively(async () => {
+        const member = await membershipOf(context.dataContext, userId);
+        if (!member || signedByKey(member) !== key || !isOver(member)) return;
+        const { deleted: _, ...kept } = { ...member, role: before.role };
+        await members.signAndSave(kept, { writtenAt: timeOfTakingBack(removal) });
+      });
+    }
   }
-  return undefined;
 }
 
-/** Whether they were an Admin, and had a time at which they were out, or had a lower role. */
-function isByReturned({ signingKey }: SignedVersion, known: MembershipVersions): boolean {
-  const signerIds = [...(known.userIdsByKey.get(signingKey) ?? [])];
-  return signerIds.some((id) => known.userIdsOfAdmins.has(id) && known.userIdsOfReturned.has(id));
-}
-
-/** Whether the program has signed the later version by itself on the word of somebody else. */
-function restsOn(later: SignedVersion, word: SignedVersion, known: MembershipVersions): boolean {
-  if (word.signingKey === later.signingKey) return false;
-  if (isSignedByProgramFor(word, later)) return true;
-  const signerIds = [...(known.userIdsByKey.get(word.signingKey) ?? [])];
-  const isAfterSigner = (userId: string) =>
-    known.historyOf(userId).some((grant) => isSignedAfterGranter(grant, later));
-  return later.role === word.role && signerIds.some(isAfterSigner);
-}
-
-/** What everybody has said, but for the doubtful versions: among those whom they removed may be who had removed the signer. */
+/** What everybody has said, but for what this device has signed by itself, and others' devices too. */
 class Past {
-  readonly #authority: GroupAuthority;
-  readonly #known: MembershipVersions;
-  readonly #signedHere: ReadonlySet<SignedVersion>;
+  readonly #group: Group;
+  readonly #renewals: readonly Renewal[];
   readonly #leaders: Roles;
 
-  constructor({ authority, known }: Group, doubtful: readonly Doubtful[]) {
-    this.#authority = authority;
-    this.#known = known;
-    const signedHere = doubtful.filter(({ version, words }) => !words.includes(version));
-    this.#signedHere = new Set(signedHere.map(({ version }) => version));
+  constructor(group: Group, renewals: readonly Renewal[]) {
+    const { authority, known } = group;
+    this.#group = group;
+    this.#renewals = renewals;
+    // Among those whom they removed may be whoever had removed the signer.
     const admins = [...known.userIdsOfFormerAdmins].map((userId) =>
       membershipAmong(this.#saidOf(userId), authority),
     );
     this.#leaders = leadersOf(authority.founderKey, admins);
   }
 
-  /** What the member would have without those words, and what any device has signed on them. */
-  roleWithout(words: readonly SignedVersion[], userId: string): SignedVersion | undefined {
-    const isBeside = (said: SignedVersion) =>
-      !words.some((word) => said.changeId === word.changeId || this.#heeds(said, word));
-    return this.#countedOf(userId).findLast(isBeside);
+  /** What the member would have without that word. */
+  versionBeside(word: SignedVersion): SignedVersion | undefined {
+    return this.#countedOf(word.userId).findLast(({ changeId }) => changeId !== word.changeId);
   }
 
-  /** Whether its signer had been removed or lowered by then, by somebody who had yet to hear that word. */
-  hadNoRightTo(word: SignedVersion, role: GroupMemberRole, time: number): boolean {
-    const { signingKey, userId } = word;
-    const heeding = (this.#known.byUserId.get(userId) ?? [])
-      .filter((said) => this.#heeds(said, word))
-      .map((said) => said.signingKey);
-    return [...(this.#known.userIdsByKey.get(signingKey) ?? [])].some((signerId) => {
-      const latest = this.#countedOf(signerId).findLast((said) => {
-        if (said.signingKey === signingKey) return said.signedAt < word.signedAt;
-        return said.signedAt < time && !(isOver(said) && heeding.includes(said.signingKey));
-      });
+  /** Or lowered. */
+  wasRemovedBefore(signingKey: string, role: GroupMemberRole, time: number): boolean {
+    return [...(this.#group.known.userIdsByKey.get(signingKey) ?? [])].some((userId) => {
+      const latest = this.#countedOf(userId).findLast(
+        (said) => said.signingKey !== signingKey && decidedAt(said) < time,
+      );
       const isTheirs = [latest?.key, latest?.grantedKey].includes(signingKey);
       return latest && isTheirs && (isOver(latest) || !mayGrant(latest.role, role));
     });
   }
 
-  #heeds(said: SignedVersion, word: SignedVersion): boolean {
-    return said.role === word.role && restsOn(said, word, this.#known);
+  #saidOf(userId: string): SignedVersion[] {
+    return this.#group.known.historyOf(userId).filter((said) => !this.#isRenewal(said));
   }
 
-  #saidOf(userId: string): SignedVersion[] {
-    return this.#known.historyOf(userId).filter((version) => !this.#signedHere.has(version));
+  /** All devices date it alike. Others' count as such only if they have signed for the leaving too, or a word could be made up to which somebody's decision would seem to belong. */
+  #isRenewal(said: SignedVersion): boolean {
+    return this.#renewals.some(({ signed, word }) => {
+      if (said.userId !== signed.userId || said.signedAt !== signed.signedAt) return false;
+      return (
+        said.signingKey === signed.signingKey || this.#hasEnded(word.signingKey, said.signingKey)
+      );
+    });
+  }
+
+  #hasEnded(leaverKey: string, signingKey: string): boolean {
+    const farewell = this.#renewals.find(
+      ({ signed, word }) => word.signingKey === leaverKey && signed.grantedKey === leaverKey,
+    );
+    const said = farewell && this.#group.known.historyOf(farewell.signed.userId);
+    return !!said?.some(
+      (one) => one.signingKey === signingKey && one.signedAt === farewell?.signed.signedAt,
+    );
   }
 
   #countedOf(userId: string) {
-    return countedVersions(historyAmong(this.#saidOf(userId), this.#authority), this.#leaders);
+    return countedVersions(
+      historyAmong(this.#saidOf(userId), this.#group.authority),
+      this.#leaders,
+    );
   }
+}
+
+/** A new role is dated soon after the one that it changes. */
+function decidedAt(version: SignedVersion): number {
+  return isOver(version) ? version.signedAt : Math.max(version.signedAt, idTime(version.changeId));
 }

@@ -10,7 +10,7 @@ import { isFounder } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
-import { timeAfterGranter, timeOfTakingBack } from '../signing/signed-after';
+import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
 import type { GroupMember, MembershipChange } from './members';
 import { takeBackPublicRole } from './public-role';
 import { versionsSourceOf } from './versions-source';
@@ -84,7 +84,7 @@ export function afterGranter(
   granter: Pick<GroupMember, 'signedAt'> = {},
 ): SaveOptions {
   const isEarly = role >= GroupMemberRole.Admin && signedAt < (granter.signedAt ?? 0);
-  return isEarly ? { writtenAt: timeAfterGranter(granter) } : {};
+  return isEarly ? { writtenAt: timeOfChangeTo(granter) } : {};
 }
 
 /** The member's key, when the signed-in user may make the change, and it leaves them with less to say. */

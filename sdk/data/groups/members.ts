@@ -199,13 +199,13 @@ export class GroupMembersTable extends Table<GroupMember> {
    * Signs the removal of somebody again whom another role has brought back unheard. What they have signed since is
    * not kept, as with the first removal.
    */
-  async renewRemoval(stored: GroupMember): Promise<void> {
+  async renewRemoval(stored: GroupMember): Promise<GroupMember | undefined> {
     const known = await versionsOf(this, stored);
     const isBlocked = known.some((version) => isOver(version) && !version.deleted);
     const removal = { ...stored, deleted: !isBlocked, role: GroupMemberRole.None };
-    if (await this.endsOwnRole(removal)) return; // others sign it too
+    if (await this.endsOwnRole(removal)) return undefined; // others sign it too
     const writtenAt = timeOfRenewedRemoval(stored);
-    await stampSignAndSave(this, signerSlot.get(), removal, { writtenAt }, stored);
+    return stampSignAndSave(this, signerSlot.get(), removal, { writtenAt }, stored);
   }
 
   /** Puts back what a member had before a version that was signed in vain. */

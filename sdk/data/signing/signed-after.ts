@@ -50,11 +50,6 @@ export function isSignedByProgramAfter(earlier: Signed, later: Signed): boolean 
   return [unasked, givenBack, renewedRemoval].some((after) => after === passedMs);
 }
 
-/** Whether it is what the program signs for a word of somebody who may lose their say: the same again, or its end. */
-export function isSignedByProgramFor(word: Signed, later: Signed): boolean {
-  return isSignedByProgramAfter(word, later) && !isGivenBackAfter(word, later);
-}
-
 /** For what the program signs by itself: see `UNASKED`. */
 export function timeOfTakingBack({ signedAt = 0 }: Signed): number {
   return signedAt + SIGNED_AFTER_MS.unasked;
@@ -77,16 +72,6 @@ export function timeOfRemoval(...known: readonly Signed[]): number | undefined {
 /** For a removal that another role has undone unheard, and that an Admin's device signs again. */
 export function timeOfRenewedRemoval({ signedAt = 0 }: Signed): number {
   return signedAt + SIGNED_AFTER_MS.renewedRemoval;
-}
-
-/** For a role that the program signs again after the grant of whoever had given it: see `afterGranter`. */
-export function timeAfterGranter(granter: Signed): number {
-  return timeOfTakingBack({ signedAt: timeOfChangeTo(granter) });
-}
-
-export function isSignedAfterGranter(granter: Signed, later: Signed): boolean {
-  const { change, unasked } = SIGNED_AFTER_MS;
-  return later.signedAt === (granter.signedAt ?? 0) + change + unasked;
 }
 
 export function timeOfChangeTo(...seen: readonly Signed[]): number {
