@@ -24,9 +24,13 @@ export function provideSyncCheck(): void {
           accessLevel: AccessLevel.Reader,
           run: (request, { incomingCallContext: { callerUserId, callerDeviceId } }) =>
             countsByUserId.run(callerUserId, async () => {
-              if (callerDeviceId && !connectionManager.getLink(callerDeviceId))
+              const link = callerDeviceId ? connectionManager.getLink(callerDeviceId) : undefined;
+              if (callerDeviceId && !link)
                 throw new Error('The device that asked is no longer connected');
-              return (await syncEngine.store(dataContext.dataContextId)).countChanges(request);
+              const turn = link && (() => link.turn());
+              await turn?.();
+              const store = await syncEngine.store(dataContext.dataContextId);
+              return store.countChanges(request, turn);
             }),
         },
         getSyncGaps: {

@@ -197,8 +197,9 @@ export class StoreSync {
     this.#reconsider('authority');
   }
 
-  countChanges(request: unknown): Promise<CountAnswer> {
-    return countServedChanges(this.#context, request);
+  /** `turn` is awaited between the steps: that of whoever asks from another device. */
+  countChanges(request: unknown, turn?: () => Promise<void>): Promise<CountAnswer> {
+    return countServedChanges(this.#context, request, turn);
   }
 
   /** Only reports. */
