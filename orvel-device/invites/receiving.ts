@@ -34,10 +34,12 @@ import {
   type InviteContext,
   isNoOfMember,
   ownKeyFor,
+  partiesOf,
 } from './invite-context';
 import { inviteIdOf, isOverdue } from './invite-rows';
 import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from './issuing';
 import { readMembership } from './known-membership';
+import { isGrantOf } from './letting-in-again';
 import { hasBeenRemoved, mayHaveBeenLowered, rolesLostSince } from './lost-roles';
 import { join, roleOf } from './membership';
 import { withdrawGrant } from './taking-back';
@@ -439,7 +441,7 @@ async function takeAcceptance(
 
   const isMember =
     Boolean(await roleOf(userContext, groupId, counterpart)) ||
-    (await isToBeGivenBack(userContext, groupId, counterpart));
+    (await isToBeGivenBack(userContext, groupId, row));
   const isOver = status === 'revoked' || status === 'expired' || status === 'declined';
   // A new device has the invite before it has the group.
   if (!isMember && !isOver && !(await heard.has([userContext.userId, groupId]))) return DEFERRED;
@@ -451,14 +453,21 @@ async function takeAcceptance(
   return isMember ? HANDLED : { reply: (await declineOf(context, row, REVOKED)).payload };
 }
 
-/** Another Admin has taken their own invite back, and their device has yet to hear of what others have given. */
+/**
+ * Only time has ended the invite, or another Admin has taken back their own, and their device has yet to hear of what
+ * others have given.
+ */
 async function isToBeGivenBack(
   userContext: UserContext,
   groupId: string,
-  { userId }: InviteIdentity,
+  invite: Invite,
 ): Promise<boolean> {
+  const { userId } = partiesOf(invite).counterpart;
   const { member, history } = (await readMembership(userContext, groupId, userId)) ?? {};
-  return !!member && isEndOfInvite(member) && history?.givenBeside() !== undefined;
+  if (!member || !history || !isEndOfInvite(member)) return false;
+  const hasRunOut =
+    invite.status === 'expired' && history.words.some((it) => isGrantOf(invite, it));
+  return hasRunOut || history.givenBeside() !== undefined;
 }
 
 async function takeDecline(context: InviteContext, row: Invite, reason?: string): Promise<Outcome> {

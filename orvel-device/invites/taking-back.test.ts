@@ -372,16 +372,15 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'ann invites 40, meet ann+laptop, dan accepts ann, laptop revokes ann, meet laptop+bob, meet ann+bob',
       None,
     ],
-    // He had been in the group before, and answers in time, but the invite has run out when she hears it. Of his two
-    // devices the first decides.
+    // Or to the one on which it had. The first answer decides.
+    ['ann invites 40, ann waits, dan accepts ann, dan declines ann', Writer],
     [
-      'ann invites 20, dan accepts ann, ann removes, ann invites 40, ann waits, dan declines ann',
-      None,
+      'ann invites 20, dan accepts ann, ann waits, ann waits, ann waits, ann waits, ann waits, laptop invites 60, meet ann+laptop, laptop waits, dan declines laptop',
+      Reader,
     ],
-    [
-      'ann invites 20, dan accepts ann, ann removes, ann invites 40, ann waits, dan accepts ann, dan declines ann',
-      Writer,
-    ],
+    // He has not answered at all, and was in the group before he was removed, or by another invite.
+    ['ann invites 20, dan accepts ann, ann removes, ann invites 40, ann waits', None],
+    ['ann invites 20, dan accepts ann, laptop invites 60, meet ann+laptop, laptop waits', Reader],
     // She has changed the role there that she had taken back here.
     ['ann invites 40, meet ann+laptop, ann revokes, laptop gives 20', None],
     [

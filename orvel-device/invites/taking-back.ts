@@ -58,8 +58,12 @@ export async function withdrawGrant(
     (other) => other.inviteId !== invite.inviteId && other.counterpart?.userId === userId,
   );
   if (others.some((other) => isLetInBy(other, invite, own, history.removedAt))) return;
-  // They may have accepted, though the word has not reached this device.
-  if (reason === 'expired' && isHere && !history.givenBeside(own.signer)) return;
+  // They are here, and nothing else tells why. So they may have accepted, though the word has not reached this device.
+  const isExplained =
+    history.removedAt > 0 ||
+    others.some(({ status }) => status === 'accepted') ||
+    history.givenBeside(own.signer) !== undefined;
+  if (reason === 'expired' && isHere && !isExplained) return;
   // The user has decided on the role since. A device that has yet to see what the invite gave takes that for a grant.
   const isDecidedSince =
     (own.version.signedAt ?? 0) > createdAt.getTime() &&
