@@ -2,8 +2,6 @@ import type { UserContext } from '../../sdk/context/user-context';
 import { getGroupAuthority, isGroupMember } from '../../sdk/data/authority/authority';
 import { Devices } from '../../sdk/data/devices/devices';
 import { type Group, Groups } from '../../sdk/data/groups/groups';
-import { membershipOf } from '../../sdk/data/groups/members';
-import { timeOfLettingInAgain } from '../../sdk/data/signing/signed-after';
 import { isDeviceOfKnown } from '../../sdk/data/users/on-record';
 import type { GroupApproval } from '../../sdk/group-approval/approval-message';
 import {
@@ -96,15 +94,11 @@ export async function admit(
   const approver = await ownIdentity(context);
   // Nobody decides now on a role that the joiner has already, and another Admin may have taken it away since.
   const isKept = held !== undefined && (writtenAt === undefined ? held > role : held >= role);
-  // An open link gives them that role too. The invite by which they have it may have come to nothing, unheard.
-  const isGivenToo = held === role && writtenAt !== UNASKED.writtenAt;
-  const member = await membershipOf(userContext.getDataContext(groupId), joiner.userId);
-  const keptAt = isGivenToo && member ? { writtenAt: timeOfLettingInAgain(member) } : UNASKED;
   const approval = await buildGroupApproval(userContext, {
     groupId,
     // A link raises a role that was given since like any change of it. Otherwise it lets in as of its own date.
     ...(isKept
-      ? { role: held, offeredRole: role, ...keptAt }
+      ? { role: held, offeredRole: role, ...UNASKED }
       : { role, writtenAt: held ? undefined : writtenAt }),
     joiner,
     inviteNonce,

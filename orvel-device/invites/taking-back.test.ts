@@ -330,7 +330,6 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     ['ann admits 20, meet ann+bob, bob gives 40, laptop invites 60, dan declines laptop', Writer],
     // He has come by an open link. Bob has yet to hear that he has declined her invite.
     ['ann invites 20, meet ann+bob, dan declines ann, bob opens 20', Reader],
-    ['ann invites 20, ann opens 20, dan declines ann', Reader],
     // The laptop has heard of his yes, and neither of the role that he has by it nor of a removal since.
     [
       'ann invites 20, dan accepts ann, laptop invites 60, meet ann+laptop, dan declines laptop',

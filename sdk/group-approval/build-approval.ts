@@ -30,7 +30,7 @@ import { authoritySeed, introduceUser } from './approval-seed';
 export interface GroupApprovalRequest {
   groupId: string;
   role: GroupMemberRole;
-  /** Less than `role` if the joiner has that already. */
+  /** This or less, if the joiner has `role` already. */
   offeredRole?: GroupMemberRole;
   joiner: PublicKeys & { userId: string; displayName?: string };
   approverKeys: KeySet;
@@ -77,10 +77,10 @@ export async function buildGroupApproval(
   const known = knownKey === undefined ? undefined : inGroup;
   const introduced = known ? await withNewKey(known, profile) : profile;
   await introduceUser(groupContext, introduced);
-  const isAboveOffer = !held && offeredRole < role;
+  const isKept = !held && request.offeredRole !== undefined;
   const membership =
     held ??
-    (isAboveOffer ? await offerBeneath(groupContext, joiner.userId, offeredRole) : undefined) ??
+    (isKept ? await offerBeneath(groupContext, joiner.userId, offeredRole) : undefined) ??
     (await grant(groupContext, joiner, role, { writtenAt }));
   // Not before: had the grant been refused, a member would have lost the profile that the group goes by.
   const isProfileReplaced = inGroup && !keySucceeds(inGroup, joiner.publicKey);
@@ -143,8 +143,8 @@ async function heldMembership(
 }
 
 /**
- * Another Admin may have given the joiner more than they are offered now, and that falls with the role of that Admin,
- * who may have been removed already. So our own word stands beneath it, and gives no more than we offer.
+ * What another Admin has given the joiner falls with the role of that Admin, who may have been removed already, or with
+ * an invite that has come to nothing. So our own word stands beneath it, and gives no more than we offer.
  */
 async function offerBeneath(
   groupContext: DataContext,
