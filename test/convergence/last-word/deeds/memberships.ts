@@ -283,20 +283,23 @@ async function followingRoles(
         const grant = { groupId, userId: one.identity.userId };
         const members = GroupMembers(device.group!.dataContext);
         const row = await device.run(() => members.findOne(membershipFilter(grant)));
-        // Whoever takes back an invite may say so beneath what another has given since.
-        const isBeneath = kind === 'revocation';
-        const words = isBeneath ? await device.run(() => versionsOf(members, row)) : [row];
-        const signatures = words.map((word) => word?.signature).join();
-        return { role: await team.roleOf(device, one), signatures };
+        const words = await device.run(() => versionsOf(members, row));
+        return { role: await team.roleOf(device, one), words };
       }),
     );
   const before = await readGrants();
   const { isAccepted, knew, nonce } = await work();
-  for (const [index, { role: after, signatures }] of (await readGrants()).entries()) {
+  for (const [index, { role: after, words }] of (await readGrants()).entries()) {
     const one = followed[index]!;
+    const earlier = new Set(before[index]?.words.map(({ signature }) => signature));
+    const said = words.find(({ signature }) => !earlier.has(signature));
+    // Whoever lets somebody in, or takes that back, may say so beneath what another has given.
+    const isBeneath = said !== words[0];
+    if (!said || (isBeneath && !isAccepted && kind !== 'revocation')) continue;
+    const value = isBeneath && isAccepted ? said.role : after;
     // The program takes back by itself what nobody wants.
-    if (signatures === before[index]?.signatures || (after === None && kind === 'invite')) continue;
-    const act = team.note(device, { thing: roleThing(team, one), value: `${after}`, kind }, knew);
+    if (value === None && kind === 'invite') continue;
+    const act = team.note(device, { thing: roleThing(team, one), value: `${value}`, kind }, knew);
     if (nonce && kind === 'invite') guestbookOf(team).invites.set(nonce + one.name, act);
     if (isAccepted) guestbookOf(team).accepted.add(act);
   }
