@@ -442,6 +442,10 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'ann invites 40, dan accepts ann, ann waits, ann waits, ann waits, ann waits, ann waits, meet ann+bob, bob gives 20, laptop invites 60, dan declines laptop',
       Reader,
     ],
+    [
+      'ann invites 20, dan accepts ann, ann waits, ann waits, ann waits, ann waits, ann waits, laptop invites 40, meet ann+laptop, dan accepts laptop ann, laptop revokes',
+      Reader,
+    ],
     // Her laptop had changed his role, and never hears of the removal before her next invite.
     [
       'bob invites 60, dan accepts bob, bob removes, meet, bob invites 60, dan accepts bob, meet, ann removes, laptop gives 40, ann invites 20, meet ann+laptop, dan declines ann',

@@ -197,7 +197,10 @@ async function settle(
     own.meaning === 'change' &&
     (!own.grants.some((it) => history.isInForce(it)) || history.isOfTakenBack(own));
   // A device that had heard of their yes, and not yet that another has revoked the invite since, has let them in again.
-  const isOfRevoked = inVain.some((invite) => hasAccepted(invite) && isInPlaceOf(invite, own));
+  // With another role they have what an earlier invite had given, whose row may be gone.
+  const isOfRevoked = inVain.some(
+    (invite) => hasAccepted(invite) && isInPlaceOf(invite, own) && invite.role === own.version.role,
+  );
   const isToEnd = isTakenBack(own) || (isOfEnded && inVain.length > 0) || isOfRevoked;
   if (!isToEnd) await removeAgain(known, invites);
   else if (!(await letInAgain(context, known, invites))) await takeBack(known);
