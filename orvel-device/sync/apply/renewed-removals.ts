@@ -9,7 +9,7 @@ import { GroupMemberRole } from '../../../sdk/system/levels';
 import { pastVersionsOf } from '../../store/past-versions';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
-import { heardUpTo } from './heard-since';
+import { hearingOf } from './heard-since';
 import { MembershipVersions, mayHaveMadeAdmin, type SignedVersion } from './membership-versions';
 import {
   type GroupStore,
@@ -54,9 +54,9 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
 /** Answers whether that is all, and nothing has to wait. */
 async function removeReturned(group: Group): Promise<boolean> {
   const { context, members, ownRole } = group;
+  const isHeard = await hearingOf(context);
   let isWhole = true;
   for (const removal of await findUndoneRemovals(context)) {
-    const isHeard = await hearingOf(context, removal.signingKey);
     if (!isHeard(removal)) {
       isWhole = false;
       continue;
@@ -94,11 +94,11 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
 /** Answers the same. */
 async function endWordsOfLeavers(group: Group): Promise<boolean> {
   const { context, known, leaders, ownRole } = group;
+  const isHeard = await hearingOf(context);
   let isWhole = true;
   for (const farewell of await findFarewells(group)) {
     const { signingKey } = farewell;
     if (ownRole < (leaders.get(signingKey) ?? GroupMemberRole.None)) continue;
-    const isHeard = await hearingOf(context, signingKey);
     const isHeardOn = ({ groupMemberId }: GroupMember) =>
       isHeard(farewell) ||
       known
@@ -173,13 +173,4 @@ async function endWordOf(
   const signed = isWhole && (await members.renewRemoval(leaver));
   if (signed) await noteSignedFor(group, signed, farewell);
   return isWhole;
-}
-
-/** Tells of a word of that signer whether another device of the user has been read since it came: see `heardUpTo`. */
-async function hearingOf(
-  context: SyncContext,
-  signingKey: string,
-): Promise<(word: SignedVersion) => boolean> {
-  const heardAt = await heardUpTo(context, signingKey);
-  return ({ changeId }) => context.store.log.appliedAtOf(changeId) <= heardAt;
 }

@@ -16,6 +16,7 @@ import { isSignedByProgramAfter, timeOfTakingBack } from '../../../sdk/data/sign
 import { defineSystemTable } from '../../../sdk/data/system-table';
 import { zodPeerId } from '../../../sdk/orm/schema/field-schemas';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
+import { groupBy } from '../../../sdk/util/group-by';
 import { idTime, newid } from '../../../sdk/util/ids';
 import type { SyncContext } from '../context';
 import type { MembershipVersions, SignedVersion } from './membership-versions';
@@ -139,13 +140,16 @@ export async function keepRemovedByAbsent(group: Group): Promise<void> {
 /** What everybody has said, but for what this device has signed by itself, and others' devices too. */
 class Past {
   readonly #group: Group;
-  readonly #renewals: readonly Renewal[];
+  readonly #renewalsByUserId: ReadonlyMap<string, readonly Renewal[]>;
+  /** Of those who have left. */
+  readonly #farewells: readonly Renewal[];
   readonly #leaders: Roles;
 
   constructor(group: Group, renewals: readonly Renewal[]) {
     const { authority, known } = group;
     this.#group = group;
-    this.#renewals = renewals;
+    this.#renewalsByUserId = groupBy(renewals, ({ signed }) => signed.userId);
+    this.#farewells = renewals.filter(({ signed, word }) => signed.grantedKey === word.signingKey);
     // Among those whom they removed may be whoever had removed the signer.
     const admins = [...known.userIdsOfFormerAdmins].map((userId) =>
       membershipAmong(this.#saidOf(userId), authority),
@@ -175,8 +179,9 @@ class Past {
 
   /** All devices date it alike. Others' count as such only if they have signed for the leaving too, or a word could be made up to which somebody's decision would seem to belong. */
   #isRenewal(said: SignedVersion): boolean {
-    return this.#renewals.some(({ signed, word }) => {
-      if (said.userId !== signed.userId || said.signedAt !== signed.signedAt) return false;
+    const renewals = this.#renewalsByUserId.get(said.userId) ?? [];
+    return renewals.some(({ signed, word }) => {
+      if (said.signedAt !== signed.signedAt) return false;
       return (
         said.signingKey === signed.signingKey || this.#hasEnded(word.signingKey, said.signingKey)
       );
@@ -184,9 +189,7 @@ class Past {
   }
 
   #hasEnded(leaverKey: string, signingKey: string): boolean {
-    const farewell = this.#renewals.find(
-      ({ signed, word }) => word.signingKey === leaverKey && signed.grantedKey === leaverKey,
-    );
+    const farewell = this.#farewells.find(({ word }) => word.signingKey === leaverKey);
     const said = farewell && this.#group.known.historyOf(farewell.signed.userId);
     return !!said?.some(
       (one) => one.signingKey === signingKey && one.signedAt === farewell?.signed.signedAt,
