@@ -84,15 +84,18 @@ export const link: Deed = async (team, device, choice) => {
 export const settle: Deed = async (team, device, choice) => {
   const { rows } = device.inviteContext;
   const isOurs = { groupId: team.groupId, status: 'pending' } as const;
-  const pending = await device.run(() => rows.table.list(isOurs, { sortBy: ['inviteId'] }));
+  const pending = await device.run(() => rows.table.list(isOurs, { sortBy: ['createdAt'] }));
   const row = pending[choice % pending.length];
   if (!row) return;
   const isRequest = row.parentInviteId !== undefined;
   const isApproved = isRequest && choice % 3 > 0;
   const step = isApproved ? approveRequest : isRequest ? denyRequest : revoke;
   const what = isApproved ? 'approves a request' : isRequest ? 'denies a request' : 'revokes';
-  // Whoever takes back an invite says nothing about what others have given.
-  const own = [...device.countedOf({})].filter(({ by }) => by === device.human);
+  // Whoever takes back an invite says nothing about what others have given, or they themselves by another one.
+  const revoked = guestbookOf(team).invites.get(`${row.nonce}${row.counterpart?.displayName}`);
+  const own = [...device.countedOf({})].filter(
+    (act) => act.by === device.human && (act.kind !== 'invite' || act === revoked),
+  );
   const knew = isRequest ? undefined : new Set(own);
   const kind = isApproved ? 'invite' : isRequest ? 'removal' : 'revocation';
   await followingRoles(team, device, kind, async () => {
