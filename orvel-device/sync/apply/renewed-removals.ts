@@ -9,7 +9,7 @@ import { GroupMemberRole } from '../../../sdk/system/levels';
 import { pastVersionsOf } from '../../store/past-versions';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
-import { hearingOf } from './heard-since';
+import { heardUpTo } from './heard-since';
 import { MembershipVersions, mayHaveMadeAdmin, type SignedVersion } from './membership-versions';
 import {
   type GroupStore,
@@ -18,7 +18,7 @@ import {
   Memberships,
   membershipAmong,
 } from './memberships';
-import { type Group, keepRemovedByAbsent, noteSignedFor, takeBackRenewals } from './vain-words';
+import { keepRemovedByAbsent, noteRenewal, type Renewer, takeBackRenewals } from './vain-words';
 
 // Two kinds of removals would not hold by themselves:
 //
@@ -32,7 +32,7 @@ import { type Group, keepRemovedByAbsent, noteSignedFor, takeBackRenewals } from
 /** The same for as long as no membership is written. */
 const leadersAtLastLook = new WeakMap<TrackedStore, Roles>();
 
-/** Call it whenever something may have come. What has to wait for another device of the user is done by a later call. */
+/** Call it whenever something may have come. What has to wait for another Admin's device is done by a later call. */
 export async function renewRemovals(context: SyncContext): Promise<void> {
   const { dataContext, store } = context;
   const { groupDataContexts, userId } = dataContext.userContext;
@@ -43,20 +43,20 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
   const ownRole = authority.roles.get(userId) ?? GroupMemberRole.None;
   if (ownRole < GroupMemberRole.Admin || leadersAtLastLook.get(store) === leaders) return;
   const members = GroupMembers(dataContext);
-  const group = { context, authority, leaders, known, members, ownRole };
-  await takeBackRenewals(group);
-  await keepRemovedByAbsent(group);
-  const areOut = await removeReturned(group);
-  const haveLeft = await endWordsOfLeavers(group);
+  const renewer = { context, authority, leaders, known, members, ownRole };
+  await takeBackRenewals(renewer);
+  await keepRemovedByAbsent(renewer);
+  const areOut = await removeReturned(renewer);
+  const haveLeft = await endWordsOfLeavers(renewer);
   if (areOut && haveLeft) leadersAtLastLook.set(store, leaders);
 }
 
 /** Answers whether that is all, and nothing has to wait. */
-async function removeReturned(group: Group): Promise<boolean> {
-  const { context, members, ownRole } = group;
-  const isHeard = await hearingOf(context);
+async function removeReturned(renewer: Renewer): Promise<boolean> {
+  const { context, members, ownRole } = renewer;
   let isWhole = true;
   for (const removal of await findUndoneRemovals(context)) {
+    const isHeard = await hearingOf(renewer, removal.signingKey);
     if (!isHeard(removal)) {
       isWhole = false;
       continue;
@@ -65,7 +65,8 @@ async function removeReturned(group: Group): Promise<boolean> {
       const member = await membershipOf(context.dataContext, removal.userId);
       if (!member || ownRole < member.role || isOver(member)) return;
       const signed = await members.renewRemoval(member);
-      if (signed) await noteSignedFor(group, signed, removal);
+      const signer = renewer.authority.signersByKey.get(removal.signingKey)?.signer;
+      if (signed && signer) await noteRenewal(renewer, signed, removal, signer);
     });
   }
   return isWhole;
@@ -92,13 +93,13 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
 }
 
 /** Answers the same. */
-async function endWordsOfLeavers(group: Group): Promise<boolean> {
-  const { context, known, leaders, ownRole } = group;
-  const isHeard = await hearingOf(context);
+async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
+  const { context, known, leaders, ownRole } = renewer;
   let isWhole = true;
-  for (const farewell of await findFarewells(group)) {
+  for (const farewell of await findFarewells(renewer)) {
     const { signingKey } = farewell;
     if (ownRole < (leaders.get(signingKey) ?? GroupMemberRole.None)) continue;
+    const isHeard = await hearingOf(renewer, signingKey);
     const isHeardOn = ({ groupMemberId }: GroupMember) =>
       isHeard(farewell) ||
       known
@@ -107,7 +108,7 @@ async function endWordsOfLeavers(group: Group): Promise<boolean> {
     await context.exclusively(async () => {
       const leaver = await membershipOf(context.dataContext, farewell.userId);
       if (!leaver || (signedByKey(leaver) !== signingKey && !isOver(leaver))) return;
-      if (!(await endWordOf(leaver, farewell, group, isHeardOn))) isWhole = false;
+      if (!(await endWordOf(leaver, farewell, renewer, isHeardOn))) isWhole = false;
     });
   }
   return isWhole;
@@ -117,7 +118,7 @@ async function endWordsOfLeavers(group: Group): Promise<boolean> {
  * Of whoever has given up their role by their own word, which still counts. That of somebody who has led for longer than
  * those who signed for it could still remove them, and would count again. So whoever has a higher role signs too.
  */
-async function findFarewells({ context, known, ownRole }: Group): Promise<SignedVersion[]> {
+async function findFarewells({ context, known, ownRole }: Renewer): Promise<SignedVersion[]> {
   const { authority, leaders } = await Memberships.of(context, []);
   return [...known.userIdsOfAdmins].flatMap((userId) => {
     const versions = membershipAmong(known.byUserId.get(userId) ?? [], authority);
@@ -142,10 +143,10 @@ async function findFarewells({ context, known, ownRole }: Group): Promise<Signed
 async function endWordOf(
   leaver: GroupMember,
   farewell: SignedVersion,
-  group: Group,
+  renewer: Renewer,
   isHeardOn: (row: GroupMember) => boolean,
 ): Promise<boolean> {
-  const { authority, known, leaders, members } = group;
+  const { authority, known, leaders, members } = renewer;
   const { signingKey: key } = farewell;
   const isInByOthers = async (row: GroupMember) => {
     const versions = await pastVersionsOf(members, row.groupMemberId);
@@ -167,10 +168,20 @@ async function endWordOf(
     const signed = isKept
       ? await members.signAndSave(row, { ...UNASKED, ...afterGranter(row, grant) })
       : await members.renewRemoval(row);
-    if (signed)
-      await noteSignedFor(group, signed, { signingKey: key, signedAt: row.signedAt ?? 0 });
+    const word = { signingKey: key, signedAt: row.signedAt ?? 0 };
+    if (signed) await noteRenewal(renewer, signed, word, leaver.userId);
   }
   const signed = isWhole && (await members.renewRemoval(leaver));
-  if (signed) await noteSignedFor(group, signed, farewell);
+  if (signed) await noteRenewal(renewer, signed, farewell, leaver.userId);
   return isWhole;
+}
+
+/** Tells of a word of that signer whether another Admin's device has been read since it came: see `heardUpTo`. */
+async function hearingOf(
+  { context, leaders }: Renewer,
+  signingKey: string,
+): Promise<(word: SignedVersion) => boolean> {
+  const signerRole = leaders.get(signingKey) ?? GroupMemberRole.None;
+  const heardAt = await heardUpTo(context, signingKey, signerRole);
+  return ({ changeId }) => context.store.log.appliedAtOf(changeId) <= heardAt;
 }

@@ -17,7 +17,7 @@ import { defineSystemTable } from '../../../sdk/data/system-table';
 import { zodPeerId } from '../../../sdk/orm/schema/field-schemas';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { groupBy } from '../../../sdk/util/group-by';
-import { idTime, newid } from '../../../sdk/util/ids';
+import { newid } from '../../../sdk/util/ids';
 import type { SyncContext } from '../context';
 import type { MembershipVersions, SignedVersion } from './membership-versions';
 import { historyAmong, membershipAmong } from './memberships';
@@ -39,8 +39,9 @@ const SignedForOthers = defineSystemTable({
     userId: zodPeerId,
     signedAt: z.number(),
     writtenAt: z.number(),
-    wordKey: z.string(),
-    wordSignedAt: z.number(),
+    signerId: zodPeerId.describe('Who had said it'),
+    signerKey: z.string(),
+    saidAt: z.number(),
   }),
 });
 
@@ -49,9 +50,11 @@ interface Renewal {
   readonly signed: SignedVersion;
   readonly writtenAt: number;
   readonly word: SignedVersion;
+  readonly signerId: string;
 }
 
-export interface Group {
+/** An Admin's device, and what it goes by. */
+export interface Renewer {
   readonly context: SyncContext;
   readonly authority: GroupAuthority;
   readonly leaders: Roles;
@@ -60,31 +63,35 @@ export interface Group {
   readonly ownRole: GroupMemberRole;
 }
 
-export async function noteSignedFor(
-  { context }: Pick<Group, 'context'>,
+export async function noteRenewal(
+  { context }: Renewer,
   { signedAt = 0, userId }: GroupMember,
   word: Pick<SignedVersion, 'signedAt' | 'signingKey'>,
+  signerId: string,
 ): Promise<void> {
   await SignedForOthers(context.dataContext).save({
     signedForOtherId: newid(),
     userId,
     signedAt,
     writtenAt: context.store.now(),
-    wordKey: word.signingKey,
-    wordSignedAt: word.signedAt,
+    signerId,
+    signerKey: word.signingKey,
+    saidAt: word.signedAt,
   });
 }
 
-/** Somebody whom it concerns may have removed the signer before, which is heard only now. */
-export async function takeBackRenewals(group: Group): Promise<void> {
-  const { context, members, ownRole } = group;
-  const renewals = await renewalsIn(group);
+/** The signer of the word may have been removed before, of which this device hears only now. */
+export async function takeBackRenewals(renewer: Renewer): Promise<void> {
+  const { context, members, ownRole } = renewer;
+  const renewals = await renewalsIn(renewer);
   if (renewals.length === 0) return;
-  const past = new Past(group, renewals);
-  for (const { signed, word, writtenAt } of renewals) {
+  const past = new Past(renewer, renewals);
+  for (const renewal of renewals) {
+    const { signed, signerId, word } = renewal;
+    if (word.userId === signerId) continue; // anybody may leave
     const before = past.versionBeside(word);
     if (!before || isOver(before) || before.role > ownRole || before.role === signed.role) continue;
-    if (!past.wasRemovedBefore(word.signingKey, before.role, writtenAt)) continue;
+    if (past.hadRightTo(renewal, before.role)) continue;
     await context.exclusively(async () => {
       const member = await membershipOf(context.dataContext, signed.userId);
       const isStanding =
@@ -95,13 +102,13 @@ export async function takeBackRenewals(group: Group): Promise<void> {
   }
 }
 
-async function renewalsIn({ context, known }: Group): Promise<Renewal[]> {
+async function renewalsIn({ context, known }: Renewer): Promise<Renewal[]> {
   const rows = await SignedForOthers(context.dataContext).list();
-  return rows.flatMap(({ signedAt, userId, wordKey, wordSignedAt, writtenAt }) => {
+  return rows.flatMap(({ saidAt, signedAt, signerId, signerKey, userId, writtenAt }) => {
     const history = known.historyOf(userId);
-    const signed = history.find((one) => one.isWrittenHere && one.signedAt === signedAt);
-    const word = history.find((one) => one.signingKey === wordKey && one.signedAt === wordSignedAt);
-    return signed && word ? { signed, word, writtenAt } : [];
+    const signed = history.find((said) => said.isWrittenHere && said.signedAt === signedAt);
+    const word = history.find((said) => said.signingKey === signerKey && said.signedAt === saidAt);
+    return signed && word ? { signed, signerId, word, writtenAt } : [];
   });
 }
 
@@ -109,7 +116,7 @@ async function renewalsIn({ context, known }: Group): Promise<Renewal[]> {
  * Whoever makes somebody an Admin again signs first for the members whom their earlier words would change: see
  * `settleApprovals`. This does so for whomever they had removed while they were out, of which nobody had heard by then.
  */
-export async function keepRemovedByAbsent(group: Group): Promise<void> {
+export async function keepRemovedByAbsent(group: Renewer): Promise<void> {
   const { authority, context, known, leaders, members, ownRole } = group;
   for (const adminId of known.userIdsOfAdmins) {
     if (!known.userIdsOfReturned.has(adminId)) continue;
@@ -139,17 +146,14 @@ export async function keepRemovedByAbsent(group: Group): Promise<void> {
 
 /** What everybody has said, but for what this device has signed by itself, and others' devices too. */
 class Past {
-  readonly #group: Group;
+  readonly #group: Renewer;
   readonly #renewalsByUserId: ReadonlyMap<string, readonly Renewal[]>;
-  /** Of those who have left. */
-  readonly #farewells: readonly Renewal[];
   readonly #leaders: Roles;
 
-  constructor(group: Group, renewals: readonly Renewal[]) {
+  constructor(group: Renewer, renewals: readonly Renewal[]) {
     const { authority, known } = group;
     this.#group = group;
     this.#renewalsByUserId = groupBy(renewals, ({ signed }) => signed.userId);
-    this.#farewells = renewals.filter(({ signed, word }) => signed.grantedKey === word.signingKey);
     // Among those whom they removed may be whoever had removed the signer.
     const admins = [...known.userIdsOfFormerAdmins].map((userId) =>
       membershipAmong(this.#saidOf(userId), authority),
@@ -162,38 +166,53 @@ class Past {
     return this.#countedOf(word.userId).findLast(({ changeId }) => changeId !== word.changeId);
   }
 
-  /** Or lowered. */
-  wasRemovedBefore(signingKey: string, role: GroupMemberRole, time: number): boolean {
-    return [...(this.#group.known.userIdsByKey.get(signingKey) ?? [])].some((userId) => {
-      const latest = this.#countedOf(userId).findLast(
-        (said) => said.signingKey !== signingKey && decidedAt(said) < time,
-      );
-      const isTheirs = [latest?.key, latest?.grantedKey].includes(signingKey);
-      return latest && isTheirs && (isOver(latest) || !mayGrant(latest.role, role));
-    });
+  /** Not if somebody had removed or lowered the signer by then, who had not heard that word either. */
+  hadRightTo({ signerId, word, writtenAt }: Renewal, role: GroupMemberRole): boolean {
+    const latest = this.#countedOf(signerId).findLast(
+      (said) =>
+        said.signingKey !== word.signingKey &&
+        said.signedAt < writtenAt &&
+        !this.#isForLeaving(said),
+    );
+    if (!latest || isOver(latest)) return latest === undefined;
+    // A lower role is dated soon after the one that it changes, and may come of a later decision, unless they have left.
+    return mayGrant(latest.role, role) || !this.#endOf(signerId);
+  }
+
+  /** Other devices do the same, one after another. */
+  #isForLeaving(said: SignedVersion): boolean {
+    const isFollowed = (earlier: SignedVersion) =>
+      (isOver(earlier) || earlier.signingKey === earlier.grantedKey) &&
+      isSignedByProgramAfter(earlier, said);
+    return isOver(said) && this.#group.known.historyOf(said.userId).some(isFollowed);
   }
 
   #saidOf(userId: string): SignedVersion[] {
     return this.#group.known.historyOf(userId).filter((said) => !this.#isRenewal(said));
   }
 
-  /** All devices date it alike. Others' count as such only if they have signed for the leaving too, or a word could be made up to which somebody's decision would seem to belong. */
+  /**
+   * All devices date it alike. What others have signed counts as such only if they have signed for the leaving too: anybody
+   * who was an Admin can date a word so that somebody's decision would seem to follow it.
+   */
   #isRenewal(said: SignedVersion): boolean {
     const renewals = this.#renewalsByUserId.get(said.userId) ?? [];
-    return renewals.some(({ signed, word }) => {
+    return renewals.some(({ signed, signerId }) => {
       if (said.signedAt !== signed.signedAt) return false;
-      return (
-        said.signingKey === signed.signingKey || this.#hasEnded(word.signingKey, said.signingKey)
-      );
+      return said.signingKey === signed.signingKey || this.#hasEnded(signerId, said.signingKey);
     });
   }
 
-  #hasEnded(leaverKey: string, signingKey: string): boolean {
-    const farewell = this.#farewells.find(({ word }) => word.signingKey === leaverKey);
-    const said = farewell && this.#group.known.historyOf(farewell.signed.userId);
-    return !!said?.some(
-      (one) => one.signingKey === signingKey && one.signedAt === farewell?.signed.signedAt,
-    );
+  #hasEnded(leaverId: string, signingKey: string): boolean {
+    const end = this.#endOf(leaverId);
+    const isSameEnd = (said: SignedVersion) =>
+      said.signingKey === signingKey && said.signedAt === end?.signed.signedAt;
+    return this.#group.known.historyOf(leaverId).some(isSameEnd);
+  }
+
+  /** What this device has signed for somebody's leaving. */
+  #endOf(leaverId: string): Renewal | undefined {
+    return this.#renewalsByUserId.get(leaverId)?.find(({ signerId }) => signerId === leaverId);
   }
 
   #countedOf(userId: string) {
@@ -202,9 +221,4 @@ class Past {
       this.#leaders,
     );
   }
-}
-
-/** A new role is dated soon after the one that it changes. */
-function decidedAt(version: SignedVersion): number {
-  return isOver(version) ? version.signedAt : Math.max(version.signedAt, idTime(version.changeId));
 }

@@ -6,6 +6,7 @@ import type { Change } from '../../store/change';
 import { CHANGE_COLUMNS } from '../../store/change-log';
 import { MEMBERS_TABLE, USERS_TABLE } from '../../store/table-kinds';
 import { applyChanges } from '../apply/apply-changes';
+import { noteReading } from '../apply/heard-since';
 import type { SyncContext } from '../context';
 import type { RemoteStore } from '../exchange/remote-store';
 import type { PeerIdentity } from '../types';
@@ -35,10 +36,13 @@ export async function fetchLostGrants(context: SyncContext, remote: RemoteStore)
   // where we are alone, as in a backup from before the others joined, they have the group's id from us.
   const isAlone = [...roles.keys()].every((userId) => userId === userContext.userId);
   if (group && !isAlone && !(await isKnown(context, remote.peer))) return;
+  const since = context.store.log.latestAppliedAt();
+  let isWhole = true;
   for (const tableName of GRANT_TABLES) {
     const options = { isWriter: false, maxRequests: MAX_REQUESTS };
-    await pullTables(context, remote, [tableName], options);
+    if (!(await pullTables(context, remote, [tableName], options))) isWhole = false;
   }
+  if (isWhole) noteReading(context.store, remote.peer.publicKey, since);
 }
 
 export function readGrants({ store }: SyncContext): Change[] {

@@ -19,13 +19,16 @@ export async function pullStartTables(context: SyncContext, remote: RemoteStore)
   await pullTables(context, remote, START_TABLES, { isWriter: true });
 }
 
-/** All of their changes that this store lacks. */
+/**
+ * All of their changes that this store lacks. Answers whether that is all that the other device has: it may have more
+ * than can be asked for, or have lost them itself.
+ */
 export async function pullTables(
   context: SyncContext,
   remote: RemoteStore,
   tableNames: readonly string[],
   { isWriter, maxRequests }: Pick<Sender, 'isWriter'> & { maxRequests?: number },
-): Promise<void> {
+): Promise<boolean> {
   const theirs = new Comparison(
     (request) => remote.count(request),
     (request) => countServedChanges(context, request),
@@ -41,4 +44,5 @@ export async function pullTables(
     const changes = await remote.complete(offered, { isSigned: !isWriter });
     await context.exclusively(() => applyChanges(context, changes, sender));
   }
+  return !theirs.isTruncated && idsByTable.every((ids) => ids.length > 0);
 }
