@@ -151,13 +151,16 @@ export class MembershipHistory {
    * device, has nothing to do with that invite.
    */
   #takenBackBy({ signer, version }: Word): readonly Word[] {
-    const isOfInvite = this.#words.some(
-      (earlier) =>
-        isTakenBackBy(earlier.version, version) &&
-        (earlier.signer === signer || earlier.meaning === 'change'),
-    );
-    if (!isOfInvite) return [];
-    const own = this.#words.filter((earlier) => earlier.signer === signer);
+    const isOwn = (earlier: Word) => earlier.signer === signer;
+    const isFollowed = (earlier: Word) =>
+      isTakenBackBy(earlier.version, version) && (isOwn(earlier) || earlier.meaning === 'change');
+    // Their change of that grant, which it follows, may never have come here.
+    const isChanged = (earlier: Word) =>
+      earlier.meaning === 'grant' &&
+      isOwn(earlier) &&
+      isTimeOfChangeTo(timeOf(earlier.version), timeOf(version));
+    if (!this.#words.some((earlier) => isFollowed(earlier) || isChanged(earlier))) return [];
+    const own = this.#words.filter(isOwn);
     // Whatever the program signs by itself is dated within half a second of what it follows, which may not be here.
     const isInvite = ({ meaning, version }: Word, at: number) =>
       meaning === 'grant' && timeOf(version) - timeOf(own[at - 1]?.version) > 500;
