@@ -81,7 +81,7 @@ export function isBackUnheard(
     adminsSince.some((since) => isTimeOfChangeTo(since, signedAt));
   const decision = counted.findLast((version, at) => {
     if (isKept(counted[at - 1], version) || isKept(version, counted[at + 1])) return false;
-    return tellsOfRemoval(version) || !(isOver(version) || isPlacedAfterAdmins(version));
+    return isOver(version) ? tellsOfRemoval(version) : !isPlacedAfterAdmins(version);
   });
   return decision !== undefined && isOver(decision) && decision !== counted.at(-1);
 }
