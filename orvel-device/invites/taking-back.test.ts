@@ -363,6 +363,11 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
       'bob invites 60, dan accepts bob, meet ann+bob, laptop invites 20, ann gives 40, laptop waits',
       Writer,
     ],
+    // Both devices say at once what that has left, and only one of them knows of the role that she gave him.
+    [
+      'bob invites 60, dan accepts bob, meet ann+bob, laptop invites 20, ann gives 40, dan declines laptop',
+      Writer,
+    ],
     // He has said yes to a device that had yet to hear that the invite was revoked, or that it had run out.
     ['ann invites 40, meet ann+laptop, laptop revokes ann, dan accepts ann', None],
     ['ann invites 40, meet ann+laptop, laptop waits, dan accepts ann', Writer],

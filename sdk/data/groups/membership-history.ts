@@ -79,12 +79,12 @@ export class MembershipHistory {
     return !this.#ended.has(grant);
   }
 
-  /** Whether its signer has changed the very grant that they had taken back on another device. */
+  /** Whether its signer has changed the very grant that they had taken back on another device, and not what that left. */
   isOfTakenBack({ signer, version }: Word): boolean {
     const changed = versionChangedBy(version);
-    return this.#words.some(
-      (word) => word.signer === signer && isTakenBack(word) && isTakenBackBy(changed, word.version),
-    );
+    const ends = this.#words.filter((word) => word.signer === signer && isTakenBack(word));
+    const isOfLeft = ends.some((end) => timeOf(end.version) === changed.signedAt);
+    return !isOfLeft && ends.some((end) => isTakenBackBy(changed, end.version));
   }
 
   /**
