@@ -385,6 +385,15 @@ test('an invite that comes to nothing takes back what it gave, and nothing else'
     // He has not answered at all, and was in the group before he was removed, or by another invite.
     ['ann invites 20, dan accepts ann, ann removes, ann invites 40, ann waits', None],
     ['ann invites 20, dan accepts ann, laptop invites 60, meet ann+laptop, laptop waits', Reader],
+    [
+      'ann invites 20, dan accepts ann, laptop invites 60, meet ann+laptop, laptop waits, dan accepts laptop',
+      Admin,
+    ],
+    // He has come back by Bob's invite, of which she had yet to hear.
+    [
+      'ann invites 20, dan accepts ann, ann removes, meet, bob invites 40, dan accepts bob, ann invites 20, ann waits',
+      Writer,
+    ],
     // She never hears that the laptop had changed the role before it took that back, and the invite's row is gone since.
     [
       'ann invites 40, meet ann+laptop, dan accepts ann, laptop gives 60, laptop revokes ann, laptop waits, laptop waits, laptop waits, laptop waits, laptop waits',

@@ -58,11 +58,9 @@ export async function withdrawGrant(
     (other) => other.inviteId !== invite.inviteId && other.counterpart?.userId === userId,
   );
   if (others.some((other) => isLetInBy(other, invite, own, history.removedAt))) return;
-  // They are here, and nothing else tells why. So they may have accepted, though the word has not reached this device.
+  // They may have accepted, though the word has not reached this device.
   const isExplained =
-    history.removedAt > 0 ||
-    others.some(({ status }) => status === 'accepted') ||
-    history.givenBeside(own.signer) !== undefined;
+    !!history.givenBeside(own.signer) || hasComeOtherwise(invite, others, history);
   if (reason === 'expired' && isHere && !isExplained) return;
   // The user has decided on the role since. A device that has yet to see what the invite gave takes that for a grant.
   const isDecidedSince =
@@ -73,6 +71,21 @@ export async function withdrawGrant(
   // At once, or whoever has accepted another invite of the user would read meanwhile that they are out.
   const left = await readMembership(userContext, groupId, userId);
   if (left) await letInAgain(context, left, others.filter(isDirectByUser));
+}
+
+/** By another invite of the user, or before they were removed, if nothing else has let them in since. */
+function hasComeOtherwise(
+  invite: Invite,
+  others: readonly Invite[],
+  { removedAt, words }: MembershipHistory,
+): boolean {
+  const isAcceptedSince = ({ status, resolvedAt }: Invite) =>
+    status === 'accepted' && Number(resolvedAt ?? 0) > removedAt;
+  const isSinceRemoval = ({ version: { signedAt = 0 } }: Word) => signedAt > removedAt;
+  return (
+    others.some(isAcceptedSince) ||
+    (removedAt > 0 && words.filter(isSinceRemoval).every((word) => isGrantOf(invite, word)))
+  );
 }
 
 async function takeBack({
