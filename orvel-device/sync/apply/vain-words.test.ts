@@ -388,3 +388,63 @@ test('what an Admin has decided of a member stays when that Admin is lowered or 
     assert.equal(await GroupMembers(group).roleOf(dan.userId), then, `${first}, ${then}, ${after}`);
   }
 });
+
+/** Each step comes an hour after the last. Ann has founded the group; Ben, Cat and Eve are Admins. */
+const farewells = {
+  'cat removes eve, ben+cat, cat+ann, cat leaves, ben+cat, ann+ben': { cat: None, eve: None },
+  'cat leaves, ann lowers cat, ben+cat, cat+ann': { cat: None },
+  'cat lowers ben, ben leaves, ben+ann': { ben: None },
+  'cat removes eve, ann+cat, cat leaves, ann+cat, ann letsIn cat': { cat: Writer, eve: None },
+};
+for (const [steps, expected] of Object.entries(farewells))
+  test(`whoever left or was removed stays out: ${steps}`, async (t) => {
+    const { pass } = startClock(t);
+    const hosts = { ann: await openPerson(), ben: await openPerson(), cat: await openPerson() };
+    type Host = keyof typeof hosts;
+    const people = { ...hosts, eve: newIdentity() };
+    const group = await foundGroup(hosts.ann);
+    const groupId = group.dataContextId;
+    for (const admin of [hosts.ben, hosts.cat]) {
+      pass();
+      await joinGroup(group, admin, Admin);
+    }
+    pass();
+    await addMember(group, people.eve, Admin);
+    const open = (host: Host) => openGroupStore(hosts[host], groupId);
+    const stores = { ann: await open('ann'), ben: await open('ben'), cat: await open('cat') };
+    const meet = async (pair: string) => {
+      const [one, other] = pair.split('+').map((host) => stores[host as Host]);
+      for (const [x, y] of [
+        [one!, other!],
+        [other!, one!],
+      ] as const) {
+        await x.meet(y, await y.sync.mayRead(x));
+        await x.sync.settle();
+      }
+    };
+    const all = async () => {
+      for (let round = 0; round < 4; round++) {
+        for (const pair of ['ann+ben', 'ben+cat', 'cat+ann']) await meet(pair);
+      }
+    };
+    await all();
+    for (const step of steps.split(', ')) {
+      pass();
+      const [by = '', does = '', whom = by] = step.split(' ');
+      if (does) {
+        const members = GroupMembers(stores[by as Host].dataContext);
+        const member = people[whom as keyof typeof people];
+        const row = (await members.findOne(membershipFilter({ groupId, ...member })))!;
+        if (does === 'removes') await members.delete(row);
+        else if (does === 'leaves') {
+          const farewell = { ...row, role: None, deleted: true };
+          await members.signAndSave(farewell, { endsApprovals: true });
+        } else await members.signAndSave({ ...row, deleted: false, role: Writer });
+      } else await meet(by);
+    }
+    await all();
+    for (const [name, role] of Object.entries(expected)) {
+      const { userId } = people[name as keyof typeof people];
+      assert.equal(await GroupMembers(group).roleOf(userId), role, name);
+    }
+  });

@@ -82,24 +82,32 @@ export async function noteRenewal(
 
 /** The signer of the word may have been removed before, of which this device hears only now. */
 export async function takeBackRenewals(renewer: Renewer): Promise<void> {
-  const { context, members, ownRole } = renewer;
   const renewals = await renewalsIn(renewer);
-  if (renewals.length === 0) return;
-  const past = new Past(renewer, renewals);
-  for (const renewal of renewals) {
-    const { signed, signerId, word } = renewal;
-    if (word.userId === signerId) continue; // anybody may leave
-    const before = past.versionBeside(word);
-    if (!before || isOver(before) || before.role > ownRole || before.role === signed.role) continue;
-    if (past.hadRightTo(renewal, before.role)) continue;
-    await context.exclusively(async () => {
-      const member = await membershipOf(context.dataContext, signed.userId);
-      const isStanding =
-        member?.signedAt === signed.signedAt && signedByKey(member) === signed.signingKey;
-      if (!isStanding) return;
-      await members.restore(member, { role: before.role, publicKey: before.grantedKey });
-    });
+  const bySignerId = groupBy(renewals, ({ signerId }) => signerId);
+  for (const [signerId, own] of bySignerId) {
+    const past = new Past(renewer, renewals, Math.max(...own.map(({ writtenAt }) => writtenAt)));
+    // Anybody may leave.
+    for (const renewal of own)
+      if (renewal.word.userId !== signerId) await takeBackIfVain(renewal, past, renewer);
   }
+}
+
+async function takeBackIfVain(
+  renewal: Renewal,
+  past: Past,
+  { context, members, ownRole }: Renewer,
+): Promise<void> {
+  const { signed, word } = renewal;
+  const before = past.versionBeside(word);
+  if (!before || isOver(before) || before.role > ownRole || before.role === signed.role) return;
+  if (past.hadRightTo(renewal, before.role)) return;
+  await context.exclusively(async () => {
+    const member = await membershipOf(context.dataContext, signed.userId);
+    const isStanding =
+      member?.signedAt === signed.signedAt && signedByKey(member) === signed.signingKey;
+    if (!isStanding) return;
+    await members.restore(member, { role: before.role, publicKey: before.grantedKey });
+  });
 }
 
 async function renewalsIn({ context, known }: Renewer): Promise<Renewal[]> {
@@ -144,15 +152,18 @@ export async function keepRemovedByAbsent(group: Renewer): Promise<void> {
   }
 }
 
-/** What everybody has said, but for what this device has signed by itself, and others' devices too. */
+/** What everybody had said by some time, but for what this device has signed by itself, and others' devices too. */
 class Past {
   readonly #group: Renewer;
   readonly #renewalsByUserId: ReadonlyMap<string, readonly Renewal[]>;
   readonly #leaders: Roles;
 
-  constructor(group: Renewer, renewals: readonly Renewal[]) {
+  readonly #time: number;
+
+  constructor(group: Renewer, renewals: readonly Renewal[], time: number) {
     const { authority, known } = group;
     this.#group = group;
+    this.#time = time;
     this.#renewalsByUserId = groupBy(renewals, ({ signed }) => signed.userId);
     // Among those whom they removed may be whoever had removed the signer.
     const admins = [...known.userIdsOfFormerAdmins].map((userId) =>
@@ -167,12 +178,9 @@ class Past {
   }
 
   /** Not if somebody had removed or lowered the signer by then, who had not heard that word either. */
-  hadRightTo({ signerId, word, writtenAt }: Renewal, role: GroupMemberRole): boolean {
+  hadRightTo({ signerId, word }: Renewal, role: GroupMemberRole): boolean {
     const latest = this.#countedOf(signerId).findLast(
-      (said) =>
-        said.signingKey !== word.signingKey &&
-        said.signedAt < writtenAt &&
-        !this.#isForLeaving(said),
+      (said) => said.signingKey !== word.signingKey && !this.#isForLeaving(said),
     );
     if (!latest || isOver(latest)) return latest === undefined;
     // A lower role is dated soon after the one that it changes, and may come of a later decision, unless they have left.
@@ -188,7 +196,8 @@ class Past {
   }
 
   #saidOf(userId: string): SignedVersion[] {
-    return this.#group.known.historyOf(userId).filter((said) => !this.#isRenewal(said));
+    const isOfThen = (said: SignedVersion) => said.signedAt < this.#time && !this.#isRenewal(said);
+    return this.#group.known.historyOf(userId).filter(isOfThen);
   }
 
   /**

@@ -12,6 +12,7 @@ import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
 import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
 import type { GroupMember, MembershipChange } from './members';
+import { hasLeft, isOver } from './membership';
 import { takeBackPublicRole } from './public-role';
 import { versionsSourceOf } from './versions-source';
 
@@ -87,15 +88,24 @@ export function afterGranter(
   return isEarly ? { writtenAt: timeOfChangeTo(granter) } : {};
 }
 
-/** The member's key, when the signed-in user may make the change, and it leaves them with less to say. */
+/**
+ * The member's key, when the signed-in user may make the change, and it leaves them with less to say. The word of an
+ * Admin who has left counts until others have signed for that, or give them a lower role.
+ */
 async function keyLosingRank(
   group: DataContext,
-  { userId, role }: MembershipChange,
+  { deleted, userId, role }: MembershipChange,
 ): Promise<string | undefined> {
   const authority = await followerOf(group).current();
   const { keys, roles } = authority;
   const held = roles.get(userId) ?? GroupMemberRole.None;
   const ownRole = roles.get(group.userContext.userId) ?? GroupMemberRole.None;
+  if (ownRole >= GroupMemberRole.Admin && held === GroupMemberRole.None) {
+    if (isOver({ deleted, role })) return undefined;
+    const { members } = authorityTables(group);
+    const member = await members.findOne({ userId: escapeFilterText(userId) });
+    return member && hasLeft(member) && role < GroupMemberRole.Admin ? member.publicKey : undefined;
+  }
   const losesRank = !isFounder(authority, userId) && held >= GroupMemberRole.Admin && role < held;
   return losesRank && ownRole >= held ? keys.get(userId) : undefined;
 }

@@ -75,6 +75,8 @@ export const recovery: Deed = async (team, device, choice) => {
   for (const other of team.devices) {
     if (await by.counts(other)) continue;
     for (const one of [...by.human.devices, other]) await team.meet(by, one);
+    // Only a device of whoever had let them in under an earlier key can tell that it was them, and those are lost.
+    if (!(await by.counts(other))) return;
   }
   team.tell(by, `lets ${human.name} in again, who has lost all devices`);
   team.ledger.removeKeyOf(human, [by]);
