@@ -1,5 +1,6 @@
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
+import { signedByKey } from '../../sdk/crypto/signatures';
 import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/groups/members';
@@ -7,8 +8,9 @@ import { isOver } from '../../sdk/data/groups/membership';
 import { MembershipHistory, type Word } from '../../sdk/data/groups/membership-history';
 import { isSignedUnaskedAfter } from '../../sdk/data/signing/signed-after';
 import { isSignedByUser, keySucceeds } from '../../sdk/data/users/signing';
-import { GroupMemberRole } from '../../sdk/system/levels';
+import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import { pastVersionsOf, trackedStoreOf } from '../store/past-versions';
+import { MembershipVersions } from '../sync/apply/membership-versions';
 import { isByLeader, Memberships } from '../sync/apply/memberships';
 import { findOwnGroup } from './membership';
 
@@ -48,8 +50,20 @@ export async function readMembership(
   const background = { authority, me, adminsSince: admins.map(({ signedAt = 0 }) => signedAt) };
   const store = await trackedStoreOf(members);
   const leaders = store && (await Memberships.of({ dataContext: group, store }, [])).leaders;
+  const userIdsByKey = store && (await MembershipVersions.of(store)).userIdsByKey;
+  /** Of what is replaced by now, nobody has signed the version again for their next key. */
+  const isByFormerKey = (version: GroupMember) => {
+    const key = signedByKey(version) ?? '';
+    return [...(userIdsByKey?.get(key) ?? [])].some((signerId) => {
+      const signer = authority.users.get(signerId);
+      if (!signer || signer.publicKey === key || !keySucceeds(signer, key)) return false;
+      return mayGrant(leaders?.get(signer.publicKey) ?? GroupMemberRole.None, version.role);
+    });
+  };
   const isRightful = (version: GroupMember) =>
-    isSignedByUser(version, me) || (leaders && isByLeader(version, leaders));
+    isSignedByUser(version, me) ||
+    (leaders && isByLeader(version, leaders)) ||
+    isByFormerKey(version);
   // What others have signed again tells its meaning.
   const isHeeded = (version: GroupMember) =>
     isRightful(version) ||

@@ -1,21 +1,33 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { DataBox } from '../../sdk/crypto/boxes';
+import { GroupMembers } from '../../sdk/data/groups/members';
+import { resignGroupAuthority } from '../../sdk/data/groups/re-sign';
 import { setUserTrustLevel } from '../../sdk/data/users/trust-levels';
 import { Users, writeResolvedUserKey } from '../../sdk/data/users/users';
 import { encodeInviteToken } from '../../sdk/invites/tokens';
+import { setAnchorFetcher } from '../../sdk/key-resolution/anchor-hooks';
 import { GroupMemberRole, TrustLevel } from '../../sdk/system/levels';
+import { deterministicGroupMemberId } from '../../sdk/util/ids';
+import { anchorAt, anchored, listing } from '../../test/support/anchors';
+import { openGroupStore } from '../../test/support/group-store';
 import { inviteContextOf } from '../../test/support/invite-context';
 import {
+  addMember,
   foundGroup,
+  joinGroup,
+  newIdentity,
   openPerson,
   type Person,
   rotated,
   withSecretsOf,
 } from '../../test/support/people';
+import { converge } from '../../test/support/synced-stores';
 import { acceptLink, acceptRow, approveRequest } from './answering';
-import { inviteDirectly, issueGroupLink } from './issuing';
+import { inviteDirectly, issueGroupLink, revoke } from './issuing';
 import { applyMessage, openMessage } from './receiving';
+import { tidyInvites } from './upkeep';
 
 test('a yes that was on its way counts for who knows its sender by a new key, and a new invite under the earlier one does not', async () => {
   const [ada, cat] = [await openPerson('Ada'), await openPerson('Cat')];
@@ -56,4 +68,43 @@ test('a yes that was on its way counts for who knows its sender by a new key, an
 
   assert.deepEqual(await receive(cat, byThief.payload), { isDeferred: true });
   assert.equal(await cats.rows.table.count({ groupId: trap }), 0);
+});
+
+test('whom an Admin had removed and let in again stays in when an unheard invite comes to nothing, also once that Admin has a new key', async (t) => {
+  const ben = anchored(newIdentity('Ben'), anchorAt('ben'));
+  const next = rotated(ben);
+  t.after(() => setAnchorFetcher(undefined));
+  setAnchorFetcher(async () => listing(next, 0));
+  const [ann, bens] = [await openPerson('Ann'), await openPerson(ben)];
+  const group = await foundGroup(ann);
+  const groupId = group.dataContextId;
+  await joinGroup(group, bens, GroupMemberRole.Admin);
+  const dan = newIdentity('Dan');
+  await addMember(group, dan, GroupMemberRole.Reader);
+  const [a, b] = [await openGroupStore(ann, groupId), await openGroupStore(bens, groupId)];
+  await converge(a, b);
+  const atBen = GroupMembers(b.dataContext);
+  await atBen.delete(deterministicGroupMemberId(groupId, dan.userId));
+  await a.pullFrom(b);
+  await delay(20); // so that no word seems to be signed by the program after another
+  await addMember(b.dataContext, dan, GroupMemberRole.Writer);
+  await delay(20);
+
+  const anns = inviteContextOf(ann);
+  await Users(ann.personal).save({ ...dan.user });
+  await setUserTrustLevel(dan.userId, TrustLevel.Known, ann.personal);
+  const terms = { groupId, userId: dan.userId, role: GroupMemberRole.Reader };
+  await revoke(anns, await inviteDirectly(anns, terms));
+  await writeResolvedUserKey(b.dataContext, { ...next.user });
+  const change = { signedByKey: ben.keys.publicKey, secretKey: next.keys.secretKey };
+  await resignGroupAuthority(b.dataContext, change);
+  const peer = { ...b.asPeerOf(a), publicKey: next.keys.publicKey };
+  for (let round = 0; round < 3; round++) {
+    await a.sync.fetchRekeyedProfile(peer);
+    await a.sync.fetchLostGrants(peer);
+    await delay(50);
+    await a.sync.settle();
+  }
+  await tidyInvites(anns);
+  assert.equal(await GroupMembers(group).roleOf(dan.userId), GroupMemberRole.Writer);
 });

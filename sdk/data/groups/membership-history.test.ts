@@ -102,6 +102,17 @@ test('what was said of a member tells what each Admin has given, whoever spoke f
       ],
       Writer,
     ],
+    // Ann had removed Dan, Ben has let him in again, and she signs her next invite twice, which then comes to nothing.
+    [
+      [
+        [ann, None, 1, { deleted: true }],
+        [ben, Writer, 20_000, { deleted: false }],
+        [ann, Reader, end - 2, { deleted: false }],
+        [ann, Reader, end - 1, { deleted: false }],
+        [ann, Writer, end, { deleted: true }],
+      ],
+      Writer,
+    ],
     // Ann has let Dan in again at once after she had removed him, and has replaced her key twice since.
     [
       [

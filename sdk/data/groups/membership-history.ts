@@ -174,6 +174,8 @@ export class MembershipHistory {
   #mayFollowLostRemoval({ meaning, signer, version }: Word): boolean {
     if (meaning !== 'grant' || !isAfterRemoval(version)) return false;
     const latest = this.#words.findLastIndex((earlier) => earlier.signer === signer);
+    // What is only signed again says nothing new.
+    if (latest >= 0 && isSignedUnaskedAfter(this.#words[latest]!.version, version)) return false;
     return !this.#words.slice(Math.max(0, latest)).some(isEnding);
   }
 
