@@ -56,8 +56,8 @@ export async function readMembership(
     const key = signedByKey(version) ?? '';
     return [...(userIdsByKey?.get(key) ?? [])].some((signerId) => {
       const signer = authority.users.get(signerId);
-      if (!signer || signer.publicKey === key || !keySucceeds(signer, key)) return false;
-      return mayGrant(leaders?.get(signer.publicKey) ?? GroupMemberRole.None, version.role);
+      const role = leaders?.get(signer?.publicKey ?? '') ?? GroupMemberRole.None;
+      return mayGrant(role, version.role) && isSignedByUser(version, signer);
     });
   };
   const isRightful = (version: GroupMember) =>

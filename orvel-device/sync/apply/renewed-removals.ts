@@ -53,7 +53,7 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
 
 /** Answers whether that is all, and nothing has to wait. */
 async function removeReturned(renewer: Renewer): Promise<boolean> {
-  const { context, members, ownRole } = renewer;
+  const { authority, context, members, ownRole } = renewer;
   let isWhole = true;
   for (const removal of await findUndoneRemovals(context)) {
     const isHeard = await hearingOf(renewer, removal.signingKey);
@@ -65,7 +65,7 @@ async function removeReturned(renewer: Renewer): Promise<boolean> {
       const member = await membershipOf(context.dataContext, removal.userId);
       if (!member || ownRole < member.role || isOver(member)) return;
       const signed = await members.renewRemoval(member);
-      const signer = renewer.authority.signersByKey.get(removal.signingKey)?.signer;
+      const signer = authority.signersByKey.get(removal.signingKey)?.signer;
       if (signed && signer) await noteRenewal(renewer, signed, removal, signer);
     });
   }

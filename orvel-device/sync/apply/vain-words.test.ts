@@ -32,6 +32,14 @@ function startClock(t: TestContext) {
   return { pass, startedAt };
 }
 
+/** Each reads the other, as far as it is let. */
+async function meet(...stores: [SyncedStore, SyncedStore]): Promise<void> {
+  for (const [one, other] of [stores, stores.toReversed()] as [SyncedStore, SyncedStore][]) {
+    await one.meet(other, await other.sync.mayRead(one));
+    await one.sync.settle();
+  }
+}
+
 test('a removed Admin takes nobody along by the device of another who has yet to hear of the removal', async (t) => {
   const { pass, startedAt } = startClock(t);
   const [ann, ben] = [await openPerson('Ann'), await openPerson('Ben')];
@@ -157,15 +165,7 @@ for (const [who, words] of Object.entries(vainWords))
       await a.receive([membershipChange(word)], { ...people[signer].user });
       await a.sync.settle();
     }
-    for (let round = 0; round < 3; round++) {
-      for (const [one, other] of [
-        [a, b],
-        [b, a],
-      ] as const) {
-        await one.meet(other, await other.sync.mayRead(one));
-        await one.sync.settle();
-      }
-    }
+    for (let round = 0; round < 3; round++) await meet(a, b);
     for (const { dataContext } of [a, b]) {
       const roles = Object.values(people).map(({ userId }) =>
         GroupMembers(dataContext).roleOf(userId),
@@ -412,19 +412,11 @@ for (const [steps, expected] of Object.entries(farewells))
     await addMember(group, people.eve, Admin);
     const open = (host: Host) => openGroupStore(hosts[host], groupId);
     const stores = { ann: await open('ann'), ben: await open('ben'), cat: await open('cat') };
-    const meet = async (pair: string) => {
-      const [one, other] = pair.split('+').map((host) => stores[host as Host]);
-      for (const [x, y] of [
-        [one!, other!],
-        [other!, one!],
-      ] as const) {
-        await x.meet(y, await y.sync.mayRead(x));
-        await x.sync.settle();
-      }
-    };
     const all = async () => {
       for (let round = 0; round < 4; round++) {
-        for (const pair of ['ann+ben', 'ben+cat', 'cat+ann']) await meet(pair);
+        await meet(stores.ann, stores.ben);
+        await meet(stores.ben, stores.cat);
+        await meet(stores.cat, stores.ann);
       }
     };
     await all();
@@ -440,7 +432,10 @@ for (const [steps, expected] of Object.entries(farewells))
           const farewell = { ...row, role: None, deleted: true };
           await members.signAndSave(farewell, { endsApprovals: true });
         } else await members.signAndSave({ ...row, deleted: false, role: Writer });
-      } else await meet(by);
+      } else {
+        const [one, other] = by.split('+').map((host) => stores[host as Host]);
+        await meet(one!, other!);
+      }
     }
     await all();
     for (const [name, role] of Object.entries(expected)) {

@@ -85,10 +85,10 @@ export async function takeBackRenewals(renewer: Renewer): Promise<void> {
   const renewals = await renewalsIn(renewer);
   const bySignerId = groupBy(renewals, ({ signerId }) => signerId);
   for (const [signerId, own] of bySignerId) {
+    const onOthers = own.filter(({ word }) => word.userId !== signerId); // anybody may leave
+    if (onOthers.length === 0) continue;
     const past = new Past(renewer, renewals, Math.max(...own.map(({ writtenAt }) => writtenAt)));
-    // Anybody may leave.
-    for (const renewal of own)
-      if (renewal.word.userId !== signerId) await takeBackIfVain(renewal, past, renewer);
+    for (const renewal of onOthers) await takeBackIfVain(renewal, past, renewer);
   }
 }
 
@@ -124,8 +124,8 @@ async function renewalsIn({ context, known }: Renewer): Promise<Renewal[]> {
  * Whoever makes somebody an Admin again signs first for the members whom their earlier words would change: see
  * `settleApprovals`. This does so for whomever they had removed while they were out, of which nobody had heard by then.
  */
-export async function keepRemovedByAbsent(group: Renewer): Promise<void> {
-  const { authority, context, known, leaders, members, ownRole } = group;
+export async function keepRemovedByAbsent(renewer: Renewer): Promise<void> {
+  const { authority, context, known, leaders, members, ownRole } = renewer;
   for (const adminId of known.userIdsOfAdmins) {
     if (!known.userIdsOfReturned.has(adminId)) continue;
     const own = countedVersions(historyAmong(known.historyOf(adminId), authority), leaders);
@@ -154,15 +154,15 @@ export async function keepRemovedByAbsent(group: Renewer): Promise<void> {
 
 /** What everybody had said by some time, but for what this device has signed by itself, and others' devices too. */
 class Past {
-  readonly #group: Renewer;
+  readonly #authority: GroupAuthority;
+  readonly #known: MembershipVersions;
   readonly #renewalsByUserId: ReadonlyMap<string, readonly Renewal[]>;
+  readonly #time: number;
   readonly #leaders: Roles;
 
-  readonly #time: number;
-
-  constructor(group: Renewer, renewals: readonly Renewal[], time: number) {
-    const { authority, known } = group;
-    this.#group = group;
+  constructor({ authority, known }: Renewer, renewals: readonly Renewal[], time: number) {
+    this.#authority = authority;
+    this.#known = known;
     this.#time = time;
     this.#renewalsByUserId = groupBy(renewals, ({ signed }) => signed.userId);
     // Among those whom they removed may be whoever had removed the signer.
@@ -192,12 +192,12 @@ class Past {
     const isFollowed = (earlier: SignedVersion) =>
       (isOver(earlier) || earlier.signingKey === earlier.grantedKey) &&
       isSignedByProgramAfter(earlier, said);
-    return isOver(said) && this.#group.known.historyOf(said.userId).some(isFollowed);
+    return isOver(said) && this.#known.historyOf(said.userId).some(isFollowed);
   }
 
   #saidOf(userId: string): SignedVersion[] {
     const isOfThen = (said: SignedVersion) => said.signedAt < this.#time && !this.#isRenewal(said);
-    return this.#group.known.historyOf(userId).filter(isOfThen);
+    return this.#known.historyOf(userId).filter(isOfThen);
   }
 
   /**
@@ -216,7 +216,7 @@ class Past {
     const end = this.#endOf(leaverId);
     const isSameEnd = (said: SignedVersion) =>
       said.signingKey === signingKey && said.signedAt === end?.signed.signedAt;
-    return this.#group.known.historyOf(leaverId).some(isSameEnd);
+    return this.#known.historyOf(leaverId).some(isSameEnd);
   }
 
   /** What this device has signed for somebody's leaving. */
@@ -225,9 +225,6 @@ class Past {
   }
 
   #countedOf(userId: string) {
-    return countedVersions(
-      historyAmong(this.#saidOf(userId), this.#group.authority),
-      this.#leaders,
-    );
+    return countedVersions(historyAmong(this.#saidOf(userId), this.#authority), this.#leaders);
   }
 }
