@@ -145,9 +145,10 @@ export class VariableRow {
   }
 }
 
-/** Two devices that were apart may each have made a row for one variable. */
+/** Two devices that were apart may each have made a row for one variable. All must show the same, also of one moment. */
 function isLater(row: PersistentVarRow, other: PersistentVarRow): boolean {
-  return (row.modifiedAt ?? 0) > (other.modifiedAt ?? 0);
+  const [time, otherTime] = [row.modifiedAt ?? 0, other.modifiedAt ?? 0];
+  return time > otherTime || (time === otherTime && row.name > other.name);
 }
 
 /** A group's Reader may not bring a row up to date, but can go on with it. */
