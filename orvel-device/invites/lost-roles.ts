@@ -3,10 +3,11 @@ import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
 import { hasLeft, isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
+import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { GroupMemberRole } from '../../sdk/system/levels';
 import { idTime } from '../../sdk/util/ids';
-import { pastVersionsOf, trackedStoreOf } from '../store/past-versions';
+import { trackedStoreOf } from '../store/past-versions';
 import { MembershipVersions } from '../sync/apply/membership-versions';
 
 /** A version that somebody signs now is in the log by then. */

@@ -1,4 +1,5 @@
 import type { DataContext } from '../../sdk/context/data-context';
+import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { type PackageVersion, PackageVersions } from '../../sdk/data/packages/versions';
 import { ASKED, UNASKED } from '../../sdk/orm/unasked';
@@ -10,7 +11,7 @@ import {
   isAdminSigned,
   isPackageRowAdminSigned,
 } from '../../sdk/write-checks/packages';
-import { deletedAt, pastVersionsOf } from '../store/past-versions';
+import { deletedAt } from '../store/past-versions';
 import { hasRole, isApprovedVersion } from './contexts';
 import { findPackagesToAdd } from './descriptions';
 import { readApprovedPackage } from './follow-rules';

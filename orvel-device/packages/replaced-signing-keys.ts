@@ -2,6 +2,7 @@
 // the two stands, and every device that has pinned it refuses what was released under the other.
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
+import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
 import { verifyPackageAuthorSignature } from '../../sdk/data/packages/author';
 import { signPackageAuthorVersionOnHost } from '../../sdk/data/packages/author-signing';
 import { Packages } from '../../sdk/data/packages/packages';
@@ -13,7 +14,6 @@ import {
 } from '../../sdk/data/settings/persistent-vars-table';
 import { UNASKED } from '../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../sdk/system/levels';
-import { pastVersionsOf } from '../store/past-versions';
 import { hasRole, inPackageTurn, packageDataContexts } from './contexts';
 import { discoverAndPropagateVersions } from './propagation';
 

@@ -13,10 +13,20 @@ import { UNASKED } from '../../sdk/orm/unasked';
 import type { HybridLogicalClock } from '../../sdk/util/hybrid-logical-clock';
 import { newid } from '../../sdk/util/ids';
 import { foldIfPossible } from './active-set';
+import { textToValue } from './change';
+import { HELD } from './change-log';
 import type { Commit } from './commit';
 import { deleteRecord, nextWriteTime, recordWholeRow, saveRecord } from './local-writes';
 import { isForWritersOnly } from './table-kinds';
 import type { RecordState, TrackedRows } from './tracked-rows';
+
+/** Every Writer can add to them without end. What others have signed last is still active then. */
+const MAX_VERSIONS = 100;
+
+const WHOLE_ROWS = `SELECT value FROM ChangeTrackingV2
+  WHERE tableName = ? AND recordId = ? AND op = 'set' AND path = '/'
+    AND coalesce(supersededAt, 0) <> ${HELD} AND value IS NOT NULL
+  ORDER BY supersededAt IS NULL DESC, createdAt DESC LIMIT ${MAX_VERSIONS}`;
 
 /** The top of a synchronised table's chain: each write commits together with its change records. */
 export class TrackedDataSource implements DataSource {
@@ -45,6 +55,17 @@ export class TrackedDataSource implements DataSource {
     await this.rows.open();
     const { active } = this.rows.readRecord(recordId);
     return active.map((change) => foldIfPossible([change])).filter((row) => row !== undefined);
+  }
+
+  /**
+   * Those that this store has taken, also after a delete. First come the latest of each signer, and of these as of the
+   * others the newest. The history of removed packages stays for it.
+   */
+  async getPastVersions(recordId: string): Promise<Row[]> {
+    await this.rows.open();
+    const params = [this.tableName, recordId];
+    const changes = await this.rows.store.db.all<{ value: string }>(WHOLE_ROWS, params);
+    return changes.map(({ value }) => textToValue(value) as Row);
   }
 
   async getVersionsBy(publicKey: string): Promise<Row[]> {

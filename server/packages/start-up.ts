@@ -15,10 +15,10 @@ import {
   installPackageFromBundles,
 } from '../../orvel-device/packages/source/install-bundles';
 import { getDeviceRuntime } from '../../orvel-device/runtime/device-runtime';
-import { pastVersionsOf } from '../../orvel-device/store/past-versions';
 import { getUserContext } from '../../sdk/context/current';
 import type { DataContext } from '../../sdk/context/data-context';
 import type { UserContext } from '../../sdk/context/user-context';
+import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
 import { type Package, Packages } from '../../sdk/data/packages/packages';
 import { Logger } from '../../sdk/logging/logger';
 import { readPackageVersion } from '../../sdk/package-loading/package-load';

@@ -11,8 +11,10 @@ import {
 import { signedByKey } from '../../crypto/signatures';
 import { GroupMemberRole } from '../../system/levels';
 import { idFromKey, newid } from '../../util/ids';
+import { authorityOf } from '../authority/authority';
 import { Users, writeResolvedUserKey } from '../users/users';
 import { type GroupMember, GroupMembers } from './members';
+import { MembershipHistory } from './membership-history';
 
 const { None, Reader, Writer, Admin, Founder } = GroupMemberRole;
 
@@ -84,6 +86,23 @@ test('to let in a new key of a member is no new role, but a decision of now', as
   const recovered = { groupMemberId, groupId, userId, publicKey, role: Reader };
   const letIn = await GroupMembers(group).signAndSave(recovered);
   assert.ok(letIn.signedAt! > signedAt + 30_000);
+});
+
+test('whoever is let in again has a new grant, however soon after their removal', async (t) => {
+  const ann = await openPerson();
+  const group = await foundGroup(ann);
+  const [dan, startedAt] = [newIdentity('Dan'), Date.now()];
+  await addMember(group, dan, Writer);
+  let now = startedAt;
+  t.mock.method(Date, 'now', () => now);
+  for (const afterMs of [1, 50, 500, 1000, 2990]) {
+    now += 60_000;
+    const removal = await addMember(group, dan, None);
+    now += afterMs;
+    const versions = [removal, await addMember(group, dan, Writer)];
+    const { words } = new MembershipHistory(versions, { authority: await authorityOf(group) });
+    assert.equal(words[1]?.meaning, 'grant', `${afterMs} ms after`);
+  }
 });
 
 test("nobody can take the founder's role away, which counts whatever the row says", async () => {

@@ -27,8 +27,8 @@ import { groupMembersTableName } from '../authority/tables';
 import { rowSignerSlot } from '../signing/row-signer-slot';
 import {
   timeOfChangeTo,
+  timeOfDecision,
   timeOfLettingInAgain,
-  timeOfRemoval,
   timeOfRenewedRemoval,
 } from '../signing/signed-after';
 import {
@@ -39,10 +39,11 @@ import {
   stampSignAndSave,
   type Unsigned,
 } from '../signing/signed-save';
+import { currentWriteTime } from '../signing/signing-stamp';
 import { defineSystemTable } from '../system-table';
 import { settleApprovals, takesApprovals } from './approvals';
 import { isOver, markedAsReturn } from './membership';
-import { versionsOf, versionsSourceOf } from './versions-source';
+import { pastVersionsOf, versionsOf, versionsSourceOf } from './versions-source';
 
 export { groupMembersTableName };
 
@@ -113,7 +114,7 @@ export class GroupMembersTable extends Table<GroupMember> {
     const isUnasked = options.writtenAt !== undefined;
     const known = stored && isUnasked ? [stored] : await this.#heededVersions(stored);
     const grant = markedAsReturn(version, known);
-    const writtenAt = options.writtenAt ?? (await this.#dateOf(grant, stored, known));
+    const writtenAt = options.writtenAt ?? (await this.#dateOf(grant, stored));
     const saveOptions = { restoreIfDeleted: true, ...options, writtenAt };
     return stampSignAndSave(this, signer, grant, saveOptions, stored);
   }
@@ -232,9 +233,9 @@ export class GroupMembersTable extends Table<GroupMember> {
   }
 
   /**
-   * Nothing for a decision of now: to let somebody in, or to end their membership. Another role is dated soon after
-   * the grant that it changes, or it would bring back somebody whose removal its signer has not heard of. Of two that
-   * change the same grant, the lower role counts.
+   * To let somebody in, or to end their membership, is dated now. Another role is dated soon after the grant that it
+   * changes, or it would bring back somebody whose removal its signer has not heard of. Of two that change the same
+   * grant, the lower role counts.
    *
    * Of Admins who remove each other the one who has led for longest stays. So a new one comes after the others, which
    * may be after such a removal. That is then signed again: see `isBackUnheard`.
@@ -242,17 +243,23 @@ export class GroupMembersTable extends Table<GroupMember> {
   async #dateOf(
     { userId, role, publicKey, deleted }: Unsigned<GroupMember>,
     stored: GroupMember | undefined,
-    known: readonly GroupMember[],
   ): Promise<number | undefined> {
     if (!this.groupId || !stored) return undefined;
-    if (isOver({ role, deleted })) return timeOfRemoval(...known);
+    const { Admin, None } = GroupMemberRole;
     const { keys, roles } = await followerOf(await dataContextOfTable(this)).current();
-    const held = roles.get(userId) ?? GroupMemberRole.None;
-    const isSameMember = held > GroupMemberRole.None && keys.get(userId) === publicKey;
-    if (!isSameMember || role === held) return undefined;
-    const isNewAdmin = role >= GroupMemberRole.Admin && held < GroupMemberRole.Admin;
-    const admins = isNewAdmin ? await this.list({ role: { $gte: GroupMemberRole.Admin } }) : [];
-    return timeOfChangeTo(stored, ...admins);
+    const held = roles.get(userId) ?? None;
+    const isSameMember = held > None && keys.get(userId) === publicKey;
+    const isChange = isSameMember && !isOver({ role, deleted }) && role !== held;
+    const isLed = { role: { $gte: Admin } };
+    if (isChange) {
+      const admins = role >= Admin && held < Admin ? await this.list(isLed) : [];
+      return timeOfChangeTo(stored, ...admins);
+    }
+    const mayHaveLed = { $or: [isLed, { deleted: true, role: { $gt: None } }] }; // see `endOfInvite`
+    const others = await this.list(mayHaveLed);
+    const past = await pastVersionsOf(this, stored.groupMemberId);
+    const now = await currentWriteTime(this.dataSource, stored.groupMemberId);
+    return timeOfDecision(now, [stored, ...past, ...others]);
   }
 
   /** All that stands or was said by those who are Admins: whoever was one before can add a version of any date. */

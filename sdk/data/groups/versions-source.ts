@@ -5,6 +5,8 @@ import type { DataSource, Row } from '../../orm/types';
 /** A layer of a table whose rows several people sign. It knows what each of them has said last. */
 export interface VersionsSource<T extends Row> {
   getVersions(recordId: string): Promise<T[]>;
+  /** The same, and what they have replaced since. */
+  getPastVersions(recordId: string): Promise<T[]>;
   /** What the owner of that key has said last of each row, also where it was refused. */
   getVersionsBy(publicKey: string): Promise<T[]>;
   /** Adds a signed one that others have overruled already. The row stays as it is. */
@@ -21,6 +23,14 @@ export async function versionsOf<T extends Row>(table: Table<T>, row: T | undefi
   if (!row) return [];
   const versions = await versionsSourceOf(table)?.getVersions(table.getRecordId(row));
   return [row, ...(versions ?? [])];
+}
+
+/** All that this store has taken of a row, also after its delete. For a table whose rows are always written whole. */
+export async function pastVersionsOf<T extends Row>(
+  table: Table<T>,
+  recordId: string,
+): Promise<T[]> {
+  return (await versionsSourceOf(table)?.getPastVersions(recordId)) ?? [];
 }
 
 function hasVersions<T extends Row>(

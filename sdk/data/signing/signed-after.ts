@@ -10,8 +10,6 @@ interface Signed {
 const SIGNED_AFTER_MS = {
   /** By the program, to sign it again or to take it back. This is what `UNASKED` comes to. */
   unasked: 1,
-  /** The least for a removal by a person. Were it `unasked`, what others had given would be given back. */
-  removal: 2,
   /** For what others had given beside an invite that has come to nothing. */
   givenBack: 50,
   /** For what the user had given by another invite than that. It is a grant like the one that it repeats. */
@@ -63,10 +61,14 @@ export function timeOfLettingInAgain({ signedAt = 0 }: Signed): number {
   return signedAt + SIGNED_AFTER_MS.letInAgain;
 }
 
-/** Now, or at once after what others have signed whose clocks are ahead. */
-export function timeOfRemoval(...known: readonly Signed[]): number | undefined {
-  const earliest = Math.max(...known.map(({ signedAt = 0 }) => signedAt + SIGNED_AFTER_MS.removal));
-  return earliest > Date.now() ? earliest : undefined;
+/** For what a person decides at `now`: that, or the next moment at which it does not seem to follow any of the others. */
+export function timeOfDecision(now: number, others: readonly Signed[]): number {
+  let signedAt = Math.ceil(now);
+  const seemsToFollow = (earlier: Signed) =>
+    isSignedByProgramAfter(earlier, { signedAt }) ||
+    isTimeOfChangeTo(earlier.signedAt ?? 0, signedAt);
+  while (others.some(seemsToFollow)) signedAt++;
+  return signedAt;
 }
 
 /** For a removal that another role has undone unheard, and that an Admin's device signs again. */

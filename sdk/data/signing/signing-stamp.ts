@@ -88,7 +88,8 @@ async function latestOwnWord<T extends Row>(table: Table<T>, stored: T | undefin
   return Math.max(0, ...own.map(({ signedAt }) => timeOrZero(signedAt)));
 }
 
-async function currentWriteTime<T>(top: DataSource<T>, recordId: string): Promise<number> {
+/** Now, and later than every change of the record. */
+export async function currentWriteTime<T>(top: DataSource<T>, recordId: string): Promise<number> {
   const clock = await dataSourceChain(top).find(hasWriteClock)?.getWriteClock(recordId);
   return clock ? clock.tick() : Date.now();
 }
