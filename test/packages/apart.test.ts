@@ -94,7 +94,7 @@ test('an open app follows releases after a time apart, and one that was never op
   });
   await ben.see('Answer 3');
   await ben.goTo(`package-nav/${added.packageId}/app`);
-  await ben.see(/No connected device has all of/);
+  await ben.see('No connected device has all of this app. Connect one that has opened it.');
   await ann.host.call('release', groupId);
   await ben.see('Answer 1');
   await ben.goTo(`package-nav/${opened}/app`);

@@ -1,6 +1,6 @@
 import { errorMessage } from '../../sdk/util/errors';
 
-/** What calls to the host fail with when the link is at fault. Packages rely on these words. */
+/** What calls to the host fail with when the link, or another device, is at fault. Packages rely on these words. */
 const SENTENCES: [RegExp, string][] = [
   [
     /Host connection for \S+ v\d+ was lost or replaced|socket has been disconnected/,
@@ -9,6 +9,11 @@ const SENTENCES: [RegExp, string][] = [
   [
     /Timed out waiting for host contract transport after \d+ms/,
     'There is no connection to Orvel at the moment. Try again shortly.',
+  ],
+  // An app's own files have names that nobody has given.
+  [
+    /all of "\S+\.bundle\.js" \(missing chunk \S+\)\. Connect one that has opened it/,
+    'all of this app. Connect one that has opened it.',
   ],
 ];
 
