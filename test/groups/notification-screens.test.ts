@@ -48,7 +48,8 @@ test('a priority notification rings on both devices, until one acknowledges it',
   await desk.see("You're all caught up.");
   await desk.page.keyboard.press('Escape');
 
-  await notify({ level: 'priority', title: 'The oven is on', body: 'For two hours now' });
+  const body = 'For two hours now. '.repeat(50);
+  await notify({ level: 'priority', title: 'The oven is on', body });
   for (const app of [desk, laptop]) {
     await banner(app).getByText('The oven is on').waitFor();
     await app.button('1 notification').waitFor();
@@ -56,6 +57,10 @@ test('a priority notification rings on both devices, until one acknowledges it',
   assert.equal(await desk.button('Open').count(), 0);
   await desk.until('tones.slice(0, 3)', [880, 659.25, 880]);
   await reviewScreen(desk.page, 'priority-alert');
+  await desk.page.setViewportSize({ width: 1280, height: 400 });
+  const { y, height } = (await desk.button('Acknowledge').boundingBox())!;
+  assert.ok(y + height < 400, 'The text pushes what silences it out of sight');
+  await desk.page.setViewportSize({ width: 1280, height: 800 });
 
   await laptop.button('Acknowledge').click();
   await banner(desk).waitFor({ state: 'detached' });

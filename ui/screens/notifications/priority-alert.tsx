@@ -30,7 +30,7 @@ function RingingBanner({ notificationIds }: { notificationIds: string[] }) {
     actOnNotifications({ action: 'snooze', notificationIds, snoozeMinutes: SNOOZE_MINUTES });
   return (
     <div
-      className="orvel-priority-alert text-bg-danger rounded shadow-lg p-3"
+      className="orvel-priority-alert text-bg-danger rounded shadow-lg p-3 pb-0"
       role="alertdialog"
       aria-live="assertive"
       aria-label={LABEL}
@@ -43,7 +43,7 @@ function RingingBanner({ notificationIds }: { notificationIds: string[] }) {
           {otherCount > 0 && <div className="small">and {otherCount} more</div>}
         </div>
       </div>
-      <div className="d-flex flex-wrap justify-content-end gap-2 mt-3">
+      <div className="sticky-bottom text-bg-danger d-flex flex-wrap justify-content-end gap-2 py-3">
         {shown?.link && (
           <button
             type="button"
