@@ -5,7 +5,7 @@ import {
   type InviteAction,
   roleBeforeInvite,
 } from '../../../sdk/data/invite-standing';
-import type { Invite, InviteStatus } from '../../../sdk/data/invites';
+import { type Invite, type InviteStatus, Invites } from '../../../sdk/data/invites';
 import { useAction } from '../../base/hooks/use-action';
 import { useLiveQuery } from '../../base/hooks/use-live-query';
 import { ask } from '../../base/message-boxes';
@@ -97,6 +97,7 @@ function useOwnRole(row: Invite) {
       read: (userContext) => roleBeforeInvite(userContext, row),
       watch: (userContext, reload) => [
         userContext.subscribeToDataChangedAcrossAllGroups('GroupMembers', reload),
+        Invites(userContext.userDataContext).dataChanged.subscribe(reload),
       ],
     },
     [row.inviteId],
