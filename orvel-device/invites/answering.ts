@@ -127,6 +127,7 @@ export async function approveRequest(
   if (writtenAt === undefined) {
     await groupToInviteTo(context.userContext, groupId, role);
     await assertRemovalIsKnown(context, row);
+    await withdrawStrandedGrant(context, row);
   }
   const approval = await admit(context, { groupId, role, joiner, inviteNonce, writtenAt });
   return context.rows.resolve(row, 'accepted', { role, ...approval }, { writtenAt });

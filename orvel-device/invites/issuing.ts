@@ -121,6 +121,7 @@ export async function inviteDirectly(
 
   const displayName = cutText(name, INVITE_NAME_MAX_LENGTH);
   const joiner = { userId, publicKey, publicBoxKey, ...(displayName && { displayName }) };
+  await withdrawStrandedGrant(context, { groupId, counterpart: joiner });
   const nonce = newInviteNonce();
   const isKept = !!(await roleOf(userContext, groupId, contact));
   const message = await admit(context, { groupId, role, joiner, inviteNonce: nonce });

@@ -254,14 +254,16 @@ export async function findStrandedGrant(
   return isTold ? undefined : member;
 }
 
-/** After an approval that was cut short, whose request the user then declines. */
+/** After an invite or an approval that was cut short, when the user makes it again or declines. */
 export async function withdrawStrandedGrant(
   context: InviteContext,
-  { groupId, counterpart }: Invite,
+  { groupId, counterpart }: Pick<Invite, 'groupId' | 'counterpart'>,
 ): Promise<void> {
   if (!groupId || !counterpart) return;
-  const grant = await findStrandedGrant(context, groupId, counterpart.userId);
-  if (grant) await GroupMembers(context.userContext.getDataContext(groupId)).delete(grant, UNASKED);
+  const { userId } = counterpart;
+  if (!(await findStrandedGrant(context, groupId, userId))) return;
+  const known = await readMembership(context.userContext, groupId, userId);
+  if (known) await takeBack(known);
 }
 
 /** Whether the group goes by the key that the invite names, or by one that came before it or after. */

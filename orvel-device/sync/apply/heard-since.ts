@@ -1,9 +1,4 @@
-import { authorityOf } from '../../../sdk/data/authority/authority';
-import {
-  countedVersions,
-  leadersOf,
-  type MembershipVersion,
-} from '../../../sdk/data/authority/counted-memberships';
+import { countedVersions, leadersOf } from '../../../sdk/data/authority/counted-memberships';
 import { countDevicesOf } from '../../../sdk/data/devices/devices';
 import { isOver } from '../../../sdk/data/groups/membership';
 import { keySucceeds } from '../../../sdk/data/users/signing';
@@ -33,68 +28,100 @@ function heardFrom(store: TrackedStore, publicKey = ''): number {
   return Math.max(readAt, store.now() - LONGEST_ABSENCE_MS);
 }
 
-/**
- * Which words of that signer another Admin's device has been read after: those that had come here by the time that this
- * answers. Whoever signed them may have been removed before, and what we sign for them stands on our word.
- */
-export async function heardUpTo(
-  context: GroupStore,
-  signingKey: string,
-  signerRole: GroupMemberRole,
-): Promise<number> {
-  const { dataContext, store } = context;
-  const { userDataContext, userId: ownId } = dataContext.userContext;
-  const { founderKey, founderUserId } = await authorityOf(dataContext);
-  const me = await dataContext.userContext.getMe();
-  const isOwnAsFounder = ownId === founderUserId && signingKey === founderKey;
-  if (isOwnAsFounder || (me && keySucceeds(me, signingKey))) return Number.POSITIVE_INFINITY;
-  const judges = await judgesOf(context, signingKey, signerRole);
-  const others = judges.filter((key) => key !== me?.publicKey);
-  // The user may have removed them on another device.
-  const isOnlyJudge = others.length === 0 && (await countDevicesOf(userDataContext, ownId)) <= 1;
-  if (isOnlyJudge) return Number.POSITIVE_INFINITY;
-  return Math.max(...[me?.publicKey, ...others].map((key) => heardFrom(store, key)));
+/** Up to when those were heard who may have removed a signer before: one of them, and all. */
+export interface Hearing {
+  readonly one: number;
+  readonly all: number;
+}
+
+/** Somebody who was made an Admin by others than the signers. */
+interface Judge {
+  readonly key: string;
+  readonly role: GroupMemberRole;
+  readonly since: number;
+  /** That of the present, which one of the signers may have changed. */
+  readonly presentRole: GroupMemberRole;
+  readonly changedAt: number;
 }
 
 /**
- * The keys of those whose removal of the signer would stand, going by what others have said: the signer may have made
- * people up, or have just removed whoever knows better. Such a person's removal stands if they have led for longer: see
- * `leadersOf`.
+ * Who may remove some Admins, going by what others have said: these may have made people up, or have just removed whoever
+ * knows better. What we sign for somebody stands on our word, though they may have been removed before.
  */
-async function judgesOf(
-  group: GroupStore,
-  signingKey: string,
-  signerRole: GroupMemberRole,
-): Promise<string[]> {
-  const { store } = group;
-  const { byUserId, userIdsOfAdmins } = await MembershipVersions.of(store);
-  const { authority, leaders } = await Memberships.of(group, []);
-  const memberships = [...userIdsOfAdmins].map((userId) => byUserId.get(userId) ?? []);
-  const byOthers = memberships.map((versions) =>
-    membershipAmong(
-      versions.filter((version) => version.signingKey !== signingKey),
-      authority,
-    ),
-  );
-  const leadersByOthers = leadersOf(authority.founderKey, byOthers);
-  const countedByOthers = byOthers.map((versions) => countedVersions(versions, leadersByOthers));
-  const signerSince = sinceOf(
-    countedByOthers.find((counted) => counted.at(-1)?.key === signingKey),
-  );
-  const mayRemoveSigner = (latest: MembershipVersion | undefined) =>
-    latest !== undefined && !isOver(latest) && mayGrant(latest.role, signerRole);
-  return memberships.flatMap((versions, at) => {
-    const counted = countedByOthers[at] ?? [];
-    const { key } = counted.at(-1) ?? {};
-    if (!key || key === signingKey || !mayRemoveSigner(counted.at(-1))) return [];
-    const latest = countedVersions(membershipAmong(versions, authority), leaders).at(-1);
-    if (latest?.key === key && mayRemoveSigner(latest)) return key;
-    const loweredAt = latest ? store.log.appliedAtOf(latest.changeId) : 0;
-    return sinceOf(counted) < signerSince && loweredAt > heardFrom(store, key) ? key : [];
-  });
-}
+export class Judges {
+  readonly #store: TrackedStore;
+  readonly #judges: readonly Judge[];
+  /** On another device, the user may have removed them. */
+  readonly #ownKeys: readonly string[];
+  readonly #isOwn: (signingKey: string) => boolean;
 
-/** When they were first made an Admin. */
-function sinceOf(counted: readonly MembershipVersion[] = []): number {
-  return counted.find(({ role }) => role >= GroupMemberRole.Admin)?.signedAt ?? 0;
+  static async of(group: GroupStore, signingKeys: ReadonlySet<string>): Promise<Judges> {
+    const { dataContext, store } = group;
+    const { userDataContext, userId: ownId } = dataContext.userContext;
+    const me = await dataContext.userContext.getMe();
+    const { byUserId, userIdsOfAdmins } = await MembershipVersions.of(store);
+    const { authority, leaders } = await Memberships.of(group, []);
+    const { founderKey, founderUserId } = authority;
+    const memberships = [...userIdsOfAdmins].map((userId) => byUserId.get(userId) ?? []);
+    const byOthers = memberships.map((versions) =>
+      membershipAmong(
+        versions.filter(({ signingKey }) => !signingKeys.has(signingKey)),
+        authority,
+      ),
+    );
+    const leadersByOthers = leadersOf(founderKey, byOthers);
+    const judges = memberships.flatMap((versions, at) => {
+      const counted = countedVersions(byOthers[at] ?? [], leadersByOthers);
+      const latest = counted.at(-1);
+      const since = counted.find(({ role }) => role >= GroupMemberRole.Admin)?.signedAt ?? 0;
+      if (!latest?.key || isOver(latest)) return [];
+      const { key, role } = latest;
+      const present = countedVersions(membershipAmong(versions, authority), leaders).at(-1);
+      const isPresent = present?.key === key && !isOver(present);
+      const presentRole = isPresent ? present.role : GroupMemberRole.None;
+      const changedAt = present ? store.log.appliedAtOf(present.changeId) : 0;
+      return { key, role, since, presentRole, changedAt };
+    });
+    const hasDevices = (await countDevicesOf(userDataContext, ownId)) > 1;
+    const isOwn = (signingKey: string) =>
+      (ownId === founderUserId && signingKey === founderKey) ||
+      (me !== undefined && keySucceeds(me, signingKey));
+    const others = judges.filter(({ key }) => key !== me?.publicKey);
+    return new Judges(store, others, hasDevices && me ? [me.publicKey] : [], isOwn);
+  }
+
+  private constructor(
+    store: TrackedStore,
+    judges: readonly Judge[],
+    ownKeys: readonly string[],
+    isOwn: (signingKey: string) => boolean,
+  ) {
+    this.#store = store;
+    this.#judges = judges;
+    this.#ownKeys = ownKeys;
+    this.#isOwn = isOwn;
+  }
+
+  /** Without a bound where nobody may know better. */
+  hearingOf(signingKey: string, signerRole: GroupMemberRole): Hearing {
+    const now = Number.POSITIVE_INFINITY;
+    if (this.#isOwn(signingKey)) return { one: now, all: now };
+    const since = this.#judges.find(({ key }) => key === signingKey)?.since ?? 0;
+    const judges = this.#judges.filter(
+      ({ key, role }) => key !== signingKey && mayGrant(role, signerRole),
+    );
+    // The removal by somebody who has led for longer stands, even if the signer has removed them too: see `leadersOf`.
+    const inCharge = judges.filter(
+      (judge) =>
+        mayGrant(judge.presentRole, signerRole) ||
+        (judge.since < since && judge.changedAt > heardFrom(this.#store, judge.key)),
+    );
+    const heardAt = (which: readonly Judge[]) =>
+      [...this.#ownKeys, ...which.map(({ key }) => key)].map((key) => heardFrom(this.#store, key));
+    const certain = heardAt(inCharge);
+    return {
+      one: certain.length > 0 ? Math.max(...certain) : now,
+      all: Math.min(now, ...heardAt(judges)),
+    };
+  }
 }

@@ -1,15 +1,28 @@
 import { signedByKey } from '../../../sdk/crypto/signatures';
+import type { GroupAuthority } from '../../../sdk/data/authority/authority';
 import { countedVersions, type Roles } from '../../../sdk/data/authority/counted-memberships';
 import { afterGranter } from '../../../sdk/data/groups/approvals';
-import { type GroupMember, GroupMembers, membershipOf } from '../../../sdk/data/groups/members';
-import { isBackUnheard, isEndOfInvite, isOver } from '../../../sdk/data/groups/membership';
+import {
+  type GroupMember,
+  GroupMembers,
+  type GroupMembersTable,
+  membershipOf,
+} from '../../../sdk/data/groups/members';
+import {
+  isBackUnheard,
+  isEndOfInvite,
+  isOver,
+  isRemoval,
+} from '../../../sdk/data/groups/membership';
 import { MembershipHistory } from '../../../sdk/data/groups/membership-history';
 import { pastVersionsOf } from '../../../sdk/data/groups/versions-source';
+import { isSignedByProgramAfter, timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../../sdk/system/levels';
+import { pausingEvery } from '../../../sdk/util/timers';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
-import { heardUpTo } from './heard-since';
+import { Judges } from './heard-since';
 import { MembershipVersions, mayHaveMadeAdmin, type SignedVersion } from './membership-versions';
 import {
   type GroupStore,
@@ -18,7 +31,6 @@ import {
   Memberships,
   membershipAmong,
 } from './memberships';
-import { keepRemovedByAbsent, noteRenewal, type Renewer, takeBackRenewals } from './vain-words';
 
 // Two kinds of removals would not hold by themselves:
 //
@@ -29,8 +41,20 @@ import { keepRemovedByAbsent, noteRenewal, type Renewer, takeBackRenewals } from
 //
 // Each Admin's device signs these again. That follows what it ends, so all say the same.
 
+const LEAVERS_IN_A_TURN = 10;
+
 /** The same for as long as no membership is written. */
 const leadersAtLastLook = new WeakMap<TrackedStore, Roles>();
+
+/** An Admin's device, and what it goes by. */
+interface Renewer {
+  readonly context: SyncContext;
+  readonly authority: GroupAuthority;
+  readonly leaders: Roles;
+  readonly known: MembershipVersions;
+  readonly members: GroupMembersTable;
+  readonly ownRole: GroupMemberRole;
+}
 
 /** Call it whenever something may have come. What has to wait for another Admin's device is done by a later call. */
 export async function renewRemovals(context: SyncContext): Promise<void> {
@@ -44,29 +68,59 @@ export async function renewRemovals(context: SyncContext): Promise<void> {
   if (ownRole < GroupMemberRole.Admin || leadersAtLastLook.get(store) === leaders) return;
   const members = GroupMembers(dataContext);
   const renewer = { context, authority, leaders, known, members, ownRole };
-  await takeBackRenewals(renewer);
   await keepRemovedByAbsent(renewer);
   const areOut = await removeReturned(renewer);
   const haveLeft = await endWordsOfLeavers(renewer);
   if (areOut && haveLeft) leadersAtLastLook.set(store, leaders);
 }
 
+/**
+ * Whoever makes somebody an Admin again signs first for the members whom their earlier words would change: see
+ * `settleApprovals`. This does so for whomever they had removed while they were out, of which nobody had heard by then.
+ */
+async function keepRemovedByAbsent(renewer: Renewer): Promise<void> {
+  const { authority, context, known, leaders, members, ownRole } = renewer;
+  for (const adminId of known.userIdsOfAdmins) {
+    if (!known.userIdsOfReturned.has(adminId)) continue;
+    const own = countedVersions(historyAmong(known.historyOf(adminId), authority), leaders);
+    const key = own.at(-1)?.key;
+    if (!key || !own.some(isRemoval)) continue;
+    const isVain = (word: SignedVersion) =>
+      word.signingKey === key &&
+      isRemoval(word) &&
+      own.findLast(({ signedAt }) => signedAt < word.signedAt)?.role === GroupMemberRole.None;
+    for (const [userId, versions] of known.byUserId) {
+      const removal = versions.find(isVain);
+      if (!removal || versions.some((version) => isSignedByProgramAfter(version, removal)))
+        continue;
+      const byOthers = versions.filter(({ signingKey }) => signingKey !== key);
+      const before = countedVersions(membershipAmong(byOthers, authority), leaders).at(-1);
+      if (!before || isOver(before) || before.role > ownRole) continue;
+      await context.exclusively(async () => {
+        const member = await membershipOf(context.dataContext, userId);
+        if (!member || signedByKey(member) !== key || !isOver(member)) return;
+        const { deleted: _, ...kept } = { ...member, role: before.role };
+        await members.signAndSave(kept, { writtenAt: timeOfTakingBack(removal) });
+      });
+    }
+  }
+}
+
 /** Answers whether that is all, and nothing has to wait. */
 async function removeReturned(renewer: Renewer): Promise<boolean> {
-  const { authority, context, members, ownRole } = renewer;
+  const { context, members, ownRole } = renewer;
+  const removals = await findUndoneRemovals(context);
+  if (removals.length === 0) return true;
+  const hearersOf = await hearersOn(renewer, removals);
   let isWhole = true;
-  for (const removal of await findUndoneRemovals(context)) {
-    const isHeard = await hearingOf(renewer, removal.signingKey);
-    if (!isHeard(removal)) {
+  for (const removal of removals) {
+    if (!hearersOf(removal.signingKey).isHeardByOne(removal)) {
       isWhole = false;
       continue;
     }
     await context.exclusively(async () => {
       const member = await membershipOf(context.dataContext, removal.userId);
-      if (!member || ownRole < member.role || isOver(member)) return;
-      const signed = await members.renewRemoval(member);
-      const signer = authority.signersByKey.get(removal.signingKey)?.signer;
-      if (signed && signer) await noteRenewal(renewer, signed, removal, signer);
+      if (member && ownRole >= member.role && !isOver(member)) await members.renewRemoval(member);
     });
   }
   return isWhole;
@@ -94,21 +148,20 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
 
 /** Answers the same. */
 async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
-  const { context, known, leaders, ownRole } = renewer;
+  const { context, leaders, ownRole } = renewer;
+  const farewells = await findFarewells(renewer);
+  if (farewells.length === 0) return true;
+  const hearersOf = await hearersOn(renewer, farewells);
+  const pause = pausingEvery(LEAVERS_IN_A_TURN);
   let isWhole = true;
-  for (const farewell of await findFarewells(renewer)) {
+  for (const farewell of farewells) {
     const { signingKey } = farewell;
     if (ownRole < (leaders.get(signingKey) ?? GroupMemberRole.None)) continue;
-    const isHeard = await hearingOf(renewer, signingKey);
-    const isHeardOn = ({ groupMemberId }: GroupMember) =>
-      isHeard(farewell) ||
-      known
-        .ofRecord(groupMemberId)
-        .every((word) => word.signingKey !== signingKey || isHeard(word));
+    await pause();
     await context.exclusively(async () => {
       const leaver = await membershipOf(context.dataContext, farewell.userId);
       if (!leaver || (signedByKey(leaver) !== signingKey && !isOver(leaver))) return;
-      if (!(await endWordOf(leaver, farewell, renewer, isHeardOn))) isWhole = false;
+      if (!(await endWordOf(leaver, farewell, renewer, hearersOf(signingKey)))) isWhole = false;
     });
   }
   return isWhole;
@@ -139,49 +192,70 @@ async function findFarewells({ context, known, ownRole }: Renewer): Promise<Sign
 /**
  * Signs for whomever the leaver had removed, and then for the leaving. Of those who are in the group, whoever was let in
  * by others stays, in the role that the leaver has given them.
+ *
+ * The leaver may have been removed before. So a removal, which counts until then, waits for everybody who may know of
+ * that. Whoever is in the group would be out meanwhile, so for them one is enough, but not to make somebody an Admin.
  */
 async function endWordOf(
   leaver: GroupMember,
   farewell: SignedVersion,
-  renewer: Renewer,
-  isHeardOn: (row: GroupMember) => boolean,
+  { authority, context: { dataContext }, known, leaders, members }: Renewer,
+  { isHeardByAll, isHeardByOne }: Hearers,
 ): Promise<boolean> {
-  const { authority, known, leaders, members } = renewer;
   const { signingKey: key } = farewell;
-  const isInByOthers = async (row: GroupMember) => {
+  const givenByOthers = async (row: GroupMember) => {
     const versions = await pastVersionsOf(members, row.groupMemberId);
     const rightful = versions.filter((version) => isByLeader(version, leaders));
-    return new MembershipHistory(rightful, { authority }).givenBeside() !== undefined;
+    return new MembershipHistory(rightful, { authority }).givenBeside()?.version.role;
   };
   const leavers = membershipAmong(known.byUserId.get(leaver.userId) ?? [], authority);
   const grant = countedVersions(leavers, leaders).findLast((version) => !isOver(version));
   let isWhole = true;
-  for (const row of await members.list({ groupId: leaver.groupId })) {
-    if (signedByKey(row) !== key || row.userId === leaver.userId) continue;
-    if (!isHeardOn(row)) {
-      isWhole = false;
+  for (const [userId, versions] of known.byUserId) {
+    if (userId === leaver.userId || !versions.some(({ signingKey }) => signingKey === key))
       continue;
-    }
+    const row = await membershipOf(dataContext, userId);
+    if (!row || signedByKey(row) !== key) continue;
+    const words = known.ofRecord(row.groupMemberId).filter((word) => word.signingKey === key);
+    const isCertain = isHeardByAll(farewell) || words.every(isHeardByAll);
+    const isLikely = isCertain || isHeardByOne(farewell) || words.every(isHeardByOne);
     // The end of an invite ends nothing that others have given, of whom we may have yet to hear.
-    const isKept = isEndOfInvite(row) || (!isOver(row) && (await isInByOthers(row)));
-    // Without rows of their own, whatever these people had been before would come to count again.
-    const signed = isKept
-      ? await members.signAndSave(row, { ...UNASKED, ...afterGranter(row, grant) })
-      : await members.renewRemoval(row);
-    const word = { signingKey: key, signedAt: row.signedAt ?? 0 };
-    if (signed) await noteRenewal(renewer, signed, word, leaver.userId);
+    const given = isOver(row) ? undefined : await givenByOthers(row);
+    const isKept = isEndOfInvite(row) || given !== undefined;
+    if (!(isKept ? isLikely : isCertain)) {
+      isWhole = false;
+    } else if (isKept) {
+      const isRaised = given !== undefined && row.role > given;
+      const isUncertain = !isCertain && row.role >= GroupMemberRole.Admin;
+      const kept = isRaised && isUncertain ? { ...row, role: given } : row;
+      await members.signAndSave(kept, { ...UNASKED, ...afterGranter(kept, grant) });
+    } else {
+      // Without rows of their own, whatever these people had been before would come to count again.
+      await members.renewRemoval(row);
+    }
   }
-  const signed = isWhole && (await members.renewRemoval(leaver));
-  if (signed) await noteRenewal(renewer, signed, farewell, leaver.userId);
+  if (isWhole) await members.renewRemoval(leaver);
   return isWhole;
 }
 
-/** Tells of a word of that signer whether another Admin's device has been read since it came: see `heardUpTo`. */
-async function hearingOf(
+/** Of a word: whether anybody has been read since it came who may know better, or everybody. */
+interface Hearers {
+  isHeardByOne(word: SignedVersion): boolean;
+  isHeardByAll(word: SignedVersion): boolean;
+}
+
+/** For whoever has signed these words. */
+async function hearersOn(
   { context, leaders }: Renewer,
-  signingKey: string,
-): Promise<(word: SignedVersion) => boolean> {
-  const signerRole = leaders.get(signingKey) ?? GroupMemberRole.None;
-  const heardAt = await heardUpTo(context, signingKey, signerRole);
-  return ({ changeId }) => context.store.log.appliedAtOf(changeId) <= heardAt;
+  words: readonly SignedVersion[],
+): Promise<(signingKey: string) => Hearers> {
+  const judges = await Judges.of(context, new Set(words.map(({ signingKey }) => signingKey)));
+  const appliedAt = ({ changeId }: SignedVersion) => context.store.log.appliedAtOf(changeId);
+  return (signingKey) => {
+    const { all, one } = judges.hearingOf(signingKey, leaders.get(signingKey) ?? 0);
+    return {
+      isHeardByOne: (word) => appliedAt(word) <= one,
+      isHeardByAll: (word) => appliedAt(word) <= all,
+    };
+  };
 }

@@ -104,7 +104,7 @@ async function keyLosingRank(
     if (isOver({ deleted, role })) return undefined;
     const { members } = authorityTables(group);
     const member = await members.findOne({ userId: escapeFilterText(userId) });
-    return member && hasLeft(member) && role < GroupMemberRole.Admin ? member.publicKey : undefined;
+    return member && hasLeft(member) ? member.publicKey : undefined;
   }
   const losesRank = !isFounder(authority, userId) && held >= GroupMemberRole.Admin && role < held;
   return losesRank && ownRole >= held ? keys.get(userId) : undefined;

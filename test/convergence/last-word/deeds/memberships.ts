@@ -62,6 +62,7 @@ export const brokenOff: Deed = async (team, device, choice) => {
   if (hasSurvived) return;
   team.tell(device, `is killed after ${commits} commits, and does it again`);
   await device.restart();
+  team.time += 10_000;
   await setRole(team, device, member, wanted, held);
 };
 

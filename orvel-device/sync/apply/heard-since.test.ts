@@ -125,10 +125,6 @@ const vainWords: Record<string, ['mo' | 'eve', 'ben' | 'eve', GroupMemberRole][]
   'who has made his judge an Admin again': [['mo', 'ben', Admin]],
   'who has lowered his judge': [['mo', 'ben', Reader]],
   'who has removed his judge': [['mo', 'ben', None]],
-  'whose judge was lowered by a friend, who has left': [
-    ['eve', 'ben', Reader],
-    ['eve', 'eve', None],
-  ],
   'whose judge was removed by a friend, whom he has removed': [
     ['eve', 'ben', None],
     ['mo', 'eve', None],
@@ -208,7 +204,7 @@ test('a removed Admin takes nobody along by two devices that meet before they he
   await converge(a, b);
   const rolesAt = ({ dataContext }: SyncedStore) =>
     Promise.all([mo, eve, fay].map(({ userId }) => GroupMembers(dataContext).roleOf(userId)));
-  assert.deepEqual(await rolesAt(a), [None, Admin, None]);
+  assert.deepEqual(await rolesAt(a), [None, Writer, None]);
   for (let round = 0; round < 2; round++) await converge(...stores);
   for (const store of stores) assert.deepEqual(await rolesAt(store), [None, Writer, Writer]);
 });
