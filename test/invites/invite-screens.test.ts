@@ -143,6 +143,10 @@ test('a contact is invited to a group, and declines or accepts under Activity', 
   await member.waitFor({ state: 'detached' });
   await bob.see('No invites need attention.');
   await invite('Writer'); // as the form offers it to each next person
+  await member.getByTitle('Remove member').click();
+  await answerMessageBox(ann.page);
+  await bob.see('No invites need attention.');
+  await invite('Writer');
   await rowButton(bob, title, 'Accept').click();
   await bob.see('No invites need attention.');
   assert.equal(await bob.host.call('roleOf', groupId, userId), GroupMemberRole.Writer);

@@ -4,9 +4,11 @@ import {
   GroupMembers,
   type MembershipSaveOptions,
 } from '../../../sdk/data/groups/members';
+import { Invites } from '../../../sdk/data/invites';
 import type { UserSource } from '../../../sdk/data/users/lookup';
 import { GroupMemberRole, getRoleLabel, TrustLevel } from '../../../sdk/system/levels';
 import { ask, choose, tell } from '../../base/message-boxes';
+import { invitesContract } from '../../clients/invites';
 import { QuietBadge } from '../../components/badge';
 import { Icon } from '../../components/icon';
 import { Initials } from '../../components/initials';
@@ -109,9 +111,23 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
       // Without its key, the row is signed for the one that the member has now.
       const { publicKey: _publicKey, ...grant } = stored;
       await members.signAndSave({ ...grant, role: newRole }, options);
+      if (newRole === GroupMemberRole.None) await revokeInvites();
     } catch (error) {
       console.error('Failed to update role:', error);
       await tell('Failed to update member role.');
+    }
+  }
+
+  /** They would accept it, only to read that they are out. */
+  async function revokeInvites(): Promise<void> {
+    const { userDataContext } = store.userContext;
+    const terms = { groupId: member.groupId, direction: 'out', mode: 'direct' } as const;
+    for (const invite of await Invites(userDataContext).list({ ...terms, status: 'pending' })) {
+      const { inviteId, counterpart } = invite;
+      if (counterpart?.userId !== member.userId) continue;
+      await invitesContract.tools
+        .revokeInvite({ inviteId })
+        .catch((error) => console.error('Failed to revoke their invite:', error));
     }
   }
 
@@ -122,6 +138,7 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
       const stored = options && (await members.get(groupMemberId));
       if (!stored) return;
       await members.signAndSave({ ...stored, deleted: true, role: GroupMemberRole.None }, options);
+      await revokeInvites();
     } catch (error) {
       console.error('Failed to remove member:', error);
       await tell('Failed to remove member.');
