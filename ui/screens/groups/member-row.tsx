@@ -111,14 +111,13 @@ function MemberControls({ member, user, store, myRole }: Omit<MemberRowProps, 'c
       // Without its key, the row is signed for the one that the member has now.
       const { publicKey: _publicKey, ...grant } = stored;
       await members.signAndSave({ ...grant, role: newRole }, options);
-      if (newRole === GroupMemberRole.None) await revokeInvites();
     } catch (error) {
       console.error('Failed to update role:', error);
       await tell('Failed to update member role.');
     }
   }
 
-  /** They would accept it, only to read that they are out. */
+  /** They would accept them, only to read that they are out. Whoever has the role None may yet be given another. */
   async function revokeInvites(): Promise<void> {
     const { userDataContext } = store.userContext;
     const terms = { groupId: member.groupId, direction: 'out', mode: 'direct' } as const;
