@@ -3,6 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { sleep } from '../../../sdk/util/timers';
 import type { AppPaths } from '../types';
 
 export interface SchemeHandler {
@@ -12,6 +13,9 @@ export interface SchemeHandler {
   command: string[];
   paths: AppPaths;
 }
+
+/** To start another program holds up the host for tens of milliseconds, and the packages are starting. */
+const START_MS = 10_000;
 
 const run = promisify(execFile);
 
@@ -40,6 +44,7 @@ async function registerOnLinux({ scheme, name, command, paths }: SchemeHandler):
   ];
   await mkdir(folder, { recursive: true });
   await writeFile(join(folder, entry), `${lines.join('\n')}\n`);
+  await sleep(START_MS);
   await run('xdg-mime', ['default', entry, mimeType]);
 }
 
