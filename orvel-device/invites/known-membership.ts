@@ -7,7 +7,6 @@ import { type GroupMember, GroupMembers, membershipOf } from '../../sdk/data/gro
 import { isOver } from '../../sdk/data/groups/membership';
 import { MembershipHistory, type Word } from '../../sdk/data/groups/membership-history';
 import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
-import { isSignedUnaskedAfter } from '../../sdk/data/signing/signed-after';
 import { isSignedByUser, keySucceeds } from '../../sdk/data/users/signing';
 import { GroupMemberRole, mayGrant } from '../../sdk/system/levels';
 import { trackedStoreOf } from '../store/past-versions';
@@ -48,7 +47,8 @@ export async function readMembership(
   // Whoever has come may have been let in by somebody of whom this device has yet to hear.
   const isHere = await hasCome(group, userId);
   const admins = isHere ? [] : await members.list({ role: { $gte: GroupMemberRole.Admin } });
-  const background = { authority, me, adminsSince: admins.map(({ signedAt = 0 }) => signedAt) };
+  const adminsSince = admins.map(({ signedAt = 0 }) => signedAt);
+  const background = { authority, me, adminsSince, everSaid: versions };
   const store = await trackedStoreOf(members);
   const leaders = store && (await Memberships.of({ dataContext: group, store }, [])).leaders;
   const userIdsByKey = store && (await MembershipVersions.of(store)).userIdsByKey;
@@ -65,15 +65,8 @@ export async function readMembership(
     isSignedByUser(version, me) ||
     (leaders && isByLeader(version, leaders)) ||
     isByFormerKey(version);
-  // What others have signed again tells its meaning.
-  const isHeeded = (version: GroupMember) =>
-    isRightful(version) ||
-    versions.some(
-      (next) =>
-        next.role === version.role && isSignedUnaskedAfter(version, next) && isRightful(next),
-    );
   const counted = versions.filter(
-    (version) => isHeeded(version) && (isOver(version) || isForPresentKey(version)),
+    (version) => isRightful(version) && (isOver(version) || isForPresentKey(version)),
   );
   const history = new MembershipHistory(counted, background);
   const own = history.words.findLast(({ signer }) => signer === userContext.userId);

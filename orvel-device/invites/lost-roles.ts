@@ -113,14 +113,17 @@ async function removalsSince(group: DataContext, since: number): Promise<LostRol
   return losses;
 }
 
+/** Who has never accepted another invite. */
 async function userIdsInvitedInVain(group: DataContext): Promise<Set<string | undefined>> {
   const invites = await Invites(group.userContext.userDataContext).list({
     groupId: group.dataContextId,
-    direction: 'out',
-    mode: 'direct',
-    status: { $in: ['declined', 'expired', 'revoked'] },
+    status: { $ne: 'pending' },
   });
-  return new Set(invites.map(({ counterpart }) => counterpart?.userId));
+  const userIdsOf = (isMeant: (invite: Invite) => boolean) =>
+    invites.filter(isMeant).map(({ counterpart }) => counterpart?.userId);
+  const accepted = new Set(userIdsOf(({ status }) => status === 'accepted'));
+  const inVain = userIdsOf((it) => it.direction === 'out' && it.mode === 'direct');
+  return new Set(inVain.filter((userId) => !accepted.has(userId)));
 }
 
 /** A lower role is dated like the grant that it changes. When somebody gave it shows by the id of the change. */

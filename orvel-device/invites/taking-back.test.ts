@@ -200,6 +200,7 @@ class Leaders {
       delete this.#leaders[name];
     } else if (what === 'waits') {
       this.#pass(8 * DAY_MS);
+      await store.sync.settle();
       await tidyInvites(context);
     }
   }
@@ -559,7 +560,7 @@ test('whoever others have let in stays when an Admin leaves', async (t) => {
   ] as const) {
     const leaders = new Leaders(t.mock.timers.setTime.bind(t.mock.timers));
     await leaders.found();
-    const [atAnn] = await leaders.play(`${steps}, bob leaves`);
+    const [atAnn] = await leaders.play(`${steps}, bob leaves, ann waits`);
     assert.equal(atAnn, role, steps);
   }
 });

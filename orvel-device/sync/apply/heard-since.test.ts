@@ -125,6 +125,10 @@ const vainWords: Record<string, ['mo' | 'eve', 'ben' | 'eve', GroupMemberRole][]
   'who has made his judge an Admin again': [['mo', 'ben', Admin]],
   'who has lowered his judge': [['mo', 'ben', Reader]],
   'who has removed his judge': [['mo', 'ben', None]],
+  'whose judge was lowered by a friend, who has left': [
+    ['eve', 'ben', Reader],
+    ['eve', 'eve', None],
+  ],
   'whose judge was removed by a friend, whom he has removed': [
     ['eve', 'ben', None],
     ['mo', 'eve', None],
@@ -232,8 +236,12 @@ test('whoever leaves takes along nobody whose role they had changed once an earl
     await atMo.signAndSave({ ...own!, role: None, deleted: true }, { endsApprovals: true });
     await a.pullFrom(m);
     if (hoursSince === 1) await a.meet(b, true);
-    const roles = [ben, mo, dan].map(({ userId }) => GroupMembers(group).roleOf(userId));
-    assert.deepEqual(await Promise.all(roles), [None, None, Reader]);
+    const rolesOf = () =>
+      Promise.all([ben, mo, dan].map(({ userId }) => GroupMembers(group).roleOf(userId)));
+    assert.deepEqual(await rolesOf(), [None, None, hoursSince === 1 ? Reader : Writer]);
+    pass(8 * 24); // by then everybody could have told that he was removed before
+    await a.sync.settle();
+    assert.deepEqual(await rolesOf(), [None, None, Reader]);
   }
 });
 

@@ -16,7 +16,11 @@ import {
 } from '../../../sdk/data/groups/membership';
 import { MembershipHistory } from '../../../sdk/data/groups/membership-history';
 import { pastVersionsOf } from '../../../sdk/data/groups/versions-source';
-import { isSignedByProgramAfter, timeOfTakingBack } from '../../../sdk/data/signing/signed-after';
+import {
+  isSignedByProgramAfter,
+  isSignedUnaskedAfter,
+  timeOfTakingBack,
+} from '../../../sdk/data/signing/signed-after';
 import { UNASKED } from '../../../sdk/orm/unasked';
 import { GroupMemberRole } from '../../../sdk/system/levels';
 import { pausingEvery } from '../../../sdk/util/timers';
@@ -161,7 +165,8 @@ async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
     await context.exclusively(async () => {
       const leaver = await membershipOf(context.dataContext, farewell.userId);
       if (!leaver || (signedByKey(leaver) !== signingKey && !isOver(leaver))) return;
-      if (!(await endWordOf(leaver, farewell, renewer, hearersOf(signingKey)))) isWhole = false;
+      if (!(await endWordOf(leaver, farewell, renewer, hearersOf(signingKey).isHeardByAll)))
+        isWhole = false;
     });
   }
   return isWhole;
@@ -190,19 +195,21 @@ async function findFarewells({ context, known, ownRole }: Renewer): Promise<Sign
 }
 
 /**
- * Signs for whomever the leaver had removed, and then for the leaving. Of those who are in the group, whoever was let in
- * by others stays, in the role that the leaver has given them.
+ * Signs for whomever the leaver had removed or given another role, and then for the leaving.
  *
- * The leaver may have been removed before. So a removal, which counts until then, waits for everybody who may know of
- * that. Whoever is in the group would be out meanwhile, so for them one is enough, but not to make somebody an Admin.
+ * The leaver may have been removed before, so it waits for everybody who may know of that. Till then a removal counts by
+ * itself, and a role does not: whoever was let in by others has what these had given. What comes after the farewell falls
+ * with it.
  */
 async function endWordOf(
   leaver: GroupMember,
   farewell: SignedVersion,
-  { authority, context: { dataContext }, known, leaders, members }: Renewer,
-  { isHeardByAll, isHeardByOne }: Hearers,
+  { authority, context, known, leaders, members }: Renewer,
+  isHeardByAll: (word: SignedVersion) => boolean,
 ): Promise<boolean> {
+  const { dataContext, store } = context;
   const { signingKey: key } = farewell;
+  const appliedAt = ({ changeId }: SignedVersion) => store.log.appliedAtOf(changeId);
   const givenByOthers = async (row: GroupMember) => {
     const versions = await pastVersionsOf(members, row.groupMemberId);
     const rightful = versions.filter((version) => isByLeader(version, leaders));
@@ -210,28 +217,30 @@ async function endWordOf(
   };
   const leavers = membershipAmong(known.byUserId.get(leaver.userId) ?? [], authority);
   const grant = countedVersions(leavers, leaders).findLast((version) => !isOver(version));
+  const isLeading = (leaders.get(key) ?? GroupMemberRole.None) >= GroupMemberRole.Admin;
   let isWhole = true;
   for (const [userId, versions] of known.byUserId) {
-    if (userId === leaver.userId || !versions.some(({ signingKey }) => signingKey === key))
-      continue;
+    const word = versions.findLast(({ signingKey }) => signingKey === key);
+    if (!word || userId === leaver.userId || appliedAt(word) > appliedAt(farewell)) continue;
     const row = await membershipOf(dataContext, userId);
-    if (!row || signedByKey(row) !== key) continue;
-    const words = known.ofRecord(row.groupMemberId).filter((word) => word.signingKey === key);
-    const isCertain = isHeardByAll(farewell) || words.every(isHeardByAll);
-    const isLikely = isCertain || isHeardByOne(farewell) || words.every(isHeardByOne);
-    // The end of an invite ends nothing that others have given, of whom we may have yet to hear.
+    const isStanding = row && signedByKey(row) === key;
+    // What others had given has taken its place for the time being.
+    const isReplaced =
+      row && isLeading && ![row, word].some(isOver) && isSignedUnaskedAfter(word, row);
+    if (!isStanding && !isReplaced) continue;
+    const isCertain = isHeardByAll(farewell) || isHeardByAll(word);
+    if (!isCertain) isWhole = false;
     const given = isOver(row) ? undefined : await givenByOthers(row);
-    const isKept = isEndOfInvite(row) || given !== undefined;
-    if (!(isKept ? isLikely : isCertain)) {
-      isWhole = false;
-    } else if (isKept) {
-      const isRaised = given !== undefined && row.role > given;
-      const isUncertain = !isCertain && row.role >= GroupMemberRole.Admin;
-      const kept = isRaised && isUncertain ? { ...row, role: given } : row;
-      await members.signAndSave(kept, { ...UNASKED, ...afterGranter(kept, grant) });
-    } else {
-      // Without rows of their own, whatever these people had been before would come to count again.
-      await members.renewRemoval(row);
+    if (given !== undefined) {
+      const kept = { ...row, role: isCertain ? word.role : given };
+      if (!isStanding && kept.role === row.role) continue;
+      const date = isCertain ? afterGranter(kept, grant) : {};
+      await members.signAndSave(kept, { ...UNASKED, ...date });
+    } else if (isStanding && isCertain) {
+      // The end of an invite ends nothing that others have given, of whom we may have yet to hear. The others need rows of
+      // their own, or whatever they had been before would come to count again.
+      if (isEndOfInvite(row)) await members.signAndSave(row, UNASKED);
+      else await members.renewRemoval(row);
     }
   }
   if (isWhole) await members.renewRemoval(leaver);

@@ -4,6 +4,7 @@ import { groupSigner } from '../authority/queries';
 import type { GroupAuthority } from '../authority/types';
 import {
   isGivenBackAfter,
+  isRenewalOf,
   isSignedUnaskedAfter,
   isTakenBackBy,
   isTimeOfChangeTo,
@@ -43,6 +44,8 @@ interface Background {
   readonly me?: User;
   /** When others were made Admins, after whom a new one is dated: see `isBackUnheard`. */
   readonly adminsSince?: readonly number[];
+  /** Also what nobody has the right to say any more. Others may have signed it again. */
+  readonly everSaid?: readonly GroupMember[];
 }
 
 /** What everybody has said of a membership, as far as this device has heard. So it tells what each of them has given. */
@@ -130,9 +133,9 @@ export class MembershipHistory {
     if (renewed && !isEnding(renewed)) {
       if (renewed.version.role === version.role) return renewed.meaning;
       // Two who change one grant while apart date that alike. Then it may be the other's word that is signed again.
-      const isAnothers = this.#words.some(
-        (earlier) =>
-          earlier.version.role === version.role && isSignedUnaskedAfter(earlier.version, version),
+      const { everSaid = this.#words.map((word) => word.version) } = this.#background;
+      const isAnothers = everSaid.some(
+        (earlier) => earlier.role === version.role && isRenewalOf(earlier, version),
       );
       if (!isAnothers) return 'stand-in';
     }

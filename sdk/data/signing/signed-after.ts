@@ -32,6 +32,11 @@ export function isSignedUnaskedAfter(earlier: Signed, later: Signed): boolean {
   return earlier.signedAt === (later.signedAt ?? 0) - SIGNED_AFTER_MS.unasked;
 }
 
+/** The same, also if that was done several times. */
+export function isRenewalOf({ signedAt: earlier = 0 }: Signed, { signedAt = 0 }: Signed): boolean {
+  return signedAt > earlier && signedAt <= earlier + MAX_RENEWALS;
+}
+
 export function isGivenBackAfter(earlier: Signed, later: Signed): boolean {
   return earlier.signedAt === (later.signedAt ?? 0) - SIGNED_AFTER_MS.givenBack;
 }
@@ -61,14 +66,19 @@ export function timeOfLettingInAgain({ signedAt = 0 }: Signed): number {
   return signedAt + SIGNED_AFTER_MS.letInAgain;
 }
 
-/** For what a person decides at `now`: that, or the next moment at which it does not seem to follow any of the others. */
+/**
+ * For what a person decides at `now`: that, or the next moment at which it does not seem to follow any of the others. If
+ * there is none within a second, somebody has seen to that.
+ */
 export function timeOfDecision(now: number, others: readonly Signed[]): number {
-  let signedAt = Math.ceil(now);
-  const seemsToFollow = (earlier: Signed) =>
-    isSignedByProgramAfter(earlier, { signedAt }) ||
-    isTimeOfChangeTo(earlier.signedAt ?? 0, signedAt);
-  while (others.some(seemsToFollow)) signedAt++;
-  return signedAt;
+  const earliest = Math.ceil(now);
+  for (let signedAt = earliest; signedAt < earliest + 1000; signedAt++) {
+    const seemsToFollow = (earlier: Signed) =>
+      isSignedByProgramAfter(earlier, { signedAt }) ||
+      isTimeOfChangeTo(earlier.signedAt ?? 0, signedAt);
+    if (!others.some(seemsToFollow)) return signedAt;
+  }
+  return earliest + 1; // not at once after another, like what the program signs
 }
 
 /** For a removal that another role has undone unheard, and that an Admin's device signs again. */
