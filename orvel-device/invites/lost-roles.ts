@@ -1,8 +1,8 @@
 import type { DataContext } from '../../sdk/context/data-context';
-import { authorityOf, groupSigner } from '../../sdk/data/authority/authority';
+import { authorityOf } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
 import { GroupMembers, membershipOf } from '../../sdk/data/groups/members';
-import { hasLeft, isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
+import { hasLeft, isAfterRemoval, isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
 import { pastVersionsOf } from '../../sdk/data/groups/versions-source';
 import { type Invite, Invites } from '../../sdk/data/invites';
 import { GroupMemberRole } from '../../sdk/system/levels';
@@ -85,7 +85,7 @@ export async function findDoubtfulGuests(group: DataContext): Promise<DoubtfulGu
   return found;
 }
 
-/** Those who left do not count, nor those whom the user has invited in vain: that ends a membership too. */
+/** Those who left do not count, nor those who had an invite that came to nothing: that ends a membership too. */
 async function removalsSince(group: DataContext, since: number): Promise<LostRole[]> {
   const members = GroupMembers(group);
   const store = await trackedStoreOf(members);
@@ -93,37 +93,21 @@ async function removalsSince(group: DataContext, since: number): Promise<LostRol
   const removed = await members.list({
     $or: [{ deleted: true }, { role: GroupMemberRole.None }],
   });
-  const invitedInVain = await userIdsInvitedInVain(group);
-  const authority = await authorityOf(group);
   const losses: LostRole[] = [];
   for (const member of removed) {
     const { groupMemberId, userId, signedAt = 0 } = member;
-    // The end of an invite is dated like its grant, and they may have come by that.
-    const end = isEndOfInvite(member)
-      ? known?.ofRecord(groupMemberId).find((version) => version.signedAt === signedAt)
-      : undefined;
-    const lostAt = end ? idTime(end.changeId) : signedAt;
-    if (lostAt < since || hasLeft(member)) continue;
-    const isByUser = groupSigner(authority, member)?.signer === group.userContext.userId;
-    const isInVain = isByUser && invitedInVain.has(userId);
-    // Somebody may have altered their device to leave no trace.
-    if (isInVain && !(await hasCome(group, userId))) continue;
-    losses.push({ userId, lostAt, isRemoved: true });
+    if (hasLeft(member)) continue;
+    let lostAt = signedAt;
+    if (isEndOfInvite(member)) {
+      // Somebody may have altered their device to leave no trace, but not that of whoever had removed them before.
+      if (!isAfterRemoval(member) && !(await hasCome(group, userId))) continue;
+      // It is dated like the grant, by which they may have come.
+      const end = known?.ofRecord(groupMemberId).find((version) => version.signedAt === signedAt);
+      if (end) lostAt = idTime(end.changeId);
+    }
+    if (lostAt >= since) losses.push({ userId, lostAt, isRemoved: true });
   }
   return losses;
-}
-
-/** Who has never accepted another invite. */
-async function userIdsInvitedInVain(group: DataContext): Promise<Set<string | undefined>> {
-  const invites = await Invites(group.userContext.userDataContext).list({
-    groupId: group.dataContextId,
-    status: { $ne: 'pending' },
-  });
-  const userIdsOf = (isMeant: (invite: Invite) => boolean) =>
-    invites.filter(isMeant).map(({ counterpart }) => counterpart?.userId);
-  const accepted = new Set(userIdsOf(({ status }) => status === 'accepted'));
-  const inVain = userIdsOf((it) => it.direction === 'out' && it.mode === 'direct');
-  return new Set(inVain.filter((userId) => !accepted.has(userId)));
 }
 
 /** A lower role is dated like the grant that it changes. When somebody gave it shows by the id of the change. */

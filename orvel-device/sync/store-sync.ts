@@ -137,7 +137,7 @@ export class StoreSync {
         }
         const since = this.store.log.latestAppliedAt();
         const isWhole = await puller.pull(remote, options);
-        if (isWhole) noteReading(this.store, peer.publicKey, since);
+        if (isWhole) noteReading(this.store, peer, since);
         return isWhole;
       });
     } finally {

@@ -1,30 +1,35 @@
 import { countedVersions, leadersOf } from '../../../sdk/data/authority/counted-memberships';
-import { countDevicesOf } from '../../../sdk/data/devices/devices';
+import { Devices } from '../../../sdk/data/devices/devices';
 import { isOver } from '../../../sdk/data/groups/membership';
 import { keySucceeds } from '../../../sdk/data/users/signing';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { BoundedMap } from '../../../sdk/util/bounded-map';
 import type { TrackedStore } from '../../store/tracked-store';
+import type { PeerIdentity } from '../types';
 import { MembershipVersions } from './membership-versions';
 import { type GroupStore, Memberships, membershipAmong } from './memberships';
 
-const REMEMBERED_USERS = 200;
+const REMEMBERED_READINGS = 500;
 /** Whoever has not come in all that time counts as gone. */
 export const LONGEST_ABSENCE_MS = 7 * 86_400_000;
 
-/** By a user's key, when this device last began to read the store from a device of theirs, which it then did to the end. */
+/** By a device and by its user's key, when we last began to read the store from there, which we then did to the end. */
 const readingsByStore = new WeakMap<TrackedStore, BoundedMap<string, number>>();
 
 /** `since` is the latest that the store had taken until then. */
-export function noteReading(store: TrackedStore, publicKey: string, since: number): void {
-  const readings = readingsByStore.get(store) ?? new BoundedMap(REMEMBERED_USERS);
+export function noteReading(
+  store: TrackedStore,
+  { deviceId, publicKey }: PeerIdentity,
+  since: number,
+): void {
+  const readings = readingsByStore.get(store) ?? new BoundedMap(REMEMBERED_READINGS);
   readingsByStore.set(store, readings);
-  readings.set(publicKey, since);
+  for (const name of [deviceId, publicKey]) readings.set(name, since);
 }
 
-/** Whatever had come by then was followed by a reading from the owner of that key, or by a week in which they could come. */
-function heardFrom(store: TrackedStore, publicKey = ''): number {
-  const readAt = readingsByStore.get(store)?.get(publicKey) ?? 0;
+/** Whatever had come by then was followed by a reading from that device or user, or by a week in which they could come. */
+function heardFrom(store: TrackedStore, name: string): number {
+  const readAt = readingsByStore.get(store)?.get(name) ?? 0;
   return Math.max(readAt, store.now() - LONGEST_ABSENCE_MS);
 }
 
@@ -37,6 +42,8 @@ export interface Hearing {
 /** Somebody who was made an Admin by others than the signers. */
 interface Judge {
   readonly key: string;
+  /** One of them may have yet to hear what its user has said on another. */
+  readonly deviceIds: readonly string[];
   readonly role: GroupMemberRole;
   readonly since: number;
   /** That of the present, which one of the signers may have changed. */
@@ -51,8 +58,8 @@ interface Judge {
 export class Judges {
   readonly #store: TrackedStore;
   readonly #judges: readonly Judge[];
-  /** On another device, the user may have removed them. */
-  readonly #ownKeys: readonly string[];
+  /** On one of these, the user may have removed them. */
+  readonly #ownDeviceIds: readonly string[];
   readonly #isOwn: (signingKey: string) => boolean;
 
   static async of(group: GroupStore, signingKeys: ReadonlySet<string>): Promise<Judges> {
@@ -62,7 +69,11 @@ export class Judges {
     const { byUserId, userIdsOfAdmins } = await MembershipVersions.of(store);
     const { authority, leaders } = await Memberships.of(group, []);
     const { founderKey, founderUserId } = authority;
-    const memberships = [...userIdsOfAdmins].map((userId) => byUserId.get(userId) ?? []);
+    const userIds = [...userIdsOfAdmins];
+    const memberships = userIds.map((userId) => byUserId.get(userId) ?? []);
+    const devices = await Devices(userDataContext).list({ userId: { $in: [...userIds, ownId] } });
+    const deviceIdsOf = (id?: string) =>
+      devices.flatMap(({ deviceId, userId }) => (userId === id ? deviceId : []));
     const byOthers = memberships.map((versions) =>
       membershipAmong(
         versions.filter(({ signingKey }) => !signingKeys.has(signingKey)),
@@ -80,25 +91,27 @@ export class Judges {
       const isPresent = present?.key === key && !isOver(present);
       const presentRole = isPresent ? present.role : GroupMemberRole.None;
       const changedAt = present ? store.log.appliedAtOf(present.changeId) : 0;
-      return { key, role, since, presentRole, changedAt };
+      const deviceIds = deviceIdsOf(userIds[at]);
+      return { key, deviceIds, role, since, presentRole, changedAt };
     });
-    const hasDevices = (await countDevicesOf(userDataContext, ownId)) > 1;
     const isOwn = (signingKey: string) =>
       (ownId === founderUserId && signingKey === founderKey) ||
       (me !== undefined && keySucceeds(me, signingKey));
     const others = judges.filter(({ key }) => key !== me?.publicKey);
-    return new Judges(store, others, hasDevices && me ? [me.publicKey] : [], isOwn);
+    const presentId = dataContext.userContext.deviceId();
+    const ownDeviceIds = deviceIdsOf(ownId).filter((deviceId) => deviceId !== presentId);
+    return new Judges(store, others, ownDeviceIds, isOwn);
   }
 
   private constructor(
     store: TrackedStore,
     judges: readonly Judge[],
-    ownKeys: readonly string[],
+    ownDeviceIds: readonly string[],
     isOwn: (signingKey: string) => boolean,
   ) {
     this.#store = store;
     this.#judges = judges;
-    this.#ownKeys = ownKeys;
+    this.#ownDeviceIds = ownDeviceIds;
     this.#isOwn = isOwn;
   }
 
@@ -116,12 +129,15 @@ export class Judges {
         mayGrant(judge.presentRole, signerRole) ||
         (judge.since < since && judge.changedAt > heardFrom(this.#store, judge.key)),
     );
-    const heardAt = (which: readonly Judge[]) =>
-      [...this.#ownKeys, ...which.map(({ key }) => key)].map((key) => heardFrom(this.#store, key));
-    const certain = heardAt(inCharge);
+    const heardAt = (names: readonly string[]) =>
+      [...this.#ownDeviceIds, ...names].map((name) => heardFrom(this.#store, name));
+    const certain = heardAt(inCharge.map(({ key }) => key));
+    const everybody = judges.flatMap(({ deviceIds, key }) =>
+      deviceIds.length > 0 ? deviceIds : key,
+    );
     return {
       one: certain.length > 0 ? Math.max(...certain) : now,
-      all: Math.min(now, ...heardAt(judges)),
+      all: Math.min(now, ...heardAt(everybody)),
     };
   }
 }

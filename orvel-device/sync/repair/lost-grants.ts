@@ -42,7 +42,7 @@ export async function fetchLostGrants(context: SyncContext, remote: RemoteStore)
     const options = { isWriter: false, maxRequests: MAX_REQUESTS };
     if (!(await pullTables(context, remote, [tableName], options))) isWhole = false;
   }
-  if (isWhole) noteReading(context.store, remote.peer.publicKey, since);
+  if (isWhole) noteReading(context.store, remote.peer, since);
 }
 
 export function readGrants({ store }: SyncContext): Change[] {
