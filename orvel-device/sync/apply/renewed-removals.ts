@@ -135,17 +135,18 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
   const known = await MembershipVersions.of(group.store);
   if (known.userIdsOfReturned.size === 0) return [];
   const { authority, leaders } = await Memberships.of(group, []);
-  const adminsSince = [...known.userIdsOfFormerAdmins]
+  const appointments = [...known.userIdsOfFormerAdmins]
     .map((userId) => historyAmong(known.historyOf(userId), authority))
     .flatMap((versions) => countedVersions(versions, leaders))
-    .filter(mayHaveMadeAdmin)
-    .map(({ signedAt }) => signedAt);
+    .filter(mayHaveMadeAdmin);
   return [...known.userIdsOfReturned].flatMap((userId) => {
     const history = historyAmong(known.historyOf(userId), authority);
     const counted = countedVersions(history, leaders);
     const present = counted.at(-1)?.role ?? GroupMemberRole.None;
     // An Admin could date the removal of an Owner from before they were one, and have us sign it.
     const byEquals = counted.filter(({ signingKey }) => (leaders.get(signingKey) ?? 0) >= present);
+    const ofOthers = appointments.filter((other) => other.userId !== userId);
+    const adminsSince = ofOthers.map(({ signedAt }) => signedAt);
     return isBackUnheard(byEquals, adminsSince) ? (byEquals.findLast(isOver) ?? []) : [];
   });
 }

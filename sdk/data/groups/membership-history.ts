@@ -55,9 +55,11 @@ export class MembershipHistory {
   readonly #words: Word[] = [];
   readonly #ended = new Set<Word>();
   readonly #background: Background;
+  readonly #everSaid: readonly GroupMember[];
 
   constructor(versions: readonly GroupMember[], background: Background) {
     this.#background = background;
+    this.#everSaid = background.everSaid ?? versions;
     for (const version of versions.toSorted((a, b) => timeOf(a) - timeOf(b))) {
       // The log may have let go of a removal. Whatever follows one says so.
       const isExplained = this.#words.some((earlier) => tellsOfRemoval(earlier.version));
@@ -133,8 +135,7 @@ export class MembershipHistory {
     if (renewed && !isEnding(renewed)) {
       if (renewed.version.role === version.role) return renewed.meaning;
       // Two who change one grant while apart date that alike. Then it may be the other's word that is signed again.
-      const { everSaid = this.#words.map((word) => word.version) } = this.#background;
-      const isAnothers = everSaid.some(
+      const isAnothers = this.#everSaid.some(
         (earlier) => earlier.role === version.role && isRenewalOf(earlier, version),
       );
       if (!isAnothers) return 'stand-in';
@@ -179,7 +180,11 @@ export class MembershipHistory {
     const latest = this.#words.findLastIndex((earlier) => earlier.signer === signer);
     // What is only signed again says nothing new.
     if (latest >= 0 && isSignedUnaskedAfter(this.#words[latest]!.version, version)) return false;
-    return !this.#words.slice(Math.max(0, latest)).some(isEnding);
+    const since = latest < 0 ? 0 : timeOf(this.#words[latest]!.version);
+    // Whoever has removed them may have a new key since.
+    const isKnown = (said: GroupMember) =>
+      isOver(said) && timeOf(said) >= since && timeOf(said) < timeOf(version);
+    return !this.#everSaid.some(isKnown);
   }
 
   #signerOf(version: GroupMember): string {
