@@ -73,7 +73,11 @@ export async function acceptLink(
   const inviteId = inviteIdOf.received(nonce, inviter);
   const earlier = await rows.get(inviteId);
   if (earlier && earlier.status !== 'pending' && earlier.status !== 'accepted') {
-    throw new Error(earlier.note ?? `This invite was ${earlier.status}.`);
+    const isRefused = earlier.recipientUserId && earlier.status === 'declined';
+    const ended = isRefused
+      ? 'Your request was declined. To ask again, you need a new link.'
+      : `This invite was ${earlier.status}.`;
+    throw new Error(earlier.note ?? ended);
   }
   await addContact(userContext.userDataContext, inviter, trustLevel);
   if (earlier) return acceptAgain(context, earlier, token);

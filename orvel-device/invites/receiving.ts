@@ -41,7 +41,7 @@ import { cutGroupName, DIRECT_INVITE_LIFETIME_MS, groupFields, REVOKED } from '.
 import { readMembership } from './known-membership';
 import { isGrantOf } from './letting-in-again';
 import { hasBeenRemoved, mayHaveBeenLowered, rolesLostSince } from './lost-roles';
-import { join, roleOf } from './membership';
+import { groupToInviteTo, join, roleOf } from './membership';
 import { withdrawGrant } from './taking-back';
 
 export interface ReceivedMessage<Message = InviteMessage> {
@@ -234,6 +234,8 @@ export async function approveIfOpen(
   const waitedMs = Math.min(Math.abs(Date.now() - request.createdAt.getTime()), heard.awakeMs);
   if ((mayBeRevoked || mayBeRemoved) && waitedMs < PATIENCE_MS) return HANDLED;
   try {
+    const { groupId, role = GroupMemberRole.None } = link;
+    if (groupId) await groupToInviteTo(userContext, groupId, role); // whoever cannot approve it needs no other reason
     if (mayBeRevoked) throw new Error(MAYBE_REVOKED);
     if (mayBeRemoved) throw new Error(MAYBE_REMOVED);
     // Of the two reasons this one tells the user more.
