@@ -215,7 +215,11 @@ test('a removed Admin takes nobody along by two devices that meet before they he
 
 test('whoever leaves takes along nobody whose role they had changed once an earlier Admin is heard whom they had removed, or was away for a week', async (t) => {
   const { pass } = startClock(t);
-  for (const hoursSince of [1, 8 * 24]) {
+  for (const [hoursSince, isBack] of [
+    [1, false],
+    [8 * 24, false],
+    [8 * 24, true],
+  ] as const) {
     const [ann, ben, mo] = [await openPerson('Ann'), await openPerson('Ben'), await openPerson()];
     const group = await foundGroup(ann);
     const groupId = group.dataContextId;
@@ -239,9 +243,10 @@ test('whoever leaves takes along nobody whose role they had changed once an earl
     const rolesOf = () =>
       Promise.all([ben, mo, dan].map(({ userId }) => GroupMembers(group).roleOf(userId)));
     assert.deepEqual(await rolesOf(), [None, None, hoursSince === 1 ? Reader : Writer]);
-    pass(8 * 24); // by then everybody could have told that he was removed before
+    if (isBack) await joinGroup(group, mo, Writer);
+    else pass(8 * 24); // by then everybody could have told that he was removed before
     await a.sync.settle();
-    assert.deepEqual(await rolesOf(), [None, None, Reader]);
+    assert.deepEqual(await rolesOf(), [None, isBack ? Writer : None, Reader]);
   }
 });
 

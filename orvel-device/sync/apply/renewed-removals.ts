@@ -17,8 +17,8 @@ import {
 import { MembershipHistory } from '../../../sdk/data/groups/membership-history';
 import { pastVersionsOf } from '../../../sdk/data/groups/versions-source';
 import {
+  isRenewalOf,
   isSignedByProgramAfter,
-  isSignedUnaskedAfter,
   timeOfTakingBack,
 } from '../../../sdk/data/signing/signed-after';
 import { UNASKED } from '../../../sdk/orm/unasked';
@@ -226,8 +226,7 @@ async function endWordOf(
     const row = await membershipOf(dataContext, userId);
     const isStanding = row && signedByKey(row) === key;
     // What others had given has taken its place for the time being.
-    const isReplaced =
-      row && isLeading && ![row, word].some(isOver) && isSignedUnaskedAfter(word, row);
+    const isReplaced = row && isLeading && ![row, word].some(isOver) && isRenewalOf(word, row);
     if (!isStanding && !isReplaced) continue;
     const isCertain = isHeardByAll(farewell) || isHeardByAll(word);
     if (!isCertain) isWhole = false;

@@ -10,7 +10,7 @@ import { isFounder } from '../authority/queries';
 import { authorityTables } from '../authority/tables';
 import { Packages } from '../packages/packages';
 import { PackageVersions } from '../packages/versions';
-import { timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
+import { isRenewalOf, timeOfChangeTo, timeOfTakingBack } from '../signing/signed-after';
 import type { GroupMember, MembershipChange } from './members';
 import { hasLeft, isOver } from './membership';
 import { takeBackPublicRole } from './public-role';
@@ -47,10 +47,22 @@ export async function settleApprovals(
   }
   if (change.role < GroupMemberRole.Admin) await takeBackPublicRole(group, publicKey);
   if (endsApprovals) return endApprovals(group, publicKey, change.role);
+  await giveRolesAgain(group, publicKey);
   const { groups } = authorityTables(group);
   const { refused } = await groups.resignAuthority({ signedByKey: publicKey });
   // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
   if (refused.length > 0) console.warn('Some of what they approved cannot be kept:', refused);
+}
+
+/** Since they left, what others had given has taken the place of the roles that they gave last. */
+async function giveRolesAgain(group: DataContext, publicKey: string): Promise<void> {
+  const { members } = authorityTables(group);
+  for (const word of (await versionsSourceOf(members)?.getVersionsBy(publicKey)) ?? []) {
+    const member = await members.findOne({ userId: escapeFilterText(word.userId) });
+    if (!member || isOver(member) || isOver(word) || !isRenewalOf(word, member)) continue;
+    if (member.role !== word.role)
+      await members.signAndSave({ ...member, role: word.role }, UNASKED);
+  }
 }
 
 /**
