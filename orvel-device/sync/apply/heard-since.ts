@@ -4,9 +4,10 @@ import { isOver } from '../../../sdk/data/groups/membership';
 import { keySucceeds } from '../../../sdk/data/users/signing';
 import { GroupMemberRole, mayGrant } from '../../../sdk/system/levels';
 import { BoundedMap } from '../../../sdk/util/bounded-map';
+import { groupBy } from '../../../sdk/util/group-by';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { PeerIdentity } from '../types';
-import { MembershipVersions } from './membership-versions';
+import { MembershipVersions, type SignedVersion } from './membership-versions';
 import { type GroupStore, Memberships, membershipAmong } from './memberships';
 
 const REMEMBERED_READINGS = 500;
@@ -33,111 +34,111 @@ function heardFrom(store: TrackedStore, name: string): number {
   return Math.max(readAt, store.now() - LONGEST_ABSENCE_MS);
 }
 
-/** Up to when those were heard who may have removed a signer before: one of them, and all. */
-export interface Hearing {
-  readonly one: number;
-  readonly all: number;
-}
-
-/** Somebody who was made an Admin by others than the signers. */
-interface Judge {
-  readonly key: string;
-  /** One of them may have yet to hear what its user has said on another. */
-  readonly deviceIds: readonly string[];
-  readonly role: GroupMemberRole;
-  readonly since: number;
-  /** That of the present, which one of the signers may have changed. */
-  readonly presentRole: GroupMemberRole;
-  readonly changedAt: number;
-}
-
 /**
- * Who may remove some Admins, going by what others have said: these may have made people up, or have just removed whoever
- * knows better. What we sign for somebody stands on our word, though they may have been removed before.
+ * Whoever may have removed the signers of some words before these came. What we sign again for such a signer stands on our
+ * own word.
  */
-export class Judges {
-  readonly #store: TrackedStore;
-  readonly #judges: readonly Judge[];
-  /** On one of these, the user may have removed them. */
-  readonly #ownDeviceIds: readonly string[];
-  readonly #isOwn: (signingKey: string) => boolean;
+export interface Judges {
+  /** Whether one of them was read since that word came, or nobody can know better. */
+  isOneHeardSince(word: SignedVersion): boolean;
+  areAllHeardSince(word: SignedVersion): boolean;
+}
 
-  static async of(group: GroupStore, signingKeys: ReadonlySet<string>): Promise<Judges> {
-    const { dataContext, store } = group;
-    const { userDataContext, userId: ownId } = dataContext.userContext;
-    const me = await dataContext.userContext.getMe();
-    const { byUserId, userIdsOfAdmins } = await MembershipVersions.of(store);
-    const { authority, leaders } = await Memberships.of(group, []);
-    const { founderKey, founderUserId } = authority;
-    const userIds = [...userIdsOfAdmins];
-    const memberships = userIds.map((userId) => byUserId.get(userId) ?? []);
-    const devices = await Devices(userDataContext).list({ userId: { $in: [...userIds, ownId] } });
-    const deviceIdsOf = (id?: string) =>
-      devices.flatMap(({ deviceId, userId }) => (userId === id ? deviceId : []));
-    const byOthers = memberships.map((versions) =>
-      membershipAmong(
-        versions.filter(({ signingKey }) => !signingKeys.has(signingKey)),
-        authority,
-      ),
-    );
-    const leadersByOthers = leadersOf(founderKey, byOthers);
-    const judges = memberships.flatMap((versions, at) => {
-      const counted = countedVersions(byOthers[at] ?? [], leadersByOthers);
-      const latest = counted.at(-1);
-      const since = counted.find(({ role }) => role >= GroupMemberRole.Admin)?.signedAt ?? 0;
-      if (!latest?.key || isOver(latest)) return [];
-      const { key, role } = latest;
-      const present = countedVersions(membershipAmong(versions, authority), leaders).at(-1);
-      const isPresent = present?.key === key && !isOver(present);
-      const presentRole = isPresent ? present.role : GroupMemberRole.None;
-      const changedAt = present ? store.log.appliedAtOf(present.changeId) : 0;
-      const deviceIds = deviceIdsOf(userIds[at]);
-      return { key, deviceIds, role, since, presentRole, changedAt };
-    });
-    const isOwn = (signingKey: string) =>
-      (ownId === founderUserId && signingKey === founderKey) ||
-      (me !== undefined && keySucceeds(me, signingKey));
-    const others = judges.filter(({ key }) => key !== me?.publicKey);
-    const presentId = dataContext.userContext.deviceId();
-    const ownDeviceIds = deviceIdsOf(ownId).filter((deviceId) => deviceId !== presentId);
-    return new Judges(store, others, ownDeviceIds, isOwn);
-  }
+export async function judgesOf(
+  group: GroupStore,
+  words: readonly SignedVersion[],
+): Promise<Judges> {
+  const { dataContext, store } = group;
+  const { userContext } = dataContext;
+  const { userId: ownId, userDataContext } = userContext;
+  const { authority, leaders } = await Memberships.of(group, []);
+  const { founderKey, founderUserId } = authority;
+  const me = await userContext.getMe();
+  const members = await membersByOthers(group, new Set(words.map(({ signingKey }) => signingKey)));
+  const userIds = [ownId, ...members.map(({ userId }) => userId)];
+  const devices = await Devices(userDataContext).list({ userId: { $in: userIds } });
+  const devicesByUserId = groupBy(devices, ({ userId }) => userId);
+  const deviceIdsOf = (userId: string) =>
+    (devicesByUserId.get(userId) ?? []).map(({ deviceId }) => deviceId);
+  // On one of these, the user may have removed the signer.
+  const ownDeviceIds = deviceIdsOf(ownId).filter((id) => id !== userContext.deviceId());
 
-  private constructor(
-    store: TrackedStore,
-    judges: readonly Judge[],
-    ownDeviceIds: readonly string[],
-    isOwn: (signingKey: string) => boolean,
-  ) {
-    this.#store = store;
-    this.#judges = judges;
-    this.#ownDeviceIds = ownDeviceIds;
-    this.#isOwn = isOwn;
-  }
+  const isOwn = ({ signingKey }: SignedVersion) =>
+    (ownId === founderUserId && signingKey === founderKey) ||
+    (me !== undefined && keySucceeds(me, signingKey));
+  const mayRemove = (role: GroupMemberRole, { signingKey }: SignedVersion) =>
+    mayGrant(role, leaders.get(signingKey) ?? GroupMemberRole.None);
+  const judgesOn = (word: SignedVersion) =>
+    members.filter(
+      ({ key, role }) => key !== me?.publicKey && key !== word.signingKey && mayRemove(role, word),
+    );
+  const isHeardSince = ({ changeId }: SignedVersion) => {
+    const cameAt = store.log.appliedAtOf(changeId);
+    return (name: string) => heardFrom(store, name) >= cameAt;
+  };
+  return {
+    isOneHeardSince(word) {
+      if (isOwn(word)) return true;
+      const signer = members.find(({ key }) => key === word.signingKey);
+      // The removal by somebody who has led for longer stands, even if the signer has removed them too: see `leadersOf`.
+      const inCharge = judgesOn(word).filter(
+        ({ key, ledSince, present }) =>
+          mayRemove(present.role, word) ||
+          (ledSince < (signer?.ledSince ?? 0) && present.since > heardFrom(store, key)),
+      );
+      const names = [...ownDeviceIds, ...inCharge.map(({ key }) => key)];
+      return names.length === 0 || names.some(isHeardSince(word));
+    },
+    areAllHeardSince(word) {
+      if (isOwn(word)) return true;
+      // Each device of theirs, for one may have yet to hear what they have said on another.
+      const names = judgesOn(word).flatMap(({ key, userId }) => {
+        const deviceIds = deviceIdsOf(userId);
+        return deviceIds.length > 0 ? deviceIds : key;
+      });
+      return [...ownDeviceIds, ...names].every(isHeardSince(word));
+    },
+  };
+}
 
-  /** Without a bound where nobody may know better. */
-  hearingOf(signingKey: string, signerRole: GroupMemberRole): Hearing {
-    const now = Number.POSITIVE_INFINITY;
-    if (this.#isOwn(signingKey)) return { one: now, all: now };
-    const since = this.#judges.find(({ key }) => key === signingKey)?.since ?? 0;
-    const judges = this.#judges.filter(
-      ({ key, role }) => key !== signingKey && mayGrant(role, signerRole),
-    );
-    // The removal by somebody who has led for longer stands, even if the signer has removed them too: see `leadersOf`.
-    const inCharge = judges.filter(
-      (judge) =>
-        mayGrant(judge.presentRole, signerRole) ||
-        (judge.since < since && judge.changedAt > heardFrom(this.#store, judge.key)),
-    );
-    const heardAt = (names: readonly string[]) =>
-      [...this.#ownDeviceIds, ...names].map((name) => heardFrom(this.#store, name));
-    const certain = heardAt(inCharge.map(({ key }) => key));
-    const everybody = judges.flatMap(({ deviceIds, key }) =>
-      deviceIds.length > 0 ? deviceIds : key,
-    );
-    return {
-      one: certain.length > 0 ? Math.max(...certain) : now,
-      all: Math.min(now, ...heardAt(everybody)),
+/** Going by what others than the signers have said. These may have made people up, or have just removed whoever knows better. */
+interface MemberByOthers {
+  readonly userId: string;
+  readonly key: string;
+  readonly role: GroupMemberRole;
+  readonly ledSince: number;
+  /** Going by what everybody has said, and since when this device knows it. */
+  readonly present: { readonly role: GroupMemberRole; readonly since: number };
+}
+
+async function membersByOthers(
+  group: GroupStore,
+  signingKeys: ReadonlySet<string>,
+): Promise<MemberByOthers[]> {
+  const { log } = group.store;
+  const { byUserId, userIdsOfAdmins } = await MembershipVersions.of(group.store);
+  const { authority, leaders } = await Memberships.of(group, []);
+  const memberships = [...userIdsOfAdmins].map((userId) => {
+    const versions = byUserId.get(userId) ?? [];
+    const byOthers = versions.filter(({ signingKey }) => !signingKeys.has(signingKey));
+    return { userId, versions, byOthers: membershipAmong(byOthers, authority) };
+  });
+  const leadersByOthers = leadersOf(
+    authority.founderKey,
+    memberships.map(({ byOthers }) => byOthers),
+  );
+  return memberships.flatMap(({ userId, versions, byOthers }) => {
+    const counted = countedVersions(byOthers, leadersByOthers);
+    const latest = counted.at(-1);
+    if (!latest?.key || isOver(latest)) return [];
+    const { key, role } = latest;
+    const ledSince = counted.find((version) => version.role >= GroupMemberRole.Admin)?.signedAt;
+    const standing = countedVersions(membershipAmong(versions, authority), leaders).at(-1);
+    const isIn = standing?.key === key && !isOver(standing);
+    const present = {
+      role: isIn ? standing.role : GroupMemberRole.None,
+      since: standing ? log.appliedAtOf(standing.changeId) : 0,
     };
-  }
+    return { userId, key, role, ledSince: ledSince ?? 0, present };
+  });
 }

@@ -26,7 +26,7 @@ import { GroupMemberRole } from '../../../sdk/system/levels';
 import { pausingEvery } from '../../../sdk/util/timers';
 import type { TrackedStore } from '../../store/tracked-store';
 import type { SyncContext } from '../context';
-import { Judges } from './heard-since';
+import { type Judges, judgesOf } from './heard-since';
 import { MembershipVersions, mayHaveMadeAdmin, type SignedVersion } from './membership-versions';
 import {
   type GroupStore,
@@ -115,10 +115,10 @@ async function removeReturned(renewer: Renewer): Promise<boolean> {
   const { context, members, ownRole } = renewer;
   const removals = await findUndoneRemovals(context);
   if (removals.length === 0) return true;
-  const hearersOf = await hearersOn(renewer, removals);
+  const judges = await judgesOf(context, removals);
   let isWhole = true;
   for (const removal of removals) {
-    if (!hearersOf(removal.signingKey).isHeardByOne(removal)) {
+    if (!judges.isOneHeardSince(removal)) {
       isWhole = false;
       continue;
     }
@@ -151,12 +151,12 @@ export async function findUndoneRemovals(group: GroupStore): Promise<SignedVersi
   });
 }
 
-/** Answers the same. */
+/** Answers whether that is all, and nothing has to wait. */
 async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
   const { context, leaders, ownRole } = renewer;
   const farewells = await findFarewells(renewer);
   if (farewells.length === 0) return true;
-  const hearersOf = await hearersOn(renewer, farewells);
+  const judges = await judgesOf(context, farewells);
   const pause = pausingEvery(LEAVERS_IN_A_TURN);
   let isWhole = true;
   for (const farewell of farewells) {
@@ -166,8 +166,7 @@ async function endWordsOfLeavers(renewer: Renewer): Promise<boolean> {
     await context.exclusively(async () => {
       const leaver = await membershipOf(context.dataContext, farewell.userId);
       if (!leaver || (signedByKey(leaver) !== signingKey && !isOver(leaver))) return;
-      if (!(await endWordOf(leaver, farewell, renewer, hearersOf(signingKey).isHeardByAll)))
-        isWhole = false;
+      if (!(await endWordOf(leaver, farewell, renewer, judges))) isWhole = false;
     });
   }
   return isWhole;
@@ -196,7 +195,7 @@ async function findFarewells({ context, known, ownRole }: Renewer): Promise<Sign
 }
 
 /**
- * Signs for whomever the leaver had removed or given another role, and then for the leaving.
+ * Signs for whomever the leaver had removed or given another role, and then for the leaving. Answers whether that is all.
  *
  * The leaver may have been removed before, so it waits for everybody who may know of that. Till then a removal counts by
  * itself, and a role does not: whoever was let in by others has what these had given. What comes after the farewell falls
@@ -206,7 +205,7 @@ async function endWordOf(
   leaver: GroupMember,
   farewell: SignedVersion,
   { authority, context, known, leaders, members }: Renewer,
-  isHeardByAll: (word: SignedVersion) => boolean,
+  judges: Judges,
 ): Promise<boolean> {
   const { dataContext, store } = context;
   const { signingKey: key } = farewell;
@@ -224,11 +223,12 @@ async function endWordOf(
     const word = versions.findLast(({ signingKey }) => signingKey === key);
     if (!word || userId === leaver.userId || appliedAt(word) > appliedAt(farewell)) continue;
     const row = await membershipOf(dataContext, userId);
-    const isStanding = row && signedByKey(row) === key;
+    if (!row) continue;
+    const isStanding = signedByKey(row) === key;
     // What others had given has taken its place for the time being.
-    const isReplaced = row && isLeading && ![row, word].some(isOver) && isRenewalOf(word, row);
+    const isReplaced = isLeading && ![row, word].some(isOver) && isRenewalOf(word, row);
     if (!isStanding && !isReplaced) continue;
-    const isCertain = isHeardByAll(farewell) || isHeardByAll(word);
+    const isCertain = judges.areAllHeardSince(farewell) || judges.areAllHeardSince(word);
     if (!isCertain) isWhole = false;
     const given = isOver(row) ? undefined : await givenByOthers(row);
     if (given !== undefined) {
@@ -237,34 +237,12 @@ async function endWordOf(
       const date = isCertain ? afterGranter(kept, grant) : {};
       await members.signAndSave(kept, { ...UNASKED, ...date });
     } else if (isStanding && isCertain) {
-      // The end of an invite ends nothing that others have given, of whom we may have yet to hear. The others need rows of
-      // their own, or whatever they had been before would come to count again.
+      // The end of an invite ends nothing that others have given, though we may have yet to hear of that. Whomever the leaver
+      // had removed, or alone had let in, needs a removal, or whatever they had been before would come to count again.
       if (isEndOfInvite(row)) await members.signAndSave(row, UNASKED);
       else await members.renewRemoval(row);
     }
   }
   if (isWhole) await members.renewRemoval(leaver);
   return isWhole;
-}
-
-/** Of a word: whether anybody has been read since it came who may know better, or everybody. */
-interface Hearers {
-  isHeardByOne(word: SignedVersion): boolean;
-  isHeardByAll(word: SignedVersion): boolean;
-}
-
-/** For whoever has signed these words. */
-async function hearersOn(
-  { context, leaders }: Renewer,
-  words: readonly SignedVersion[],
-): Promise<(signingKey: string) => Hearers> {
-  const judges = await Judges.of(context, new Set(words.map(({ signingKey }) => signingKey)));
-  const appliedAt = ({ changeId }: SignedVersion) => context.store.log.appliedAtOf(changeId);
-  return (signingKey) => {
-    const { all, one } = judges.hearingOf(signingKey, leaders.get(signingKey) ?? 0);
-    return {
-      isHeardByOne: (word) => appliedAt(word) <= one,
-      isHeardByAll: (word) => appliedAt(word) <= all,
-    };
-  };
 }
