@@ -2,6 +2,7 @@ import { signedByKey } from '../../../sdk/crypto/signatures';
 import type { GroupAuthority } from '../../../sdk/data/authority/authority';
 import { countedVersions, type Roles } from '../../../sdk/data/authority/counted-memberships';
 import { afterGranter } from '../../../sdk/data/groups/approvals';
+import { Groups } from '../../../sdk/data/groups/groups';
 import {
   type GroupMember,
   GroupMembers,
@@ -217,7 +218,8 @@ async function endWordOf(
   };
   const leavers = membershipAmong(known.byUserId.get(leaver.userId) ?? [], authority);
   const grant = countedVersions(leavers, leaders).findLast((version) => !isOver(version));
-  const isLeading = (leaders.get(key) ?? GroupMemberRole.None) >= GroupMemberRole.Admin;
+  const { Admin, None } = GroupMemberRole;
+  const isLeading = (leaders.get(key) ?? None) >= Admin;
   let isWhole = true;
   for (const [userId, versions] of known.byUserId) {
     const word = versions.findLast(({ signingKey }) => signingKey === key);
@@ -231,16 +233,24 @@ async function endWordOf(
     const isCertain = judges.areAllHeardSince(farewell) || judges.areAllHeardSince(word);
     if (!isCertain) isWhole = false;
     const given = isOver(row) ? undefined : await givenByOthers(row);
+    if (given === undefined && !(isCertain && isStanding)) continue;
+    const role = isOver(row) || given === undefined ? None : isCertain ? word.role : given;
+    if (isStanding && !isOver(row) && row.role >= Admin && role < Admin) {
+      // Or whoever they have removed since would be back: see `settleApprovals`.
+      await Groups(dataContext).resignAuthority({ signedByKey: row.publicKey });
+    }
     if (given !== undefined) {
-      const kept = { ...row, role: isCertain ? word.role : given };
-      if (!isStanding && kept.role === row.role) continue;
+      const kept = { ...row, role };
+      if (!isStanding && role === row.role) continue;
+      // What is certain comes after what another device may put back for the time being.
+      const writtenAt = timeOfTakingBack(isCertain ? { signedAt: timeOfTakingBack(word) } : word);
       const date = isCertain ? afterGranter(kept, grant) : {};
-      await members.signAndSave(kept, { ...UNASKED, ...date });
-    } else if (isStanding && isCertain) {
-      // The end of an invite ends nothing that others have given, though we may have yet to hear of that. Whomever the leaver
-      // had removed, or alone had let in, needs a removal, or whatever they had been before would come to count again.
-      if (isEndOfInvite(row)) await members.signAndSave(row, UNASKED);
-      else await members.renewRemoval(row);
+      await members.signAndSave(kept, { writtenAt, ...date });
+    } else if (isEndOfInvite(row)) {
+      await members.signAndSave(row, UNASKED); // it ends nothing that others have given, of which we may have yet to hear
+    } else {
+      // Whomever the leaver had removed, or alone had let in. Whatever they had been before would come to count again.
+      await members.renewRemoval(row);
     }
   }
   if (isWhole) await members.renewRemoval(leaver);

@@ -47,7 +47,8 @@ export async function settleApprovals(
   }
   if (change.role < GroupMemberRole.Admin) await takeBackPublicRole(group, publicKey);
   if (endsApprovals) return endApprovals(group, publicKey, change.role);
-  await giveRolesAgain(group, publicKey);
+  const hasRole = (await followerOf(group).current()).roles.get(change.userId);
+  if (!hasRole) await giveRolesAgain(group, publicKey);
   const { groups } = authorityTables(group);
   const { refused } = await groups.resignAuthority({ signedByKey: publicKey });
   // No reason to stop, or an Admin could make themself irremovable by a row that nobody can sign.
