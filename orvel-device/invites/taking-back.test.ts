@@ -116,7 +116,7 @@ class Leaders {
   async strandedAt(name: Name) {
     const { context, store } = this.#leaders[name]!;
     const { dataContextId } = store.dataContext;
-    return (await findStrandedGrant(context, dataContextId, this.dan.userId))?.role;
+    return (await findStrandedGrant(context, dataContextId, this.dan.userId))?.member.role;
   }
 
   async statusOf(name: Name) {

@@ -1,7 +1,7 @@
 import type { UserContext } from '../../sdk/context/user-context';
 import { type GroupAuthority, getGroupAuthority } from '../../sdk/data/authority/authority';
 import { hasCome } from '../../sdk/data/groups/has-come';
-import { type GroupMember, GroupMembers } from '../../sdk/data/groups/members';
+import { GroupMembers } from '../../sdk/data/groups/members';
 import { endOfInvite, isEndOfInvite, isOver } from '../../sdk/data/groups/membership';
 import {
   isTakenBack,
@@ -232,7 +232,7 @@ export async function findStrandedGrant(
   { userContext, rows }: InviteContext,
   groupId: string,
   userId: string,
-): Promise<GroupMember | undefined> {
+): Promise<KnownMembership | undefined> {
   const known = await readMembership(userContext, groupId, userId);
   if (!known || isOver(known.member)) return undefined;
   const { group, history, member, own } = known;
@@ -251,7 +251,7 @@ export async function findStrandedGrant(
   const isTold = told.some(
     (invite) => invite.counterpart?.userId === userId && timeOfLettingIn(invite) > removedAt,
   );
-  return isTold ? undefined : member;
+  return isTold ? undefined : known;
 }
 
 /** After an invite or an approval that was cut short, when the user makes it again or declines. */
@@ -260,10 +260,8 @@ export async function withdrawStrandedGrant(
   { groupId, counterpart }: Pick<Invite, 'groupId' | 'counterpart'>,
 ): Promise<void> {
   if (!groupId || !counterpart) return;
-  const { userId } = counterpart;
-  if (!(await findStrandedGrant(context, groupId, userId))) return;
-  const known = await readMembership(context.userContext, groupId, userId);
-  if (known) await takeBack(known);
+  const stranded = await findStrandedGrant(context, groupId, counterpart.userId);
+  if (stranded) await takeBack(stranded);
 }
 
 /** Whether the group goes by the key that the invite names, or by one that came before it or after. */

@@ -103,7 +103,7 @@ export function afterGranter(
 
 /**
  * The member's key, when the signed-in user may make the change, and it leaves them with less to say. The word of an
- * Admin who has left counts until others have signed for that, or give them a lower role.
+ * Admin who has left counts until others have signed for that, or let them in again.
  */
 async function keyLosingRank(
   group: DataContext,

@@ -250,16 +250,16 @@ export class GroupMembersTable extends Table<GroupMember> {
     const held = roles.get(userId) ?? None;
     const isSameMember = held > None && keys.get(userId) === publicKey;
     const isChange = isSameMember && !isOver({ role, deleted }) && role !== held;
-    const isLed = { role: { $gte: Admin } };
+    const isAdmin = { role: { $gte: Admin } };
     if (isChange) {
-      const admins = role >= Admin && held < Admin ? await this.list(isLed) : [];
+      const admins = role >= Admin && held < Admin ? await this.list(isAdmin) : [];
       return timeOfChangeTo(stored, ...admins);
     }
-    const mayHaveLed = { $or: [isLed, { deleted: true, role: { $gt: None } }] }; // see `endOfInvite`
-    const others = await this.list(mayHaveLed);
+    const isEndOfInvite = { deleted: true, role: { $gt: None } }; // which may have been that of an Admin
+    const admins = await this.list({ $or: [isAdmin, isEndOfInvite] });
     const past = await pastVersionsOf(this, stored.groupMemberId);
     const now = await currentWriteTime(this.dataSource, stored.groupMemberId);
-    return timeOfDecision(now, [stored, ...past, ...others]);
+    return timeOfDecision(now, [stored, ...past, ...admins]);
   }
 
   /** All that stands or was said by those who are Admins: whoever was one before can add a version of any date. */

@@ -78,7 +78,7 @@ export function timeOfDecision(now: number, others: readonly Signed[]): number {
       isTimeOfChangeTo(earlier.signedAt ?? 0, signedAt);
     if (!others.some(seemsToFollow)) return signedAt;
   }
-  return earliest + 1; // not at once after another, like what the program signs
+  return earliest + 1; // `earliest` may come just after the latest version, like what the program signs
 }
 
 /** For a removal that another role has undone unheard, and that an Admin's device signs again. */
