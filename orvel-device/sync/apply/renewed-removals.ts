@@ -205,20 +205,16 @@ async function findFarewells({ context, known, ownRole }: Renewer): Promise<Sign
 async function endWordOf(
   leaver: GroupMember,
   farewell: SignedVersion,
-  { authority, context, known, leaders, members }: Renewer,
+  renewer: Renewer,
   judges: Judges,
 ): Promise<boolean> {
+  const { authority, context, known, leaders, members } = renewer;
   const { dataContext, store } = context;
   const { signingKey: key } = farewell;
+  const { Admin, None } = GroupMemberRole;
   const appliedAt = ({ changeId }: SignedVersion) => store.log.appliedAtOf(changeId);
-  const givenByOthers = async (row: GroupMember) => {
-    const versions = await pastVersionsOf(members, row.groupMemberId);
-    const rightful = versions.filter((version) => isByLeader(version, leaders));
-    return new MembershipHistory(rightful, { authority }).givenBeside()?.version.role;
-  };
   const leavers = membershipAmong(known.byUserId.get(leaver.userId) ?? [], authority);
   const grant = countedVersions(leavers, leaders).findLast((version) => !isOver(version));
-  const { Admin, None } = GroupMemberRole;
   const isLeading = (leaders.get(key) ?? None) >= Admin;
   let isWhole = true;
   for (const [userId, versions] of known.byUserId) {
@@ -232,18 +228,20 @@ async function endWordOf(
     if (!isStanding && !isReplaced) continue;
     const isCertain = judges.areAllHeardSince(farewell) || judges.areAllHeardSince(word);
     if (!isCertain) isWhole = false;
-    const given = isOver(row) ? undefined : await givenByOthers(row);
-    if (given === undefined && !(isCertain && isStanding)) continue;
-    const role = isOver(row) || given === undefined ? None : isCertain ? word.role : given;
+
+    const given = isOver(row) ? undefined : await givenByOthers(row, renewer);
+    if (given === undefined && !(isStanding && isCertain)) continue;
+    const role = given === undefined ? None : isCertain ? word.role : given;
+    if (!isStanding && role === row.role) continue;
     if (isStanding && !isOver(row) && row.role >= Admin && role < Admin) {
       // Or whoever they have removed since would be back: see `settleApprovals`.
       await Groups(dataContext).resignAuthority({ signedByKey: row.publicKey });
     }
     if (given !== undefined) {
       const kept = { ...row, role };
-      if (!isStanding && role === row.role) continue;
+      const putBackAt = timeOfTakingBack(word);
       // What is certain comes after what another device may put back for the time being.
-      const writtenAt = timeOfTakingBack(isCertain ? { signedAt: timeOfTakingBack(word) } : word);
+      const writtenAt = isCertain ? timeOfTakingBack({ signedAt: putBackAt }) : putBackAt;
       const date = isCertain ? afterGranter(kept, grant) : {};
       await members.signAndSave(kept, { writtenAt, ...date });
     } else if (isEndOfInvite(row)) {
@@ -255,4 +253,14 @@ async function endWordOf(
   }
   if (isWhole) await members.renewRemoval(leaver);
   return isWhole;
+}
+
+/** The role that somebody who is still an Admin has given them last. */
+async function givenByOthers(
+  { groupMemberId }: GroupMember,
+  { authority, leaders, members }: Renewer,
+): Promise<GroupMemberRole | undefined> {
+  const versions = await pastVersionsOf(members, groupMemberId);
+  const rightful = versions.filter((version) => isByLeader(version, leaders));
+  return new MembershipHistory(rightful, { authority }).givenBeside()?.version.role;
 }
