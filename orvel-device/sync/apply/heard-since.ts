@@ -25,7 +25,12 @@ export function noteReading(
 ): void {
   const readings = readingsByStore.get(store) ?? new BoundedMap(REMEMBERED_READINGS);
   readingsByStore.set(store, readings);
-  for (const name of [deviceId, publicKey]) readings.set(name, since);
+  for (const name of [publicKey, nameOf(deviceId, publicKey)]) readings.set(name, since);
+}
+
+/** Anybody can connect under the id of somebody else's device. */
+function nameOf(deviceId: string, publicKey: string): string {
+  return `${publicKey} ${deviceId}`;
 }
 
 /** Whatever had come by then was followed by a reading from that device or user, or by a week in which they could come. */
@@ -56,12 +61,16 @@ export async function judgesOf(
   const me = await userContext.getMe();
   const members = await membersByOthers(group, new Set(words.map(({ signingKey }) => signingKey)));
   const userIds = [ownId, ...members.map(({ userId }) => userId)];
-  const devices = await Devices(userDataContext).list({ userId: { $in: userIds } });
-  const devicesByUserId = groupBy(devices, ({ userId }) => userId);
-  const deviceIdsOf = (userId: string) =>
-    (devicesByUserId.get(userId) ?? []).map(({ deviceId }) => deviceId);
+  const isOfThem = { userId: { $in: userIds } };
+  const met = await Devices(userDataContext).list(isOfThem);
+  const unmet = await Devices(dataContext).list({ ...isOfThem, ownerSignature: { $exists: true } });
+  const devicesByUserId = groupBy([...met, ...unmet], ({ userId }) => userId);
+  const devicesOf = (userId: string, publicKey: string) =>
+    (devicesByUserId.get(userId) ?? [])
+      .filter(({ deviceId }) => deviceId !== userContext.deviceId())
+      .map(({ deviceId }) => nameOf(deviceId, publicKey));
   // On one of these, the user may have removed the signer.
-  const ownDeviceIds = deviceIdsOf(ownId).filter((id) => id !== userContext.deviceId());
+  const ownDevices = devicesOf(ownId, me?.publicKey ?? '');
 
   const isOwn = ({ signingKey }: SignedVersion) =>
     (ownId === founderUserId && signingKey === founderKey) ||
@@ -86,17 +95,17 @@ export async function judgesOf(
           mayRemove(present.role, word) ||
           (ledSince < (signer?.ledSince ?? 0) && present.since > heardFrom(store, key)),
       );
-      const names = [...ownDeviceIds, ...inCharge.map(({ key }) => key)];
+      const names = [...ownDevices, ...inCharge.map(({ key }) => key)];
       return names.length === 0 || names.some(isHeardSince(word));
     },
     areAllHeardSince(word) {
       if (isOwn(word)) return true;
       // Each device of theirs, for one may have yet to hear what they have said on another.
       const names = judgesOn(word).flatMap(({ key, userId }) => {
-        const deviceIds = deviceIdsOf(userId);
-        return deviceIds.length > 0 ? deviceIds : key;
+        const theirs = devicesOf(userId, key);
+        return theirs.length > 0 ? theirs : key;
       });
-      return [...ownDeviceIds, ...names].every(isHeardSince(word));
+      return [...ownDevices, ...names].every(isHeardSince(word));
     },
   };
 }
